@@ -42,7 +42,7 @@ class ProgramReader {
     return token_;
   }
 
-  /* From behind an opening brace up to and including its closing one. */
+  /* Parses a procedure whose opening brace has been read, up to and including its closing brace. */
   CalcProgram CalcParseProcedure(int depth) {
     require(depth < qel::limits::functionDepth, err::invalidFunction);
     CalcProgram program;

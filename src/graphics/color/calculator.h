@@ -1,5 +1,5 @@
-/* The programs of PostScript calculator functions, from their text and back, and the predefined spot
- * functions, which are such programs. */
+/* Parses and writes the programs of PostScript calculator (type 4) functions. The predefined spot
+ * functions are such programs too. */
 #pragma once
 
 #include <span>

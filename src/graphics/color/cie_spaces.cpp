@@ -14,7 +14,8 @@
 namespace tovk {
 namespace {
 
-/* Leaves the defaults in `values` when the entry is missing. A single gamma stands for all of them. */
+/* Reads an optional array of numbers; `values` keeps its defaults when the entry is missing. Gamma may be
+ * a single number, which then applies to every component. */
 void readOptional(KelObj dict, BXAtom key, std::span<float> values) {
   const KelObj entry = entryOf(dict, key);
   if (const std::optional<double> number = asNumber(entry); number && key == atoms::Gamma) {
@@ -41,13 +42,14 @@ KelObj readCommonEntries(KelObj array, Calibration& calibration) {
   return dict;
 }
 
-/* Numbers that no profile can be made of, such as a white point of [0 1 0], leave a device space. */
+/* Falls back to the device space when no profile could be built, as for a white point of [0 1 0]. */
 Resource<ColorSpace> calibratedOrDevice(BXAtom family, const CQELColorProfile& profile, int components) {
   if (!profile) return deviceColorSpace(components);
   return makeResource<ColorSpace>(family, QELNewCalColorSpace(profile, calibratedSpaceFlags, {}));
 }
 
-/* Range is only needed of Lab profiles: the engine takes the numbers of all others from 0 to 1. */
+/* Returns the component ranges of a Lab profile. Empty for other profiles, whose components the color
+ * engine always takes from 0 to 1. */
 std::vector<qel::Interval> readICCRange(KelObj stream, int components, const CQELColorProfile& profile) {
   std::vector<qel::Interval> range;
   if (const KelObj array = KelDictGet(stream, atoms::Range); !isNull(array)) {
@@ -58,7 +60,7 @@ std::vector<qel::Interval> readICCRange(KelObj stream, int components, const CQE
   return range.empty() ? std::vector<qel::Interval>{{0, 100}, {-128, 127}, {-128, 127}} : range;
 }
 
-/* Without a usable N, the profile tells. */
+/* Returns the N entry, or the profile's number of channels when N is missing or invalid. */
 int readICCComponents(KelObj stream, const CQELColorProfile& profile) {
   int components = 0;
   const BXErrorCode error = unlessDamaged([&] {
@@ -122,7 +124,7 @@ Resource<ColorSpace> readICCBased(KelObj object) {
   require(isBare || KelArrayLength(object) >= 2, err::badColorSpace);
   expect(isBare || KelArrayLength(object) == 2, err::badColorSpace);
   const KelObj stream = isBare ? object : KelArrayGet(object, 1);
-  /* Many arrays name one stream: its profile is read once. */
+  /* Many ICCBased arrays may share one stream, so the space is also cached under the stream. */
   if (!isBare && stream.indirect)
     if (CachedRes* known = CachedResLookup(CacheKeyInit(stream, ColorSpace::kind)))
       return Resource<ColorSpace>(static_cast<ColorSpace*>(known));

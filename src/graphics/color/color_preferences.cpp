@@ -22,7 +22,8 @@ void PDSetColorSettingsChanged(bool changed) { colorState().settingsChanged = ch
 
 namespace {
 
-/* Runs `store`, or without `hasProfile` turns the working space off. */
+/* With `hasProfile`, calls `store` to save the profile and turns the working space on; otherwise turns the
+ * working space off. Returns 0 or the error of `store`. */
 template <class Store>
 BRError changeWorkingSpace(int32_t selector, bool hasProfile, Store&& store) {
   if (const BRError error = hasProfile ? store(*PDAcquireColorSettings()) : 0) return error;

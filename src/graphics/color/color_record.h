@@ -11,13 +11,13 @@ class MadePattern;
 
 struct IEColorRec {
   Resource<ColorSpace> space;
-  ColorComponents components = {}; /* of a Pattern space: those of its underlying space */
+  ColorComponents components = {}; /* for a Pattern space: the components in its underlying space */
   Resource<MadePattern> pattern;   /* empty until a Pattern space has been given one */
   bool overprint = false;
   float alpha = 1;
 };
 
-/* Whether painting with either sends the same to a port. */
+/* Whether the two colors paint identically: same space, components, pattern, overprint and alpha. */
 inline bool ColorsEqual(const IEColorRec& a, const IEColorRec& b) {
   if (a.space != b.space || a.pattern != b.pattern || a.overprint != b.overprint || a.alpha != b.alpha)
     return false;

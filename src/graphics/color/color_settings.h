@@ -14,7 +14,8 @@ namespace tovk {
 /* The selectors of the working spaces are the numbers of the process families. */
 enum WorkingSpace : int32_t { workingGray, workingRGB, workingCMYK, workingSpaces };
 
-/* The number that the preferences know a family by: that of its components. */
+/* Maps a working-space selector to its number of components (1, 3 or 4), by which the preferences identify
+ * it. */
 constexpr int32_t componentsOf(int32_t selector) { return selector == workingGray ? 1 : selector + 2; }
 
 inline constexpr uint32_t umvBadProfile = fourCharacters("bPro");
@@ -24,10 +25,12 @@ class ColorSettingsObj : public BXAlloc {
   /* Empty for a selector outside 0 to 2. Raises when the RGB space needs a monitor profile and there is none.
    */
   CQELColorSpace GetWorkingSpace(int32_t selector);
-  /* For user interfaces. With `withPrefix`, that of the monitor's profile begins with "Monitor RGB - ". */
+  /* Returns the name to show in a user interface. With `withPrefix`, the name of the monitor profile
+   * begins with "Monitor RGB - ". */
   String GetWorkingSpaceDescription(int32_t selector, bool withPrefix) const;
 
-  /* Both return 0 or an error of the engine; umvBadProfile when it is no profile of the selector's family. */
+  /* Both setters return 0 or a color engine error: umvBadProfile when the profile is invalid or does not
+   * match the selector's color family. */
   uint32_t SetWorkingSpace(int32_t selector, std::span<const uint8_t> iccData);
   uint32_t SetWorkingSpaceUMVProfile(int32_t selector, const CUMVProfile& profile);
   void SetWorkingSpaceByDescription(int32_t selector, const char* description);
@@ -48,7 +51,7 @@ class ColorSettingsObj : public BXAlloc {
   CUMVProfile chosenProfile(int32_t selector) const;
 
   TAVRef<UMVSettings> settings_;
-  std::array<CQELColorSpace, workingSpaces> spaces_; /* empty until asked for */
+  std::array<CQELColorSpace, workingSpaces> spaces_; /* cache; each is empty until first requested */
 };
 
 /* The working space of a thread that has set none; empty for a selector outside 0 to 2. */
@@ -57,7 +60,7 @@ CQELColorSpace MakeDefaultWorkingSpace(int32_t selector);
 /* The thread's settings, made on first use. */
 std::shared_ptr<ColorSettingsObj> PDAcquireColorSettings();
 
-/* Whether the settings changed since what is derived from them was last dropped. */
+/* Whether the color settings have changed since the caches that depend on them were last cleared. */
 bool PDGetColorSettingsChanged();
 void PDSetColorSettingsChanged(bool changed);
 

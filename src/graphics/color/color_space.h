@@ -30,24 +30,24 @@ class ColorSpace : public CachedRes {
   bool isDevice() const {
     return family_ == atoms::DeviceGray || family_ == atoms::DeviceRGB || family_ == atoms::DeviceCMYK;
   }
-  /* The operands of a color; 0 for Pattern. */
+  /* The number of operands of a color; 0 for Pattern. */
   int components() const { return components_; }
 
-  /* What the lowest and the highest sample of an image mean without a Decode array; it also bounds operands.
-   */
+  /* The default Decode range of a component in images. Color operands are clamped to the same range. */
   qel::Interval DefaultDecode(int component) const { return space->rangeOf(component); }
   std::vector<qel::Interval> DefaultDecode() const;
 
   /* Copies the operands of a color operator, each clamped to its range. Raises err::wrongColorOperandCount
    * for the wrong number of them, and then changes nothing. */
   void ReadColor(std::span<const float> operands, ColorComponents& color) const;
-  /* The color that selecting the space installs. */
+  /* Sets `color` to the initial color that the cs and CS operators select. */
   virtual void InitialColor(ColorComponents& color) const;
   virtual bool IsBlack(const float* color) const;
   virtual bool IsWhite(const float* color) const;
 
   const CQELColorSpace space; /* empty only for Pattern */
-  /* It stands in for a device space: a working space, an output intent or a printer's profile. */
+  /* True when this space substitutes for a device space: a working space, an output intent or a printer
+   * profile. */
   bool isWorkingSpace = false;
 
  private:
@@ -69,7 +69,8 @@ class ICCBasedCS : public ColorSpace {
   const Resource<ColorSpace> alternate;
 };
 
-/* An ICCBased space without an object, whose alternate is the device space. Empty without a profile. */
+/* Makes an ICCBased space that has no PDF object; its alternate is the device space. Empty for an empty
+ * profile. */
 Resource<ColorSpace> ColorSpaceFromProfile(const CQELColorProfile& profile);
 
 /* A working space of the color settings. Its family is ICCBased. */
@@ -91,7 +92,7 @@ class IndexedCS : public ColorSpace {
   const Resource<ColorSpace> base;
 };
 
-/* An Indexed space over DeviceN, with the two forms that printing chooses from. */
+/* An Indexed space over DeviceN. It carries two more versions of itself, from which printing chooses. */
 class DuotoneCS : public IndexedCS {
  public:
   DuotoneCS(CQELColorSpace space, Resource<ColorSpace> base);
@@ -158,10 +159,10 @@ class PatternCS : public ColorSpace {
       : ColorSpace(atoms::Pattern, {}), underlying(std::move(underlying)) {}
   void InitialColor(ColorComponents& color) const override;
 
-  const Resource<ColorSpace> underlying; /* of uncolored patterns; may be empty */
+  const Resource<ColorSpace> underlying; /* the color space of uncolored patterns; may be empty */
 };
 
-/* The initial color by the graphics manager's family alone. */
+/* Sets `color` to the initial color of a graphics-manager space, which depends only on its family. */
 void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color);
 
 }  // namespace tovk

@@ -28,7 +28,8 @@ Resource<ColorSpace> readName(BXAtom name) {
     case atoms::__WorkingCMYK: return makeWorking(workingCMYK);
     case atoms::Pattern: return makeResource<PatternCS>(nullptr);
   }
-  /* The abbreviations of inline images, and families that lack their parameters. */
+  /* Invalid names that are read as a device space: inline-image abbreviations, and CIE-based families
+   * given without their dictionary. */
   constexpr std::pair<BXAtom, int> nearestDevice[] = {{atoms::G, 1},      {atoms::RGB, 3},
                                                       {atoms::CMYK, 4},   {atoms::CalGray, 1},
                                                       {atoms::CalRGB, 3}, {atoms::CalCMYK, 4}};
@@ -38,7 +39,7 @@ Resource<ColorSpace> readName(BXAtom name) {
   return deviceColorSpace(nearest->second);
 }
 
-/* The table of an Indexed space, of whole entries. */
+/* Reads the lookup table of an Indexed space, padded or cut to a whole number of entries. */
 std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) {
   constexpr int32_t mostEntries = 256;
   require(isString(lookup) || isStream(lookup), err::wrongOperandType);
@@ -99,7 +100,7 @@ Resource<ColorSpace> ColorSpace::create(KelObj object) {
       return namedColorSpace(family);
     case atoms::CalGray: return readCalGray(object);
     case atoms::CalRGB: return readCalRGB(object);
-    case atoms::CalCMYK: /* withdrawn from the standard, which has it read as DeviceCMYK */
+    case atoms::CalCMYK: /* obsolete; the standard says to treat it as DeviceCMYK */
       reportDamage(err::badColorSpace);
       return namedColorSpace(atoms::DeviceCMYK);
     case atoms::Lab: return readLab(object);

@@ -1,4 +1,4 @@
-/* What this folder keeps for a thread. */
+/* The per-thread state of color management. */
 #pragma once
 
 #include <optional>

@@ -33,7 +33,7 @@ Intervals firstPairs(size_t count, KelObj array) {
   return pairs;
 }
 
-/* Domain or Range. */
+/* Reads a Domain or Range array. */
 Intervals readLimits(KelObj array) {
   const int32_t length = KelArrayLength(array);
   check(length >= 2 && length <= 2 * qel::mostComponents);
@@ -44,8 +44,8 @@ Intervals readLimits(KelObj array) {
   return pairs;
 }
 
-/* Encode or Decode. Surplus pairs are ignored; too few make the result empty, which stands for the default.
- */
+/* Reads an Encode or Decode array of `count` pairs. Surplus pairs are ignored; with too few the result is
+ * empty, which selects the default. */
 Intervals readMapping(size_t count, KelObj array) {
   const size_t length = static_cast<size_t>(KelArrayLength(array));
   expect(length == 2 * count, err::invalidFunction);
@@ -58,7 +58,7 @@ std::vector<float> readNumbers(KelObj array) {
   return numbers;
 }
 
-/* What all types have. */
+/* Domain and Range, the entries common to all function types. */
 struct Signature {
   explicit Signature(KelObj object) {
     optionally([&] { domain = readLimits(KelDictGet(object, atoms::Domain)); });
@@ -88,7 +88,7 @@ CQELFunction readExponential(KelObj dict, const Signature& signature) {
   return QELNewInterpFunction(signature.domain[0], signature.range, {c0, c1, exponent});
 }
 
-/* Bounds ascend within the domain; one that does not is moved to where it does. */
+/* Reads the Bounds of a stitching function, clamping each value so that they ascend within the domain. */
 std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) {
   if (count == 0 && !expect(isArray(array), err::expectedArray)) return {};
   check(static_cast<size_t>(KelArrayLength(array)) >= count);
@@ -110,7 +110,9 @@ CQELFunction readStitching(KelObj dict, const Signature& signature) {
   check(signature.domain.size() == 1);
   qel::StitchingFunction::Parts parts;
   const KelObj functions = KelDictGet(dict, atoms::Functions);
-  size_t size = 0; /* bounds memory, and the time of all that walks through parts which are shared */
+  /* Total size of the subfunctions. Limiting it bounds memory, and the time to traverse shared
+   * subfunctions. */
+  size_t size = 0;
   const auto addPart = [&](KelObj part) {
     parts.functions.push_back(Resource<Function>(part)->function);
     size += parts.functions.back()->size();
@@ -158,7 +160,7 @@ CQELFunction readSampled(KelObj stream, const Signature& signature) {
   }
   const uint64_t size = (samples * bits + 7) / 8;
   const Vector<uint8_t> data = ReadDecodedData(stream, size);
-  check(2 * data.size() > size); /* the last few samples may be missing, not the table */
+  check(2 * data.size() > size); /* tolerate missing samples only if over half are present */
   expect(data.size() == size, err::invalidFunction);
   parts.samples = {sharedCopy(data, size), bits};
   return QELNewSampledFunction(signature.domain, signature.range, std::move(parts));
@@ -175,7 +177,7 @@ CQELFunction readFunction(KelObj object) {
   return QELNewPCFunction(signature.domain, signature.range, CalcReadProgram(*OpenDecodedData(object)));
 }
 
-/* Two samples of one bit, 0 and 1. */
+/* Whether this is the identity written as a sampled function: two 1-bit samples, 0 and 1. */
 bool isSampledIdentity(const qel::Function& function) {
   if (function.type != qel::Function::sampled || !isUnit(function.domain) || !isUnit(function.range))
     return false;

@@ -30,14 +30,14 @@ inline CQELFunction functionOf(const Resource<Function>& resource) {
 /* A function of one input and one output, both from 0 to 1. Raises err::invalidFunction for any other. */
 Resource<Function> readTransferFunction(KelObj object);
 
-/* Whether it is an exponential function that maps 0 to 1 onto itself. */
+/* Whether `function` is an exponential function that is the identity on [0, 1]. */
 bool isIdentity(const qel::Function& function);
 
-/* The `count` pairs of an array; none when it has another length, or when `checkOrder` is set and a pair
- * descends. Raises when `array` is no array of numbers. */
+/* Reads `count` pairs of numbers. Returns an empty vector when the array has another length, or when
+ * `checkOrder` is set and a pair descends. Raises when `array` is not an array of numbers. */
 std::vector<qel::Interval> ReadRangePairs(int count, KelObj array, bool checkOrder);
 
-/* Whether packed numbers may have so many bits: 1, 2, 4, 8, 12, 16, 24 or 32, up to `most`. */
+/* Whether `bits` is a valid sample width (1, 2, 4, 8, 12, 16, 24 or 32) and at most `most`. */
 bool isSampleWidth(int bits, int most);
 
 /* The default for black generation and undercolor removal: 0 for every input. */
@@ -45,7 +45,8 @@ CQELFunction zeroFunction();
 /* x to the power of the blending gamma preference; empty when that is 1. */
 CQELFunction gammaFunction();
 
-/* Plug-ins reach it through a table, so it has C linkage. */
+/* Removes the resource of that `kind` for `object` from the cache. Has C linkage because plug-ins call it
+ * through a function table. */
 extern "C" void PDRemoveCachedResource(uintptr_t unused, KelObj object, BXAtom kind);
 
 }  // namespace tovk

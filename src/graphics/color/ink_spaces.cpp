@@ -55,8 +55,8 @@ CQELColorSpace channelOf(const CTAVStringAtom& colorant, const DeviceNAttributes
   BXRaise(err::badColorSpace);
 }
 
-/* The bytes of the base's colorants that are not None, over a DeviceN space of those alone. Its tint
- * transform is a stand-in: the space is only used by printers that have the inks. */
+/* Returns a copy of an Indexed space over DeviceN without the None colorants. Its tint transform is a
+ * dummy: the space is only used by printers that have the inks. */
 CQELColorSpace makeReducedIndexed(const qel::ColorSpace& indexed) {
   using Calculator = qel::CalculatorFunction;
   const Colorants& all = indexed.base->colorants;
@@ -114,7 +114,7 @@ Resource<ColorSpace> readDeviceN(KelObj array) {
   const Resource<ColorSpace> alternate = readAlternate(array);
   const Resource<Function> tint = readTintTransform(array, count, *alternate);
 
-  /* The tint transform says all that is needed to paint, so the space does without damaged attributes. */
+  /* The tint transform suffices for painting, so damaged attributes are reported and ignored. */
   DeviceNAttributes attributes;
   std::vector<CQELColorSpace> channels;
   const BXErrorCode error = unlessDamaged([&] {

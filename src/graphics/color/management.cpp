@@ -1,4 +1,4 @@
-/* The color engine for clients. Most calls are passed on unchanged. */
+/* The exported color management functions. Most forward directly to the color engine. */
 #include "frame/bindings/umv.h"
 #include "graphics/color/color_settings.h"
 #include "tovk/br.h"
@@ -6,13 +6,14 @@
 namespace tovk {
 namespace {
 
-/* A client's handle is the engine's object. */
+/* Casts a client's handle to the color engine object that it points to. */
 template <class T, class Handle>
 T* as(Handle* handle) {
   return reinterpret_cast<T*>(handle);
 }
 
-/* Clients in C replace these methods, and know them by the types of the functions. */
+/* Compile-time check that an engine method has the same parameter layout as the public function type with
+ * which C clients replace it. */
 template <class... Ours, class... Clients>
 constexpr bool alike(uint32_t (*UMVInterface2::*)(Ours...), BRError (*)(Clients...)) {
   if constexpr (sizeof...(Ours) != sizeof...(Clients))
@@ -76,7 +77,7 @@ BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile) {
     if (selector >= workingSpaces || !profile) return umvGeneralError;
     const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector);
     if (!space || !space->profile) return umvBadProfile;
-    space->profile->AddRef(); /* the client's */
+    space->profile->AddRef(); /* the client releases this reference */
     *profile = as<BRProfileRec>(space->profile.get());
     return 0;
   });

@@ -17,7 +17,8 @@ bool spansTriangle(PDChromaticity a, PDChromaticity b, PDChromaticity c) {
   return int64_t{b.x - a.x} * (c.y - a.y) != int64_t{b.y - a.y} * (c.x - a.x);
 }
 
-/* Sets the profile when the port's image is of its family. Returns whether it is. */
+/* Makes `profile` the port's destination profile if it matches the color family of the port's image.
+ * Returns whether it matched. */
 bool setDestination(const CQELPort& port, const CUMVProfile& profile) {
   const CQELRasterPort raster = QELPortAs<qel::RasterPort>(port);
   const CQELImage image = raster ? raster->GetImage(0) : CQELImage();

@@ -13,21 +13,22 @@ void MonitorProfileRelease();
 /* The cached profile; fetched from the engine when there is none yet. */
 CUMVProfile mainMonitorProfile();
 
-/* The built-in display profile, sRGB, for pictures that are not shown on this machine's display. */
+/* Returns the built-in display profile, sRGB, for images that are not shown on this machine's display. */
 CQELColorProfile GetMonitorProfile();
-/* That one, or with `wantCMYK` the profile of the working CMYK space. */
+/* Returns GetMonitorProfile(), or with `wantCMYK` the profile of the working CMYK space. */
 CQELColorProfile GetRGBOutputProfile(bool wantCMYK);
 /* A calibrated space on the display's profile. */
 CQELColorSpace GetMonitorColorSpace();
 /* A calibrated space on sRGB. */
 CQELColorSpace PDGetDefaultRGBColorSpace();
 
-/* Tells a raster port what the device colors of its image mean: those of the display, or of the working gray
- * space. The first raises when there is no monitor profile; the second only knows RGB images. */
+/* Both set the destination profile of a raster port. SetupWindowPortProfile uses the monitor profile, or
+ * the working gray space for a gray image, and raises when there is no monitor profile.
+ * SetupThumbnailPortProfile handles only RGB images. */
 void SetupWindowPortProfile(const CQELPort& port);
 void SetupThumbnailPortProfile(const CQELPort& port);
 
-/* Whether a calibration describes a possible monitor. */
+/* Returns whether `calibration` is valid for a monitor. */
 bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration);
 /* Fetches the display's profile again. */
 bool RegisterMonitorProfiles();

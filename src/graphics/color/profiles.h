@@ -12,7 +12,7 @@ namespace tovk {
 /* The option flags that color spaces are made with. */
 inline constexpr uint32_t deviceSpaceFlags = 0x12;
 inline constexpr uint32_t calibratedSpaceFlags = 0x10;
-inline constexpr uint32_t plainSpaceFlags = 0x2; /* of masks and replacement colors */
+inline constexpr uint32_t plainSpaceFlags = 0x2; /* for masks and replacement colors */
 
 using CUMVProfile = CQELColorProfile; /* one class serves the engine and the graphics manager */
 
@@ -32,7 +32,7 @@ CUMVProfile profileFromCode(uint32_t code);
 CUMVProfile profileFromDescription(const UMVString* description);
 CUMVProfile profileFromDescription(const char* description);
 CUMVProfile profileFromData(std::span<const uint8_t> iccData);
-/* The press profile that stands for CMYK when nothing else does. */
+/* The built-in press profile: the fallback for CMYK. */
 CUMVProfile builtInCMYKProfile();
 
 CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
@@ -42,7 +42,7 @@ bool ProfileIsOutputCapable(const CQELColorSpace& space);
 
 /* A space of the same process family and profile, with the flags of a working space. */
 CQELColorSpace CQELColorSpaceFromProfile(const CQELColorSpace& space);
-/* The same; of a Separation space, the alternate is rebuilt. */
+/* As CQELColorSpaceFromProfile; for a Separation space, it is applied to the alternate space. */
 CQELColorSpace CQELColorSpaceRebuild(const CQELColorSpace& space);
 
 }  // namespace tovk

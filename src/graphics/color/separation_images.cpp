@@ -46,7 +46,7 @@ int32_t onlyVisiblePlate(Plates plates, std::span<const CQELColorSpace> spots) {
   return static_cast<int32_t>(std::find_if(plates.begin(), plates.end(), isVisible) - plates.begin());
 }
 
-/* Hidden process plates decode to no ink. */
+/* Returns the Decode ranges of the process image; the range of a hidden plate maps every sample to no ink. */
 std::vector<qel::Interval> processDecode(const qel::ColorSpace& process, Plates plates) {
   std::vector<qel::Interval> decode(process.colorComponents(), noInk);
   for (const PlateDescriptor& plate : plates) {
@@ -67,7 +67,7 @@ PlateDescriptor::State stateOf(const CQELColorSpace& spot, Plates plates) {
   return PlateDescriptor::hidden;
 }
 
-/* A plate that is looked at alone shows its ink as black. */
+/* Returns a version of `spot` that displays its ink as black, for previewing a single plate. */
 CQELColorSpace inGray(const CQELColorSpace& spot) {
   const CQELFunction inverse = QELNewInterpFunction({0, 1}, {}, {{1}, {0}, 1});
   return QELNewSeparation2ColorSpace(

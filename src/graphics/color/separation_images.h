@@ -12,7 +12,7 @@ namespace tovk {
 struct PlateDescriptor {
   enum State : uint8_t { shown = 0, hidden = 1, folded = 2 };
   BXAtom name;
-  bool present; /* counts as a plate of the page, though no spot ink has its name */
+  bool present; /* counts as a plate of the page even if no spot color has this name */
   State state;
 };
 
@@ -27,7 +27,7 @@ SeparationImages IPMakeSeparationImages(const qel::IntRect& bounds, std::span<co
                                         const CQELColorSpace& process,
                                         std::span<const PlateDescriptor> plates);
 
-/* The same with every ink visible. */
+/* As IPMakeSeparationImages, with every ink visible. */
 SeparationImages IPNewCompositeBitmap(const qel::IntRect& bounds, std::span<const CQELColorSpace> spots,
                                       const CQELColorSpace& process);
 

@@ -1,4 +1,5 @@
-/* Color spaces of the graphics manager as new PDF objects. The other way is Resource<ColorSpace>. */
+/* Writes graphics-manager color spaces as new PDF objects. Resource<ColorSpace> converts in the other
+ * direction. */
 #pragma once
 
 #include "frame/bindings/qel.h"

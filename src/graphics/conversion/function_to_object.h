@@ -1,4 +1,5 @@
-/* Functions of the graphics manager as new PDF function objects. The other way is Resource<Function>. */
+/* Writes graphics-manager functions as new PDF function objects. Resource<Function> converts in the other
+ * direction. */
 #pragma once
 
 #include "frame/bindings/qel.h"

@@ -40,7 +40,7 @@ int32_t KelCSNumComponents(KelObj space) {
     case atoms::DeviceCMYK: return 4;
     case atoms::ICCBased: return KelDictGetInt(parameter(space), atoms::N);
     case atoms::DeviceN: return isNull(parameter(space)) ? -1 : KelArrayLength(parameter(space));
-    default: return -1; /* a Pattern space over a Pattern space, too */
+    default: return -1; /* also for a Pattern space whose underlying space is Pattern */
   }
 }
 

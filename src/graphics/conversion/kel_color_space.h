@@ -1,5 +1,5 @@
-/* Color space objects as they stand in a document: making them, and asking one about itself without building
- * it. Whatever is made is indirect. To paint with one, use Resource<ColorSpace>. */
+/* Creates and inspects PDF color space objects without loading them as a ColorSpace. All objects created
+ * here are indirect. To paint with one, use Resource<ColorSpace>. */
 #pragma once
 
 #include <span>
@@ -10,8 +10,8 @@ namespace tovk {
 
 /* The name itself, or the first element of an array; BXAtomNull for the null object and an empty array. */
 BXAtom KelCSGetFamily(KelObj space);
-/* The operands of a color: of a Pattern space those of its underlying space, or 0. -1 for an unknown family.
- */
+/* Returns the number of color components; for a Pattern space that of its underlying space, or 0 without
+ * one. Returns -1 for an unknown family. */
 int32_t KelCSNumComponents(KelObj space);
 
 /* DeviceGray, DeviceRGB or DeviceCMYK. */

@@ -11,7 +11,8 @@
 namespace tovk {
 namespace {
 
-/* A direct object has one container, so it is copied; a reference within the document stays one. */
+/* Returns `value` in a form that can be stored in `doc`. A direct object can have only one container and
+ * is copied, as is an object of another document; an indirect object of `doc` is returned unchanged. */
 KelObj valueFor(KelDoc doc, KelObj value) {
   if (isNull(value) || (value.indirect && KelObjGetDoc(value) == doc)) return value;
   return KelObjCopy(value, doc, value.indirect);

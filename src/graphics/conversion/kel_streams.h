@@ -1,4 +1,4 @@
-/* Stream objects from bytes and back, and their filters as a list. */
+/* Creates stream objects from bytes, reads their decoded data, and represents their filters as a list. */
 #pragma once
 
 #include <span>
@@ -43,7 +43,8 @@ IOStm OpenDecodedData(KelObj stream);
 /* At most the first `limit` decoded bytes. Memory grows with the data, not with the limit. */
 Vector<uint8_t> ReadDecodedData(KelObj stream, uint64_t limit);
 
-/* A copy for the graphics manager, filled up with zeros when `size` is larger. Raises when out of memory. */
+/* Copies `bytes` into a buffer for the graphics manager, zero-padded to `size` if that is larger. Raises
+ * when out of memory. */
 CTAVSharedBuff sharedCopy(std::span<const uint8_t> bytes, size_t size = 0);
 
 }  // namespace tovk

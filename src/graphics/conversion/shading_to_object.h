@@ -1,4 +1,5 @@
-/* Shading paints of the graphics manager as new PDF shadings. The other way is Resource<ShadingDict>. */
+/* Writes graphics-manager shading paints as new PDF shadings. Resource<ShadingDict> converts in the other
+ * direction. */
 #pragma once
 
 #include "frame/bindings/qel.h"

@@ -16,17 +16,19 @@ KelObj AnnotGetDrawAppearance(PDAnnot annot, bool printing, AppearanceMode mode)
 /* False without a Subtype, and when the subtype's handler declines. */
 bool AnnotHandlerWantsDraw(PDAnnot annot);
 
-/* Form fields and the like, which are drawn also when other annotations are not. */
+/* Whether the annotation counts as document content, as form fields do. Such annotations are drawn even
+ * when the others are turned off. */
 bool isPartOfDocument(PDAnnot annot);
-/* All annotations of the page when one of them would be drawn, else 0. */
+/* Returns the page's total number of annotations if at least one would be drawn, else 0. */
 int32_t PDPageCountDrawableAnnots(PDPage page, bool countAll, bool stampsToo);
 
-/* Whether all annotations of the page, if any, are links without an appearance, as in most manuals. They are
- * not loaded for this. */
+/* Whether every annotation of the page, if any, is a link without an appearance. Reads only the
+ * dictionaries; no PDAnnot is loaded. */
 bool hasOnlyBareLinks(PDPage page);
 
 Vector<PDAnnot> PDPageGetAnnotsInPageOrder(PDPage page);
-/* Lower layers first, and without replies. Empty `subtypes` stand for all. */
+/* Returns the annotations sorted by layer, lowest first, without replies. An empty `subtypes` selects all
+ * subtypes. */
 Vector<PDAnnot> PDPageGetAnnotsInLayerOrder(PDPage page, std::span<const BXAtom> subtypes = {});
 
 }  // namespace tovk

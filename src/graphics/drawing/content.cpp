@@ -32,7 +32,8 @@ bool findsPaperDependentBlending(KelObj owner, uint32_t options) {
   return detector.stopped;
 }
 
-/* Someone who draws page after page does not come back to the early ones. */
+/* Caches the page's content and evicts the oldest of the recent pages: a client that draws page after page
+ * rarely returns to earlier ones. */
 void keepAsRecentPage(const CacheKey& key, PDContent& content) {
   auto& recent = graphicsState().recentPages;
   CachedResRemove(recent.front());

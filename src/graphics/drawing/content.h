@@ -15,10 +15,11 @@ class PDContent : public CachedRes {
   PDContent(PDDoc doc, KelObj owner) : doc(doc), parser(IPParser::make(owner)) {}
   size_t memorySize() const override { return typicalSize + parser->content().memorySize(); }
 
-  /* What the resources of the page use, asked once for each set of kPDWalk options. */
+  /* Whether the page's resources use transparency or overprint. The result is cached until the kPDWalk
+   * options change. */
   bool IPHasTransparencyCached(uint32_t walkOptions);
   bool IPHasOverprintCached(uint32_t walkOptions);
-  /* A blend mode that gives another result on white paper than on nothing. */
+  /* Whether a blend mode is used whose result on white paper differs from that on a transparent backdrop. */
   bool hasPaperDependentBlending(uint32_t walkOptions);
   const SpotColorSpaceList& spotColors(uint32_t walkOptions);
   bool IPHasSpotColorsCached(uint32_t walkOptions) { return !spotColors(walkOptions).empty(); }
@@ -28,7 +29,7 @@ class PDContent : public CachedRes {
   graphics::Rect box = unboundedRect;     /* a page's crop box */
   CQELColorSpace outputIntentSpace;       /* for every run of this content; may be empty */
   PageT3Usage type3Usage;                 /* filled by runs that preload fonts */
-  std::optional<graphics::Rect> marksBox; /* once it was measured */
+  std::optional<graphics::Rect> marksBox; /* cached bounding box of the marks */
   std::optional<graphics::Rect> visibleMarksBox;
   OCContextStamp visibleMarksStamp;
 
@@ -47,16 +48,17 @@ class PDContent : public CachedRes {
 
 using ContentRef = Resource<PDContent>;
 
-/* The page's content, shared with its other users. The thread keeps those of the last few pages, until their
- * document changes. Without `keep`, one that is not kept yet is the caller's alone. */
+/* Returns the page's shared content. Each thread caches the contents of the last few pages until their
+ * document changes. With `keep` false, a newly made content is not added to the cache. */
 ContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
-/* A content that nobody shares, for a form or an appearance. */
+/* Creates an uncached content for a form XObject or an appearance stream. */
 ContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
 /* The space that the page's transparency blends in: that of its group, else its output intent. May be empty.
  */
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
-/* It lasts for as long as the content is held or kept. */
+/* Sets the output intent space of the page's content. The setting is lost once that content is neither
+ * referenced nor cached. */
 void PDPageSetOutputIntentSpace(PDPage page, CQELColorSpace space);
 
 using AnnotationProc = bool (*)(PDAnnot annot, void* clientData);
@@ -65,35 +67,37 @@ using AnnotationProc = bool (*)(PDAnnot annot, void* clientData);
 struct RunOptions {
   CQELPort port;                          /* empty: a null port */
   uint32_t flags = 0;                     /* kPDDraw flags */
-  std::optional<graphics::Rect> bounds;   /* what needs drawing, in the port's present user space */
-  double scale = 0;                       /* the zoom; 0: as the port's matrix says */
-  std::optional<uint32_t> antialiasLevel; /* in place of the preference */
-  RunCallbacks callbacks;                 /* their error procedure is not used */
-  bool reportErrors = true;               /* faults of the content are noted on the document */
-  bool mustFinish = false;                /* a run that breaks off raises, as it does when printing */
+  std::optional<graphics::Rect> bounds;   /* the area to draw, in the port's current user space */
+  double scale = 0;                       /* the zoom; 0: derived from the port's matrix */
+  std::optional<uint32_t> antialiasLevel; /* overrides the preference */
+  RunCallbacks callbacks;                 /* errorProc is ignored */
+  bool reportErrors = true;               /* record content errors on the document */
+  bool mustFinish = false;                /* raise if drawing fails midway, as when printing */
   bool measure = false;
   bool preloadFonts = false;
   bool replaceColors = true;        /* if the preferences ask for it */
-  CQELColorSpace outputIntentSpace; /* in place of the content's */
+  CQELColorSpace outputIntentSpace; /* overrides the content's */
   PDOCContext ocContext = nullptr;  /* null: the document's */
-  bool useOCAsIs = false;           /* else a copy is used */
+  bool useOCAsIs = false;           /* false: the run uses a copy of ocContext */
   const PDDrawProcs* drawProcs = nullptr;
   RunBudget* budget = nullptr; /* null: the run has its own */
 
-  /* Of pages only. */
+  /* The following fields apply only to pages. */
   bool layerOrder = true;
-  uint32_t pageWidth = 0, pageHeight = 0; /* of the paper in points, for fixed watermarks; 0 when unknown */
-  /* Played into the port before the contents and before each annotation, to set its matrix or clip. The
-   * second takes the place of the first for a fixed watermark. Either may be empty. */
+  /* Paper size in points, for fixed-print watermarks; 0 when unknown. */
+  uint32_t pageWidth = 0, pageHeight = 0;
+  /* Display lists replayed into the port before the contents and before each annotation, to set its matrix
+   * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark. Either may be empty. */
   CQELDisplayListPort contentsList, fixedPrintList;
-  /* Asked before each annotation, with the monitor's client data; false skips it and all that follow. */
+  /* Called before each annotation, with the monitor's client data. Returning false skips this annotation
+   * and all later ones. */
   AnnotationProc annotationProc = nullptr;
 
-  /* Of an annotation's appearance only. */
+  /* The following fields apply only to an annotation's appearance. */
   graphics::Matrix clientMatrix;
   KelObj annotation = {};
-  KelObj resources = {};             /* those of its page, for an appearance without any */
-  PageT3Usage* type3Usage = nullptr; /* that of its page */
+  KelObj resources = {};             /* the page's resources, for an appearance that has none */
+  PageT3Usage* type3Usage = nullptr; /* the record of the annotation's page */
 
   bool printing() const { return flags & (kPDDrawForPrinting | kPDDrawForPrinter); }
 };
@@ -102,24 +106,24 @@ struct RunResult : PDContentDrawResult {
   graphics::Rect marks = noBounds; /* when measuring */
 };
 
-/* Runs the content. Errors of callbacks, and those that no file can cause, are raised. Any other that ends
- * the drawing is raised as err::drawingFailed when the run must finish, and is noted on the document
- * otherwise. */
+/* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),
+ * propagate. Any other error that ends the drawing is raised as err::drawingFailed when the run must
+ * finish, and is recorded on the document otherwise. */
 RunResult PDContentDraw(PDContent& content, const RunOptions& options);
 
-/* The same with a copy of the options' context, or with all optional content when they have none. It also
- * tests the port for an error afterwards. */
+/* As PDContentDraw, using a copy of options.ocContext, or showing all optional content when that is null.
+ * Also checks the port for an error afterwards. */
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options);
 /* Runs all of the content into a null port, to prepare printing: its fonts are loaded and `type3Usage` is
  * filled. */
 void PDContentDrawOCDisabled(PDContent& content, uint32_t flags = kPDDrawForPrinting);
 
-/* Runs a form or a glyph procedure past a monitor procedure. `resources` count when the stream has none. The
- * first fault is raised. */
+/* Runs a form or a glyph procedure and reports its operators to `monitorProc`. `resources` is used when
+ * the stream has none. Raises the first content error. */
 void IPRunContentStream(KelObj stream, KelObj resources, PDOCContext ocContext, PDOCContext* contextUsed,
                         MonitorProc monitorProc, void* monitorData);
 
-/* Notes a fault on the document, once for each kind. */
+/* Records a drawing error on the document, once for each kind of error. */
 void PDDocNoteDrawError(PDDoc doc, BXErrorCode code, const char* detail);
 /* Raises or notes err::drawingFailed when the port holds an error. */
 void checkPortError(PDDoc doc, const RunOptions& options);

@@ -1,4 +1,4 @@
-/* Builds a machine for one run of a content, and deals with what comes of it. */
+/* Builds the interpreter for one run of a content, and handles the run's result and errors. */
 #include "document/document.h"
 #include "document/preferences.h"
 #include "graphics/drawing/content.h"
@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* Bits of the document's word of problems that are noted once. */
+/* Bits that mark which kinds of drawing error a document has already recorded. */
 enum NotedProblem : uint32_t {
   missingData = 0x2,
   badSyntax = 0x4,

@@ -1,4 +1,4 @@
-/* The exported functions that draw: each makes a port of its target, and hands on to the same core. */
+/* The exported drawing functions. Each wraps its target in a port and calls the shared drawing code. */
 #include <cstring>
 
 #include "document/document.h"
@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-/* What the exports for windows have in common. */
+/* The arguments common to the exported functions that draw to a window. */
 struct WindowRequest {
   void* window;
   void* displayContext;
@@ -72,7 +72,8 @@ void PDDrawKelObjCore(KelObj object, const WindowRequest& request) {
   PDDrawKelObjRender(object, placeOn(window, request));
 }
 
-/* The pixels that a client's rectangle stands for, without their address. */
+/* Computes the bounds and row size of the pixel buffer for a client's rectangle. The buffer's address is
+ * not set. */
 PixelMemory memoryLayout(const BXFixedRect& destRect, BXAtom colorSpace, int32_t bits) {
   const graphics::Rect rect = toRect(destRect).normalised();
   const graphics::IntRect bounds = {graphics::pixelBelow(rect.x0 + 0.5), graphics::pixelBelow(rect.y0),
@@ -96,7 +97,7 @@ uint32_t antialiasLevelOf(uint32_t smoothFlags) {
 
 }  // namespace
 
-/* Plug-ins reach it through a table, so it has C linkage. */
+/* Has C linkage because plug-ins call it through a function table. */
 extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
                                                   const FloatRect* updateRect, uint32_t smoothFlags,
                                                   BXAtom colorSpace, int32_t bitsPerComponent,

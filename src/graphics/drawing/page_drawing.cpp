@@ -32,8 +32,8 @@ class RasterPage {
   RunOptions options_;
   const ContentRef content_;
   const graphics::Matrix toDevice_;
-  uint32_t walk_;            /* kPDWalk options for questions about the page */
-  graphics::IntRect pixels_; /* that are drawn */
+  uint32_t walk_;            /* kPDWalk options for scanning the page's resources */
+  graphics::IntRect pixels_; /* the device area to draw */
 };
 
 graphics::Rect areaOf(const graphics::IntRect& pixels) {
@@ -65,7 +65,7 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
     pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;
 }
 
-/* On whole pixels, so that the parts of a page join without a seam. */
+/* Clips to whole pixels, so that separately drawn parts of a page join without a seam. */
 void RasterPage::clipToPixels(Port& port) const {
   port.SetMatrix({});
   clipToRect(port, areaOf(pixels_));
@@ -98,8 +98,8 @@ bool RasterPage::simulatesInks() const {
          content_->IPHasSpotColorsCached(walk_);
 }
 
-/* A page is an isolated group, put on the paper when it is complete. Mostly, painting straight onto the paper
- * comes to the same. */
+/* By the standard a page is an isolated group that is composited onto the paper. Returns whether that
+ * group is needed; usually painting directly onto the paper gives the same result. */
 bool RasterPage::needsPageGroup(const CQELColorSpace& space) const {
   if (options_.printing() && has(kPDDrawNeverComposite)) return false;
   const bool knockout = IPParserGroupIsKnockout(*content_->parser);
@@ -123,7 +123,7 @@ void RasterPage::drawInto(const CQELPort& port) {
   PDPageRunContentsAndAnnots(page_, options_);
 }
 
-/* The page is painted on a plane for each ink, and these are mixed afterwards. */
+/* Renders the page into one plane per ink, then composites the planes into the target. */
 void RasterPage::drawThroughInks() {
   CQELColorSpace process = PDPageGetOutputIntentSpace(page_);
   if (!process || process->family != qel::ColorSpace::cmyk)

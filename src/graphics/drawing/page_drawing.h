@@ -1,5 +1,5 @@
-/* Drawing a page on a port. On pixels this is where the page as a whole is dealt with: its background, its
- * transparency group, and the simulation of overprint and spot inks. */
+/* Draws a page on a port. For raster ports this also handles the page background, the page's transparency
+ * group, and the simulation of overprint and spot colors. */
 #pragma once
 
 #include "graphics/drawing/content.h"

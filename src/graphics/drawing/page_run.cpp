@@ -18,7 +18,7 @@ struct PlacedAppearance {
   graphics::Matrix matrix; /* from form space to the page */
   graphics::Rect clip;     /* on the page */
   std::optional<graphics::Rect> formBox;
-  bool isFixedPrint = false; /* placed on the paper, not on the page */
+  bool isFixedPrint = false; /* positioned relative to the paper, not the page */
 };
 
 /* Saves the state of a port for as long as it lives. */
@@ -40,7 +40,8 @@ class AnnotationPass {
         options_(options),
         type3Usage_(content.type3Usage),
         outputIntent_(content.outputIntentSpace) {}
-  /* After contents that were `interrupted` nothing is drawn, but listeners still hear of the pass. */
+  /* Draws the annotations. If the page contents were `interrupted`, draws nothing but still sends the
+   * notifications. */
   void run(bool interrupted);
 
  private:
@@ -109,13 +110,15 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, &formBox);
   PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, zoom, page_->rotation, nullptr);
   PlacedAppearance placed = {form, toMatrix(matrix), toRect(clip).normalised(), {}, isFixedPrint};
-  /* Unless the form is turned, its box is the annotation's rectangle. */
+  /* Only an obliquely rotated or skewed form needs its own BBox clip; otherwise that box equals the
+   * annotation's rectangle. */
   const bool isOblique = (matrix.a != 0 || matrix.d != 0) && (matrix.b != 0 || matrix.c != 0);
   if (isOblique && !toRect(formBox).empty()) placed.formBox = toRect(formBox);
   return placed;
 }
 
-/* Its form is made in the document, which is not to count as a change. */
+/* Draws the annotation's sequence marker. Creating its form XObject must not mark the document as
+ * modified. */
 void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
   const KeepModifiedFlag unchanged(page_->doc->kel);
   BXFixedRect box;
@@ -157,7 +160,8 @@ void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* 
                                     .annotationProc = annotationProc});
 }
 
-/* Empty for an annotation without text to read. */
+/* Positions an annotation's normal appearance for text extraction. Empty when the annotation is hidden,
+ * has no appearance or has no area. */
 std::optional<PlacedAppearance> placeForReading(PDPage page, PDAnnot annot, PDOCContext context) {
   KelObj form;
   if ((PDAnnotGetFlags(annot) & kPDAnnotHidden) || !PDAnnotGetNormalAppearance(annot, &form) ||

@@ -6,17 +6,19 @@
 
 namespace tovk {
 
-/* A fault in one annotation costs only that annotation. The result is that of the contents. */
+/* An error in one annotation skips only that annotation. Returns the result of running the page contents. */
 RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& options);
 
-/* Past a monitor procedure, on a null port: annotations in page order with `ocContext` itself, or in layer
- * order with a copy of it. Null is the document's context. */
+/* Both run the page on a null port and report its operators to `monitorProc`. PDPageRunContentsToPort
+ * takes the annotations in page order and uses `ocContext` itself; the Layered variant takes them in layer
+ * order and uses a copy. A null `ocContext` means the document's. */
 void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
                              PDOCContext ocContext, AnnotationProc annotationProc = nullptr);
 void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
                                     PDOCContext ocContext);
 
-/* Measures all of the contents, which loads their fonts and gives Type 3 fonts without a box one. */
+/* Measures the whole page contents. As a side effect this loads their fonts and computes a FontBBox for
+ * Type 3 fonts that lack one. */
 void PDPageParseContentsOCDisabled(PDPage page);
 
 enum PageParts : uint32_t { pageContents = 0x1, pageAnnotations = 0x2, wholePage = 0x3 };

@@ -22,11 +22,12 @@ CQELRasterPort newMemoryPort(const PixelMemory& memory);
 /* The index of the color of `palette` that is nearest to `color`; both have `components` bytes a color. */
 uint8_t nearestColor(std::span<const uint8_t> palette, const uint8_t* color, int components);
 
-/* The record behind a window or a display context; null when it is missing or inconsistent. */
+/* Returns the PDPixelBuffer passed as a window or display context; null when it is missing or
+ * inconsistent. */
 const PDPixelBuffer* pixelBufferOf(const void* record);
 
-/* The port for a window or a display context. A format that ports cannot paint on is drawn in a copy, which
- * goes back when this ends. */
+/* The port for a window or a display context. A pixel format that ports do not support is drawn in a
+ * temporary copy, which the destructor writes back. */
 class WindowPort {
  public:
   /* Raises err::noRasterPort. */

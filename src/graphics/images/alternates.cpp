@@ -7,7 +7,8 @@
 namespace tovk {
 namespace {
 
-/* The null object when there is none; the first malformed entry ends the search. */
+/* Returns the alternate image marked DefaultForPrinting, or the null object. The first malformed entry
+ * ends the search. */
 KelObj alternateForPrinting(KelObj image) {
   for (const KelObj alternate : elementsOf(entryOf(image, atoms::Alternates))) {
     if (!isDict(alternate)) break;

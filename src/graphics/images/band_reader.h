@@ -9,10 +9,10 @@ namespace tovk {
 /* All that is needed to get at the samples of an image XObject. */
 struct ImageSourceLayout {
   KelObj object = {};
-  ImageGeometry geometry;               /* of the samples as they are delivered: at most 8 bits each */
-  ImageDataConverterRef converter;      /* makes those of what the stream has; may be null */
+  ImageGeometry geometry;               /* of the delivered samples, at most 8 bits each */
+  ImageDataConverterRef converter;      /* converts the stream's samples to `geometry`; may be null */
   std::optional<jpx::SampleFormat> jpx; /* for JPEG 2000 data */
-  bool opacityOnly = false;             /* the opacity channel of such data, not its colors */
+  bool opacityOnly = false;             /* read the JPEG 2000 opacity channel instead of the colors */
 
   /* The decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be read. */
   IOStm open() const;
@@ -34,7 +34,7 @@ class BandReader {
   /* The next rows, at most `rows` of them. A row that the data ends in is filled up with zeros. The buffer is
    * empty when there is no data left. */
   qel::ImageTile read(int rows);
-  /* How many rows make a band that stays in the processor's cache. */
+  /* The number of rows in a band small enough for the CPU cache. */
   int usualRows() const;
 
  private:

@@ -37,8 +37,8 @@ TAVRef<VYSDict> boundsOf(const ImageGeometry& geometry) {
   return bounds;
 }
 
-/* A single value counts as an array of one. A null becomes an empty dictionary, so that the parameters behind
- * it stay with their filters. */
+/* Converts a value or an array to a VYSArray. A null element becomes an empty dictionary, so that later
+ * DecodeParms entries stay aligned with their filters. */
 TAVRef<VYSArray> listOf(KelObj value) {
   const auto list = TAVMake<VYSArray>();
   auto append = [&](KelObj element) {

@@ -66,7 +66,7 @@ void MetaImageConverter::Convert(const uint8_t* source, uint8_t* destination, si
   uint16_t wide[chunkPixels * maxComponents];
   for (size_t done = 0; done < pixels; done += chunkPixels) {
     const size_t count = std::min(chunkPixels, pixels - done);
-    /* A single byte stands for both halves, so that 255 becomes the highest value. */
+    /* An 8-bit sample is repeated in both bytes, so that 255 becomes 65535. */
     for (size_t i = 0; i < count * inputPixelBytes / sampleBytes_; ++i, source += sampleBytes_)
       wide[i] = static_cast<uint16_t>(source[0] << 8 | source[sampleBytes_ - 1]);
     const uint32_t failure = bitDepthConverters().Convert(

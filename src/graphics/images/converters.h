@@ -1,6 +1,6 @@
-/* Converters for samples that the graphics manager cannot take as they are: YCC and Lab data, indexes into
- * large palettes, and samples of 16 bits. All deliver 8 bits a component. Colors are the color engine's work;
- * when it refuses, they raise badColorSpace. */
+/* Converters for samples that the graphics manager cannot take directly: YCC and Lab data, indexes into
+ * large palettes, and 16-bit samples. All deliver 8 bits per component. They raise badColorSpace when the
+ * color engine fails. */
 #pragma once
 
 #include <memory>
@@ -36,7 +36,7 @@ class NarrowingConverter final : public ImageDataConverter {
   void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
 };
 
-/* Three samples of 8 bits, in the built-in profile of that code. */
+/* Converts 8-bit YCC pixels from the built-in profile `profileCode` to `destination`. */
 class YCCtoRGBConverter final : public ImageDataConverter {
  public:
   YCCtoRGBConverter(uint32_t profileCode, const CQELColorProfile& destination);
@@ -46,7 +46,8 @@ class YCCtoRGBConverter final : public ImageDataConverter {
   TAVRef<qel::EngineTransform> transform_;
 };
 
-/* Samples of 16 bits, from a profile or from one of the engine's space codes to another profile. */
+/* Converts 16-bit samples to the `destination` profile. The source is a profile or a color engine space
+ * code. */
 class MetaImageConverter : public ImageDataConverter {
  public:
   MetaImageConverter(const CQELColorProfile& source, const CQELColorProfile& destination);
@@ -62,14 +63,14 @@ class MetaImageConverter : public ImageDataConverter {
   UMVTransform* transform_ = nullptr;
 };
 
-/* The same for L, a and b of 8 bits each. */
+/* A MetaImageConverter for 8-bit Lab samples. */
 class LabImageConverter final : public MetaImageConverter {
  public:
   LabImageConverter(const CQELColorProfile& source, const CQELColorProfile& destination)
       : MetaImageConverter(source, destination, 1) {}
 };
 
-/* Indexes of 16 bits. One beyond the table takes its last entry. */
+/* Looks up 16-bit palette indexes. An index beyond the table gives the last entry. */
 class LargePaletteConverter final : public ImageDataConverter {
  public:
   /* `table` has `components` bytes for each entry, and at least one entry. */

@@ -1,9 +1,8 @@
-/* What image XObjects and inline images have in common: geometry, color space, decode ranges, and an image of
- * the graphics manager that is ready to be painted. Nothing changes after construction.
+/* What image XObjects and inline images have in common: geometry, color space, decode ranges, and a
+ * graphics-manager image that is ready to be painted. Nothing changes after construction.
  *
- * A fault that leaves the picture plain, such as a bad Decode array or a broken mask, goes to reportDamage:
- * while content runs it is reported and the image is drawn without that part; at any other time it is raised.
- */
+ * A recoverable error, such as a bad Decode array or a broken mask, goes to reportDamage: while content
+ * runs it is reported and the image is drawn without that part; at any other time it is raised. */
 #pragma once
 
 #include "graphics/color/color_space.h"
@@ -23,12 +22,13 @@ class Image {
  public:
   virtual ~Image() = default;
 
-  /* Makes a color image the port's color, and a mask its mask. `paintFlags` are those of qel::ImagePaint. */
+  /* Installs a color image as the port's current paint, or a mask image as the port's mask. `paintFlags`
+   * are qel::ImagePaint flags. */
   virtual void SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const;
   /* The decoded data, before any converter. */
   virtual IOStm OpenDataStream() const = 0;
   uint64_t GetDataLength() const { return geometry.dataLength; }
-  /* Appends the producers that painting it will call. */
+  /* Appends the producers that are called when this image is painted. */
   virtual void listProducers(Vector<KelImageProducer*>&) const {}
 
   ImageGeometry geometry; /* of the samples as the graphics manager gets them: at most 8 bits each */
@@ -38,8 +38,8 @@ class Image {
   Resource<ColorSpace> colorSpace; /* empty for an image mask */
   std::optional<color::Intent> intent;
   bool hasDecode = false;
-  /* A pair for each component. That of an image mask maps samples to opacity, which is the array turned
-   * round. */
+  /* One range per component. For an image mask it maps samples to opacity, so it is the Decode array
+   * reversed. */
   std::vector<qel::Interval> decode;
   bool interpolate = false;
   CQELImage image;
@@ -49,7 +49,7 @@ class Image {
   /* `array` is the Decode entry, or null for the default. Geometry and color space must be known. */
   void ReadDecode(KelObj array);
   void readIntent(KelObj name);
-  /* The parts of the graphics manager's image, but for its samples. */
+  /* Returns the description of the graphics-manager image, without the samples. */
   qel::Image::Parts imageParts() const;
   void makeImage(qel::Image::Parts parts);
 

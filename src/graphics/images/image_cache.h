@@ -1,18 +1,18 @@
-/* Decoded samples of large images, kept between draws.
+/* Caches the decoded samples of large images between draws.
  *
- * They are entries of the thread's resource cache, and so share its budget, and leave with their document and
- * at a memory purge. An image that is drawn once and whole, like the scan of a page, only passes through:
- * samples are kept when it is drawn again, or in parts. */
+ * The entries live in the thread's resource cache: they share its budget, and are dropped when their
+ * document closes or memory is purged. Samples are cached only when an image is drawn again or in parts;
+ * an image drawn once and whole, like a scanned page, is just streamed. */
 #pragma once
 
 #include "graphics/images/band_reader.h"
 
 namespace tovk {
 
-/* What is kept of one image. */
+/* The cache entry of one image. */
 class ICDataItem : public CachedRes {
  public:
-  /* Of one image. Beyond that the bands of a stream are not kept, and its tiles make room for each other. */
+  /* The limit per image. Beyond it, bands are not cached, and JPEG 2000 tiles evict each other. */
   static constexpr size_t maxBytes = 64 << 20;
 
   size_t memorySize() const override;
@@ -20,8 +20,8 @@ class ICDataItem : public CachedRes {
   void Rewind();
 
   std::optional<BandReader> reader;                     /* where the last draw left off */
-  qel::ImageTile lastBand;                              /* the one that the reader gave last */
-  Vector<qel::ImageTile> bands;                         /* all that it gave, with `keepsBands` */
+  qel::ImageTile lastBand;                              /* the band that the reader returned last */
+  Vector<qel::ImageTile> bands;                         /* all bands read so far, if `keepsBands` */
   Map<std::pair<int, int>, std::vector<uint8_t>> tiles; /* JPEG 2000: by resolution level and index */
   size_t keptBytes = 0;
   bool keepsBands = false;

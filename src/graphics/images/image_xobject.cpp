@@ -79,7 +79,8 @@ ImageXObject::ImageXObject(KelObj stream, Role role) {
   ReadDecode(ignoreDecode ? kelNullObj : imageEntry(stream, atoms::Decode));
 }
 
-/* A mask that was stored as a color image has the same gray in each of its components. */
+/* Reduces a mask that was stored as a 3-component image to its first component; all three hold the same
+ * gray. */
 void ImageXObject::keepFirstComponent() {
   require(geometry.components == 3 && sourceBitsPerComponent == 8 && !layout_.converter, err::badImage);
   reportDamage(err::badImage);
@@ -123,7 +124,8 @@ void ImageXObject::readPlainLayout() {
   geometry = geometry.withSamples(8, components);
 }
 
-/* Rows that are cut by another width or number of components than they were coded with make no picture. */
+/* Takes the width and the number of components from the JPEG header when the dictionary disagrees;
+ * otherwise the rows would be garbled. */
 void ImageXObject::followJPEGHeader() {
   if (KelStandardFilter(lastFilterOf(streamObject)) != KelStandardFilter(atoms::DCTDecode)) return;
   layout_.geometry.height = geometry.height;
@@ -137,7 +139,7 @@ void ImageXObject::followJPEGHeader() {
     geometry.height = static_cast<int>(header->height);
   }
   if (expect(colorSpace && colorSpace->components() == components, err::badImage)) return;
-  if (colorSpace && colorSpace->Family() == atoms::Indexed) /* indexes that were coded as gray in color */
+  if (colorSpace && colorSpace->Family() == atoms::Indexed) /* each component holds the same index */
     layout_.converter = std::make_shared<NarrowingConverter>(1, components);
   else
     colorSpace = deviceColorSpace(components);
@@ -155,7 +157,8 @@ ImageXObject::ImageXObject(const ImageSourceLayout& colors) {
   ReadDecode(kelNullObj);
 }
 
-/* A few missing bytes are painted as zeros. Beyond that, the rows without data are left out. */
+/* Returns the number of rows to paint when the data is short: all of them if only a few bytes are missing
+ * (these become zeros), else only the rows with data. */
 int ImageXObject::rowsToPaint(int rowsWithData) const {
   constexpr size_t fewBytes = 64;
   if ((geometry.height - rowsWithData) * geometry.bytesPerRow <= fewBytes) return geometry.height;
@@ -166,7 +169,7 @@ int ImageXObject::rowsToPaint(int rowsWithData) const {
 void ImageXObject::attachSamples(qel::Image::Parts parts) {
   if (geometry.dataLength < smallImageBytes) {
     BandReader reader(layout_);
-    parts.buffer = reader.read(geometry.height).buffer; /* none makes an image of zeros */
+    parts.buffer = reader.read(geometry.height).buffer; /* an empty buffer means all zeros */
     if (!expect(!reader.isShort(), err::badImage)) parts.bounds.y1 = rowsToPaint(reader.nextRow());
   } else {
     producer_ = TAVMake<KelImageProducer>(layout_);
@@ -239,7 +242,8 @@ std::vector<float> ColorImageXObject::SetUpSoftMask() {
 void ColorImageXObject::readMask(KelObj value) {
   if (isStream(value) && isImageMask(value)) {
     mask = Resource<ImageXObject>(value);
-  } else if (isStream(value)) { /* not as the color image that it claims to be, which could have masks */
+    /* Read as a mask even if it claims to be a color image, which could nest further masks. */
+  } else if (isStream(value)) {
     mask = makeResource<ImageMaskXObject>(value);
   } else if (isArray(value)) {
     require(lengthOf(value) >= 2 * geometry.components, err::badImage);
@@ -255,8 +259,9 @@ void ColorImageXObject::readMask(KelObj value) {
   }
 }
 
-/* Replaces the image by one with the opacity in each pixel. The graphics manager has such spaces only for
- * process colors; in others the matte stays in the edges. */
+/* Replaces the image by one that carries the opacity in each pixel, so that the Matte color can be
+ * removed. The graphics manager supports that only for process color spaces; in others the matte stays
+ * visible at the edges. */
 void ColorImageXObject::removeMatte(std::vector<float> matte) {
   const qel::ColorSpace& space = *colorSpace->space;
   if (!space.isProcess()) return;

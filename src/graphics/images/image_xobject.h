@@ -1,7 +1,7 @@
 /* Image XObjects as cached resources: color images, image masks and soft masks.
  *
- * A small image holds its samples. Any other only reads its dictionary, and decodes when it is painted. Where
- * JPEG or JPEG 2000 data contradicts the dictionary about the size, the data holds. */
+ * A small image holds its samples. A large one reads only its dictionary, and is decoded when it is
+ * painted. Where JPEG or JPEG 2000 data and the dictionary disagree about the size, the data wins. */
 #pragma once
 
 #include "graphics/images/image.h"
@@ -44,7 +44,7 @@ class ImageXObject : public CachedRes, public Image {
 
 class ImageMaskXObject final : public ImageXObject {
  public:
-  /* Also takes a gray image, as which some writers give a Mask. Its gray is the opacity. */
+  /* Also accepts a gray image, which some writers use as a Mask. Its gray value is the opacity. */
   explicit ImageMaskXObject(KelObj stream);
 };
 
@@ -67,7 +67,7 @@ class ColorImageXObject final : public ImageXObject {
   void SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const override;
   void listProducers(Vector<KelImageProducer*>& list) const override;
 
-  /* It has at most one of these three. */
+  /* At most one of softMask, mask and colorKey is set. */
   Resource<SoftMaskImage> softMask;
   Resource<ImageXObject> mask;
   std::vector<std::pair<uint8_t, uint8_t>> colorKey; /* the lowest and highest sample of each component */

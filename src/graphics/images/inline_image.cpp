@@ -6,7 +6,8 @@
 namespace tovk {
 namespace {
 
-/* An array was checked with the geometry: it is Indexed over a device space. */
+/* Returns the color space of an inline image. An array has already been validated, when the geometry was
+ * read, as Indexed over a device space. */
 Resource<ColorSpace> ResolveColorSpace(KelObj value, KelObj namedSpace) {
   if (const BXAtom device = inlineDeviceSpace(value); device != BXAtomNull) return namedColorSpace(device);
   if (isName(value)) {
@@ -22,8 +23,8 @@ Resource<ColorSpace> ResolveColorSpace(KelObj value, KelObj namedSpace) {
   return makeResource<IndexedCS>(indexed, base);
 }
 
-/* A few missing bytes become zeros. Beyond that, memory follows the data and not what the dictionary claims.
- */
+/* Returns the number of rows to allocate: all of them if only a few bytes are missing (these become
+ * zeros), else only the rows with data, so that a false Height cannot exhaust memory. */
 int rowsToHold(const InlineImageData& data) {
   constexpr uint64_t mostZeros = 4096;
   const ImageGeometry& geometry = data.geometry;

@@ -8,8 +8,8 @@ namespace tovk {
 
 class InlineImage final : public Image {
  public:
-  /* `namedSpace` is what the resources have under the name of the image's color space, if it is not a device
-   * space. The samples are copied. */
+  /* `namedSpace` is the ColorSpace resource that the image names, unless it names a device space. The
+   * samples are copied. */
   InlineImage(KelObj dict, KelObj namedSpace, const InlineImageData& data);
   IOStm OpenDataStream() const override;
 };

@@ -49,7 +49,8 @@ const std::optional<jpx::Palette>& paletteOf(JPXDecodeStream& image) {
   return image.decoder().header().palette;
 }
 
-/* Writers that add an opacity channel do not always say which it is; it comes last. */
+/* Keeps only the first `count` channels. Some writers add an opacity channel without declaring it; it
+ * comes last. */
 void keepChannels(JPXDecodeStream& image, int count) {
   require(JP2KImageGetChannels(image) >= count, err::badColorSpace);
   if (!paletteOf(image)) image.format().components.resize(count);
@@ -99,7 +100,8 @@ JPXColors colorsOfProfile(JPXDecodeStream& image, const CQELColorProfile& profil
   return {.converter = std::make_shared<MetaImageConverter>(profile, working)};
 }
 
-/* The first `columns` columns entry by entry, scaled to samples of one byte or two. */
+/* Returns the first `columns` columns of the palette, interleaved by entry, as 8-bit samples or with
+ * `deep` as 16-bit samples. */
 Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool deep) {
   require(palette.entries > 0, err::badColorSpace);
   Vector<uint8_t> samples;
@@ -139,7 +141,8 @@ void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
         static_cast<int>(8 * colors.converter->inputPixelBytes / image.format().components.size());
 }
 
-/* The channels that the color specification asks for, when the image has just one more. */
+/* Returns the number of color channels. One channel more than the color specification needs is taken to be
+ * opacity and is not counted. */
 int colorChannelsOf(JPXDecodeStream& image) {
   const jpx::ColorSpec* spec = image.decoder().header().bestColor();
   const int channels = JP2KImageGetChannels(image);
@@ -239,7 +242,7 @@ ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpac
     return std::make_shared<LargePaletteConverter>(paletteSamples(*paletteOf(image), channels, false),
                                                    channels);
   }
-  /* YCC is a way to code RGB, not a color space that the dictionary could replace. */
+  /* YCC is an encoding of RGB, so it must be converted even when the dictionary names an RGB space. */
   const EnumeratedSpace* coded = enumeratedSpaceOf(image.decoder().header().bestColor());
   if (coded && coded->isYCC && space.space->family == qel::ColorSpace::rgb) {
     format.bits = 8;

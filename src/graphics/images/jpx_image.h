@@ -15,9 +15,9 @@ using JPXStream = CountedPointer<JPXDecodeStream>;
 /* The name of the filter that is applied last to a stream's data; BXAtomNull when there is none. */
 BXAtom lastFilterOf(KelObj stream);
 
-/* The decode filter of an image stream, with its header read; null when the data is no JPEG 2000 that can be
- * read. Its format is the color components in 1, 2, 4, 8 or 16 bits, never fewer than they have. Size,
- * levels, depths, palette and color specifications are asked of its decoder(). */
+/* Opens the JPXDecode filter of an image stream and reads its header; null when the data is not readable
+ * JPEG 2000. The filter delivers the color components in 1, 2, 4, 8 or 16 bits, never fewer than their
+ * depth. Its decoder() gives the size, levels, depths, palette and color specifications. */
 JPXStream JP2KStreamOpenImage(KelObj stream);
 
 /* The deepest palette column or, without a palette, the deepest color component. */
@@ -35,9 +35,9 @@ struct JPXColors {
   int paletteEntries = 0;
 };
 
-/* Decides by the image's color specification, and sets the format of the stream to what the converter takes.
- * `working` is the profile of the working space for its channels. Empty when it has no specification that can
- * be used; raises badColorSpace when that does not fit the channels. */
+/* Chooses the conversion from the image's color specification, and sets the stream's sample format to the
+ * converter's input. `working` is the working-space profile for the image's number of channels. Empty when
+ * there is no usable specification; raises badColorSpace when it does not match the channels. */
 std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working);
 
 /* The working space of 1, 3 or 4 components; raises badColorSpace for any other number. */

@@ -30,7 +30,8 @@ void DrawImagePlaceholder(IPMachine& machine, float gray) {
   fill(machine.port(), unitSquare);
 }
 
-/* A printer driver that works in bands would decode an image that lies on its side again for each of them. */
+/* Fills an image rotated by 90 degrees in strips. Otherwise a banding printer driver would decode the
+ * whole image again for each band. */
 void fillInStrips(Port& port, const ImageGeometry& geometry) {
   constexpr double stripBytes = 0x60000;
   constexpr int mostStrips = 100;
@@ -44,8 +45,8 @@ void fillInStrips(Port& port, const ImageGeometry& geometry) {
 void fillWithImage(IPMachine& machine, const Image& image) {
   Port& port = machine.port();
   const bool alphaIsShape = machine.state().alphaIsShape;
-  /* A port has one mask. The stencil of an image must not replace the soft mask, which then goes to a group.
-   */
+  /* A port has only one mask. When both a soft mask and the image's stencil mask apply, the soft mask is
+   * applied to an enclosing group. */
   const auto* colorImage = dynamic_cast<const ColorImageXObject*>(&image);
   const bool hasTwoMasks = machine.state().softMask && (image.imageMask || (colorImage && colorImage->mask));
   if (hasTwoMasks)
@@ -70,7 +71,8 @@ void PaintImage(IPMachine& machine, const Image& image) {
 
   Vector<KelImageProducer*> producers;
   image.listProducers(producers);
-  /* A display list may call the producers again when this machine is gone. */
+  /* Clear the cancel callbacks on exit: a display list may call the producers after this machine is
+   * destroyed. */
   const auto forgetMachine = onExit([&] {
     for (KelImageProducer* producer : producers) producer->cancels = nullptr;
   });
@@ -87,7 +89,7 @@ void PaintImage(IPMachine& machine, const Image& image) {
     if (producer->lastError) machine.ReportError(producer->lastError);
 }
 
-/* Smoothed edges would leave seams between neighboring images. */
+/* Paints with anti-aliasing of edges turned off, which would leave seams between adjacent images. */
 void paintWithHardEdges(IPMachine& machine, const Image& image) {
   Port& port = machine.port();
   const bool smooths = port.PortOptions(Port::OptionsChange::read, 0) & Port::smoothLines;

@@ -12,7 +12,7 @@ qel::IntRect regionOf(const qel::ImageRequest& request, const qel::IntRect& all)
   return request.region.empty() ? all : request.region & all;
 }
 
-/* The bands that hold the rows from `first` up to `end` of a source. */
+/* Iterates over the bands of a source that cover rows [first, end). */
 class KelVirtualImageIterator final : public qel::ImageIterator {
  public:
   KelVirtualImageIterator(KelImageProducer& producer, std::unique_ptr<ImageDataProducer> source, int first,
@@ -82,7 +82,7 @@ class PremattedIterator final : public qel::ImageIterator {
   qel::ImageRows colors_, opacities_;
   const int colorBits_, opacityBits_, components_;
   const ImageGeometry geometry_;
-  qel::IntRect rows_; /* that are still to come */
+  qel::IntRect rows_; /* the rows not yet delivered */
   std::vector<uint8_t> unpacked_;
 };
 

@@ -18,12 +18,13 @@ class KelImageProducer final : public qel::ImageProducer {
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 
   const ImageSourceLayout layout;
-  BXErrorCode lastError = 0;     /* of the last request */
-  std::function<bool()> cancels; /* set for the time of one draw; a yes ends the image without an error */
+  BXErrorCode lastError = 0; /* of the last request */
+  /* Cancel callback, set during one draw; true ends the image without an error. */
+  std::function<bool()> cancels;
 };
 
-/* For an image whose colors were mixed with a matte: gives each pixel its opacity and then its color, 8 bits
- * each, so that the graphics manager can take the matte out again. */
+/* Produces an image whose colors were preblended with a Matte color. Each pixel is its opacity followed by
+ * its color, 8 bits each, so that the graphics manager can remove the matte. */
 class KelPremattedImageProducer final : public qel::ImageProducer {
  public:
   /* The two images have the same bounds. */

@@ -27,7 +27,7 @@ class OneBander : public ImageDataProducer {
     item->reader.emplace(layout_);
   }
 
-  /* Returns whether the reader has come beyond that row. */
+  /* Reads bands until `row` is decoded. Returns false if the data ends first or the draw is canceled. */
   bool readUpTo(int row) {
     auto startOver = onFailure([&] { item->Rewind(); }); /* a filter that raised cannot go on */
     BandReader& reader = *item->reader;
@@ -60,7 +60,8 @@ class FullImageInCache final : public OneBander {
   }
 };
 
-/* Decodes only the tiles that are wanted, at one resolution level, and joins those of a row to a band. */
+/* Decodes only the requested JPEG 2000 tiles, at one resolution level, and joins each row of tiles into a
+ * band. */
 class JP2KTilesInCache final : public ImageDataProducer {
  public:
   struct Plan {
@@ -143,7 +144,8 @@ class JP2KTilesInCache final : public ImageDataProducer {
 /* The lowest level that has as many pixels as will be drawn. */
 int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
   const jpx::Box full = decoder.imageBox(decoder.levels());
-  constexpr double nearlyAll = 0.98; /* a pixel or two too few must not cost four times the work */
+  /* A shortfall of a pixel or two does not justify the next level, four times the work. */
+  constexpr double nearlyAll = 0.98;
   for (int level = 1; level < decoder.levels(); ++level) {
     const jpx::Box box = decoder.imageBox(level);
     if (box.width() >= std::max(1.0, full.width() * request.scaleX * nearlyAll) &&

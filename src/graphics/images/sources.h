@@ -15,7 +15,7 @@ class ImageDataProducer : public BXAlloc {
 
   const ImageGeometry geometry; /* smaller than the image's when the source reduces it */
   bool isShort = false;
-  std::function<bool()> cancels; /* asked between steps of long work; may be empty */
+  std::function<bool()> cancels; /* cancel callback, polled during long work; may be empty */
 
  protected:
   ImageDataProducer(const ImageGeometry& geometry, Resource<ICDataItem> item)
@@ -23,8 +23,8 @@ class ImageDataProducer : public BXAlloc {
   const Resource<ICDataItem> item;
 };
 
-/* Chooses the source for a request. Only with `mayReduce` it may have fewer pixels than the image, and then
- * still as many as the request's scale asks for. */
+/* Chooses the source for a request. With `mayReduce` the source may have a lower resolution than the
+ * image, but not lower than the request's scale needs. */
 std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
                                               const qel::ImageRequest& request, bool mayReduce);
 

@@ -1,4 +1,4 @@
-/* Bounding boxes of marks. Unlike an area, a box of no width still holds something: a line. */
+/* Bounding boxes of marks. A box of zero width or height is not empty here: it bounds a line. */
 #pragma once
 
 #include "platform/graphics/geometry.h"
@@ -25,11 +25,11 @@ inline bool IPRectContains(const graphics::Rect& outer, const graphics::Rect& in
   return inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1;
 }
 
-/* As Matrix::map, but a box that holds nothing or everything stays as it is. */
+/* As Matrix::map, but noBounds and unboundedRect are returned unchanged. */
 inline graphics::Rect mapBounds(const graphics::Rect& box, const graphics::Matrix& matrix) {
   return holdsNothing(box) || box == unboundedRect ? box : matrix.map(box);
 }
-/* By the inverse; nothing when the matrix has none. */
+/* Maps `box` by the inverse of `matrix`; returns noBounds for a singular matrix. */
 inline graphics::Rect unmapBounds(const graphics::Rect& box, const graphics::Matrix& matrix) {
   const auto inverse = matrix.inverse();
   return inverse ? mapBounds(box, *inverse) : noBounds;

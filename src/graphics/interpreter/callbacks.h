@@ -1,4 +1,5 @@
-/* What the owner of a machine can be told while content runs. Every record is valid during the call only. */
+/* The callbacks that an IPMachine calls while content runs. Every record passed is valid only during the
+ * call. */
 #pragma once
 
 #include "graphics/interpreter/compiled_content.h"
@@ -11,7 +12,7 @@ class IPMachine;
 /* One string of a text-showing operator. The rest of its state is in machine.state(). */
 struct TextItem {
   PDFontRec* font;
-  std::string_view codes; /* whole codes, cleaned as the font's flags ask */
+  std::string_view codes; /* complete character codes, after PDFontTrimLineEnds */
   bool fromArray;
   uint32_t firstCharacter;            /* bytes of the same TJ before this string */
   float adjustment;                   /* the number before it in a TJ array */
@@ -44,10 +45,10 @@ struct MonitorEvent {
   KelObj object;         /* the XObject, or the property list */
 };
 
-/* These two return false to end the run. What they raise ends it too. */
+/* TextProc and MonitorProc return false to end the run. An error that they raise ends it too. */
 using TextProc = bool (*)(IPMachine& machine, const TextItem& item, void* clientData);
 using MonitorProc = bool (*)(IPMachine& machine, const MonitorEvent& event, void* clientData);
-/* Told of a fault in the content; `detail` may be null. When it returns, the run goes on. */
+/* Called for an error in the content; `detail` may be null. If it returns, the run continues. */
 using ContentErrorProc = void (*)(void* clientData, BXErrorCode code, const char* detail);
 
 struct RunCallbacks {
@@ -55,8 +56,8 @@ struct RunCallbacks {
   void* textData = nullptr;
   MonitorProc monitorProc = nullptr;
   void* monitorData = nullptr;
-  /* Like a monitor, and with its data, but told only where marked-content sequences begin and end. Those that
-   * a content leaves open end with it. */
+  /* Called with `monitorData`, only at the start and end of marked-content sequences. Sequences left open
+   * are ended at the end of their content stream. */
   MonitorProc sequenceProc = nullptr;
   ContentErrorProc errorProc = nullptr; /* without one, the first fault is raised */
   void* errorData = nullptr;

@@ -98,7 +98,7 @@ class ProfileChooser {
     if (!converts)
       return !onPrinterPath() ? CQELColorSpace() : suits(printer_) ? printer_ : workingSpace(family);
     if (suits(intent_)) return intent_;
-    /* Where there are inks, gray is the black one. */
+    /* For printing and overprint preview, DeviceGray is the black ink and gets no profile. */
     if (family == workingGray && (settings_.printing || settings_.overprintPreview)) return {};
     return workingSpace(family);
   }

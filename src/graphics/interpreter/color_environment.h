@@ -15,17 +15,18 @@ class IPMachine;
 class ColorEnvironment {
  public:
   struct Family {
-    Resource<ColorSpace> selected; /* by the operators: the device space, or the content's default space */
-    CQELColorProfile profile;      /* of device colors; empty for the device formulas */
+    /* What g, rg or k selects: the device space or the content's default space. */
+    Resource<ColorSpace> selected;
+    CQELColorProfile profile; /* for device colors; empty: convert by the device formulas */
     bool usesDefault = false;
   };
   std::array<Family, workingSpaces> families;
 
-  /* The content's default space in place of a device space; any other space itself. */
+  /* Returns the content's default color space for a device space, and any other space unchanged. */
   const Resource<ColorSpace>& substitute(const Resource<ColorSpace>& space) const {
     return space->isDevice() ? families[space->space->family].selected : space;
   }
-  /* Overprint mode 1 only holds for DeviceCMYK proper. */
+  /* Overprint mode 1 applies only to DeviceCMYK, not to a DefaultCMYK space that replaces it. */
   bool suppressesOverprintMode() const { return families[workingCMYK].usesDefault; }
 };
 
@@ -37,8 +38,8 @@ void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner);
 /* The space that a group without a color space of its own blends in. */
 CQELColorSpace IPMachineGetCMYKSpace(const IPMachine& machine);
 
-/* The CS entry of a transparency group. Empty when there is none, and, after a report, when it cannot be
- * blended in. */
+/* Reads the CS entry of a transparency group. Empty when there is none, or when it is not a valid blending
+ * space, which is reported. */
 CQELColorSpace readBlendingSpace(KelObj group);
 
 /* The space that a port renders in. */
@@ -47,8 +48,8 @@ CQELColorSpace PortBlendSpace(const CQELPort& port);
 /* The space of the document's PDF/X or PDF/A output intent; empty when it has none that can be used. */
 Resource<ColorSpace> outputIntentOf(KelDoc doc);
 
-/* For as long as it lives, the color engine has the black point compensation that a run needs. It also
- * selects the engine that the color settings name. */
+/* Sets the color engine's black point compensation for a run, and restores it on destruction. Also selects
+ * the engine named in the color settings. */
 class ColorEngineScope {
  public:
   explicit ColorEngineScope(const IPMachine& machine);

@@ -76,7 +76,7 @@ void setComponents(IPMachine& machine, InstalledColor which, Operands operands) 
   if (!maySetColor(machine)) return;
   const IEColorRec& current = currentColor(machine, which);
   if (const Resource<ColorSpace> space = current.space; space->Family() != atoms::Pattern) {
-    /* The first of too many operands still come nearer to what was meant than the old color. */
+    /* With too many operands, use the first ones: that is closer to the intent than keeping the old color. */
     const size_t count = std::min<size_t>(operands.numbers().size(), space->components());
     if (count < operands.numbers().size()) machine.ReportError(err::wrongColorOperandCount);
     return setColor(machine, which, space, operands.numbers().first(count));
@@ -88,7 +88,8 @@ void setComponents(IPMachine& machine, InstalledColor which, Operands operands) 
   static_cast<const PatternCS&>(*color.space).underlying->ReadColor(operands.numbers(), color.components);
 }
 
-/* After a fault there is no pattern, and marks in that color are not painted. */
+/* Selects a pattern as the color. After an error the color has no pattern, and marks in it are not
+ * painted. */
 void setPattern(IPMachine& machine, InstalledColor which, Operands operands) {
   if (!maySetColor(machine)) return;
   const Resource<ColorSpace> space = currentColor(machine, which).space;
@@ -153,7 +154,7 @@ void IPMachine::OpShFill(Operands operands) {
   chargeForArea(bounds, cost::ofComplexPaint);
 
   SendFillColor(false);
-  /* Pixels are cut by the clip itself; a second edge in the same place would be smoothed twice. */
+  /* A raster port applies the clip itself; clipping the shading too would anti-alias the same edge twice. */
   const graphics::Port::Type type = port().GetPortType();
   const bool clipsExactly = type == graphics::Port::raster || type == graphics::Port::recording;
   port().ShadingFill(clipsExactly ? CQELPaint(shading->paint)

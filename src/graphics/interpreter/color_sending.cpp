@@ -1,5 +1,5 @@
-/* A port has one current color. Before a mark is painted, the fill or the stroke color is made that color,
- * unless it is already (IEGStateRec::installedColor). */
+/* A port has only one current color. Before a mark is painted, the fill or stroke color is sent to the
+ * port, unless IEGStateRec::installedColor shows that the port already has it. */
 #include "graphics/color/color_state.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/machine.h"
@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-/* A color of the preferences that stands in for a black or a white one, or for all. */
+/* A replacement color from the preferences, used instead of black, of white, or of every color. */
 struct Replacement {
   const std::array<float, 3>* color = nullptr;
   bool ofBlack = true;

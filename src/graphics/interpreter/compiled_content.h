@@ -21,7 +21,7 @@ struct Instruction {
   Operator op;
   uint8_t numberCount;
   uint32_t firstNumber;
-  uint32_t record; /* its place in the table that the operator uses: names, paths, texts... */
+  uint32_t record; /* index into the operator's table: names, paths, texts... */
 };
 
 struct PathRecord {
@@ -39,7 +39,7 @@ struct PathRecord {
   uint32_t segmentCount;
   uint32_t firstCoordinate;
   uint16_t flags;
-  bool isRectangle;   /* the path is the edge of its bounds */
+  bool isRectangle;   /* the path is exactly the rectangle `bounds` */
   bool isRectilinear; /* it has only horizontal and vertical lines */
 
   bool clips() const { return flags & (clip | eoClip); }
@@ -70,17 +70,18 @@ struct Operand {
   union {
     int32_t integerValue;
     float realValue;
-    uint32_t index; /* in names, bytes or operands */
-    Operator op;    /* that made a constant or a mark */
+    uint32_t index; /* index into names, bytes or operands */
+    Operator op;    /* the token that produced a constant or a mark */
   };
 
   bool isNumber() const { return type <= real; }
   float number() const { return type == integer ? static_cast<float>(integerValue) : realValue; }
 };
 
-/* The operands of BDC and DP. A dictionary becomes an object only if somebody asks (IPParser::properties). */
+/* The operands of BDC and DP. An inline dictionary becomes an object only on demand
+ * (IPParser::properties). */
 struct MarkedContentRecord {
-  uint32_t tag; /* in names */
+  uint32_t tag; /* index into names */
   Operand properties;
 };
 
@@ -130,7 +131,7 @@ constexpr int coordinateCount(Operator segment) {
   }
 }
 
-/* What the handler of an operator gets. */
+/* The operands passed to an operator's handler. */
 class Operands {
  public:
   Operands(const CompiledContent& content, const Instruction& instruction)

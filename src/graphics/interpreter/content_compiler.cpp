@@ -77,7 +77,7 @@ void ContentCompiler::EndOfContent() {
 
 /* ---- Operands ---- */
 
-/* The topmost `count`. Surplus ones are reported. */
+/* Returns the top `count` operands. Reports surplus operands; raises when there are too few. */
 std::span<const Operand> ContentCompiler::takeOperands(size_t count) {
   if (stack_.size() != count) [[unlikely]] {
     require(stack_.size() > count, err::tooFewOperands);
@@ -86,7 +86,7 @@ std::span<const Operand> ContentCompiler::takeOperands(size_t count) {
   return std::span<const Operand>(stack_).last(count);
 }
 
-/* The numbers of the signature, and one operand of another type behind them. */
+/* Returns the numeric operands of the signature, followed by one operand of type `last`. */
 std::span<const Operand> ContentCompiler::takeByType(Operand::Type last) {
   const auto operands = takeOperands(signature_.size() + 1);
   require(operands.back().type == last, err::wrongOperandType);
@@ -158,7 +158,7 @@ void ContentCompiler::ParseNumberAtLeast() {
   emit(op_, operands);
 }
 
-/* Compiled as its lengths, and the phase last. */
+/* Compiles the d operator; its numbers are the dash lengths followed by the phase. */
 void ContentCompiler::ParseDash() {
   const auto operands = takeOperands(2);
   const Operand array = operands[0];
@@ -206,7 +206,8 @@ void ContentCompiler::ParsePathSegment() {
   path_.add(op_, coordinates);
 }
 
-/* A W without a path ends here too: it would cut the rest of the page down to whatever is painted next. */
+/* Ends the path. A pending W without a path is dropped here; otherwise the next path painted would clip
+ * the rest of the page. */
 void ContentCompiler::ParsePathPaint() {
   const uint16_t flags = paintFlags(op_) | std::exchange(pendingClip_, 0);
   if (path_.isOpen()) emit(Operator::path, {}, path_.finish(flags));
@@ -289,7 +290,7 @@ void ContentCompiler::ParseShowArray() {
 
 /* ---- Marked content ---- */
 
-/* A sequence whose first operator is left out loses its EMC too, which would end the enclosing one. */
+/* If BMC cannot be compiled, its EMC is dropped too, so that it does not end the enclosing sequence. */
 void ContentCompiler::ParseBMC() {
   openSequences_.push_back(false);
   ParsePlain();

@@ -80,12 +80,12 @@ class ContentCompiler {
   std::string_view signature_;
   Vector<Operand> stack_;
   int openMarks_ = 0;
-  size_t keptOperands_ = 0; /* of out_.operands; those behind belong to the stack */
+  size_t keptOperands_ = 0; /* out_.operands below this index are final; later ones belong to the stack */
 
   PathBuilder path_;
   uint16_t pendingClip_ = 0;
   bool inText_ = false;
-  Vector<bool> openSequences_; /* of marked content: whether the operator that began each was compiled */
+  Vector<bool> openSequences_; /* per open marked-content sequence: whether its BMC or BDC was compiled */
   size_t compatibilityDepth_ = 0;
   size_t unknownOperators_ = 0;
 };

@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t bytesPerStep = 1 << 16; /* between two questions whether to cancel */
+constexpr size_t bytesPerStep = 1 << 16; /* bytes read between two cancel checks */
 constexpr int exactDigits = 15;
 
 std::string_view textOf(const uint8_t* start, const uint8_t* end) {
@@ -21,7 +21,8 @@ std::string_view textOf(const uint8_t* start, const uint8_t* end) {
 
 bool isDigitByte(uint8_t byte) { return static_cast<uint8_t>(byte - '0') < 10; }
 
-/* The end of a run of regular characters; null when it has an escape or goes on behind the buffer. */
+/* Returns the end of a run of regular characters; null when the run contains a # escape or reaches the end
+ * of the buffer. */
 const uint8_t* wordEnd(const uint8_t* at, const uint8_t* end) {
   while (at < end && !(classesOf(*at) & (kelEndsToken | kelNameEscape))) ++at;
   return at < end && *at != '#' ? at : nullptr;
@@ -53,7 +54,8 @@ const uint8_t* readNumber(const uint8_t* at, const uint8_t* end, double& value, 
   return at;
 }
 
-/* The closing parenthesis of a string in which every byte stands for itself, or null. */
+/* Returns the closing parenthesis of a string without escapes, nested parentheses or carriage returns;
+ * otherwise null. */
 const uint8_t* plainStringEnd(const uint8_t* at, const uint8_t* end) {
   while (at < end && *at != ')' && *at != '(' && *at != '\\' && *at != '\r') ++at;
   return at < end && *at == ')' ? at : nullptr;
@@ -202,7 +204,8 @@ void ContentCompiler::pushString(std::string_view bytes) {
   out_.bytes.append(bytes);
 }
 
-/* Inside an array it is most likely a garbled number, and the array can do without it. */
+/* Handles an unknown operator. Inside an array it is most likely a garbled number, so the operands read so
+ * far are kept. */
 void ContentCompiler::unknownKeyword(const char* keyword) {
   if (openMarks_ == 0) dropOperands();
   if (compatibilityDepth_ == 0 && unknownOperators_++ == 0) listener_.report(err::unknownOperator, keyword);

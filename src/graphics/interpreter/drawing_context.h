@@ -20,7 +20,7 @@ struct ColorReplacement {
 struct DrawingContext {
   /* A null port, with the options of the thread's preferences. */
   DrawingContext();
-  /* A port as it is placed now. Without `bounds`, a raster port's image gives them. */
+  /* Uses the port's current matrix. Without `bounds`, a raster port's image gives the bounds. */
   explicit DrawingContext(graphics::PortRef port, std::optional<graphics::Rect> bounds = {},
                           double scale = 0);
   /* The options of another context, for a pattern cell or a soft mask that is recorded on `port`. */
@@ -39,7 +39,7 @@ struct DrawingContext {
   ColorReplacement replacement;
 };
 
-/* As the thread's preferences have it; off when they have none. */
+/* Returns the color replacement set in the thread's preferences; `on` is false when there is none. */
 ColorReplacement preferredColorReplacement();
 
 }  // namespace tovk

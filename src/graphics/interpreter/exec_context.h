@@ -18,14 +18,14 @@ struct IPExecContext {
   ~IPExecContext() { CachedResRemoveForContext(this); }
 
   ContentKind kind = ContentKind::topLevel;
-  IPExecContext* outer = nullptr; /* of the enclosing content on the same machine */
+  IPExecContext* outer = nullptr; /* the enclosing content on the same machine */
   ParserRef parser;
   const Instruction* invokingRecord = nullptr; /* the operator of `outer` that runs this content */
   const Instruction* current = nullptr;
   bool repeated = false; /* the page has run this stream before; see run_budget.h */
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
-  KelObj annotation = {};    /* whose appearance this is, if it is one */
+  KelObj annotation = {};    /* the annotation, if this content is its appearance */
   KelObj resources = {};     /* its own or inherited; may be null */
   KelObj resourceOwner = {}; /* the dictionary or stream that holds them */
   std::shared_ptr<PageFontInfo> pageFonts;
@@ -39,11 +39,11 @@ struct IPExecContext {
   graphics::ColorSpaceRef blendSpace;
   bool blendSpaceFromGroup = false;
 
-  bool inKnockoutGroup = false; /* its marks go straight into one */
+  bool inKnockoutGroup = false; /* marks go directly into a knockout group */
   bool inTextObject = false;
   bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
-  graphics::TextList textClipItems; /* they clip when the text object ends */
-  size_t textClipGlyphs = 0;        /* in all of those */
+  graphics::TextList textClipItems; /* added to the clip at ET */
+  size_t textClipGlyphs = 0;        /* total glyphs in textClipItems */
 
   size_t stackFloor = 0;         /* no Q goes below this depth */
   size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */

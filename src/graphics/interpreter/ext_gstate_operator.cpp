@@ -1,4 +1,4 @@
-/* The gs operator, and the sending of what only it can set. */
+/* The gs operator, and sending the parameters that only gs can set to the port. */
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/resources/ext_gstate.h"
@@ -14,7 +14,7 @@ void SendBlendMode(const IEGStateRec& state, graphics::Port& port) {
   if (state.blendMode != graphics::BlendMode::normal) port.SetLinearizationFunction({});
 }
 
-/* The identity is sent as no function. */
+/* Sends the transfer functions to the port; an identity function is sent as an empty one. */
 void SendTransfer(const IEGStateRec& state, graphics::Port& port) {
   CQELFunctionList functions;
   for (const Resource<Function>& transfer : state.transfer)
@@ -57,7 +57,8 @@ void copyParameters(const EGState& source, IEGStateRec& state) {
   state.ForgetInstalledColor();
 }
 
-/* Alpha and overprint reach the port with the color, the font with the text. */
+/* Sends the parameters that `source` sets to the port. Alpha and overprint are sent later with the color,
+ * and the font with the text. */
 void sendParameters(const EGState& source, IPMachine& machine) {
   const IEGStateRec& state = machine.state();
   graphics::Port& port = machine.port();

@@ -1,7 +1,7 @@
 /* The graphics state of the PDF standard as the interpreter keeps it, and the stack of q and Q.
  *
- * "Base space" is the user space in which a machine starts: default user space for a page, pattern space for
- * a cell. The port alone knows the way from there to the device. */
+ * "Base space" is the user space in which a machine starts: default user space for a page, pattern space
+ * for a cell. Only the port holds the transformation from base space to the device. */
 #pragma once
 
 #include <array>
@@ -69,7 +69,7 @@ enum class InstalledColor : uint8_t { none, fill, stroke };
 
 struct IEGStateRec : BXAlloc {
   graphics::Matrix ctm;                      /* user space to base space */
-  graphics::Rect clipBounds = unboundedRect; /* in base space; holds all that can be seen */
+  graphics::Rect clipBounds = unboundedRect; /* bounding box of the clip, in base space */
 
   IEColorRec fill;
   IEColorRec stroke;
@@ -109,17 +109,18 @@ struct IEGStateRec : BXAlloc {
   /* After this, the next mark sends its color to the port again. */
   void ForgetInstalledColor() { installedColor = InstalledColor::none; }
   bool setsDeviceParameters() const { return !colorIgnored && !patternCell && !inGlyph; }
-  /* Opaque, without a soft mask, blending normally: as a group or a pattern cell begins. */
+  /* Resets to alpha 1, no soft mask and the Normal blend mode, as at the start of a group or a pattern
+   * cell. */
   void ResetTransparency();
 };
 
-/* By alpha or blend mode; a soft mask does not count. */
+/* Whether alpha or the blend mode makes the state transparent. The soft mask is not considered. */
 inline bool IPStateIsTransparent(const IEGStateRec& state) {
   return state.fill.alpha != 1 || state.stroke.alpha != 1 || state.blendMode != graphics::BlendMode::normal;
 }
 
-/* A saved state shares its record with the current one until that changes. Records stay where they are, and
- * are used again by later saves. */
+/* The q/Q stack, copy-on-write: a saved state shares its record with the current state until that is
+ * changed. Records never move in memory, and later saves reuse them. */
 class IEGStackRec {
  public:
   IEGStackRec();
@@ -147,7 +148,7 @@ class IEGStackRec {
   size_t depth_ = 0;
 };
 
-/* Relative colorimetric for a name or number that is none of the four. */
+/* Converts between rendering intents and their names. An unknown value gives RelativeColorimetric. */
 color::Intent RenderIntentFromName(BXAtom name);
 BXAtom RenderIntentToAtom(color::Intent intent);
 

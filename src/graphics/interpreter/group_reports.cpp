@@ -21,7 +21,7 @@ CVYSObject dictionaryOf(const char* key, CVYSObject value) {
   return dict;
 }
 
-/* Takes over the text, which may be null. */
+/* Wraps an XMP packet as a property value and destroys `packet`, which may be null. */
 CVYSObject MetadataValue(BXText packet) {
   if (!packet) return {};
   const auto destroy = onExit([&] { BXTextDestroy(packet); });

@@ -1,6 +1,6 @@
-/* Groups that tell a port what it is drawing: the document, a page, a form, an image, a marked sequence.
- * Ports that record or flatten can keep the structure of a document by them. None is made unless the
- * machine's settings ask for it. */
+/* Groups that tell a port what it is drawing: the document, a page, a form, an image, a marked-content
+ * sequence. Recording and flattening ports use them to preserve the document's structure. They are sent
+ * only if the machine's settings ask for them. */
 #pragma once
 
 #include "graphics/interpreter/machine.h"
@@ -15,7 +15,7 @@ inline bool IPMachineWantsMarkedContent(const IPMachine& machine) {
 /* The properties of one group. */
 class BeginEndGroupInfo {
  public:
-  explicit BeginEndGroupInfo(const char* groupType); /* null for a group that says nothing */
+  explicit BeginEndGroupInfo(const char* groupType); /* null: a group without properties */
 
   /* An empty value is left out. */
   void PutProperty(const char* key, CVYSObject value);
@@ -27,7 +27,7 @@ class BeginEndGroupInfo {
   TAVRef<VYSDict> properties_;
 };
 
-/* A group that is open for as long as this lives. */
+/* Keeps a group open on the port until destruction. */
 class [[nodiscard]] GroupReport {
  public:
   static GroupReport ofDocument(IPMachine& machine);
@@ -48,10 +48,10 @@ class [[nodiscard]] GroupReport {
 };
 
 struct MarkedContentInfo {
-  KelObj tag = {}; /* null: the group says nothing */
+  KelObj tag = {}; /* null: a group without properties */
   KelObj properties = {};
   PDOCMD membership = nullptr;
-  bool isPoint = false; /* its group ends at once */
+  bool isPoint = false; /* MP or DP: the group is closed immediately */
 };
 void beginMarkedContentGroup(IPMachine& machine, const MarkedContentInfo& mark);
 

@@ -1,5 +1,6 @@
-/* Marks that count as one under transparency: the fill and stroke of a path or glyph, or the glyphs of a text
- * object. They keep their own alpha, blend mode and soft mask inside the group, which is itself opaque. */
+/* A group for marks that composite as one object: the fill and stroke of a path or glyph, or the glyphs of
+ * a text object. The marks keep their alpha, blend mode and soft mask; the group itself is composited
+ * opaquely. */
 #pragma once
 
 #include "graphics/interpreter/machine.h"
@@ -17,7 +18,7 @@ class KnockoutGroup {
   KnockoutGroup& operator=(const KnockoutGroup&) = delete;
 
   static void begin(IPMachine& machine, const graphics::Rect& bounds, bool knockout);
-  /* The port's state is again as it was at `begin`. */
+  /* Ends the group and restores the port's state to what it was at `begin`. */
   static void end(IPMachine& machine);
 
  private:

@@ -96,13 +96,13 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
     require(error == 0, error);
     return {.finished = true};
   }
-  require(!isRecording(), err::userCanceled); /* half a pattern cell must not be kept */
+  require(!isRecording(), err::userCanceled); /* a partly recorded pattern cell must not be cached */
   require(run_->failure == 0, run_->failure);
   return {.interrupted = true};
 }
 
 void IPMachine::DrawContent(const graphics::Rect& bounds) {
-  /* A callback may ask about the page that is being run. */
+  /* Only streams are guarded against recursion: a callback may run the same page again. */
   const RecursionGuard guard(isStream(topContext_.owner) ? topContext_.owner : kelNullObj, atoms::Contents);
   const BXFile file = PDOCContextGetPDDoc(ocContext_)->file;
   const BXFileModeScope waitForBytes(file, false, file != nullptr);

@@ -1,13 +1,13 @@
-/* The machine that runs compiled content into a port.
+/* The machine (content interpreter) that runs compiled content into a port.
  *
- * Drawing, printing, measuring and reading text all build one over a parser, set its settings and callbacks,
- * and call Draw. The handler of an operator always changes the graphics state, and talks to the port only
- * when the machine `draws`. Forms and glyphs run as nested contexts of the same machine; pattern cells and
- * soft masks get a machine of their own, which records into a display list.
+ * Drawing, printing, measuring and text extraction all build one over a parser, set its settings and
+ * callbacks, and call Draw. An operator's handler always updates the graphics state, and calls the port
+ * only when the machine `draws`. Forms and glyphs run as nested contexts of the same machine; pattern
+ * cells and soft masks get a machine of their own, which records into a display list.
  *
- * A handler that raises costs only its operator: the error is reported, and the run goes on. So it has to
- * leave the port as it found it (SavedState, onExit). Errors that no file can cause, such as running out of
- * memory, end the run. */
+ * If a handler raises, only its operator is skipped: the error is reported and the run continues. So a
+ * handler must restore the port on failure (SavedState, onExit). Errors not caused by the file, such as
+ * out of memory, end the run. */
 #pragma once
 
 #include "graphics/interpreter/callbacks.h"
@@ -34,11 +34,12 @@ struct RunSettings {
   bool zeroWidthLines = false;
   bool progressiveImages = false;
   bool ignoreWorkingSpaces = false;
-  bool printFlag1 = false; /* device colors of the family that the port blends in stay as they are */
-  bool printFlag3 = false; /* colors go through the printer's profile */
-  bool printFlag4 = false; /* and so does the white of the paper */
+  bool printFlag1 = false; /* do not convert device colors of the port's blending family */
+  bool printFlag3 = false; /* convert colors through the printer's profile */
+  bool printFlag4 = false; /* convert the paper white through the printer's profile too */
   uint32_t fontRealizeFlags = 0;
-  /* What the groups that the port is told of carry; without the first two it is told of none. */
+  /* Which information is sent to the port as groups (group_reports.h). No groups are sent unless
+   * reportMetadata or reportMarkedContent is set. */
   bool reportMetadata = false;
   bool reportMarkedContent = false;
   bool reportOPI = false;
@@ -51,13 +52,15 @@ struct PDContentDrawResult {
 
 class IPMachine : public BXAlloc {
  public:
-  /* `resources` stand in when neither the parser's owner nor its parents have any. Optional content follows a
-   * copy of `ocContext`, or with `shareOC` that context itself; null is the document's. */
+  /* `resources` is used when neither the parser's owner nor its parents have any. Optional content is
+   * evaluated in a copy of `ocContext`, or with `shareOC` in that context itself; null means the
+   * document's. */
   IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources = {}, PDOCContext ocContext = nullptr,
             bool shareOC = false);
-  /* For a pattern cell or a soft mask that `parent` meets: its settings, error and cancel procedures, output
-   * intent and budget, and its resources unless the stream has its own. A null context is a copy of the
-   * parent's. The graphics state is the default one, and may be changed before Draw. */
+  /* Makes a machine for a pattern cell or a soft mask used by `parent`. It inherits the parent's settings,
+   * error and cancel callbacks, output intent and budget, and its resources unless the stream has its own.
+   * A null `ocContext` means a copy of the parent's. The graphics state is the default one, and may be
+   * changed before Draw. */
   IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext = nullptr);
   ~IPMachine();
 
@@ -73,47 +76,49 @@ class IPMachine : public BXAlloc {
   graphics::Rect markBBox = noBounds;        /* in base space */
   uint32_t shownCharCount = 0;
   PageT3Usage* type3Usage = nullptr; /* filled while fonts are preloaded */
-  String actualText;                 /* of the Span that was begun last, while recording */
-  RunBudget* budget = &ownBudget_;   /* the machines of one page may share theirs */
-  double replayCost = 0;             /* of playing what was recorded for a pattern cell or a soft mask */
+  String actualText;                 /* ActualText of the most recent Span, while recording */
+  RunBudget* budget = &ownBudget_;   /* may be shared by the machines of one page */
+  /* Budget units for one replay of the recorded pattern cell or soft mask. */
+  double replayCost = 0;
 
   /* ---- For handlers and callbacks ---- */
 
   /* False on a null port: no paint, image, pattern or color transform is to be made then. */
   bool draws() const { return draws_; }
   graphics::Port& port() const { return *drawingContext.port; }
-  PrintPort* printPort() const { return printPort_; } /* null unless the port is one */
+  PrintPort* printPort() const { return printPort_; } /* null unless the port is a PrintPort */
   IPExecContext& context() const { return *context_; }
   const IPExecContext& topContext() const { return topContext_; }
   KelDoc document() const { return context_->parser->document(); }
   PDOCContext ocContext() const { return ocContext_; }
 
-  /* A reference from `state` is out of date after `changeState`. */
+  /* changeState() invalidates references returned by state(). */
   const IEGStateRec& state() const { return stack_.Top(); }
   IEGStateRec& changeState() { return stack_.ChangeTop(); }
   /* These three change the state and the port together. */
   void GSave();
   void GRestore();
   void Concat(const graphics::Matrix& matrix);
-  /* And so does this, with a rectangle of user space. */
+  /* Clips both the graphics state and the port to a rectangle in user space. */
   void ClipToRect(const graphics::Rect& rect);
 
   /* The entry of the current resources; the null object when there is none. */
   KelObj IPMachineLookupResource(BXAtom category, KelObj name) const;
-  /* Tells the error procedure, or raises `code` when there is none. */
+  /* Calls the error callback, or raises `code` when there is none. */
   void ReportError(BXErrorCode code, const char* detail = nullptr);
   void ReportError(BXErrorCode code, KelObj name);
-  /* Asks the cancel procedure, unless that was done a moment ago. A yes ends the run. */
+  /* Calls the cancel callback, unless it was called very recently and `force` is false. If the callback
+   * cancels, the run ends and this returns true. */
   bool CheckCancel(bool force = false);
 
   /* Whether optional content shows the current operator. */
   bool contentVisible() const { return contentVisible_; }
-  /* Counts a mark, given in user space, when the machine measures. */
+  /* Adds a mark's bounds, in user space, to markBBox if settings.measureBBox is set. */
   void AddToMarkBBox(const graphics::Rect& bounds);
-  /* Whether nothing of a mark, given in user space, can be seen. */
+  /* Whether a mark with these bounds, in user space, is entirely outside the visible area. */
   bool IPRectOutsideVisible(const graphics::Rect& bounds) const;
-  /* The bounds, in the present user space, of what `run` would mark. The port and the callbacks hear nothing,
-   * and the graphics state is put back. */
+  /* Returns the bounds, in current user space, of the marks that `run` makes. Neither the port nor the
+   * callbacks are called, and the graphics state is restored. */
   graphics::Rect MeasureSilently(const std::function<void()>& run);
   /* Charges the budget for painting `count` areas like `bounds`, in user space. `costOfPage` is what covering
    * the whole page in that way costs. */
@@ -162,11 +167,11 @@ class IPMachine : public BXAlloc {
   using Handler = void (IPMachine::*)(Operands);
   static const Handler handlers[];
 
-  /* What a machine shares with those of its pattern cells and soft masks. */
+  /* The run state that a machine shares with the machines of its pattern cells and soft masks. */
   struct Run {
     std::optional<uint32_t> lastCancelCheck; /* in ticks */
     bool stopped = false;
-    BXErrorCode failure = 0; /* why it was stopped, unless somebody wanted that */
+    BXErrorCode failure = 0; /* the error that stopped the run; 0 if it was stopped on request */
   };
 
   /* ---- Running (machine.cpp, run_loop.cpp) ---- */
@@ -189,10 +194,10 @@ class IPMachine : public BXAlloc {
   void OpNothing(Operands) {}
 
   /* ---- The budget (run_budget.cpp) ---- */
-  bool isRecording() const { return run_ != &ownRun_; } /* a pattern cell or a soft mask */
+  bool isRecording() const { return run_ != &ownRun_; } /* true for a pattern cell or a soft mask */
   bool countsMarks() const { return draws_ && (context_->repeated || isRecording()); }
   void spend(double units);
-  /* Spends them when the current content is a repeated one. */
+  /* Adds `units` to replayCost, and spends them from the budget if the current content has run before. */
   void charge(double units);
   void compileAndCharge(IPParser& parser);
 
@@ -293,7 +298,7 @@ class IPMachine : public BXAlloc {
   TextBuffers textBuffers_;
 };
 
-/* Saves the state of machine and port for as long as it lives. */
+/* Saves the graphics state of the machine and its port, and restores it on destruction. */
 class SavedState {
  public:
   explicit SavedState(IPMachine& machine) : machine_(machine) { machine.GSave(); }

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* While it lives, the machine has a context of its own for `owner`: its resources if it has any, else those
- * of the enclosing content. The caller saves the graphics state around it. */
+/* Pushes an execution context for `owner`, and pops it on destruction. The context uses the owner's
+ * resources, or else those of the enclosing content. The caller saves and restores the graphics state. */
 class NestedContent {
  public:
   NestedContent(IPMachine& machine, ContentKind kind, KelObj owner) : machine_(machine) {
@@ -16,7 +16,8 @@ class NestedContent {
   NestedContent(const NestedContent&) = delete;
   NestedContent& operator=(const NestedContent&) = delete;
 
-  /* Compiles the content if need be, and runs it. Whatever it leaves open is closed, however it ends. */
+  /* Compiles the content if necessary and runs it. Saves, text objects and marked content left open are
+   * closed, also after an error. */
   void run(const ParserRef& parser);
   void compile(IPParser& parser) { machine_.Parse(parser); }
 

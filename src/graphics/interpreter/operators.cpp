@@ -12,7 +12,7 @@ constexpr const char* keywords[] = {
 #undef OPERATOR
 };
 
-/* Every keyword fits one number, so a look-up is a multiplication and a comparison or two. */
+/* Packs a keyword into one integer, so that a look-up takes one multiplication and a comparison or two. */
 constexpr uint64_t pack(std::string_view keyword) {
   uint64_t packed = 0;
   for (char letter : keyword) packed = packed << 8 | static_cast<uint8_t>(letter);

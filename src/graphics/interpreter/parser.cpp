@@ -19,7 +19,8 @@ size_t bytesOf(const Tables&... tables) {
   return (... + (tables.capacity() * sizeof(typename Tables::value_type)));
 }
 
-/* Content of ordinary size is read into memory, where the reader of a damaged inline image can go back. */
+/* Opens the content data. Content of ordinary size is buffered in memory, so that the parser can seek back
+ * after a damaged inline image. */
 IOStm OpenContents(KelObj contents, BXErrorCode& damage) {
   constexpr size_t firstStep = 1 << 12, mostInMemory = 1 << 20;
   require(isStream(contents) || isArray(contents), err::wrongContentsType);
@@ -109,7 +110,7 @@ void IPParser::ParseAll(KelObj resources, ParseListener listener) {
   if (parsed_) return;
   listener.content = isStream(owner_) ? owner_ : KelDictGet(owner_, atoms::Contents);
   const auto forget = onFailure([&] { Clear(); });
-  BXErrorCode damage = 0; /* of the data itself; what can be read of it is compiled */
+  BXErrorCode damage = 0; /* an error in the stream data; the readable part is still compiled */
   IOStm input;
   if (const BXErrorCode fault = unlessDamaged([&] {
         if (!isNull(listener.content)) input = OpenContents(listener.content, damage);

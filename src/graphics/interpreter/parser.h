@@ -12,9 +12,9 @@ namespace tovk {
 void warnOfContent(KelObj content, BXErrorCode code, const char* detail);
 
 struct ParseListener {
-  /* Told of each operator that is left out or suspect; `detail` may be null. Raising ends the parse. */
+  /* Called for each operator that is skipped or suspect; `detail` may be null. Raising ends the parse. */
   std::function<void(BXErrorCode code, const char* detail)> onError;
-  /* Asked now and then; true ends the parse with err::userCanceled. */
+  /* Polled periodically; returning true ends the parse with err::userCanceled. */
   std::function<bool()> cancels;
   KelObj content = {}; /* the stream or array being read, which the parser fills in */
 

@@ -10,7 +10,7 @@ namespace {
 
 using graphics::Port;
 
-/* Puts horizontal and vertical strokes on whole pixels for as long as it lives. */
+/* Snaps horizontal and vertical strokes to whole pixels until destruction. */
 class WholePixels {
  public:
   WholePixels(Port& port, bool wanted) : port_(wanted ? &port : nullptr) {
@@ -53,9 +53,9 @@ void IPMachine::OpPaintPath(Operands operands) {
   if (path.clips()) ClipPath(path);
 }
 
-/* Every dash counts as a segment. */
+/* Charges the run budget for painting a path. Each dash counts as one segment. */
 void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& bounds) {
-  constexpr double mostDashes = 1 << 16; /* that a port draws along one path */
+  constexpr double mostDashes = 1 << 16; /* the most dashes a port draws along one path */
   chargeForArea(bounds, cost::ofPlainPaint);
   const DashPattern& dash = state().dash;
   const double period = std::accumulate(dash.lengths.begin(), dash.lengths.begin() + dash.count, 0.0);
@@ -149,8 +149,8 @@ void IPMachine::ClipPath(const PathRecord& path) {
   port().NewPath();
 }
 
-/* Smoothing would make a line that is thinner than a pixel fade. At low zoom lines may stay thinner, or a
- * drawing would turn black. */
+/* Returns the line width to stroke with. Anti-aliasing would fade a line thinner than a pixel, so it is
+ * widened; less so at low zoom, where a dense drawing would turn black. */
 double IPMachine::visibleLineWidth(double width) const {
   const graphics::DrawingState* device = port().drawingState();
   if (settings.printing || !(drawingContext.antialiasLevel & Port::smoothLines) || !device ||
@@ -165,7 +165,8 @@ double IPMachine::visibleLineWidth(double width) const {
   return std::max(width, std::min(1.0, widest * zoom) / scale);
 }
 
-/* Rules are often drawn as thin rectangles. As strokes they come out evenly, and never vanish. */
+/* Paints a thin filled rectangle, as often used for rules, as a stroke, so that it has an even width and
+ * never vanishes. Returns whether it did. */
 bool IPMachine::fillAsHairline(const PathRecord& path) {
   constexpr double thickest = 3;
   const graphics::Rect box = toRect(path.bounds);
@@ -196,7 +197,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
   return true;
 }
 
-/* Whether it is a rectangle over more than half of the page. */
+/* Whether the path is a rectangle that covers more than half of the page. */
 bool IPMachine::IPPathCoversDeviceBounds(const PathRecord& path) const {
   const graphics::Rect& page = drawingContext.deviceBounds;
   const graphics::Rect covered = state().ctm.map(toRect(path.bounds)) & page;

@@ -1,4 +1,4 @@
-/* Paints and color defaults for ports, as far as they need no machine. */
+/* Helpers for paints and color defaults of ports that need no IPMachine. */
 #pragma once
 
 #include "frame/bindings/qel.h"
@@ -8,14 +8,14 @@ namespace tovk {
 /* Relative colorimetric intent, overprint mode 0, no black generation and no undercolor removal. */
 void IPSetPortColorDefaults(graphics::Port& port);
 
-/* Paints a rectangle of the device in the paper color of the preferences. With `behindMarks` it multiplies,
- * so that what is there stays; a paper that is not white is left out then. */
+/* Paints a device rectangle in the paper color of the preferences. With `behindMarks` it uses the Multiply
+ * blend mode, so that existing marks stay visible, and ignores a paper color other than white. */
 void IPEraseToPaperColor(graphics::Port& port, const graphics::Rect& deviceRect, bool behindMarks);
 /* Fills a rectangle of the device opaquely, whatever the port's state is, and leaves that state as it was. */
 void fillDeviceRect(graphics::Port& port, const graphics::Rect& deviceRect, const CQELPaint& paint,
                     graphics::BlendMode mode = graphics::BlendMode::normal);
 
-/* One color. Raises when the graphics manager refuses. */
+/* Returns a paint of one solid color. Raises when the graphics manager cannot create it. */
 CQELPaint constantPaint(const CQELColorSpace& space, const float* components);
 /* A replacement color of the preferences. */
 CQELPaint replacementPaint(const std::array<float, 3>& rgb);

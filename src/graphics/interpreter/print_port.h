@@ -21,7 +21,7 @@ class Type3Source {
   virtual graphics::Matrix fontMatrix() const = 0;
   virtual bool hasGlyph(uint8_t code) = 0;
   virtual Type3GlyphMetrics measure(uint8_t code) = 0;
-  /* Runs it into the port, whose user space is the glyph's then. */
+  /* Runs the glyph procedure into the port, whose user space must be glyph space. */
   virtual void paint(uint8_t code) = 0;
 
  protected:

@@ -19,7 +19,8 @@ OpenPrinterGroup::OpenPrinterGroup(graphics::Port& port, PrinterGroup::Kind kind
 OPIScope::OPIScope(IPMachine& machine, KelObj stream, PrinterGroup::Kind kind) : machine_(machine) {
   const KelObj opi = machine.settings.printing ? dictOf(stream, atoms::OPI) : kelNullObj;
   if (isNull(opi)) return;
-  /* The comments end with a `restore`, which would take back what is sent later. */
+  /* Send overprint and alpha first: the OPI comments end with a PostScript `restore`, which would undo
+   * settings sent inside them. */
   machine.SendFillColor(false);
   if (!machine.printPort())
     group_.emplace(machine.port(), kind, opi);

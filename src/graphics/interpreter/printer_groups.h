@@ -13,7 +13,7 @@ namespace tovk {
 struct PrinterGroup : TAVObject {
   enum Kind {
     opiImage,   /* around a proxy; `object` is its OPI dictionary */
-    opiForm,    /* likewise */
+    opiForm,    /* as opiImage, for a form */
     postScript, /* without marks; `object` is the PostScript XObject */
     trapNetwork /* around the marks of a TrapNet annotation */
   };
@@ -46,7 +46,7 @@ class OPIScope {
   OPIScope(const OPIScope&) = delete;
   OPIScope& operator=(const OPIScope&) = delete;
 
-  /* Whether the job's client has dealt with the object itself. */
+  /* Whether the print job's client has handled the object, so that the proxy must not be drawn. */
   bool isDeclined() const { return declined_; }
 
  private:

@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-constexpr double usualPageArea = 612 * 792; /* stands in where a port has no bounds */
+constexpr double usualPageArea = 612 * 792; /* in square points; used when a port has no bounds */
 constexpr double blendingFactor = 4;
 
 double areaOf(const graphics::Rect& box) { return holdsNothing(box) ? 0 : box.width() * box.height(); }
@@ -48,8 +48,8 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, s
   const double ratio = area / (isUnbounded(whole) ? usualPageArea : areaOf(whole));
   const double pages = (ratio < 1 ? ratio : 1) * count;
 
-  /* Cells and masks are played once more for this mark, even when the content itself runs for the first time.
-   */
+  /* Pattern cells and soft masks are replayed for each mark, so they are charged even on the content's
+   * first run. */
   const double nested = replayCostOf(current.fill) + replayCostOf(current.stroke) +
                         (current.softMask ? current.softMask->replayCost : 0);
   const bool isPlain =

@@ -1,10 +1,10 @@
-/* Keeps content that is run again and again from taking all time.
+/* Limits the time spent on content that is run repeatedly.
  *
- * Thirty forms that each draw the next one twice make a billion runs from a few kilobytes, and so do
- * patterns, soft masks and Type 3 glyphs. So each page has a budget. The first run of a stream is free: its
- * cost is in proportion to its size. Every further run pays for its operators and for the area that it
- * paints. A unit is roughly ten nanoseconds, but the count depends neither on the clock nor on the
- * resolution. */
+ * Thirty forms that each draw the next one twice make a billion runs from a few kilobytes; patterns, soft
+ * masks and Type 3 glyphs can do the same. So each page has a budget. The first run of a stream is free,
+ * since its cost is proportional to its size. Every further run is charged for its operators and for the
+ * area that it paints. A unit is roughly ten nanoseconds, but the count depends neither on the clock nor
+ * on the resolution. */
 #pragma once
 
 #include "graphics/interpreter/compiled_content.h"
@@ -24,12 +24,12 @@ inline constexpr double ofImageSample = 1.0 / 32;
 inline constexpr double ofFault = 512;
 inline constexpr double recordingFactor = 8; /* a display list takes memory for every operator */
 
-/* Of covering the whole page. */
+/* The costs of covering the whole page. */
 inline constexpr double ofPlainPaint = 1 << 14;   /* an opaque color, or a clip */
 inline constexpr double ofComplexPaint = 1 << 18; /* an image, a shading, a pattern, or transparency */
 inline constexpr double ofGroup = 1 << 17;
 
-/* Of one run, without the area that it paints. */
+/* The cost of one run of `content`, excluding the area that it paints. */
 inline double ofRunning(const CompiledContent& content) {
   return ofEntering + ofOperator * content.instructions.size() + ofSegment * content.segments.size() +
          ofTextByte * content.bytes.size();

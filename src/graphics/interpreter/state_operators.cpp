@@ -18,7 +18,7 @@ void IPMachine::Concat(const graphics::Matrix& matrix) {
   IEGStateRec& current = changeState();
   current.ctm = matrix * current.ctm;
   if (!current.ctm.inverse()) {
-    current.clipBounds = noBounds; /* all of user space has shrunk to a line */
+    current.clipBounds = noBounds; /* singular matrix: nothing can be visible */
   } else if (draws_) {
     port().Concat(matrix);
   }

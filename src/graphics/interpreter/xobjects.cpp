@@ -22,7 +22,8 @@ void sendPostScript(IPMachine& machine, KelObj stream) {
   const OpenPrinterGroup group(machine.port(), PrinterGroup::postScript, stream);
 }
 
-/* Whether a form would paint the same if it were run by itself, as it is for a printer that keeps it. */
+/* Whether the colors and line style are the initial ones, so that a form paints the same when a printer
+ * caches it and runs it independently. */
 bool inheritsNothing(const IEGStateRec& state) {
   auto isInitial = [](const IEColorRec& color) {
     return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&
@@ -98,7 +99,7 @@ void IPMachine::DoForm(KelObj stream, Operands operands) {
   if (isRead || (draws_ && !IPRectOutsideVisible(bounds))) RunForm(*form);
 }
 
-/* A PostScript printer may take the form as a whole, or put another picture in its place. */
+/* Runs a form XObject. A PostScript port may instead write the form itself, or replace it through OPI. */
 void IPMachine::RunForm(const Form& form) {
   const KelObj stream = form.parser->owner();
   PrintPort* printer = settings.printing ? printPort_ : nullptr;
@@ -115,7 +116,7 @@ void IPMachine::RunForm(const Form& form) {
 void IPMachine::runFormContent(const Form& form) {
   const KelObj stream = form.parser->owner();
   const SavedState saved(*this);
-  /* Such a group changes nothing: its marks may as well go straight onto what lies below. */
+  /* A neutral group does not affect the result, so its marks can be painted directly onto the backdrop. */
   const bool neutral = !form.isolated && !form.knockout && !context_->inKnockoutGroup &&
                        state().fill.alpha == 1 && !state().softMask &&
                        state().blendMode == graphics::BlendMode::normal;

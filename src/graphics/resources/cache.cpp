@@ -26,7 +26,8 @@ void purgeAtClose(KelDoc doc) {
   if (owner && !owner->closing) documentPart<PurgeAtClose>(*owner, &key).serial = KelDocGetSerial(doc);
 }
 
-/* A direct object's slot is used again with the next generation, except when that number cannot grow. */
+/* Whether the object's handle is safe as a cache key. A direct object's slot is reused with the next
+ * generation number; at the highest generation, a new object would have the same handle. */
 bool hasLastingIdentity(KelObj object) {
   return !KelObjIsDirectTableHeld(object) || object.generation != UINT16_MAX;
 }
@@ -61,8 +62,8 @@ size_t ResourceCache::KeyHash::operator()(const CacheKey& key) const {
 
 /* ---- The cache ---- */
 
-/* Entries taken out of the cache. Their resources are released last, when the cache is whole again: a
- * destructor may use it. */
+/* Collects entries removed from the cache. Their resources are released only at the end, when the cache is
+ * consistent again, because a resource's destructor may use the cache. */
 class ResourceCache::Removal {
  public:
   explicit Removal(ResourceCache& cache) : cache_(cache), wasBusy_(std::exchange(cache.busy_, true)) {}
@@ -118,8 +119,8 @@ void ResourceCache::resize(const CachedRes& resource) {
   trim();
 }
 
-/* An entry that exceeds the budget by itself stays until it is the oldest: it must not push out all others,
- * nor be pushed out by the next small one. */
+/* Evicts the least recently used entries when over budget. One very large entry gets an extra allowance,
+ * so that it neither evicts all others nor is evicted by the next small one. */
 void ResourceCache::trim() {
   if (bytes_ <= budget + allowance_) return;
   size_t largest = 0;

@@ -20,7 +20,7 @@ class ResourceCache {
   /* True while the cache itself allocates or frees; it cannot be purged then. */
   bool busy() const { return busy_; }
 
-  /* Living resources, cached or not, by their graphics-manager object. */
+  /* All live resources, cached or not, indexed by their graphics-manager object. */
   std::multimap<const TAVObject*, CachedRes*, std::less<>,
                 Allocator<std::pair<const TAVObject* const, CachedRes*>>>
       containers;
@@ -39,11 +39,11 @@ class ResourceCache {
 
   void trim();
 
-  Entries entries_; /* the one used last comes first */
+  Entries entries_; /* most recently used first */
   HashMap<CacheKey, Entries::iterator, KeyHash> index_;
   HashMap<const IPExecContext*, Vector<CacheKey>> keysOfContext_;
   size_t bytes_ = 0;
-  size_t allowance_ = 0; /* beyond the budget, for one very large entry */
+  size_t allowance_ = 0; /* extra bytes beyond the budget, for one very large entry */
   bool busy_ = false;
 };
 

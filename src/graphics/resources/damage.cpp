@@ -12,7 +12,7 @@ struct FailedResource : CachedRes {
   const BXErrorCode error;
 };
 
-/* Failures are cached under kinds of their own, and go with the run. */
+/* Returns the key under which a failure to build a resource is cached until the end of the run. */
 CacheKey failureKey(CacheKey key, const IPMachine& machine) {
   key.kind += atoms::last;
   key.context = &machine.topContext();
@@ -28,7 +28,7 @@ void raiseIfDamaged(const CacheKey& key) {
 }
 
 void rememberAndRaise(const CacheKey& key, BXErrorCode error) {
-  /* What is nested too deeply here may be sound elsewhere. */
+  /* A nesting error is not cached: the same resource may be valid at a shallower depth. */
   if (const IPMachine* machine = graphicsState().runningMachine;
       machine && isDamage(error) && error != err::badNestedContent)
     CachedResInsert(failureKey(key, *machine), *makeResource<FailedResource>(error));

@@ -1,4 +1,4 @@
-/* Faults in a resource that leave its meaning plain, such as a lookup table that is a few bytes short. */
+/* Reporting of recoverable errors in a resource, such as a lookup table that is a few bytes short. */
 #pragma once
 
 #include <span>
@@ -12,7 +12,7 @@ namespace tovk {
  * default. At any other time, and in a run without an error callback, raises it. */
 void reportDamage(BXErrorCode code);
 
-/* The same, but never raises: for faults whose remedy the standard itself names. */
+/* As reportDamage, but never raises. For errors whose handling the PDF standard prescribes. */
 void noteDamage(BXErrorCode code);
 
 /* Returns `condition`, after reporting `code` when it is false. */
@@ -21,7 +21,7 @@ inline bool expect(bool condition, BXErrorCode code) {
   return condition;
 }
 
-/* Runs a step that a resource can do without; damage that it raises is reported. */
+/* Runs a step that is not essential to the resource. A damaged-file error from it goes to reportDamage. */
 template <class Step>
 void optionally(Step&& step) {
   if (const BXErrorCode code = unlessDamaged(step)) reportDamage(code);

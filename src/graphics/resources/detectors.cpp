@@ -69,7 +69,8 @@ BXAtom familyOf(KelObj space) {
   return isName(name) ? KelNameValue(name) : BXAtomNull;
 }
 
-/* One colorant of a DeviceN space: as its attributes describe it, or as the tint transform shows it alone. */
+/* Returns a Separation space for one colorant of a DeviceN space: its entry in Colorants, or else one
+ * built from the tint transform's output for that colorant alone. */
 CQELColorSpace separationOf(const DeviceNCS& deviceN, size_t colorant) {
   const qel::ColorSpace& space = *deviceN.space;
   if (deviceN.attributes.colorants)
@@ -86,7 +87,7 @@ class SpotCollector : public Detector {
  public:
   SpotCollector(uint32_t options, size_t limit) : Detector(options), limit_(limit) {}
 
-  /* The alternate of a space of inks is not printed, so it is not walked. */
+  /* The alternate space of a Separation or DeviceN space is not printed, so it is not visited. */
   void EnumColorSpace(KelObj name, KelObj object) override {
     const BXAtom family = familyOf(object);
     usesBlack |= family == atoms::DeviceGray;

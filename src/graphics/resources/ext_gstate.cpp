@@ -46,7 +46,8 @@ int32_t integerWithin(KelObj value, int32_t low, int32_t high) {
 
 float readAlpha(KelObj value) { return std::clamp(KelFloatValue(value), 0.0f, 1.0f); }
 
-/* Empty for Default, which is the port's own. */
+/* Reads a black generation or undercolor removal function. Empty for Default, which selects the port's
+ * default. */
 Resource<Function> readInkFunction(KelObj value) {
   return isName(value, atoms::Default) ? nullptr : Resource<Function>(value);
 }
@@ -64,7 +65,7 @@ DashPattern readDash(KelObj value) {
   return dash;
 }
 
-/* Returns false for a document of bare objects, which has no font table. */
+/* Reads the Font entry. Returns false when the document has no PDDoc, and therefore no font table. */
 bool readFont(KelObj value, TextParameters& text) {
   require(lengthOf(value) == 2, err::numberOutOfRange);
   text.fontSize = KelFloatValue(KelArrayGet(value, 1));
@@ -130,7 +131,7 @@ bool readValue(EGState::Key key, KelObj value, EGState& made) {
 
 struct KeyNames {
   BXAtom name;
-  BXAtom olderName = BXAtomNull; /* counts where `name` is missing */
+  BXAtom olderName = BXAtomNull; /* used when `name` is missing */
 };
 
 /* In the order of EGState::Key. */

@@ -46,9 +46,9 @@ class EGState : public CachedRes {
   KelObj softMaskDict = {};
 };
 
-/* The blend mode of a name; empty for a name that is none. */
+/* Returns the blend mode with this name; empty for an unknown name. */
 std::optional<graphics::BlendMode> BlendModeFromAtom(BXAtom name);
-/* That of a BM entry: of a name, or of the first known name in an array. Normal when there is none. */
+/* Returns the blend mode of a BM entry: a name, or the first known name in an array. Defaults to Normal. */
 graphics::BlendMode EffectiveBlendMode(KelObj entry);
 
 }  // namespace tovk

@@ -19,7 +19,8 @@ class FontEnumerator : public KelResourceEnumerator {
     eachListOnce = true;
   }
 
-  /* Damage ends only the page. An error of the callback is raised, which the walk would take for damage. */
+  /* Enumerates one page's fonts; damage skips only the rest of that page. An error of the callback is
+   * raised after the walk, which would otherwise swallow it as damage. */
   void enumFontsOf(KelObj page) {
     unlessDamaged([&] { EnumPage(page); });
     if (callbackError_) BXRaise(callbackError_);

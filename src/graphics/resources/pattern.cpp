@@ -23,7 +23,7 @@ uint32_t readTypeFlags(KelObj stream) {
          firstTilingType << (tilingType - 1);
 }
 
-/* Without a step, cells lie side by side. */
+/* Reads XStep or YStep. A missing or zero step is reported and replaced by the cell size. */
 double readStep(KelObj stream, BXAtom key, double cellSize) {
   const double step = asNumber(KelDictGet(stream, key)).value_or(0);
   return expect(step != 0, err::invalidPattern) ? step : cellSize;
@@ -35,8 +35,8 @@ Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& ma
   IPMachine cell(machine, IPParser::make(stream), made->cell);
   cell.changeState().patternCell = true;
   cell.changeState().colorIgnored = made->isUncolored();
-  /* Cells overlap where the box exceeds the step. Mostly it is just far too large: only the marks count then.
-   */
+  /* Cells overlap where BBox exceeds the step. Usually BBox is just far too large, so it is shrunk to the
+   * measured marks. */
   constexpr double manySteps = 2;
   cell.settings.measureBBox = made->bounds.width() > manySteps * std::fabs(made->xStep) ||
                               made->bounds.height() > manySteps * std::fabs(made->yStep);

@@ -1,8 +1,8 @@
-/* Patterns, in two stages. A prototype is what the pattern object says by itself: the cell of a tiling
- * pattern recorded in a display list, or a shading. A MadePattern is a prototype as one content uses it: a
- * paint, anchored to the matrix and the line parameters that this content started with.
+/* Patterns are built in two stages. A prototype depends only on the pattern object: the cell of a tiling
+ * pattern recorded in a display list, or a shading. A MadePattern is a prototype as one content stream
+ * uses it: a paint, bound to the matrix and the line parameters that this content started with.
  *
- * A prototype is made once in a run of a machine, a MadePattern once in a run of a content. */
+ * A prototype is built once per run of a machine, a MadePattern once per run of a content. */
 #pragma once
 
 #include "graphics/color/color_record.h"
@@ -29,7 +29,7 @@ class BXPatternPrototype : public CachedRes {
 
 class TilingPatternPrototype : public BXPatternPrototype {
  public:
-  /* All but the cell. Raises err::invalidPattern. */
+  /* Reads the pattern dictionary without recording the cell. Raises err::invalidPattern. */
   static Resource<TilingPatternPrototype> readDictionary(KelObj stream);
 
   bool isUncolored() const override { return flags & qel::PatternPaint::uncolored; }
@@ -57,17 +57,17 @@ class MadePattern : public CachedRes {
   static Resource<MadePattern> of(KelObj object, IPMachine& machine);
   static Resource<MadePattern> create(KelObj object, IPMachine& machine);
 
-  /* Makes it the port's color. `underlying` is the space of the color's components; it may be null unless the
-   * pattern is uncolored. */
+  /* Makes the pattern the port's current paint. `underlying` is the space of the color's components; it
+   * may be null unless the pattern is uncolored. */
   void SetPaintOnPort(const IEColorRec& color, const ColorSpace* underlying, IPMachine& machine) const;
 
   Resource<BXPatternPrototype> prototype;
   CQELPaint paint;                  /* empty when the cell has no area */
   qel::Matrix matrix;               /* the CTM that the content started with */
-  bool hasInitialLineStyle = false; /* so that the paint is the same in every content */
+  bool hasInitialLineStyle = false; /* if true, the paint is the same in every content */
 };
 
-/* An uncolored pattern in a color. */
+/* Returns a copy of an uncolored pattern that paints in the given color. */
 CQELPaint QELPaintServerRecolor(const CQELPaint& pattern, const CQELColorSpace& space,
                                 const float* components);
 

@@ -1,13 +1,13 @@
-/* Keeps what a file nests from nesting without end: color spaces in color spaces, forms in forms, glyphs,
- * pattern cells and soft masks in each other. All of them recurse on the C++ stack. */
+/* Stops endless recursion through nested objects: color spaces, forms, glyphs, pattern cells and soft
+ * masks. All of them recurse on the C++ stack. */
 #pragma once
 
 #include "tovk/kel.h"
 
 namespace tovk {
 
-/* While it lives, `object` counts as being built or run on this thread, as a thing of that `kind`. Raises
- * err::badNestedContent when it is already, or when limits::nestedContent guards are alive. */
+/* Marks the pair (`object`, `kind`) as in progress on this thread until destruction. Raises
+ * err::badNestedContent when the pair is already in progress, or when limits::nestedContent guards exist. */
 class RecursionGuard {
  public:
   RecursionGuard(KelObj object, BXAtom kind);

@@ -32,7 +32,7 @@ struct IPExecContext;
 struct CacheKey {
   KelObj object = {};
   BXAtom kind = BXAtomNull;
-  uint32_t document = 0;    /* its serial; 0 for numbers and common names, which all documents share */
+  uint32_t document = 0;    /* document serial; 0 for numbers and common names, which all documents share */
   uint64_t changeCount = 0; /* of the document, when the key was made */
   const IPExecContext* context = nullptr; /* for resources that depend on the content that uses them */
 
@@ -47,12 +47,12 @@ class CachedRes : public BXAlloc {
   CachedRes& operator=(const CachedRes&) = delete;
   virtual ~CachedRes();
 
-  /* What it was entered under; an empty key while it is being built, or if it never was entered. */
+  /* The key it is cached under; empty while the resource is being built, or if it was never cached. */
   const CacheKey& key() const { return key_; }
   KelObj object() const { return key_.object; }
 
-  /* The bytes that dropping it would free, roughly. Asked when it enters the cache, and by CachedResResize.
-   */
+  /* The approximate bytes that freeing the resource releases. Called on insertion into the cache and by
+   * CachedResResize. */
   virtual size_t memorySize() const { return typicalSize; }
 
   /* Names the graphics-manager object made for this resource, for CachedResFindForContainer. The resource
@@ -77,18 +77,20 @@ class CachedRes : public BXAlloc {
   CacheKey key_;
 };
 
-/* Null when there is no such entry. The result is valid until the next insertion, unless it is held. */
+/* Returns the cached resource, or null. Unless the caller takes a reference, it is valid only until the
+ * next insertion. */
 CachedRes* CachedResLookup(const CacheKey& key);
 /* Replaces an entry with the same key. A resource may be entered under several keys; it keeps its first. */
 void CachedResInsert(const CacheKey& key, CachedRes& resource);
 void CachedResRemove(const CacheKey& key);
 void CachedResRemoveForContext(const IPExecContext* context) noexcept;
-/* Counts a resource again that has grown since it was entered. */
+/* Updates the cache's byte count for a resource that has grown since its insertion. */
 void CachedResResize(const CachedRes& resource);
 /* The living resource of that kind that was made for a graphics-manager object; null when there is none. */
 CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind);
 
-/* A resource that cannot be built is tried once in a run of content, however often operators name it. */
+/* Within a run, a resource that fails to build is tried only once: rememberAndRaise caches the error, and
+ * raiseIfDamaged raises it again on later uses. */
 void raiseIfDamaged(const CacheKey& key);
 [[noreturn]] void rememberAndRaise(const CacheKey& key, BXErrorCode error);
 
@@ -97,7 +99,7 @@ void ResCachePurgeDoc(KelDoc doc);
 /* Drops all entries; returns whether there were any. */
 bool ResCachePurgeAll();
 
-/* A counted handle, or an empty one. Copying and destroying it do not need T's definition. */
+/* A reference-counted handle, possibly empty. Copying and destroying it do not need T's definition. */
 template <class T>
 class Resource {
  public:
@@ -109,13 +111,14 @@ class Resource {
       Resource(const Resource<Derived>& other)
       : held_(other.get()) {}
 
-  /* The resource of `object`; on a miss T::create(object, arguments...) builds it. Raises what that raises.
-   */
+  /* Returns the cached resource of `object`, or builds it with T::create(object, arguments...), whose
+   * errors propagate. */
   template <class... Arguments>
   explicit Resource(KelObj object, Arguments&&... arguments)
       : Resource(inContext(nullptr, object, std::forward<Arguments>(arguments)...)) {}
 
-  /* The same for a resource that only holds within one run of one content, and is dropped with it. */
+  /* As the constructor above, for a resource that is valid only in `context` and is evicted when that
+   * context ends. */
   template <class... Arguments>
   static Resource inContext(const IPExecContext* context, KelObj object, Arguments&&... arguments) {
     const CacheKey key = CacheKeyInit(object, T::kind, context);

@@ -35,7 +35,8 @@ enum class ResKind : int32_t {
 const char* ResKindGetName(ResKind kind);
 /* atoms::null for madePattern and other. */
 BXAtom ResKindGetAtom(ResKind kind);
-/* The same as a key of a resources dictionary: XObject for images and forms, BXAtomNull for atoms::null. */
+/* Returns the kind's key in a resource dictionary: as ResKindGetAtom, but XObject for images and forms,
+ * and BXAtomNull instead of atoms::null. */
 BXAtom ResKindGetCategory(ResKind kind);
 /* The kind of a category or an ExtGState key. `object` tells the kinds of XObject apart, and may be null. */
 ResKind ResKindFromAtom(BXAtom atom, KelObj object);

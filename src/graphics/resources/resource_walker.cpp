@@ -11,7 +11,7 @@ namespace {
 constexpr BXAtom categories[] = {atoms::ExtGState, atoms::ColorSpace, atoms::Pattern,   atoms::Shading,
                                  atoms::XObject,   atoms::Font,       atoms::Properties};
 
-/* References to one object may differ in what they know of its type. */
+/* Returns a key that is equal for all handles to one object; their cached type fields may differ. */
 uint64_t identityOf(KelObj object) {
   return std::bit_cast<uint64_t>(object.indirect ? KelObj{kelReference, 1, object.generation, object.value}
                                                  : object);
@@ -121,7 +121,8 @@ void KelResourceEnumerator::EnumAnnot(KelObj annotation) {
 std::span<const BXAtom> KelResourceEnumerator::GetCategories() const { return categories; }
 
 void KelResourceEnumerator::EnumResourcesDict(KelObj resources) {
-  /* Thousands of forms may share the dictionary that lists them; the outer walk will come to them all. */
+  /* Skip a resource dictionary that is already being walked. Thousands of forms may share the dictionary
+   * that lists them, and the outer walk visits them all. */
   if (std::ranges::count(openResources_, identityOf(resources)) > 0) return;
   openResources_.push_back(identityOf(resources));
   const auto leave = onExit([&] { openResources_.pop_back(); });

@@ -1,9 +1,9 @@
-/* The walk over all resources that a document, a page or a single resource can reach.
+/* Visits all resources reachable from a document, a page or a single resource.
  *
- * There is one virtual method for each kind of object. A subclass overrides those that it cares about, and
- * calls the base's to go on below. An override is called each time that its object is met, also with the null
- * object for a missing entry; the base's method enters an object only once. Damage in a resource ends the
- * walk of that resource alone, and nothing is entered deeper than limits::nesting. */
+ * There is one virtual method for each kind of object. A subclass overrides those it needs, and calls the
+ * base method to descend. An override is called every time its object is encountered, also with the null
+ * object for a missing entry; the base method descends into an object only once. Damage in a resource ends
+ * the walk of that resource alone. The depth is limited to limits::nesting. */
 #pragma once
 
 #include <span>
@@ -52,11 +52,11 @@ class KelResourceEnumerator : public BXAlloc {
   bool stopped = false; /* set by a subclass to end the walk */
 
  protected:
-  /* Set by a subclass that need not hear again of a category of resources, or an array of annotations, which
-   * many pages share. */
+  /* Set by a subclass to visit a resource category or an Annots array only once, even if many pages share
+   * it. */
   bool eachListOnce = false;
 
-  /* Runs `walk`; damage ends it, unless the thread raises original errors. */
+  /* Runs `walk` and swallows a damaged-file error, unless the thread is set to raise original errors. */
   template <class Walk>
   static void skippingDamage(Walk&& walk) {
     if (const BXErrorCode error = attempt(walk)) passOnUnlessDamage(error);

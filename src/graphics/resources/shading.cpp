@@ -93,7 +93,8 @@ void readDomainAndExtend(KelObj dict, Geometry& geometry) {
   }
 }
 
-/* An axis along an edge of the box that reaches the box's end leaves no gap there when it is extended. */
+/* For a horizontal or vertical axis, extends each end that reaches the edge of `box`, so that no gap shows
+ * there. */
 void inferExtend(qel::AxialShading::Axis& axis, const qel::Rect& box) {
   const bool vertical = axis.start.x == axis.end.x;
   if (vertical == (axis.start.y == axis.end.y)) return;
@@ -198,7 +199,7 @@ ShadingDict::ShadingDict(ShadingRef made, Resource<ColorSpace> colorSpace)
 
 size_t ShadingDict::memorySize() const {
   const auto* mesh = dynamic_cast<const qel::MeshShading*>(paint.get());
-  constexpr size_t colorRamp = 6000; /* which the paint keeps once it has been drawn */
+  constexpr size_t colorRamp = 6000; /* bytes that the paint caches once it has been drawn */
   return colorRamp + (mesh ? mesh->source.data.size() : 0);
 }
 

@@ -18,8 +18,8 @@ class ShadingDict : public CachedRes {
   const Resource<ColorSpace> colorSpace;
 };
 
-/* The shading cut to `clip`, which is in the shading's space, and without its background unless that is kept.
- * The shading itself when that changes nothing. */
+/* Returns the shading clipped to `clip` (in shading space), without its Background unless `keepBackground`
+ * is set. Returns the shading itself when nothing would change. */
 CQELPaint ClipShadingServer(const TAVRef<qel::Shading>& shading, const qel::Rect& clip, bool keepBackground);
 
 /* A clipped shading and a recolored pattern are copies of the paint of a resource. `originalPaint` leads back

@@ -28,7 +28,7 @@ void ResourceEnumerator::EnumOwner(KelObj owner) {
 }
 
 void ResourceEnumerator::enumAnnotsOf(KelObj page) {
-  constexpr int32_t onlyExamined = 2; /* the status that listeners get */
+  constexpr int32_t onlyExamined = 2; /* the status passed to the AnnotDidDraw notification */
   const KelObj annotations = entryOf(page, atoms::Annots);
   if (!(options_ & kPDWalkAnnotations) || lengthOf(annotations) == 0) return;
   if (printing() && options_ & kPDWalkFormFieldsOnly && !hasFormField(annotations)) return;

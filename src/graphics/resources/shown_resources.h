@@ -13,7 +13,7 @@ class ResourceEnumerator : public KelResourceEnumerator {
   /* `options` holds kPDWalk flags. */
   explicit ResourceEnumerator(uint32_t options) : options_(options) { eachListOnce = true; }
 
-  /* A page as a page; anything else as a holder of Resources, or as a resources dictionary. */
+  /* Walks `owner`, which is a page, an object with a Resources entry, or a resource dictionary. */
   void EnumOwner(KelObj owner);
   /* Only the appearance that would be drawn. */
   void EnumAnnot(KelObj annotation) override;
@@ -29,8 +29,8 @@ class ResourceEnumerator : public KelResourceEnumerator {
   const uint32_t options_;
 };
 
-/* Whether there is a constant alpha below 1, a blend mode or a soft mask. A transparency group alone is none.
- */
+/* Whether the resources use a constant alpha below 1, a blend mode or a soft mask. A transparency group
+ * alone does not count. */
 bool PDPageObjHasTransparency(KelObj owner, uint32_t options);
 /* Whether an ExtGState turns overprint on. */
 bool PDPageObjHasOverprint(KelObj owner, uint32_t options);

@@ -15,8 +15,8 @@ using MaskParts = qel::SoftMaskPaint::Parts;
 
 void check(bool condition) { require(condition, err::invalidSoftMask); }
 
-/* An alpha mask needs no colors. A luminosity mask must name its space; else its backdrop is the only hint.
- */
+/* Returns the color space of the mask's group. Without a CS entry, an alpha mask uses DeviceGray; for a
+ * luminosity mask that is an error, and the space is guessed from the length of the backdrop color. */
 CQELColorSpace readGroupSpace(KelObj group, qel::SoftMaskPaint::Kind kind, KelObj backdrop) {
   if (const KelObj object = entryOf(group, atoms::CS); !isNull(object)) {
     const CQELColorSpace space = Resource<ColorSpace>(object)->space;
@@ -37,7 +37,8 @@ std::vector<float> readBackdrop(KelObj array, const qel::ColorSpace& space) {
   return backdrop;
 }
 
-/* The group starts with the colors and the line parameters of the gs operator, and is opaque. */
+/* The mask's group inherits the colors and line parameters in effect at the gs operator, but not the
+ * transparency. */
 void inheritState(const IPMachine& outer, IPMachine& inner) {
   const IEGStateRec& given = outer.state();
   IEGStateRec& state = inner.changeState();

@@ -11,15 +11,15 @@ namespace tovk {
 /* From glyph space, in units of the font size, to user space, at the current text position. */
 graphics::Matrix IPTextGetRenderingMatrix(const TextParameters& text);
 
-/* Fills `out`, and returns the text position behind the last string. */
+/* Lays out the strings into `out`, and returns the text position after the last one. */
 graphics::Point layOutText(const TextParameters& text, const CompiledContent& content,
                            const TextRecord& record, TextBuffers& out);
 
 /* The box in user space that glyphs at these origins may cover, by the font's box. */
 graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& placed);
 
-/* Turns tabs and NULs that a one-byte font lacks into spaces, and returns the length without the line ends
- * that it lacks. With `blank` these become spaces as well. */
+/* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length
+ * without the line-end characters that the font lacks; with `blank` these become spaces as well. */
 size_t PDFontTrimLineEnds(const PDFontRec& font, std::span<char> text, bool blank);
 
 }  // namespace tovk

@@ -46,7 +46,8 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
 void IPMachine::IPMachineMeasureText() {
   const PDFont font = state().text.font;
   if (font->isType3() && PDFontHasEmptyBBox(font)) {
-    TextBuffers placed = std::move(textBuffers_); /* glyph procedures may show text themselves */
+    /* Moved aside: glyph procedures may show text and reuse the buffers. */
+    TextBuffers placed = std::move(textBuffers_);
     IPExecType3Glyph(*this, font, placed.bytes);
     textBuffers_ = std::move(placed);
   }

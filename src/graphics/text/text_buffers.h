@@ -8,8 +8,8 @@ namespace tovk {
 
 struct PlacedCode {
   ShownCode shown;
-  /* Where the pen stands for it, in user space, with the text rise. In vertical writing the glyph's own
-   * origin lies `shown.origin` before that. */
+  /* The text position of this glyph in user space, including the text rise. In vertical writing, subtract
+   * `shown.origin` to get the glyph's own origin. */
   graphics::Point origin;
 };
 
@@ -21,7 +21,7 @@ struct PlacedString {
 };
 
 struct TextBuffers {
-  String bytes; /* whole codes of all strings, cleaned */
+  String bytes; /* complete codes of all strings, after PDFontTrimLineEnds */
   Vector<PlacedCode> codes;
   Vector<PlacedString> strings;
   std::vector<graphics::Glyph> glyphs;

@@ -1,5 +1,5 @@
-/* The PDF side of a text object: a port that writes fonts and codes rather than outlines reads it back. Texts
- * for raster ports have none. */
+/* The PDF font and codes attached to a graphics::Text, for ports that output fonts and codes rather than
+ * outlines. Not attached for raster ports. */
 #pragma once
 
 #include <string>
@@ -16,7 +16,8 @@ struct IETextInstance {
   std::string actualText;         /* of the Span around it, as a PDF text string; empty for none */
 };
 
-/* The characters of each code. The first code has all of an ActualText, and the others none. */
+/* Returns the Unicode text of each code. With an ActualText, the first code gets all of it and the others
+ * get empty strings. */
 std::vector<std::u16string> unicodeOfCodes(const IETextInstance& instance);
 
 /* The text owns the instance from then on. */

@@ -9,7 +9,8 @@ bool showsText(Operator op) {
          op == Operator::setSpacingNextLineShowText;
 }
 
-/* Operators whose effect on the port would be lost at the end of a group, or that nest across it. */
+/* Whether the operator prevents wrapping a text object in a group: its effect on the port would be lost at
+ * the group's end, or it could nest across the group's boundary. */
 bool outlastsGroup(Operator op) {
   switch (op) {
     case Operator::save:
@@ -43,8 +44,9 @@ void IPMachine::OpEndText(Operands) {
   ApplyTextClip();
 }
 
-/* Under transparency the glyphs of a text object must not show through each other. The port sees to that
- * within one operator; several need a group, whose bounds are measured first. */
+/* Opens a knockout group, so that transparent glyphs of one text object do not show through each other.
+ * The port does this itself within one operator; for several operators the group's bounds are measured
+ * first. */
 void IPMachine::beginTextKnockout(const Instruction& begin) {
   const Instruction* const first = &begin + 1;
   const Instruction* end = first;
@@ -56,7 +58,7 @@ void IPMachine::beginTextKnockout(const Instruction& begin) {
   if (shows < 2) return;
   const graphics::Rect bounds = MeasureSilently([&] { PDContentInterpRun({first, end}); });
   if (holdsNothing(bounds) || IPRectOutsideVisible(bounds)) return;
-  /* A font's box is not always right. */
+  /* Enlarge the bounds, since FontBBox is not always correct. */
   KnockoutGroup::begin(*this, outset(bounds, std::min(bounds.width(), bounds.height()) / 2), true);
   context_->textGroupOpen = true;
 }

@@ -94,7 +94,7 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
   if ((transparent && !text_.knockout) || (both && (transparent || !haveSameColor(state.fill, state.stroke))))
     return showGlyphByGlyph(realized);
 
-  /* The usual case needs no text object. */
+  /* Fast path: filled text on a raster port needs no graphics::Text. */
   if (onRaster_ && !text_.strokes()) {
     BindRun(realized, placed_.codes);
     machine_.SendFillColorText();
@@ -139,7 +139,8 @@ graphics::Matrix TextPainter::outlineMatrix(const PDRealizedFont& realized) cons
   return {m.a, m.b, skew * m.a - m.c, skew * m.b - m.d, m.e, m.f};
 }
 
-/* A plain printer takes text in fonts that are installed. Null where the realized font has to serve. */
+/* Installs a temporary font for a plain printer, which can only show text in installed fonts. Returns null
+ * when the realized font must be used instead. */
 const TemporaryFont* TextPainter::temporaryFont(PDRealizedFont& realized, std::string_view bytes) const {
   constexpr uint32_t noBuiltFonts = 0x1, noEmbeddedPrograms = 0x2;
   if (port_.GetPortType() != Port::plainPrinter) return nullptr;

@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* The fonts of one resource dictionary, by the bits of their names. */
+/* Caches the fonts of one resource dictionary, keyed by the bits of the name object. */
 class PageFontInfo {
  public:
   HashMap<uint64_t, PDFont> fonts;

@@ -27,7 +27,7 @@ class Type3Procedures : public Type3Glyphs {
   std::bitset<256> lookedUp_;
 };
 
-/* The procedures of a locked font; null, after a report, for a font that cannot be used. */
+/* Returns the glyph procedures of a locked font. Reports an error and returns null for an unusable font. */
 Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record);
 
 /* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their

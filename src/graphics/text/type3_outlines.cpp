@@ -46,7 +46,8 @@ bool Type3Outlines::add(uint8_t code, const CompiledContent& procedure) {
   return true;
 }
 
-/* d1, then at most one mark, under any matrices that are set before it. */
+/* Reads a glyph procedure into `shape`. Returns false unless it consists of d1 and at most one mark,
+ * optionally preceded by cm operators. */
 bool Type3Outlines::readShape(const CompiledContent& procedure, Shape& shape) {
   bool marked = false, restored = false, colorless = false;
   for (const Instruction& instruction : procedure.instructions) {

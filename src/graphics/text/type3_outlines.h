@@ -11,7 +11,7 @@ namespace tovk {
 
 class Type3Outlines : public graphics::GlyphSource {
  public:
-  /* Returns whether the glyph procedure is such a shape. Only the first call for a code looks at it. */
+  /* Returns whether the glyph procedure can be drawn as an outline. The result is cached per code. */
   bool add(uint8_t code, const CompiledContent& procedure);
   bool outline(uint32_t code, graphics::Path& out) override;
 
@@ -23,7 +23,7 @@ class Type3Outlines : public graphics::GlyphSource {
   /* A stencil mask stays a bitmap until its outline is asked for: that takes far less memory. */
   struct Shape {
     graphics::Path path;
-    std::vector<uint8_t> bits; /* 1 marks */
+    std::vector<uint8_t> bits; /* a set bit is painted */
     int width = 0, height = 0;
     graphics::Matrix matrix; /* from the path's space, or the mask's unit square, to glyph space */
   };

@@ -16,7 +16,8 @@ bool has(const CompiledContent& content, Operator op) {
   return std::ranges::count(content.instructions, op, &Instruction::op) > 0;
 }
 
-/* Whether the glyph looks the same wherever it is shown, but for its color, and fits into a procedure. */
+/* Whether the glyph can go into a PostScript Type 3 font: it is small enough, and inherits nothing but the
+ * color from the graphics state. */
 bool canBeCached(Type3Procedures& procedures, uint8_t code, const CompiledContent& content) {
   constexpr size_t mostObjects = 30000;
   if (content.coordinates.size() + content.segments.size() + 8 * content.instructions.size() > mostObjects)
@@ -45,7 +46,8 @@ class TextPainter::PrintedGlyphs final : public Type3Source {
             machine_.MeasureSilently([&] { run(code); })};
   }
 
-  /* The machine's state is saved without the port's: the procedure has a state of its own. */
+  /* Saves only the machine's state, not the port's: the PostScript glyph procedure has its own graphics
+   * state. */
   void paint(uint8_t code) override {
     machine_.stack_.Push();
     const auto restore = onExit([&] { machine_.stack_.Pop(); });
@@ -68,7 +70,8 @@ class TextPainter::PrintedGlyphs final : public Type3Source {
   Type3Procedures& procedures_;
 };
 
-/* Returns false, having painted nothing, when the glyphs have to be run where they stand. */
+/* Prints the text as a Type 3 font. Returns false, having painted nothing, when the glyph procedures must
+ * be run inline. */
 bool TextPainter::printType3Text(Type3Procedures& procedures, const IETextInstance& text) {
   if (machine_.state().inGlyph) return false;
   for (const uint8_t code : text.codes) {

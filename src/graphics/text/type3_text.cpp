@@ -13,7 +13,8 @@ void TextPainter::ShowType3Text() {
   if (!procedures) return;
   machine_.SendFillColorText();
   if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
-  const Vector<PlacedCode> codes = placed_.codes; /* glyph procedures may show text themselves */
+  /* A copy: glyph procedures may show text and reuse the buffers. */
+  const Vector<PlacedCode> codes = placed_.codes;
   if (machine_.printPort() && printType3Text(*procedures, makeInstance(codes, placed_.bytes))) return;
   runGlyphProcedures(*procedures, codes);
 }
@@ -46,7 +47,8 @@ void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
   }
 }
 
-/* Returns false, having painted nothing, when a glyph is more than a shape. */
+/* Fills the glyphs as cached outlines. Returns false, having painted nothing, when a glyph cannot be
+ * turned into an outline. */
 bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
   placed_.glyphs.clear();
   graphics::Matrix toUser;

@@ -14,7 +14,7 @@ struct PixelLine {
   uint8_t* first;
   int length;
   int64_t stride;
-  int firstByte, endByte;       /* of a pixel, that are copied */
+  int firstByte, endByte;       /* the range of bytes copied from each pixel */
   const uint8_t* marks = first; /* 0 for an empty pixel */
   int64_t markStride = stride;
 
@@ -25,7 +25,7 @@ struct PixelLine {
       std::memcpy(at(i) + firstByte, at(from) + firstByte, endByte - firstByte);
   }
 
-  /* The two ends of a gap meet in its middle. */
+  /* Fills the empty pixels [start, end) from both neighbors, each covering up to half of the gap. */
   void fillGap(int start, int end) const {
     const int gap = end - start;
     const int fromBefore = end == length && gap == 1 ? 1 : std::min(gap / 2, reach);

@@ -9,7 +9,7 @@ namespace tovk {
  * color of the nearest filled one, up to ten pixels away: first along rows, which fills them, then along
  * columns, which leaves their first byte 0. */
 void BleedImageIntoEmptyPixels(const graphics::Image& image);
-/* The same where `mask`, of a byte for each pixel, is 0. It is changed too. */
+/* As above, but a pixel is empty where `mask`, one byte per pixel, is 0. The mask is modified too. */
 void BleedImageIntoEmptyPixels(const graphics::Image& image, const graphics::Image& mask);
 
 }  // namespace tovk

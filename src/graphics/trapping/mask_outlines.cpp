@@ -55,7 +55,7 @@ class Tracer {
     return cell_ + offsets[direction];
   }
 
-  /* False when the neighbor is no region cell. */
+  /* Moves to the neighboring cell; returns false when that is not part of the region. */
   bool moveTo(Direction direction) {
     const ptrdiff_t next = GridNeighbour(direction);
     if (next < 0 || next >= std::ssize(cells_) || cells_[next] == backgroundCell) return false;
