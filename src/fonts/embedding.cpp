@@ -42,8 +42,8 @@ gv::CMapRef findCMap(std::string_view name) {
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 
-/* A CIDFont needs no cmap table, and a simple text font only the characters of its glyphs. Symbol fonts keep
- * theirs. */
+/* Returns the cmap table for a subset: empty for a CIDFont, and only the used characters for a simple text
+ * font. For symbol fonts, returns nullopt, which keeps the original table. */
 std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
                                             const Vector<uint16_t>& glyphs) {
   using namespace sfnt;
@@ -84,7 +84,7 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
   for (uint16_t number : glyphs) {
     if (!font.hasGlyph(number)) continue;
     const std::string glyphName = font.glyphName(number);
-    if (!cidKeyed && !names.insert(glyphName).second) continue; /* the first glyph of a name counts */
+    if (!cidKeyed && !names.insert(glyphName).second) continue; /* skip duplicate glyph names */
     FontGlyphInfo info;
     info.CID = number;
     info.name = glyphName;

@@ -1,5 +1,5 @@
-/* Writes the font layer's fonts as programs for PDF files, and registers the services that the layer needs
- * from the font formats. */
+/* Writes a gv::Font as a font program for embedding in a PDF file, and registers the CMap finder and the
+ * PostScript generator with the font layer. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -7,14 +7,14 @@
 
 namespace tovk {
 
-/* A program for FontFile2 (TrueType) or FontFile3 (bare CFF). With a subset name it has only the listed
- * glyphs, which are sorted, and their components. Glyphs keep their glyph IDs or CIDs. Raises badFontProgram
- * when the font cannot be written. */
+/* Returns a program for FontFile2 (TrueType) or FontFile3 (bare CFF). With a `subsetName`, it contains
+ * only `glyphs`, which must be sorted, and their components. Glyphs keep their glyph IDs or CIDs. Raises
+ * badFontProgram if the font cannot be written. */
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                        std::string_view subsetName);
 
-/* An OpenType font for FontFile3, with all that its features need: the glyphs that are not listed stay, but
- * are empty. Only for fonts that are OpenType themselves. */
+/* Returns an OpenType program for FontFile3, including its layout tables. Glyphs that are not in `glyphs`
+ * keep their IDs but are emptied. Raises badFontProgram unless the font is an embeddable OpenType font. */
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs);
 
 /* Register and unregister the CMap finder and the PostScript font generator. */

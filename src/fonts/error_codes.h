@@ -1,4 +1,4 @@
-/* The codes that fonts and encodings raise. */
+/* The error codes of fonts and encodings. */
 #pragma once
 
 #include "support/error_codes.h"

@@ -1,4 +1,4 @@
-/* The thread's fonts, by name: those that are installed, and those that came in documents. */
+/* The thread's two font sets: installed fonts, and fonts embedded in open documents. */
 #pragma once
 
 #include "platform/fonts/font_set.h"
@@ -6,12 +6,12 @@
 
 namespace tovk {
 
-/* Its folders are read when it is first asked for. */
+/* Returns the set of installed fonts; the font folders are scanned on the first call. */
 TAVRef<gv::FontSet> PDGetGVFontSet();
 TAVRef<gv::FontSet> PDGetGVEmbeddedFontSet();
 
-/* Where fonts and CMaps lie: the folders that the client named when it started the library, and those of the
- * machine. Never the current directory, whose owner could then supply fonts. */
+/* Returns the folders to search for fonts and CMaps: those that the client passed at startup, and the
+ * system's. The current directory is never included, since its owner could then inject fonts. */
 Vector<String> FontResourceFolders();
 
 }  // namespace tovk

@@ -13,7 +13,7 @@ constexpr Folder folders[] = {
 #include "procsets.inc"
 };
 
-/* By number, from 1. Each is also the name of its folder, where it has one. */
+/* Procset names, indexed by number - 1. Each is also the name of the procset's folder, if it has one. */
 constexpr std::string_view names[] = {
     "l3check",      "l2check",      "pdfvars",      "pdfutil",      "l2compat",    "pdf",        "pdftext",
     "pdfimage.prc", "pdfimg1b.prc", "pdfimg1c.prc", "pdfimg1i.prc", "pdfimg2.prc", "pdfasc.prc", "sep_ops",

@@ -7,14 +7,13 @@
 
 namespace tovk {
 
-/* The numbers by which a client's `procsetProc` knows them. 5, 8 to 12, 15 and 16 exist too, and are empty.
- */
+/* Procset numbers, as passed to a client's `procsetProc`. 5, 8 to 12, 15 and 16 are valid too, but empty. */
 enum class Procset {
   level3Check = 1,
   level2Check = 2,
   variables = 3,
   utilities = 4,
-  operators = 6, /* a LanguageLevel 1 form of everything */
+  operators = 6, /* LanguageLevel 1 versions of all operators */
   text = 7,
   placement = 13,
   separationConventions = 14,
@@ -23,14 +22,15 @@ enum class Procset {
   level3 = 19,
   spotFunctions = 20,
   plates = 21,
-  macRomanEncoding = 101, /* these two are made from the tables of the fonts */
+  macRomanEncoding = 101, /* these two are generated from the encoding tables */
   winAnsiEncoding = 102
 };
 
-/* One of 1 to 21, between its resource comments; empty for any other. */
+/* Returns the text of procset 1 to 21, wrapped in %%BeginResource and %%EndResource; empty for other
+ * numbers. */
 std::string procsetText(Procset id);
 
-/* The procedures for trapping hints, which are no resource. */
+/* Returns the procedures for trapping hints, without resource comments. */
 std::string_view trappingProcedures();
 
 }  // namespace tovk

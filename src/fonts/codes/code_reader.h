@@ -18,24 +18,24 @@ using CMapRef = std::shared_ptr<const PDCMap>;
 
 class PDCodeReader {
  public:
-  /* One byte for each code, which stands for a glyph name. The table may be null; it must outlive the reader.
-   */
+  /* Reads one-byte codes and maps them to glyph names. `names` may be null; it must outlive the reader. */
   explicit PDCodeReader(const GlyphNameTable* names = nullptr) : names_(names) {}
-  /* By a CMap; as above when it is null. */
+  /* Reads codes with a CMap; if `cmap` is null, reads one-byte codes without names. */
   PDCodeReader(CMapRef cmap);
 
-  /* Takes the next code off `text`; false at its end. */
+  /* Removes the next code from `text` and decodes it; returns false if `text` is empty. */
   bool next(std::string_view& text, CMapCode& code) const;
-  /* Takes the next code off, and returns its bytes or its number. */
+  /* These remove the next code from `text` and return its bytes or its numeric value. */
   std::string_view copy(std::string_view& text) const;
   uint32_t value(std::string_view& text) const;
-  /* The bytes that the next code needs, which may be more than `text` has; 0 at its end. */
+  /* Returns the length of the next code in bytes, which may exceed the size of `text`; 0 if `text` is
+   * empty. */
   size_t length(std::string_view text) const;
-  /* The bytes of `text` that form whole codes. */
+  /* Returns the length of the longest prefix of `text` that consists of complete codes. */
   size_t completeLength(std::string_view text) const;
 
   const PDCMap* cmap() const { return cmap_.get(); }
-  /* Two bytes for each code, which is its own CID. */
+  /* Whether all codes are two bytes long and equal to their CID. */
   bool isIdentity() const { return isIdentity_; }
 
  private:

@@ -26,7 +26,7 @@ struct CIDClassRange {
 };
 
 struct UnicodeCIDRange {
-  uint16_t first, last; /* characters */
+  uint16_t first, last; /* Unicode code points */
   uint16_t firstCID;
 };
 
@@ -34,8 +34,8 @@ struct CJKCollection {
   BXAtom name;
   const char* ordering;
   Script script;
-  int32_t lastSupplement;    /* the last one that fonts for it can be expected to have */
-  BXErrorCode supportNeeded; /* the message that asks for its fonts and CMaps */
+  int32_t lastSupplement;    /* the highest supplement that fonts are expected to cover */
+  BXErrorCode supportNeeded; /* the error that asks the user to install its fonts and CMaps */
   std::span<const CIDClassRange> classes;
   std::span<const UnicodeCIDRange> basicRanges;
 };
@@ -51,8 +51,8 @@ std::span<const UnicodeCIDRange> CJKCollectionUnicodeRanges(BXAtom collection);
 /* kScriptRoman for any other collection. */
 Script PDCJKCollectionGetScript(BXAtom collection);
 
-/* The Windows character set of a script, Thai included; 0 for a script without one. Plug-ins reach it through
- * a table. */
+/* Returns the Windows character set of a script, including Thai; 0 if it has none. Plug-ins call this
+ * through a function table. */
 extern "C" uint32_t FontScriptToHostEncoding(int32_t script);
 /* kScriptNone for a character set that belongs to no script. */
 int32_t FontScriptFromHostEncoding(uint32_t charset);

@@ -7,23 +7,23 @@
 
 namespace tovk {
 
-/* The CMap of an Encoding or ToUnicode entry: a name or a stream. Null for any other object. Raises noCMap or
- * badCMap. */
+/* Returns the CMap of an Encoding or ToUnicode entry, which is a name or a stream; null for any other
+ * object. Raises noCMap or badCMap. */
 CMapRef PDCMapFromKelObj(KelObj entry);
 
 struct CMapWithScript {
   CMapRef cmap;
-  int32_t script; /* -1 when its texts belong to none */
+  int32_t script; /* -1 if the CMap's characters belong to no script */
 };
-/* The same for a ToUnicode entry, with the script of the host encoding that holds its texts best;
- * `preferredCharset` where that will do. */
+/* Like PDCMapFromKelObj for a ToUnicode entry. Also returns the script of the host encoding that best
+ * covers the CMap's characters, preferring `preferredCharset`. */
 CMapWithScript PDCMapFromKelObjWithCharset(KelObj entry, uint32_t preferredCharset);
 
 enum class CIDTarget { host, unicode };
 /* The CMap from the CIDs of a collection (Registry-Ordering) to text; null when there is none. */
 CMapRef PDCMapAcquireForCollection(BXAtom collection, CIDTarget target);
 
-/* Copies the file of a predefined CMap to `out`; nothing when there is none. */
+/* Copies the file of a predefined CMap to `out`; writes nothing if there is no such file. */
 void PDWriteCMapResourceToStream(BXStmRec& out, std::string_view name);
 
 }  // namespace tovk

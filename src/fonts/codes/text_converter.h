@@ -1,5 +1,5 @@
-/* Tells spaces, punctuation and words apart in text that is still in a font's encoding. Every question is
- * about the first character of `text`. */
+/* Classifies characters (space, punctuation, part of a word) in text that is still in a font's encoding.
+ * Each test applies to the first character of `text`. */
 #pragma once
 
 #include <span>
@@ -13,23 +13,23 @@ enum class WordEnd { atSpaceClass = 0, atTab = 1, atBlank = 3 };
 
 class PDTextConverter {
  public:
-  /* For one-byte encodings. It knows the space and the carriage return, and takes every character for both
-   * punctuation and part of a word. */
+  /* For one-byte encodings. Recognizes only the space and the carriage return; every character counts as
+   * both punctuation and part of a word. */
   PDTextConverter() = default;
-  /* For a CMap to the CIDs of `collection`, or to Unicode when that is BXAtomNull. */
+  /* `reader` yields CIDs of `collection`, or Unicode if `collection` is BXAtomNull. */
   PDTextConverter(PDCodeReader reader, BXAtom collection);
 
-  /* Of zero-terminated text: in bytes, for Unicode in units of two. */
+  /* Returns the length of zero-terminated text: in bytes, or in 16-bit units for Unicode. */
   size_t length(const char* text) const;
 
   struct Word {
     std::string_view bytes;
     size_t characters;
   };
-  /* Takes a word off `text`, and the space behind it unless a CMap is asked for a tab or a blank. Returns
-   * nothing, with `text` emptied, when the text ends before the word does. */
+  /* Removes the next word and its separator from `text`; with a CMap, the separator is only removed for
+   * WordEnd::atSpaceClass. If there is no separator, empties `text` and returns nullopt. */
   std::optional<Word> nextWord(std::string_view& text, WordEnd end) const;
-  /* Where the last character of `text` starts. */
+  /* Returns the byte offset of the last character of `text`. */
   size_t lastCharacterOffset(std::string_view text) const;
 
   /* The CharClass bits; kCharUnlisted where the collection is not known. */

@@ -9,16 +9,16 @@
 
 namespace tovk {
 
-/* Appends what a code stands for: a CID as two bytes, a text or a glyph name as it is, and nothing for an
- * undefined code. */
+/* Appends the decoded value of a code: a CID as two bytes, text or a glyph name unchanged, and nothing for
+ * an undefined code. */
 void appendMeaning(String& out, const CMapCode& code);
 
-/* The meanings of all codes of `text`, one after the other. */
+/* Decodes all codes of `text` and concatenates the results (see appendMeaning). */
 String PDXlateWithConverter(const PDCodeReader& reader, std::string_view text);
-/* The same twice: from codes to CIDs, say, and from those to Unicode. */
+/* Translates with `first`, then with `second`: for example from codes to CIDs, and from CIDs to Unicode. */
 String PDXlateWithTwoConverters(const PDCodeReader& first, const PDCodeReader& second, std::string_view text);
 
-/* Codes for one of the fonts that a CMap chooses between. */
+/* Consecutive codes that a CMap maps to the same component font. */
 struct CodeRun {
   String codes;
   Vector<BXRealPoint> positions;
@@ -28,17 +28,18 @@ struct CodeRun {
 struct CodeRunOptions {
   size_t mostBytes = 256;
   size_t mostCodes = SIZE_MAX;
-  uint32_t lastCID = UINT32_MAX; /* of the first of two readers; higher ones become 0 */
-  bool perByte = false;          /* the bytes of a text count, and get a position, one by one */
+  uint32_t lastCID = UINT32_MAX; /* with two readers: higher CIDs from the first become 0 */
+  bool perByte = false;          /* counts and positions are per byte of text, not per code */
 };
 
-/* Takes codes off `text` for as long as they go to the same font. `positions` is empty or has an entry for
- * each byte of `text`, and is advanced with it. Returns nothing when a code stands for a name or a long text.
- */
+/* Removes codes from `text` as long as they map to the same font. `positions` is empty or has one entry
+ * per byte of `text`, and advances with it. Returns nullopt if a code maps to a glyph name or to
+ * CMapKind::longText. */
 std::optional<CodeRun> PDXlateRunWithConverter(const PDCodeReader& reader, std::string_view& text,
                                                std::span<const BXRealPoint>& positions,
                                                const CodeRunOptions& options = {});
-/* The same through two readers, of which the second chooses the font. `second` may be null. */
+/* Like PDXlateRunWithConverter, but passes each result through `second`, which selects the font. `second`
+ * may be null. */
 std::optional<CodeRun> PDXlateRunWithTwoConverters(const PDCodeReader& first, const PDCodeReader* second,
                                                    std::string_view& text,
                                                    std::span<const BXRealPoint>& positions,

@@ -9,7 +9,8 @@ constexpr int builtInCount = static_cast<int>(NamedEncoding::latin1) + 1;
 
 bool isPrintableASCII(int code) { return code >= ' ' && code <= '~'; }
 
-/* The names as clients get them: what an encoding shares with the others of its kind is left out. */
+/* Returns the glyph name as clients see it: null for most of printable ASCII, and for MacExpertEncoding
+ * names that equal those of the Expert encoding. */
 const char* listedName(NamedEncoding encoding, uint8_t code) {
   const char* name = glyphNamesOf(encoding)[code];
   if (encoding == NamedEncoding::latin1) return name;
@@ -29,7 +30,8 @@ uint16_t codeIn(NamedEncoding target, const char* name, uint8_t code) {
   return found ? uint16_t{*found} : uint16_t{kPDUnmappedCode};
 }
 
-/* The plain letter or figure of an expert glyph: Aacutesmall is an aacute, asuperior an A. */
+/* Returns the host code of the plain letter or digit that resembles an expert glyph: Aacutesmall gives
+ * aacute, asuperior gives A. */
 uint16_t hostCodeOfExpertGlyph(const char* glyph, uint8_t code) {
   if (!glyph) return kPDUnmappedCode;
   std::string_view name = glyph;

@@ -11,8 +11,9 @@ struct EncodingDifference {
   BXAtom name;
 };
 
-/* The entries in the order of the array, up to the first that makes no sense: a code outside 0 to 255, or
- * something that is no name. An array that starts with a name gives it code 1. Empty for any other object. */
+/* Returns the entries in array order, stopping at the first invalid one: a code outside 0 to 255, or an
+ * element that is neither integer nor name. A leading name gets code 1. Empty if `differences` is not an
+ * array. */
 Vector<EncodingDifference> readDifferences(KelObj differences);
 
 }  // namespace tovk

@@ -49,7 +49,7 @@ RecordPointer PDFontEncodingRecBuildCustom(PDFont font) {
   }
   record->charSet = font->charSet;
   PDFontApplyDifferences(entryOf(encoding, atoms::Differences), *record);
-  if (font->baseFont == atoms::Symbol) { /* the host shows it in the same font */
+  if (font->baseFont == atoms::Symbol) { /* the host also shows this text in the Symbol font */
     for (uint16_t code = 0; code < 256; ++code) {
       const char* name = record->glyphNames[code];
       record->toHost[code] = name ? codeOf(NamedEncoding::symbol, name) : code;
@@ -79,7 +79,8 @@ RecordPointer PDFontEncodingRecBuild(PDFont font) {
   return PDFontEncodingRecBuildCustom(font);
 }
 
-/* A table of the font's record, held for a client; null for kPDBuiltInEncoding. */
+/* Returns a table of the font's encoding record and keeps it alive until the client releases it; null for
+ * kPDBuiltInEncoding. */
 template <class Entry>
 const Entry* acquireTable(PDFont font, std::array<Entry, 256> PDFontEncodingRec::*table) {
   const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
@@ -102,7 +103,7 @@ const PDFontEncodingRec& PDFontAcquireEncodingRec(PDFont font) {
   if (font->encodingRec) return *font->encodingRec;
   const bool named = !font->isType0() && font->encodingIndex != kPDBuiltInEncoding &&
                      font->encodingIndex < kPDFirstCustomEncoding;
-  if (named) /* a constant, which nobody owns */
+  if (named) /* a static record: the shared_ptr does not own it */
     font->encodingRec = {std::shared_ptr<void>(),
                          &builtInEncodingRec(static_cast<NamedEncoding>(font->encodingIndex))};
   else

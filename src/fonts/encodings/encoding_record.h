@@ -13,39 +13,40 @@
 
 namespace tovk {
 
-/* A code of another one-byte encoding for each code, or kPDUnmappedCode. */
+/* Maps each code to a code of another one-byte encoding, or to kPDUnmappedCode. */
 using CodeTable = std::array<uint16_t, 256>;
 
 struct PDFontEncodingRec : BXAlloc {
   PDFontEncodingRec() = default;
-  PDFontEncodingRec(const PDFontEncodingRec&) = delete; /* the reader points into it */
+  PDFontEncodingRec(const PDFontEncodingRec&) = delete; /* `reader` points into this record */
   PDFontEncodingRec& operator=(const PDFontEncodingRec&) = delete;
 
-  /* The name of a code, with the names that `glyphNames` leaves to the base encoding; null for none. */
+  /* Returns the glyph name of a code, falling back on the base encoding; null if there is none. */
   const char* glyphName(uint8_t code) const;
 
-  /* As clients see them: null also where the base encoding has the usual name of an ASCII character. */
+  /* The table given to clients: ASCII characters with their usual name in the base encoding are null too. */
   GlyphNameTable glyphNames = {};
   CodeTable toHost = {};
   CodeTable toPDFDoc = {};
   PDCodeReader reader{&glyphNames};
   PDTextConverter converter;
-  int32_t charSet = kPDUnknownCharSet;    /* the font's, unless Differences names glyphs outside it */
-  int32_t baseIndex = kPDBuiltInEncoding; /* the named encoding that it is, or starts from */
+  int32_t charSet = kPDUnknownCharSet;    /* the font's, unless Differences has glyphs outside that set */
+  int32_t baseIndex = kPDBuiltInEncoding; /* index of the base encoding, or of this named encoding */
 };
 
-/* For macRoman to latin1. */
+/* `encoding` must be in the range macRoman to latin1. */
 const PDFontEncodingRec& builtInEncodingRec(NamedEncoding encoding);
-/* The `glyphNames` of that record; null for an index outside 0 to 5. */
+/* Returns the `glyphNames` of a named encoding's record; null for an index outside 0 to 5. */
 const char* const* PDAcquireBuiltInEncodingArray(int32_t index);
 const char* const* PDAcquireLatin1EncodingArray();
 
-/* Every font has a record: one without names for kPDBuiltInEncoding. Raises noCMap or badCMap when the CMap
- * of a Type 0 font is missing or damaged. */
+/* Returns the font's encoding record; for kPDBuiltInEncoding it has no glyph names. Raises noCMap or
+ * badCMap if the CMap of a Type 0 font is missing or damaged. */
 const PDFontEncodingRec& PDFontAcquireEncodingRec(PDFont font);
-/* The same, but null for kPDBuiltInEncoding. */
+/* Like PDFontAcquireEncodingRec, but returns null for kPDBuiltInEncoding. */
 const PDFontEncodingRec* PDFontGetEncodingRec(PDFont font);
-/* The record whose reader is the font's ToUnicode CMap. Raises like the above, also when there is none. */
+/* Returns a record whose reader is the font's ToUnicode CMap. Raises noCMap or badCMap if that CMap is
+ * missing or damaged. */
 const PDFontEncodingRec& PDFontAcquireToUnicodeRec(PDFont font);
 
 /* A font's glyph names, with a second table for the codes that its encoding leaves out. */

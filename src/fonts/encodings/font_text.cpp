@@ -20,7 +20,7 @@ std::string_view checkedCodes(const uint8_t* codes, int32_t length) {
   return {reinterpret_cast<const char*>(codes), static_cast<size_t>(length)};
 }
 
-/* Copies what fits; without a buffer returns the size needed. */
+/* Copies as much as fits into `out` and returns the count. Without a buffer, returns the size needed. */
 int32_t handOut(std::string_view bytes, uint8_t* out, int32_t size) {
   if (!out || size <= 0) return checkedCast<int32_t>(bytes.size());
   return static_cast<int32_t>(bytes.copy(reinterpret_cast<char*>(out), static_cast<size_t>(size)));
@@ -54,7 +54,7 @@ String toBigEndian(std::u16string_view text) {
   return bytes;
 }
 
-/* One character for each code: the ligatures stay whole. */
+/* Returns the Unicode character of a PDFDocEncoding code; ligatures are not decomposed. */
 char16_t characterOfPDFDocCode(uint8_t code) {
   const char* name = glyphNamesOf(NamedEncoding::pdfDoc)[code];
   return name ? static_cast<char16_t>(unicodeOfGlyphName(name)) : code;
@@ -66,7 +66,9 @@ const CodeTable* pdfDocTableOf(PDFont font) {
   return record && font->encodingIndex != kPDMacExpertEncoding ? &record->toPDFDoc : nullptr;
 }
 
-/* The f gets its own width and the second letter the rest, unless the ligature is narrower than the two. */
+/* Splits the advance of "fi" or "fl" between its two letters. The f gets its own width and the second
+ * letter the rest; if the ligature is narrower than both together, the second letter gets its own width
+ * instead. */
 void splitLigature(PDFont font, char second, BXFixedPoint advance, HostCharacters& out) {
   const auto& widths = PDFontFindOrMakeWidthsRec(font).simple().widths;
   const BXFixed fWidth = BXFloatToFixed(widths['f']);

@@ -1,4 +1,4 @@
-/* The strings that a font shows, as text of other encodings. The exported half is in tovk/pd/fonts.h. */
+/* Converts strings in a font's encoding to other encodings. The exported functions are in tovk/pd/fonts.h. */
 #pragma once
 
 #include <optional>
@@ -10,11 +10,11 @@
 
 namespace tovk {
 
-/* The characters of a string: by the ToUnicode CMap, else by the character collection or the glyph names.
- * Empty for a font that has none. Raises for a missing or damaged CMap. */
+/* Converts a string to Unicode with the ToUnicode CMap, or else the character collection or the glyph
+ * names. Empty if the font has none of these. Raises for a missing or damaged CMap. */
 String16 unicodeOfCodes(PDFont font, std::string_view codes);
 
-/* The same in the host encoding, as PDFontXlateToHost gives them. */
+/* Like unicodeOfCodes, but converts to the host encoding, as PDFontXlateToHost does. */
 String hostTextOfCodes(PDFont font, std::string_view codes);
 
 /* As PDFontXlateString, into PDFDocEncoding. Raises badParameter for a font without an encoding. */
@@ -23,15 +23,16 @@ void PDFontXlateStringToPDFDoc(PDFont font, const uint8_t* codes, uint8_t* out, 
 struct HostCharacters {
   String codes;
   Vector<BXFixedPoint> advances; /* one for each code */
-  bool unmapped = false;         /* a code became a space */
+  bool unmapped = false;         /* an unmapped code was replaced by a space */
 };
-/* Host characters for the codes of a simple font, which come with one advance each. The ligatures fi and fl
- * become two characters that share theirs. Empty for a Type 0 font, or one without an encoding. */
+/* Converts the codes of a simple font, with one advance each, to host characters. The ligatures fi and fl
+ * become two characters that split the advance. Returns nullopt for a Type 0 font or a font without an
+ * encoding. */
 std::optional<HostCharacters> PDFontXlateToHostWithPositions(PDFont font, std::string_view codes,
                                                              std::span<const BXFixedPoint> advances);
 
-/* As PDFontXlateToUCS, but a code that a simple font does not map is read as PDFDocEncoding, and a size of 0
- * returns 0. Plug-ins reach it through a table. */
+/* Like PDFontXlateToUCS, but an unmapped code of a simple font is read as PDFDocEncoding, and a size of 0
+ * returns 0. Plug-ins call this through a function table. */
 extern "C" int32_t PDFontXlateToUCSFromPDFDoc(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                               int32_t size);
 

@@ -48,7 +48,7 @@ String throughCollection(PDFont font, const CJKCollection& collection, CIDTarget
   return PDXlateWithTwoConverters(PDFontAcquireEncodingRec(font).reader, texts, codes);
 }
 
-/* In the host encoding of the font's own script, for a font without ToUnicode. */
+/* Converts codes to the host encoding of the font's own script, for a font without ToUnicode. */
 String hostText(PDFont font, int32_t script, std::string_view codes) {
   if (const CJKCollection* collection = findCJKCollectionOfScript(script))
     return throughCollection(font, *collection, CIDTarget::host, codes);

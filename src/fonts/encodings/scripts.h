@@ -1,4 +1,4 @@
-/* The script that a font writes, and its text in the host encoding of a script. */
+/* Detects a font's script (writing system), and converts its text to the host encoding of a script. */
 #pragma once
 
 #include <string_view>
@@ -8,16 +8,17 @@
 
 namespace tovk {
 
-/* By the first two letters of a language code, in lower case; kScriptNone for one that is not known. */
+/* Returns the script for the first two letters of a lower-case language code; kScriptNone if unknown. */
 int32_t ISO639ToScript(std::string_view language);
 
-/* By the character collection, the encoding, the ToUnicode CMap, the realized font or the descriptor's Lang,
- * whichever tells first. Determined once; kScriptNone when none tells, and for null. */
+/* Returns the font's script from the first of these that determines it: character collection, encoding,
+ * ToUnicode CMap, realized font, the descriptor's Lang. The result is cached. kScriptNone if unknown, or
+ * if `font` is null. */
 int32_t PDFontDetectScript(PDFont font);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
-/* The same with kScriptRoman for none. */
+/* Like PDFontDetectScript, but returns kScriptRoman if the script is unknown. */
 int32_t PDFontGetScriptCode(PDFont font);
 /* Translates a string into the host encoding of `script`, or for kScriptUnicode into UTF-16 in the machine's
  * byte order, and returns the bytes written; with a null `out`, the bytes needed. Raises badParameter when

@@ -46,7 +46,8 @@ std::optional<uint8_t> PDGlyphListLookup(NamedEncoding encoding, std::string_vie
 }
 
 char16_t zapfDingbatsCharacter(uint8_t code) {
-  /* The Dingbats block of Unicode follows the font, except for the signs that other blocks had already. */
+  /* The Unicode Dingbats block has the order of the font, except for symbols that were already encoded in
+   * other blocks. */
   static constexpr struct {
     uint8_t first, last;
     char16_t character;

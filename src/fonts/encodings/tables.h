@@ -32,10 +32,11 @@ inline const char* const* PDGetStandardEncodingNames() {
 }
 inline const char* const* PDGetWinAnsiEncodingNames() { return glyphNamesOf(NamedEncoding::winAnsi).data(); }
 
-/* The code of a glyph name; of several, the one that the standard lists for it. */
+/* Returns the code of a glyph name; if there are several, the one that the PDF standard lists. */
 std::optional<uint8_t> PDGlyphListLookup(NamedEncoding encoding, std::string_view name);
 
-/* The character of a code of the ZapfDingbats font, whose glyph names tell none; 0 for an unused code. */
+/* Returns the Unicode character of a ZapfDingbats code (its glyph names do not identify characters); 0 for
+ * an unused code. */
 char16_t zapfDingbatsCharacter(uint8_t code);
 
 }  // namespace tovk

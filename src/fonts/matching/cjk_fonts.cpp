@@ -45,7 +45,7 @@ bool readsBig5(const gv::Font& font) {
   return big5 && big5->glyph(font, "\xAD\xC5", length) != 0;
 }
 
-/* Some Japanese fonts are installed only together with a CMap. */
+/* Some Japanese fonts are installed only under a name that ends in a CMap name. */
 gv::FontRef findWithCMapSuffix(PDFont cidFont, std::string_view name, bool embeddableOnly) {
   const bool fixedPitch = cidFont->descriptorFlags & kPDFontFixedPitch;
   for (const char* suffix : {"-83pv-RKSJ-H", "-90pv-RKSJ-H", fixedPitch ? "-90ms-RKSJ-H" : "-90msp-RKSJ-H"})

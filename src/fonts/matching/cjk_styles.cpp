@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view cmapWords[] = {"83pv", "90pv", "90ms", "RKSJ", "Ext",  "Add",  "KT7",
                                           "SJIS", "EUC",  "ETen", "B5PC", "GBPC", "Hojo", "KSC"};
 
-/* "Ryumin-Light-83pv-RKSJ-H" is "Ryumin-Light". */
+/* Strips a trailing CMap name: "Ryumin-Light-83pv-RKSJ-H" gives "Ryumin-Light". */
 std::string_view withoutCMapName(std::string_view name) {
   for (size_t dash = name.find('-'); dash != name.npos; dash = name.find('-', dash + 1)) {
     const std::string_view rest = name.substr(dash + 1);
@@ -29,7 +29,8 @@ String16 localNameOf(std::string_view name, const CJKCollection& collection) {
   return local;
 }
 
-/* A name that ends in a weight from 2 to 9 is also looked up with a 1 there. */
+/* Returns the style of the matching record. An unknown name that ends in a weight digit from 2 to 9 is
+ * retried with 1, and the difference is added to the weight. */
 template <class Text, class Matches>
 std::optional<PDFontPanose> PDFontNameTableLookup(std::span<const PDFontStyleRecord> table, Text name,
                                                   Matches matches) {
@@ -47,7 +48,7 @@ std::optional<PDFontPanose> PDFontNameTableLookup(std::span<const PDFontStyleRec
   return style;
 }
 
-/* What counts in ranking, the most important first. */
+/* The PANOSE values that fonts are ranked by, the most important first. */
 std::array<uint8_t, 5> criteriaOf(const PDFontPanose& style) {
   return {style.familyClass, style.familySubclass, style.familyKind, style.serifStyle, style.weight};
 }
@@ -59,7 +60,8 @@ bool PDFontStyleCompare(const PDFontStyleRecord& a, const PDFontStyleRecord& b) 
   return key(a) < key(b);
 }
 
-/* Narrows the sorted records by one criterion after the other; null when the first one leaves none. */
+/* Returns the best match by filtering the sorted records with one criterion after another; null if none
+ * meets the first criterion. */
 const PDFontStyleRecord* PDFontStyleRank(std::span<const PDFontStyleRecord> range,
                                          const PDFontPanose& wanted) {
   const auto pitchFits = [&](const PDFontStyleRecord& record) {
@@ -79,7 +81,7 @@ const PDFontStyleRecord* PDFontStyleRank(std::span<const PDFontStyleRecord> rang
   return range.data();
 }
 
-/* The nearest of the plain text styles. */
+/* Returns the plain text style nearest to `wanted`, for a second search. */
 PDFontPanose relaxed(const PDFontPanose& wanted) {
   constexpr uint8_t decorativeKind = 4, scriptSerifSubclass = 8;
   const bool rounded = wanted.serifStyle == roundedPanose.serifStyle;

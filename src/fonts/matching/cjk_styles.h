@@ -1,5 +1,5 @@
-/* What kind of face a CJK font is, and which installed font resembles it most. Both go by a table of the
- * faces that documents often name and those that free systems carry. */
+/* Classifies CJK fonts by style, and picks the installed font that best resembles one. Both use a table of
+ * the fonts that documents often name and those that free systems ship. */
 #pragma once
 
 #include <optional>
@@ -25,11 +25,11 @@ struct PDFontStyleRecord {
 /* The known faces of a collection; empty for any but the four standard ones. */
 std::span<const PDFontStyleRecord> CJKCollectionFontList(BXAtom collection);
 
-/* The style of a known face. Its name may end in that of a CMap or in a weight from 2 to 9, or be its local
- * name in the collection's code page. */
+/* Returns the style of a known font. `name` may end in a CMap name or in a weight digit from 2 to 9, or be
+ * the localized name in the collection's code page. */
 std::optional<PDFontPanose> PDFontGetCJKStyle(std::string_view name, BXAtom collection);
 
-/* Of `installed` the face that is closest to `wanted`; null when there are none. */
+/* Returns the record closest to `wanted`; null if `installed` is empty. Sorts `installed`. */
 const PDFontStyleRecord* closestCJKStyle(std::span<PDFontStyleRecord> installed, PDFontPanose wanted);
 
 }  // namespace tovk

@@ -14,7 +14,8 @@ namespace {
 
 constexpr size_t longestIndexedName = 63;
 
-/* A Type 1 font hides a TrueType font of its name, and a font's own name hides one that is made up. */
+/* Adds a font to the index. A Type 1 font replaces a TrueType font of the same name, and a real name
+ * replaces an alias. */
 void PDFontCacheRecord(FontLookupCache& index, const String& name, const gv::Font& font, bool isAlias) {
   const gv::Technology technology = font.GetFontTechnology();
   if (name.empty() || name.size() > longestIndexedName) return;
@@ -62,7 +63,8 @@ String digestOfInstalledFonts(const gv::FontSet& fonts) {
   return String(std::begin(context.digest), std::end(context.digest));
 }
 
-/* Returns whether the index had to be built anew. */
+/* Loads the index from the cache file, or rebuilds it if the installed fonts have changed. Returns true if
+ * it was rebuilt. */
 bool PDFontIndexRebuild() {
   std::optional<FontLookupCache>& index = realizationState().index;
   const TAVRef<gv::FontSet> fonts = PDGetGVFontSet();

@@ -13,7 +13,7 @@ namespace tovk {
 /* `kind` is a gv::Technology or anyFontKind. Empty when there is no such font. */
 gv::FontRef PDFontCacheFindFont(std::string_view name, int32_t kind = anyFontKind);
 
-/* By the PostScript name alone, which needs no index. */
+/* Looks up a font by PostScript name only, without building the index; null if there is none. */
 gv::FontRef findInstalledFont(std::string_view name, std::optional<gv::Technology> technology = {});
 
 /* Records a font under its family and a style word, which may be empty. Styles other than the regular, bold
@@ -21,14 +21,13 @@ gv::FontRef findInstalledFont(std::string_view name, std::optional<gv::Technolog
 void PDFontCacheRecordFamilyStyle(FontLookupCache& index, std::string_view style, const gv::Font& font,
                                   std::string_view family);
 
-/* Reads the font folders again, at most once on a thread. Returns whether the installed fonts have changed.
- */
+/* Rescans the font folders, at most once per thread. Returns whether the installed fonts have changed. */
 bool PDFontListRefresh();
 
-/* Adds folders to those of the start record. */
+/* Adds font folders to those that the client passed at startup. */
 void PDFontSetAddDirectories(const std::vector<std::string>& folders);
 
-/* The last resort; empty only on a machine without fonts. */
+/* Returns the font of last resort; null only if no fonts are installed. */
 gv::FontRef PDGetDefaultTextFont();
 
 }  // namespace tovk

@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t longestName = 63;
 constexpr uint32_t tagLetters = 6, tagCount = 26 * 26 * 26 * 26 * 26 * 26;
-constexpr uint32_t tagStep = 6221; /* has no factor in common with tagCount, so it reaches every tag */
+constexpr uint32_t tagStep = 6221; /* coprime to tagCount, so probing reaches every tag */
 
 void appendEscaped(String& text, uint8_t byte) {
   constexpr std::string_view digits = "0123456789abcdef";
@@ -75,7 +75,8 @@ UniqueFontName::UniqueFontName(std::string_view name, uint64_t salt) {
     text_ = PDFontNameMakeDocTag(static_cast<uint32_t>(number % tagCount)).append(stem);
     return taken.insert(text_).second;
   };
-  /* The second try starts behind the tags that all earlier fonts of this name can have. */
+  /* After a collision, skip as many probe steps as there are names taken, so that many fonts of one name
+   * do not cost quadratic time. */
   const uint64_t first = tagNumberOf(name, salt);
   for (uint64_t steps = 0; !take(first + steps * tagStep);)
     steps = std::max<uint64_t>(steps + 1, taken.size());

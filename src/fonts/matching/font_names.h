@@ -1,4 +1,4 @@
-/* Font names: what is taken off them to find a font, and what is put on them to tell fonts apart. */
+/* Font names: stripping decorations for look-up, and adding tags that make names unique. */
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@ namespace tovk {
 /* Without spaces, and without the leading "@" of a vertical font. */
 String PDFontNameStripSpaces(std::string_view name);
 
-/* Only the letters of ASCII have a case. */
+/* Only ASCII letters are compared case-insensitively. */
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
 
 struct StyledName {
@@ -21,13 +21,13 @@ struct StyledName {
 StyledName PDFontNameStripStyleSuffix(std::string_view name);
 std::string_view styleSuffix(uint8_t style);
 
-/* With "#xx" for the bytes that a PostScript name cannot have; at most 63 bytes. */
+/* Escapes bytes that are invalid in a PostScript name as "#xx", and truncates to 63 bytes. */
 String PDFontNameEscape(std::string_view name);
 
 /* A subset tag, "BAAAAA+" for 1: the number's digits in base 26, the lowest first. */
 String PDFontNameMakeDocTag(uint32_t number);
 
-/* A font name that nothing else on the thread carries for as long as this lives. */
+/* Reserves a font name that is unique within the thread until this object is destroyed. */
 class UniqueFontName {
  public:
   /* `name` with a new subset tag, which depends only on `name` and `salt` unless that tag is taken. */
@@ -42,7 +42,7 @@ class UniqueFontName {
   String text_;
 };
 
-/* A name of 24 characters that PostScript can take, made from a name in any encoding. */
+/* Hashes a name in any encoding to a valid PostScript name of 24 characters. */
 String PDFontMakeHashedName(std::string_view name);
 
 }  // namespace tovk

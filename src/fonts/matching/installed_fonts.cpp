@@ -35,7 +35,8 @@ constexpr AliasGroup aliasGroups[] = {
     {"Symbol", "SymbolMT"},
     {"ZapfDingbats", "ZemraPiStd"}};
 
-/* Codes of PDFDocEncoding: the glyphs that only one of the two platforms has, and those that neither has. */
+/* PDFDocEncoding codes of glyphs that only the Windows character set has, that only the Macintosh one has,
+ * and that neither has. */
 constexpr std::string_view windowsGlyphs =
     "\xD0\xA0\x97\xDE\xDD\x99\xF0\xD7\xBD\xBC\xB9\xFE\xBE\xB3\xB2\xFD\x9E";
 constexpr std::string_view macintoshGlyphs = "\x18\x19\x1B\x9A\x93\x94\x87\x1C\x1D\x1E";
@@ -47,8 +48,8 @@ bool GVFontHasGlyphsForCodes(const gv::Font& font, std::string_view codes) {
                              [&](char code) { return font.glyphOfName(names[static_cast<uint8_t>(code)]); });
 }
 
-/* All names here that an installed font can answer to are PostScript names, so the index is not needed: the
- * standard fonts cost no look at the others. */
+/* Finds an installed font under any alias of a standard font. Only PostScript names are looked up, so
+ * using a standard font never builds the index, which would open every installed font. */
 gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, const StandardFont& standard) {
   const std::span<const std::string_view> group = aliasesOf(standard);
   const gv::Technology own = font->subtype == atoms::Type1 ? gv::technologyType1 : gv::technologyTrueType;

@@ -1,5 +1,5 @@
-/* Finds the installed font that a font without a usable program names. Each returns an empty reference when
- * there is none. */
+/* Finds an installed font by name for a PDFont that has no usable embedded program. The search functions
+ * return null if there is none. */
 #pragma once
 
 #include "fonts/records/font.h"
@@ -14,19 +14,19 @@ const StandardFont* standardFontOfAlias(std::string_view name);
 /* The names that are equivalent to a standard font's, its own among them. The best font comes first. */
 std::span<const std::string_view> aliasesOf(const StandardFont& font);
 
-/* For a Type 1 or TrueType font that has one of the names of the 14 standard fonts, or of their equivalents.
- */
+/* Finds the installed font for a Type 1 or TrueType font that is named like one of the 14 standard fonts
+ * or their aliases. */
 gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name);
 
-/* For a simple font, or a CIDFontType2 that shows glyphs by their index. */
+/* Finds the installed font for a simple font, or for a CIDFontType2 whose CIDs are glyph IDs. */
 gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name);
 
-/* Whether a font has the rarer Latin glyphs that the PDFont's encoding can ask for. */
+/* Whether `candidate` has the rarer Latin glyphs that the encoding of `font` can select. */
 bool PDFontHasExtraGlyphs(const gv::Font& candidate, PDFont font);
 
 /* A Type 0 font with an Identity CMap whose CIDs need no character collection to find their glyphs. */
 bool PDFontIsIdentityCIDFont(PDFont font);
-/* One of those whose collection is Identity, supplement 0. */
+/* Whether PDFontIsIdentityCIDFont holds and the character collection is Identity, supplement 0. */
 bool PDFontIsIdentityOrderingCID(PDFont font);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* The file is text with counted strings in it: the version; the identifiers; the entries, each a name, a
- * selector and an index; and the three auxiliary strings. */
+/* The cache file is text with length-prefixed strings. It holds the version; the identifiers; the entries,
+ * each a name, a selector and an index; and the three auxiliary strings. */
 #include "fonts/matching/lookup_cache.h"
 
 #include <fcntl.h>
@@ -21,7 +21,7 @@ constexpr int64_t largestFile = 1 << 26;
 
 bool isStorable(std::string_view name) { return !name.empty() && name.size() <= longestName; }
 
-/* Reads a number and the one byte behind it. */
+/* Reads a decimal number and the separator byte after it. */
 int32_t readNumber(BXStmRec& in) {
   char digits[12];
   size_t count = 0;
@@ -34,7 +34,8 @@ int32_t readNumber(BXStmRec& in) {
   return number;
 }
 
-/* The string grows with the bytes that are there, whatever size the file claims. */
+/* Reads a length-prefixed string. The length is untrusted, so the buffer grows only with the bytes
+ * actually read. */
 String readString(BXStmRec& in) {
   String text;
   for (int32_t left = readNumber(in); left > 0; --left) {
@@ -87,7 +88,8 @@ const String* FontLookupCacheGetID(const FontLookupCache& cache, std::string_vie
 void FontLookupCacheAdd(FontLookupCache& cache, const FontLookupCache::Key& key, std::string_view identifier,
                         bool isAlias) {
   Vector<String>& all = cache.identifiers;
-  const auto found = std::find(all.rbegin(), all.rend(), identifier); /* a font's names come together */
+  /* Search from the end: a font's names are added consecutively. */
+  const auto found = std::find(all.rbegin(), all.rend(), identifier);
   const size_t index = found == all.rend() ? all.size() : static_cast<size_t>(all.rend() - found) - 1;
   if (index == all.size()) all.emplace_back(identifier);
   cache.entries.insert({key, {static_cast<uint32_t>(index), isAlias}});

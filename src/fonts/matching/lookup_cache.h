@@ -22,26 +22,27 @@ struct FontLookupCache {
     bool isAlias = false; /* made from a family and a style; not stored in the file */
   };
 
-  Vector<String> identifiers; /* as FindFontByID takes them */
+  Vector<String> identifiers; /* font IDs for FontSet::FindFontByID */
   Map<Key, Value> entries;
   std::array<String, 3> auxiliary; /* the first is the digest of the installed fonts */
 };
 
-/* With anyFontKind, the entry of that name with the lowest selector from 0 on. Null when there is none. */
+/* Returns the entry for a name and selector, or null. anyFontKind matches the lowest non-negative
+ * selector. */
 const FontLookupCache::Value* FontLookupCacheFind(const FontLookupCache& cache, std::string_view name,
                                                   int32_t selector);
 const String* FontLookupCacheGetID(const FontLookupCache& cache, std::string_view name, int32_t selector);
-/* An entry that exists stays as it is. */
+/* Does not overwrite an existing entry. */
 void FontLookupCacheAdd(FontLookupCache& cache, const FontLookupCache::Key& key, std::string_view identifier,
                         bool isAlias);
 bool FontLookupCacheRemove(FontLookupCache& cache, const FontLookupCache::Key& key);
 
-/* Nothing for data that is cut, damaged or of another version. */
+/* Returns nullopt for data that is truncated, damaged or of another version. */
 std::optional<FontLookupCache> FontLookupCacheLoad(BXStmRec& in);
 void FontLookupCacheWrite(const FontLookupCache& cache, BXStmRec& out);
 
-/* The same with a file. Errors are not reported: the index can always be built again. The file is replaced in
- * one step, so that other threads and programs never read half of it. */
+/* Load from and save to a file. Errors are not reported, since the index can always be rebuilt. Saving
+ * replaces the file atomically, so other threads and processes never read a partial one. */
 std::optional<FontLookupCache> FontLookupCacheLoad(const String& path);
 void FontLookupCacheSave(const FontLookupCache& cache, const String& path);
 

@@ -14,7 +14,7 @@ struct Abbreviation {
   std::string_view word, shortForm;
 };
 
-/* In all tables the order counts: a word stands before those that it contains. */
+/* Order matters in all these tables: a word must precede any word that is a substring of it. */
 constexpr Abbreviation styleAbbreviations[] = {
     {"Bold", "Bd"},       {"Book", "Bk"},      {"Demi", "Dm"},     {"Nord", "Nd"},     {"Semi", "Sm"},
     {"Thin", "Th"},       {"Black", "Blk"},    {"Extra", "X"},     {"Heavy", "Hv"},    {"Light", "Lt"},
@@ -32,7 +32,7 @@ constexpr Abbreviation foundries[] = {
     {"ITC", "Itc"},         {"Linotype", "L"},  {"Linotype", "LH"}, {"LetterPerfect", "LP"},
     {"Monotype", "MT"},     {"Stempel", "__"},  {"European", "E"},  {"CentralEuropean", "CE"}};
 
-/* Words that end a family name without belonging to it. So does any number in digits. */
+/* Trailing words that are not part of a family name. Trailing numbers are dropped too. */
 constexpr Abbreviation trailingWords[] = {
     {"alternate", "Alt"}, {"expert", "Exp"},  {"multimaster", "MM"}, {"monospace", "Mono"},
     {"regular", "Reg"},   {"number", "No"},   {"number", "Nr"},      {"thousand", "000"},
@@ -90,7 +90,8 @@ String normalized(std::string_view name) {
   return text;
 }
 
-/* Removes the first of `words` that the name has in any letter case, and returns its value. */
+/* Removes the first of `words` that occurs in `name`, ignoring case, and returns its value; else returns
+ * `otherwise`. */
 int takeFirstWord(String& name, std::span<const Word> words, int otherwise) {
   String lowerCase = name;
   for (char& c : lowerCase) c = static_cast<char>(toLower(c));

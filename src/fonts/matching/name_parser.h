@@ -38,7 +38,7 @@ struct ParsedFontName {
 /* A subset tag with "+" is ignored. */
 ParsedFontName FontNameParse(std::string_view name);
 
-/* What follows six capital letters and "+" or "-"; nothing for a name that starts otherwise. */
+/* Returns the name without its subset tag (six capital letters and "+" or "-"); nullopt if it has no tag. */
 std::optional<std::string_view> FontNameHasSubsetTag(std::string_view name);
 
 }  // namespace tovk

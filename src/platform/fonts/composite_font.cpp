@@ -5,7 +5,7 @@
 namespace tovk::gv {
 namespace {
 
-constexpr size_t mostComponents = 256; /* a CMap has one byte for them */
+constexpr size_t mostComponents = 256; /* a CMap's font number is one byte */
 
 int codePageOf(WritingScript script) {
   return script == scriptJapanese             ? 932
@@ -15,7 +15,8 @@ int codePageOf(WritingScript script) {
                                               : 1252;
 }
 
-/* The CMaps that choose between components give their own name as their Ordering, so the script decides. */
+/* A CMap that selects components has its own name as Ordering, so the real Ordering is derived from the
+ * script. */
 CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   CharacterCollection collection = cmap.GetROS();
   if (script == scriptJapanese) collection.ordering = "Japan1";
@@ -25,7 +26,7 @@ CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   return collection;
 }
 
-/* Component matrices have y growing upward, all else here downward. */
+/* Converts a component matrix (y growing upward) to this layer's convention (y growing downward). */
 Matrix downward(const Matrix& m) { return {m.a, -m.b, -m.c, m.d, m.e, -m.f}; }
 
 class CompositeFont : public Font {

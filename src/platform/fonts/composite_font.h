@@ -8,13 +8,15 @@ namespace tovk::gv {
 
 struct Font::Component {
   FontRef font;
-  Matrix matrix = {};        /* from the component's ems to the composite's, y growing upward */
-  EncodingRef encoding = {}; /* of the codes from the CMap; without one they are CIDs, or text in the legacy
-                                encoding of the font's script */
+  Matrix matrix = {}; /* from the component's ems to the composite's, y growing upward */
+  /* Maps the CMap's output codes to glyphs. If null, they are CIDs, or text in the code page of the font's
+   * script. */
+  EncodingRef encoding = {};
 };
 using ComponentFonts = std::vector<Font::Component>;
 
-/* `encoding` is for text that comes without one. Empty when a font or the CMap is missing. */
+/* `encoding` becomes the font's default encoding. Returns null if the CMap or a component is null, a
+ * component is itself composite, or there are no components or more than 256. */
 FontRef makeCompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding,
                           const FontValues& values);
 

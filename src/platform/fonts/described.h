@@ -1,8 +1,8 @@
-/* Fonts by description, the way a window system hands them out: by face name, weight and slant, among the
- * installed fonts and those that were added for a while.
+/* Looks up fonts by LOGFONTA description (face name, weight and slant), as a window system does, among
+ * installed fonts and temporarily added ones.
  *
- * Added fonts are kept apart from the installed set, where they would hide the font whose PostScript name
- * they carry. Names must match exactly. */
+ * Added fonts are kept out of the installed set, where they would hide an installed font with the same
+ * PostScript name. Names must match exactly. */
 #pragma once
 
 #include "platform/fonts/font_set.h"
@@ -10,23 +10,23 @@
 
 namespace tovk::gv {
 
-/* The description of a font that lies in a file; nothing for any other. */
+/* Returns the description of a font that was loaded from a file; nullopt for any other font. */
 std::optional<LOGFONTA> GetWinLOGFONT(const Font& font);
 
-/* Cuts the name to what the record holds. */
+/* Sets lfFaceName, truncating the name to fit. */
 void setFaceName(LOGFONTA& description, std::string_view name);
 
 class DescribedFonts {
  public:
-  /* Returns the font, or an empty reference when the file holds none. The file is read whole, so that the
-   * font outlives it. */
+  /* Adds the font in a file and returns it; null if the file is not a font. The file is read into memory,
+   * so it may be deleted afterwards. */
   FontRef addResource(const std::string& path);
   void removeResource(const FontRef& font);
 
   /* The fonts with that family or full name: the added ones, newest first, or else those of `installed`,
    * which may be null. */
   std::vector<FontRef> listFamily(std::string_view name, FontSet* installed) const;
-  /* Of those the one that is nearest in slant, then in weight; empty when there is none. */
+  /* Returns the font of listFamily that is closest in slant, then in weight; null if there is none. */
   FontRef create(const LOGFONTA& description, FontSet* installed) const;
 
  private:

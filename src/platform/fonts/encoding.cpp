@@ -177,8 +177,8 @@ CIDMeaning::CIDMeaning(const CharacterCollection& collection)
                      ? CMapRef()
                      : GVFindCMap(collection.registry + '-' + ordering + "-UCS2")) {}
 
-/* Installed fonts may have CIDs of another collection. Those that came in a document have the right ones,
- * whatever they say. */
+/* An installed font may have the CIDs of another collection, and is then accessed by character. An
+ * embedded font is assumed to have the right CIDs, whatever collection it declares. */
 uint32_t CIDMeaning::glyph(const Font& font, uint32_t cid) const {
   const Technology technology = font.GetFontTechnology();
   const auto own = technology == technologyCID && !font.WasEmbedded() ? font.GetROS() : std::nullopt;

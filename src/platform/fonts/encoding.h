@@ -7,19 +7,21 @@
 
 namespace tovk::gv {
 
-/* A CMap by its name. The layer has none of its own: the code that parses CMaps registers a finder. */
+/* The interface to a named CMap. This layer does not parse CMaps: the code that does registers a
+ * CMapFinder. */
 class CMap : public TAVObject {
  public:
   struct Code {
     uint32_t value = 0;   /* a CID, or a text of up to four bytes */
     uint8_t textSize = 0; /* 0 for a CID */
-    uint8_t font = 0;     /* in CMaps that choose between fonts */
+    uint8_t font = 0;     /* the component font that the CMap selects */
     size_t length = 0;    /* how many bytes the code took */
   };
-  virtual Code next(std::string_view text) const = 0; /* length 0 at the end */
+  /* Decodes the first code; length is 0 if `text` is empty. */
+  virtual Code next(std::string_view text) const = 0;
   virtual std::string GetName() const = 0;
   virtual CharacterCollection GetROS() const = 0;
-  virtual bool GetWritingDirection() const = 0; /* 1 vertical */
+  virtual bool GetWritingDirection() const = 0; /* true for vertical writing */
 };
 using CMapRef = TAVRef<CMap>;
 
@@ -27,13 +29,13 @@ using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
 CMapRef GVFindCMap(std::string_view name);
 
-/* Maps the CIDs of a collection to characters, for fonts that are not keyed by them. */
+/* Maps the CIDs of a collection to glyphs, through Unicode if the font is not keyed by those CIDs. */
 struct CIDMeaning {
   explicit CIDMeaning(const CharacterCollection& collection);
   uint32_t glyph(const Font& font, uint32_t cid) const;
 
   const std::string ordering;
-  const CMapRef characters; /* when empty, CIDs are used as glyph IDs */
+  const CMapRef characters; /* CID to Unicode; if null, CIDs are used as glyph IDs */
 };
 
 using GlyphNames = std::array<std::string, 256>;
@@ -41,7 +43,7 @@ using GlyphNames = std::array<std::string, 256>;
 enum PredefinedEncoding {
   predefinedOwn = 0,        /* the host encoding for installed text fonts, the built-in one for all others */
   predefinedSubstitute = 2, /* the host encoding */
-  predefinedHost = 3,       /* likewise */
+  predefinedHost = 3,       /* also the host encoding */
   predefinedMarks = 9,      /* these three are UTF-16, high byte first */
   predefinedUnicode = 12,
   predefinedUnicodeNames = 13
@@ -52,27 +54,28 @@ using EncodingRef = TAVRef<Encoding>;
 
 class Encoding : public TAVObject {
  public:
-  /* In a TrueType font names stand for characters, unless its own names shall count first. */
+  /* Maps one-byte codes through glyph names. For `ownNamesFirst`, see Font::glyphOfName. */
   static EncodingRef fromGlyphNames(const GlyphNames& names, bool ownNamesFirst);
-  /* One-byte codes for symbols and the Macintosh, UTF-16 for Unicode. */
+  /* Uses a TrueType cmap subtable. Codes are UTF-16BE for a Unicode subtable, else single bytes. */
   static EncodingRef fromCmap(uint16_t platform, uint16_t encoding);
-  /* Where a font has no CIDs, they are taken for the characters that they stand for. */
+  /* Uses a CMap. For a font that is not CID-keyed, CIDs are converted to Unicode and looked up by
+   * character. */
   static EncodingRef fromCMap(const CMapRef& cmap);
   /* Empty unless `number` is a PredefinedEncoding. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
-  /* One-byte codes that are the numbers of their glyphs. */
+  /* Uses each one-byte code as a glyph ID. */
   static EncodingRef fromGlyphNumbers();
-  /* A code shows the glyph of the first of several one-byte encodings that has one for it. Empty ones are
-   * skipped. */
+  /* Combines one-byte encodings: the first that has a glyph for a code wins. Null encodings are skipped. */
   static EncodingRef firstOf(std::vector<EncodingRef> encodings);
 
-  /* The glyph for the first code, and how many bytes that took: none at the end of the text. */
+  /* Returns the glyph of the first code in `text`, or 0. `length` receives the code's size in bytes; 0 if
+   * `text` is empty. */
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;
   virtual bool suits(const Font&) const { return true; }
 
-  /* For text encodings: the first character of a text, and the code of a character; nothing where there is
-   * none. */
+  /* For character encodings: character() decodes the first character of a text, and code() encodes a
+   * character. They return 0 or an empty string if there is no mapping. */
   virtual char32_t character(std::string_view, size_t& length) const {
     length = 0;
     return 0;

@@ -67,7 +67,7 @@ std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
 
 std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
   FT_Reference_Library(face->library_ = threadLibrary());
-  FT_Bool inside = 0; /* an OpenType font */
+  FT_Bool inside = 0; /* CID-keyed CFF inside an OpenType font */
   face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) ||
                      (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
   return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
@@ -112,10 +112,10 @@ bool Face::has(uint32_t glyph) {
   return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
 }
 
-/* FreeType stops a charstring that never ends, but late, and a small font can have thousands of them. After a
- * few seconds spent on slow glyphs, all further reads of the face fail. No valid glyph comes near the limit.
- * A slow read is timed again by the thread's CPU clock, since the machine may just have been busy.
- */
+/* Limits the time spent on hostile glyphs. FreeType aborts an endless charstring only after a long time,
+ * and a small font can have thousands. Once slow glyphs have cost a few seconds, all further reads of the
+ * face fail; no valid glyph comes near the limit. A slow read is repeated and timed in thread CPU time,
+ * since the machine may just have been busy. */
 template <class F>
 bool Face::withTimeLimit(F&& read) {
   constexpr double slow = 0.05, mostLost = 3;
@@ -180,8 +180,9 @@ uint32_t Face::glyphOfName(std::string_view name) {
 
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
-    constexpr FT_ULong lastCharacter = 0x10FFFF; /* a table may go on for billions of codes */
-    constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF; /* they share the glyphs of ideographs */
+    constexpr FT_ULong lastCharacter = 0x10FFFF; /* a hostile cmap may list billions of codes */
+    /* CJK radicals share glyphs with ideographs, which are preferred. */
+    constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF;
     FT_UInt shown = 0;
     for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;
          character = FT_Get_Next_Char(face_, character, &shown)) {

@@ -30,27 +30,27 @@ class Face {
   FT_Face operator->() const { return face_; }
   FT_Face get() const { return face_; }
 
-  /* Glyphs of CID-keyed fonts are numbered by CID, even where FreeType has an index of its own. */
+  /* Convert between our glyph numbers (CIDs in a CID-keyed font) and FreeType's glyph indexes. */
   FT_UInt indexOf(uint32_t glyph);
   uint32_t numberOf(FT_UInt index) const;
   bool has(uint32_t glyph);
 
-  /* Leaves the glyph in the face's slot, in font units. */
+  /* Loads a glyph, in font units, into the face's glyph slot; returns false on failure. */
   bool load(uint32_t glyph);
-  FT_Fixed advance(uint32_t glyph); /* likewise; 0 for a glyph that cannot be read */
-  /* Greater than every glyph number; CIDs can have gaps. */
+  FT_Fixed advance(uint32_t glyph); /* in font units; 0 for a glyph that cannot be read */
+  /* Returns the highest glyph number plus 1. CIDs can have gaps, so this may exceed the number of glyphs. */
   uint32_t glyphCount();
   uint32_t glyphOfName(std::string_view name); /* by the font's own names; 0 for none */
   char32_t characterOfGlyph(uint32_t glyph);
   const Layout& layout();
 
-  /* The whole program; that of a file is read when it is first needed. */
+  /* Returns the whole font program; a font file is read on the first call. */
   const std::vector<uint8_t>& program();
 
   std::string path;
   int index = 0;
   bool isCIDKeyed = false;
-  bool redesigned = false; /* has another design vector than the program */
+  bool redesigned = false; /* the design vector differs from the program's default */
 
  private:
   static std::shared_ptr<Face> checked(std::shared_ptr<Face> face);
@@ -64,11 +64,11 @@ class Face {
   bool withTimeLimit(F&& read);
   const std::unordered_map<uint32_t, FT_UInt>& indices();
 
-  double secondsLost_ = 0; /* on glyphs that take far too long */
+  double secondsLost_ = 0; /* CPU time spent on slow glyphs; see withTimeLimit */
 
   /* Made when they are first needed. */
   uint32_t glyphCount_ = 0;
-  std::unordered_map<uint32_t, FT_UInt> indices_; /* by CID */
+  std::unordered_map<uint32_t, FT_UInt> indices_; /* CID -> FreeType glyph index */
   std::map<std::string, uint32_t, std::less<>> glyphsOfNames_;
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
   std::optional<Layout> layout_;

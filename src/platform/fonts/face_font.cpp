@@ -45,7 +45,8 @@ WritingScript scriptOfLanguage(FT_UShort language) {
   }
 }
 
-/* A Windows name of the name table in the language of a script, or in English for scriptOther; else empty. */
+/* Returns a Windows-platform string of the name table, in the language of `script` (English for
+ * scriptOther); empty if there is none. */
 std::u16string sfntName(FT_Face face, FT_UShort nameID, WritingScript script) {
   for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(face); ++i) {
     FT_SfntName name;
@@ -61,7 +62,8 @@ std::u16string sfntName(FT_Face face, FT_UShort nameID, WritingScript script) {
   return {};
 }
 
-/* Characters that look the same, and stand for each other in fonts. */
+/* Returns a look-alike character that fonts often use instead, such as Omega for the ohm sign; 0 if there
+ * is none. */
 char32_t twinOf(char32_t character) {
   static constexpr char16_t twins[][2] = {{0x2126, 0x3A9}, {0x2206, 0x394},  {0xB5, 0x3BC},  {0xA0, ' '},
                                           {0xAD, '-'},     {0x2215, 0x2044}, {0x2219, 0xB7}, {0x2C9, 0xAF},
@@ -81,7 +83,8 @@ void embolden(FT_Outline& outline, FT_Pos unitsPerEm) {
   FT_Outline_Translate(&outline, -strength / 2, -strength / 2);
 }
 
-/* Outlines come with y growing upward, in font units. */
+/* Callbacks for FT_Outline_Decompose. They convert from font units with y growing upward to ems with y
+ * growing downward. */
 struct Drawing {
   Path& path;
   double scale;
@@ -219,8 +222,8 @@ WritingScript FaceFont::GetWritingScript() const {
     if (ros->ordering == "Korea1") return scriptKorean;
     if (ros->ordering == "GB1") return scriptSimplifiedChinese;
   }
-  /* A font that covers one such code page was made for it; for others the language of the localized names
-   * decides. */
+  /* If the font covers exactly one CJK code page, that gives the script; with several, the language of its
+   * localized names does. */
   const TT_OS2* os2 = os2Of(face_->get());
   const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
   if (pages == 0) return scriptOther;
@@ -237,7 +240,7 @@ WritingScript FaceFont::GetWritingScript() const {
   return scriptOther;
 }
 
-/* The bits of the OS/2 table. Without that table the characters of the font decide. */
+/* Uses the code page bits of the OS/2 table; without them, guesses from the font's script and glyphs. */
 std::vector<FontCodePage> FaceFont::codePages() const {
   struct Bit {
     int bit;
@@ -290,8 +293,8 @@ int FaceFont::GetWeightClass() const {
   return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & styleBold ? 700 : 400;
 }
 
-/* By the class or the PANOSE numbers. Without either, the letter I decides: in a sans serif font it is a
- * plain stem. */
+/* Uses sFamilyClass or PANOSE from the OS/2 table. Without either, measures the letter I, which in a sans
+ * serif font is no wider than a stem. */
 bool FaceFont::hasSerifs(const FontDesc& desc) const {
   if (const TT_OS2* os2 = os2Of(face_->get())) {
     const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
@@ -393,8 +396,8 @@ uint32_t FaceFont::glyphOfCharacter(char32_t character) const {
              : face_->numberOf(FT_Get_Char_Index(face_->get(), character));
 }
 
-/* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the
- * Macintosh, then the names that it may have. Other fonts try the character when they lack the name. */
+/* For a TrueType font, characters are more reliable than glyph names: tries the Unicode cmap, then the
+ * Macintosh cmap, then the font's own names. Other fonts try the name first, then the character. */
 uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const {
   if (ownNamesFirst || !isTrueType(*face_))
     if (const uint32_t glyph = face_->glyphOfName(name)) return glyph;
@@ -431,8 +434,8 @@ Rect FaceFont::box(uint32_t glyph) const {
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-/* TrueType fonts give the vertical origin only by side bearings, which often no longer fit their outlines:
- * their glyphs are spaced more evenly by the usual origin. */
+/* A TrueType font defines the vertical origin only through side bearings, which often do not match the
+ * outlines. The default origin spaces its glyphs more evenly. */
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
   if (isTrueType(*face_) || !FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph))
     return Font::verticalOrigin(glyph);

@@ -1,4 +1,4 @@
-/* A font over one face of FreeType. */
+/* A Font that is backed by one FreeType face. */
 #pragma once
 
 #include "platform/fonts/font.h"

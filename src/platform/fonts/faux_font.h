@@ -7,12 +7,12 @@
 namespace tovk::gv {
 
 struct FauxValues {
-  std::array<int16_t, 256> widths = {}; /* thousandths of an em; 0 for codes that nobody uses */
+  std::array<int16_t, 256> widths = {}; /* thousandths of an em; 0 for unused codes */
   EncodingRef encoding;
   std::vector<std::pair<char32_t, int16_t>> characterWidths = {}; /* of glyphs that have no code */
 };
 
-/* Looks for the standard fonts in the set; empty when it has none. */
+/* Builds the faux font from the closest standard font in `fonts`; null if that font is missing. */
 FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts,
                      const FontValues& values);
 

@@ -77,8 +77,8 @@ const Layout& Font::layout() const {
 }
 bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }
 
-/* By the font's "vert" feature, unless that contradicts its own characters: some fonts had their glyphs
- * renumbered after the feature was made. */
+/* Uses the font's "vert" feature, unless a test character shows that it disagrees with the cmap: some
+ * fonts had their glyphs renumbered after the feature was built. Then uses Unicode's vertical forms. */
 uint32_t Font::verticalForm(uint32_t glyph) const {
   const auto byFeature = [&](uint32_t plain) {
     return layout().replaced("vert", static_cast<uint16_t>(plain));

@@ -1,11 +1,11 @@
 /* The font technology layer: fonts, encodings and font instances. It is built on FreeType; the objects are
  * made through the interfaces in interfaces.h.
  *
- * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a
- * copy under another name is another font over the same face. A program that cannot be read makes no font.
- * Glyphs are numbered as in the font program; in a CID-keyed font they are the CIDs, and in a composite the
- * upper 16 bits are the index of the component. Lengths are in ems; y grows downward in all boxes, as it does
- * in outlines. A font belongs to the thread that made it. */
+ * A font is one face, or a composite of several. Fonts are reference-counted; a renamed copy is a separate
+ * Font that shares the face. Creating a font from an unreadable program returns null. Glyphs are numbered
+ * as in the font program; in a CID-keyed font they are the CIDs, and in a composite the upper 16 bits are
+ * the index of the component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A
+ * font belongs to the thread that made it. */
 #pragma once
 
 #include <memory>
@@ -87,7 +87,7 @@ enum WritingScript {
 
 struct FontCodePage {
   int32_t codePage; /* Windows numbers; -999 for symbols, -10000 for Mac Roman */
-  uint32_t flags;   /* 2: the one that the font's names are in */
+  uint32_t flags;   /* namesCodePage if the font's names use this code page */
   WritingScript script;
 };
 inline constexpr uint32_t namesCodePage = 2;
@@ -109,7 +109,7 @@ class Font : public graphics::GlyphSource {
   explicit Font(FontValues values) : values_(std::move(values)) {}
 
   /* ---- Names ---- */
-  virtual std::string GetFontName() const { return values_.fontName; } /* for PostScript */
+  virtual std::string GetFontName() const { return values_.fontName; } /* the PostScript name */
   virtual std::string GetFamilyName() const { return GetFontName(); }
   virtual std::string GetStyleName() const { return {}; }
   virtual std::string GetFullName() const { return GetFontName(); }
@@ -120,7 +120,7 @@ class Font : public graphics::GlyphSource {
   virtual std::u16string GetPlatformMenuName(WritingScript script) const;
   /* The PostScript name of the face that has the outlines, whatever this copy of it is called. */
   virtual std::string faceName() const { return GetFontName(); }
-  /* Finds the font again in a later run; empty for a font without a file. */
+  /* Returns an ID for FontSet::FindFontByID that stays valid across runs; empty for a font without a file. */
   virtual std::string GetFontID() const { return {}; }
 
   /* ---- Kind ---- */
@@ -134,7 +134,7 @@ class Font : public graphics::GlyphSource {
     return static_cast<WritingScript>(values_.writingScript.value_or(scriptOther));
   }
   virtual std::vector<FontCodePage> codePages() const { return {}; }
-  bool hasScript(WritingScript script) const; /* whether it is made for it, or has its characters besides */
+  bool hasScript(WritingScript script) const; /* whether the font is made for `script` or also covers it */
   virtual std::optional<CharacterCollection> GetROS() const { return std::nullopt; }
   virtual int GetWeightClass() const { return 400; }
   virtual int GetStyle() const { return 0; } /* Style bits */
@@ -143,7 +143,7 @@ class Font : public graphics::GlyphSource {
   virtual int GetUnitsPerEm() const { return 1000; }
   /* Whether it has the letters of Latin text, under their usual names. */
   bool UsesStandardEncoding() const;
-  /* A font for Chinese, Japanese or Korean whose Latin letters have widths of their own. */
+  /* Whether this is a CJK font with proportional Latin letters. */
   bool HasPropRoman() const;
 
   /* ---- Glyphs ---- */
@@ -152,17 +152,18 @@ class Font : public graphics::GlyphSource {
   uint32_t GetNotdefGlyphID() const { return 0; }
   virtual std::vector<AvailableCmap> cmaps() const { return {}; }
   bool hasCmap(uint16_t platform, uint16_t encoding) const;
-  /* The name that the font's own encoding has for a code; empty for none. */
+  /* Returns the glyph name of a code in the font's built-in encoding; empty if there is none. */
   virtual std::string GetNthDefaultT1EncGlyphName(uint8_t) const { return {}; }
   virtual std::string glyphName(uint32_t) const { return {}; }
 
-  /* In a TrueType font a name stands for a character first, unless its own glyph names are preferred. */
+  /* Returns the glyph for a name, or 0. A TrueType font first converts the name to a character and looks
+   * that up in its cmap; with `ownNamesFirst`, it first tries its own glyph names. */
   virtual uint32_t glyphOfName(std::string_view name, bool ownNamesFirst = false) const = 0;
   virtual uint32_t glyphOfCharacter(char32_t character) const = 0;
   virtual uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const = 0;
   virtual uint32_t glyphOfCID(uint32_t cid) const = 0;
 
-  /* The inverse: the lowest character that a glyph shows, or 0. */
+  /* Returns the lowest Unicode character that maps to the glyph, or 0. */
   virtual char32_t characterOfGlyph(uint32_t glyph) const = 0;
 
   virtual double width(uint32_t glyph) const = 0;
@@ -173,24 +174,25 @@ class Font : public graphics::GlyphSource {
   /* Glyph substitutions: vertical forms, small capitals, ligatures. */
   virtual const Layout& layout() const;
   bool HasFeature(std::string_view tag) const;
-  /* The glyph for vertical writing: the same one, but for punctuation and the like. */
+  /* Returns the glyph's vertical variant (for punctuation and the like), or the glyph itself. */
   virtual uint32_t verticalForm(uint32_t glyph) const;
 
   /* ---- Multiple masters ---- */
   virtual uint32_t GetNumDesignAxes() const { return 0; }
   virtual std::vector<float> GetDefaultDesignVector() const { return {}; }
-  /* The same font with other coordinates; empty for a font without axes. */
+  /* Returns an instance of a multiple-master font for a design vector; null for a font without design
+   * axes. */
   virtual FontRef withDesign(std::span<const float>) const { return {}; }
 
   /* ---- Composites ---- */
   struct Component;
   virtual std::span<const Component> components() const { return {}; }
   std::span<const uint8_t> GetKRTCFMA() const { return values_.cfma; }
-  /* How the font reads text that comes without an encoding. */
+  /* Returns the default encoding, used when the caller supplies none. */
   virtual TAVRef<Encoding> ownEncoding() const;
 
-  /* The whole program, and which of its fonts this is. Empty when the glyphs are modified: then only
-   * their outlines can be written. */
+  /* The bytes of the font program, and this font's index within it. The program is empty if the glyphs are
+   * modified; the font can then only be written from its outlines. */
   virtual std::span<const uint8_t> program() const { return {}; }
   virtual int programIndex() const { return 0; }
 
@@ -202,7 +204,7 @@ class Font : public graphics::GlyphSource {
   const FontValues values_;
 
  private:
-  mutable std::optional<bool> standard_; /* UsesStandardEncoding, once it is known */
+  mutable std::optional<bool> standard_; /* cached result of UsesStandardEncoding */
 };
 
 }  // namespace tovk::gv

@@ -19,7 +19,8 @@ std::string textOf(FcPattern* pattern, const char* key) {
 struct StandIns {
   const char *standard, *family;
   std::array<const char*, 3> fonts; /* the best first; the last ones are wider, but nearly always there */
-  /* Only the Type 1 font knows the codes of symbols, where there is one besides the OpenType font. */
+  /* Prefer the Type 1 file if the font is also installed as OpenType: only the Type 1 file has the symbol
+   * encoding. */
   bool forSymbols = false;
 };
 
@@ -144,7 +145,7 @@ void FontSet::AddFont(const FontRef& font) {
   if (font) added_.emplace(Key{font->GetFontName(), font->GetFontTechnology() == technologyTrueType}, font);
 }
 
-/* Once: a font that was added twice is still there. */
+/* Removes one occurrence: a font that was added twice stays in the set. */
 void FontSet::RemoveFont(const FontRef& font) {
   if (!font) return;
   const auto [first, end] =

@@ -1,10 +1,9 @@
-/* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are
- * opened when they are asked for. Names must match exactly. Only
- * the fourteen standard fonts of PDF have stand-ins with their metrics, which are listed under the standard
- * names.
+/* Looks up fonts by exact name. A set holds the fonts that were added to it, and those in its folders,
+ * which are opened on demand. The 14 standard PDF fonts are listed under their standard names, backed by
+ * substitutes with the same metrics.
  *
- * A TrueType font and a PostScript font can share a name. Otherwise the font that was added last wins, and of
- * those in folders the one whose folder was named first. */
+ * A TrueType font and a PostScript font can share a name. Otherwise the font that was added last wins, and
+ * among fonts in folders the one whose folder was added first. */
 #pragma once
 
 #include <functional>
@@ -20,20 +19,21 @@ class FontSet : public TAVObject {
 
   /* Adds the fonts in these folders and all below them. */
   void AddDirectories(const std::vector<std::string>& folders);
-  /* From the next reading of the folders on, those that Fontconfig is configured with follow them: the user's
-   * own fonts and the local ones. */
+  /* Makes later scans also search Fontconfig's configured folders (the user's and the local fonts), after
+   * the folders that were added. */
   void includeConfiguredFolders() { withConfiguredFolders_ = true; }
-  /* Reads the folders again; fonts that are still there stay the same objects. */
+  /* Rescans the folders; open fonts that are still installed keep their Font objects. */
   void Sync();
   void AddFont(const FontRef& font);
   void RemoveFont(const FontRef& font);
 
-  /* By the PostScript name. A name can end in that of a CMap, which is then returned: "Font-Identity-H". */
+  /* Finds a font by PostScript name. The name may end in a CMap name, as in "Font-Identity-H"; `cmapName`
+   * then receives that part. */
   FontRef FindFontSimple(std::string_view name, std::string* cmapName = nullptr,
                          std::optional<Technology> technology = {});
-  /* One of the family that has the script. */
+  /* Returns a font of `family` that covers `script` (any font of it for nullopt); null if there is none. */
   FontRef FindFont(std::string_view family, std::optional<WritingScript> script);
-  /* By the PostScript name and nothing else. */
+  /* Finds a font by its exact PostScript name; null if there is none. */
   FontRef find(std::string_view name, std::optional<Technology> technology);
   FontRef FindFontByID(std::string_view id);
   CMapRef FindCMap(std::string_view name) { return GVFindCMap(name); }
@@ -44,9 +44,10 @@ class FontSet : public TAVObject {
     std::vector<FontRef> fonts;
   };
   std::vector<Family> families();
-  /* Visits the fonts of the folders in that order, without keeping any open that was not open before. */
+  /* Calls `visit` for each font in the folders, family by family. Fonts opened for this are closed again. */
   void scanFiles(const std::function<void(const Font&)>& visit) const;
-  /* The names, paths and dates of the fonts in the folders, without opening any: it changes when they do. */
+  /* Returns the names, paths and modification times of the fonts in the folders, for detecting changes.
+   * Opens no font. */
   std::string listing() const;
 
  private:
@@ -58,8 +59,8 @@ class FontSet : public TAVObject {
   struct Entry {
     std::string family, path;
     int index = 0;
-    FontRef font = {};          /* once it was opened */
-    std::string olderPath = {}; /* of the same font in an older format */
+    FontRef font = {};          /* null until opened */
+    std::string olderPath = {}; /* the Type 1 file of the same font, if any */
   };
   using Entries = std::map<Key, Entry>;
 

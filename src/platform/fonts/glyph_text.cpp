@@ -6,7 +6,7 @@ TAVRef<Translator> Translator::make(const EncodingRef& encoding, const FontRef& 
   return encoding ? TAVMake<Translator>(encoding, font) : TAVRef<Translator>();
 }
 
-/* Codes of one byte, and those of two that no shorter one begins. */
+/* Builds the map from glyph to code by trying all one-byte and two-byte codes. */
 void Translator::collectCodes() {
   for (int first = 0; first < 256; ++first) {
     std::string code(1, static_cast<char>(first));

@@ -14,14 +14,14 @@ class Translator : public TAVObject {
   static TAVRef<Translator> make(const EncodingRef& encoding, const FontRef& font);
   Translator(const EncodingRef& encoding, const FontRef& font) : encoding(encoding), font(font) {}
 
-  /* The bytes of the lowest code that shows the glyph; nothing when there is none. */
+  /* Returns the bytes of the lowest code that maps to the glyph; empty if there is none. */
   std::string TranslateGlyphID(uint32_t glyph);
-  /* Text of another encoding in this one; nothing when a character is missing, or one of the two is not for
-   * text. */
+  /* Converts text from the encoding `from` to this one. Returns an empty string if a character cannot be
+   * converted, or either encoding is not a character encoding. */
   std::string TranslateEncoding(const EncodingRef& from, std::string_view text) const;
 
   const EncodingRef encoding;
-  const FontRef font; /* may be missing for TranslateEncoding */
+  const FontRef font; /* may be null if only TranslateEncoding is used */
 
  private:
   void collectCodes();

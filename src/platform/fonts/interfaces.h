@@ -42,7 +42,7 @@ TAV_INTERFACE(GVFontInstanceInterface, GV_FONT_INSTANCE)
          const gv::FontRef&)
 TAV_INTERFACE(GVTranslatorInterface, GV_TRANSLATOR)
 
-/* Registered by the font formats, which know how to write fonts. */
+/* Implemented and registered by src/fonts, which has the font writers. */
 #define GV_PS_FONT_GENERATOR(METHOD)                                                              \
   METHOD(NewPSFontGenerator, "GVPSFontGeneratorNewPSFontGeneratorProcV2", gv::PSFontGeneratorRef, \
          const gv::FontRef&, const gv::PSFontOptions&)

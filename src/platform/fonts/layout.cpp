@@ -119,7 +119,7 @@ class Reader {
 Layout::Layout(std::span<const uint8_t> gsub) {
   Reader reader(gsub, substitutions_);
   const size_t features = reader.u16(6);
-  std::set<std::pair<std::string, uint16_t>> lookups; /* fonts have a feature again for each script */
+  std::set<std::pair<std::string, uint16_t>> lookups; /* fonts repeat a feature for each script */
   for (uint16_t index : reader.defaultFeatures()) {
     if (index >= reader.u16(features)) continue;
     const size_t record = features + 2 + size_t{6} * index, table = features + reader.u16(record + 4);

@@ -19,7 +19,7 @@ class Layout {
   using Glyphs = std::u16string;
   struct Substitution {
     std::string feature;
-    Glyphs from, to; /* one of them has a single glyph */
+    Glyphs from, to; /* at least one of the two is a single glyph */
   };
 
   Layout() = default;
@@ -28,9 +28,10 @@ class Layout {
   bool has(std::string_view feature) const { return features_.contains(feature); }
   /* Returns the substitute that a feature has for a glyph, or the glyph itself. */
   uint16_t replaced(std::string_view feature, uint16_t glyph) const;
-  /* The glyphs and all that substitutions lead to from them, sorted. */
+  /* Returns `glyphs` and all glyphs reachable from them through substitutions, sorted. */
   std::vector<uint16_t> reachable(std::span<const uint16_t> glyphs) const;
-  /* For fonts whose glyphs have other numbers than the table. */
+  /* Replaces each glyph by `number(glyph)`, for fonts whose glyph numbers (CIDs) differ from the table's
+   * glyph IDs. */
   template <class Number>
   void renumber(Number number) {
     for (Substitution& s : substitutions_)

@@ -21,7 +21,8 @@ constexpr char32_t macRomanCharacter(uint8_t code) {
   return code < 0x80 ? code : macRomanUpperHalf[code - 0x80u];
 }
 
-/* 0 for a character that it lacks. The euro took the place of the currency sign. */
+/* Returns the Mac Roman code of a character, or 0 if it has none. The currency sign maps to the code of
+ * the euro, which replaced it. */
 constexpr uint8_t macRomanCode(char32_t character) {
   if (character < 0x80) return static_cast<uint8_t>(character);
   if (character > 0xFFFF) return 0;

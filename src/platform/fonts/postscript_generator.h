@@ -1,6 +1,6 @@
-/* One font on its way into a PostScript job: written whole, or glyph by glyph as the job needs them. A font
- * of single bytes is defined under its name; one with CIDs, which are the numbers of its glyphs, also under
- * "name-Identity-H". What is written needs no procedures in the printer. */
+/* Writes one font into a PostScript job, either whole or glyph by glyph as needed. A simple font is
+ * defined under its name; a CIDFont, whose CIDs are its glyph IDs, is also composed under
+ * "name-Identity-H". The output depends on no procset. */
 #pragma once
 
 #include <array>
@@ -11,32 +11,33 @@ namespace tovk::gv {
 
 struct PSFontOptions {
   TAVRef<TAVSimpleStream> stream;
-  bool binary = false;       /* the job may hold any bytes */
-  bool cidKeyed = false;     /* under its own name, a font with CIDs always is */
-  bool keepTrueType = false; /* TrueType outlines stay as they are; else they become PostScript's */
+  bool binary = false;       /* the job may contain binary data */
+  bool cidKeyed = false;     /* write a CIDFont; implied for a CID-keyed font without `fontName` */
+  bool keepTrueType = false; /* keep TrueType outlines instead of converting them to Type 1 */
   std::vector<float> designVector = {};
-  /* In place of the font's own. Unless it is `cidKeyed`, any font then becomes one of single bytes. That has
-   * no encoding but what `codes` give it, and at LanguageLevel 1 room for 256 glyphs. */
+  /* Overrides the font's name. Unless `cidKeyed` is set, any font is then written as a simple font: its
+   * Encoding comes only from PSGlyphs::codes, and at LanguageLevel 1 it has room for 256 glyphs. */
   std::string fontName = {};
 };
 
 struct PSGlyphs {
   bool all = false;
-  std::span<const uint32_t> glyphs = {};   /* none: only the font around them */
-  std::span<const std::string> names = {}; /* one for each glyph; else those of GetGlyphName */
+  std::span<const uint32_t> glyphs = {};   /* if empty, only the font dictionary is written */
+  std::span<const std::string> names = {}; /* one for each glyph; GetGlyphName supplies missing ones */
   const std::array<uint32_t, 256>* codes =
-      nullptr; /* the glyphs that codes shall show; or the font's own encoding tells */
+      nullptr; /* the glyph of each code; if null, the font's own encoding is used */
 };
 
 class PSFontGenerator : public TAVObject {
  public:
-  /* Writes what was not written yet. Returns about how many bytes it takes in the printer. A stream that
-   * fails is latched as the thread's pending error. */
+  /* Writes the font dictionary and the wanted glyphs, unless already written. Returns their approximate
+   * size in printer memory, in bytes. A write error is stored as the thread's pending error
+   * (TAVLatchError). */
   virtual size_t DownloadIncr(const PSGlyphs& wanted) = 0;
-  /* The name that a glyph has, or will get, in a font of single bytes: its own, where that is usable and
-   * tells it from all others. */
+  /* Returns the name that a glyph is written under in a simple font: its own name if that is valid and
+   * unique, else a generated one. */
   virtual const std::string& GetGlyphName(uint32_t glyph) = 0;
-  /* The printer has forgotten the glyphs: they will be written again. */
+  /* Call when the printer has discarded the glyphs, so that DownloadIncr writes them again. */
   virtual void ClearIncrGlyphList() = 0;
 };
 using PSFontGeneratorRef = TAVRef<PSFontGenerator>;
