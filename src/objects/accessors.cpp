@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-/* One function for each type of value; the accessors are made of them. */
+/* Conversions between KelObj and each C++ value type; the typed accessors are built on them. */
 template <class T>
 struct As;
 

@@ -38,7 +38,7 @@ void KelArrayValue::settleViews() {
 
 namespace {
 
-/* An array, held in memory while it is worked on. */
+/* An array, locked in memory for the lifetime of this object. */
 struct OpenArray {
   explicit OpenArray(KelObj obj)
       : entry(KelObjResolve(obj, kelArray).entry),

@@ -31,7 +31,8 @@ class Comparison {
       pending_.pop_back();
       if (!compare(pair.first, pair.second)) return false;
     }
-    /* Their filters are equal by now. Decoding costs most, and is seldom needed. */
+    /* The streams' filters are known to be equal here. Decoding is expensive, so the encoded data is
+     * compared first. */
     return std::ranges::all_of(streams_, [](const Pair& pair) {
       return sameEncodedData(pair.first, pair.second) ||
              sameData(pair.first, pair.second, KelStmModeDecodedOwnData);
@@ -41,7 +42,7 @@ class Comparison {
  private:
   using Pair = std::pair<KelObj, KelObj>;
 
-  /* Compares the two themselves, and queues what they contain. */
+  /* Compares two objects without their contents, which are queued for later comparison. */
   bool compare(KelObj a, KelObj b) {
     if (sameBits(a, b)) return true;
     const KelType type = KelObjGetType(a);

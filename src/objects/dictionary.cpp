@@ -144,7 +144,7 @@ void KelDictValue::restore(BXStmRec& source) {
 
 namespace {
 
-/* A dictionary, or a stream's, held in memory while it is worked on. */
+/* A dictionary (or a stream's dictionary), locked in memory for the lifetime of this object. */
 struct OpenDict {
   explicit OpenDict(KelObj obj)
       : entry(find(obj)),

@@ -29,7 +29,7 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
-/* Object 0 of either table heads the list of free ones. */
+/* In both object tables (direct and indirect), entry 0 is the head of the free list. */
 KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
     : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
   indirect.blocks.resize(1);

@@ -77,8 +77,8 @@ uint32_t timesAcquired(const KelObjEntry* entry) {
   return found == acquired.end() ? 0 : found->second;
 }
 
-/* What lies directly inside: the values of a dictionary, the elements of an array, the dictionary of a
- * stream. */
+/* Returns the immediate children: the values of a dictionary, the elements of an array, or the dictionary
+ * of a stream. */
 Vector<KelObj> contents(const KelObjView& view) {
   Vector<KelObj> inside;
   if (view.type == kelArray) inside = static_cast<KelArrayValue*>(view.entry->record)->elements;

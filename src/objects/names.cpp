@@ -10,7 +10,8 @@ namespace {
 
 constexpr KelKey localBit = 0x80000000;
 
-/* Only the last seven characters count, so it serves for ordering and not for look-ups. */
+/* The hash that defines enumeration order. Only the last seven characters affect it, so it is too weak for
+ * look-ups. */
 uint32_t orderHash(std::string_view text) {
   if (text.empty()) return 0;
   auto first = static_cast<uint8_t>(text[0]);

@@ -1,4 +1,4 @@
-/* The temporary storage of a document, and the values that go there when too much is loaded. */
+/* A document's temporary file, to which loaded values are swapped out when its memory limit is exceeded. */
 #include <algorithm>
 
 #include "objects/document.h"
@@ -12,7 +12,7 @@ void openTemp(KelDoc doc) {
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
-  /* Values used together were written close together. */
+  /* A large read buffer pays: values that are used together were written close together. */
   doc->tempRead = BXFileReadStmNew(file.Get(), 1 << 16);
   doc->tempFile = file;
 }
@@ -49,7 +49,8 @@ void forEachEntry(KelDoc doc, const UsedBlock& used, F&& procedure) {
     walk(doc->direct.blocks[used.index]);
 }
 
-/* Unloads values worth `wanted` bytes. They are dropped only after all of them are safely written. */
+/* Unloads values until `wanted` bytes are freed. They leave memory only after all have been written to the
+ * temporary file. */
 int64_t purge(KelDoc doc, int64_t wanted) {
   Vector<UsedBlock> blocks = listUsedBlocks(doc);
   int64_t found = 0;
@@ -123,7 +124,7 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
   KelSuspendScope suspend;
   int64_t freed = 0;
   ignoreErrors([&] { freed = purge(doc, doc->storage - (limit - margin)); });
-  /* The rest cannot be unloaded; do not try again until much more has been loaded. */
+  /* If nothing could be unloaded, do not try again until much more has been loaded. */
   doc->purgeFailedAt = freed ? 0 : doc->storage + margin / 4;
 }
 

@@ -70,7 +70,8 @@ KelObj newScalar(KelDoc doc, bool indirect, KelInternalType type, uint32_t bits)
   return KelObjFromEntry(entry);
 }
 
-/* An atom made after start-up compares as a long name, which is what a document stores it as. */
+/* An atom created after start-up is compared as kelLongName, because documents store such names with that
+ * type. */
 KelInternalType comparedType(KelObj obj) {
   KelInternalType type = KelObjGetInternalType(obj);
   bool uncommon = type == kelName && !obj.indirect && obj.value > kelState().inlineNames;

@@ -53,7 +53,7 @@ void KelObjWalkerRec::visit(KelObj obj) {
   call(begin, obj, repeated);
   Level level = {obj, {}, 0, repeated, type == KelTypeArray};
   if (repeated) {
-    /* nothing inside */
+    /* already visited: its contents are not walked again */
   } else if (type == KelTypeArray) {
     for (int32_t index = 0, length = KelArrayLength(obj); index < length; ++index)
       level.items.push_back({static_cast<KelKey>(index), 0, KelArrayGet(obj, index)});

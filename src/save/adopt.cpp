@@ -1,10 +1,10 @@
-/* Adoption: after a save, the document continues with the file that was written.
+/* Adoption: after a save, the document switches to the file that was written.
  *
- * This takes two steps. Before the file is moved into place, everything that the document needs to know of
- * it is read back; a file that cannot be read is a failed save, and the document is unchanged. The second
- * step reads nothing and so cannot fail: the document takes over what the first has found.
+ * This takes two steps. Before the file is moved into place, everything that the document needs from it is
+ * read back; if that fails, the save fails and the document is unchanged. The second step only installs
+ * those results; it reads nothing and so cannot fail.
  *
- * Loaded objects stay in memory. The others are read from the new file when they are needed next. */
+ * Loaded objects stay in memory. The others are read from the new file on their next use. */
 #include "save/adopt.h"
 
 #include "objects/collection.h"
@@ -58,7 +58,8 @@ void dropUnreachable(KelIndirectEntry* entry) {
 /* Points an entry at the object's place in the new file. */
 void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
   if (place.kind == KelSavedPlace::free) return dropUnreachable(entry);
-  if (place.kind == KelSavedPlace::ownStream) { /* it reuses the number of such a stream of the old file */
+  /* An object or xref stream that reuses the number of an old one. */
+  if (place.kind == KelSavedPlace::ownStream) {
     entry->doc()->acquired.erase(entry->id);
     KelObjEntryForget(entry, kelNotRead, 0);
     entry->generation = entry->saveGeneration = 0;
@@ -172,7 +173,7 @@ void KelAdoption::Commit() {
     if (saver_.request().groups) doc_->collections.clear();
     for (auto& collection : doc_->collections) *collection = {};
   }
-  for (const KelSaveGroup& group : saver_.groups) /* without its collection, an object is saved by itself */
+  for (const KelSaveGroup& group : saver_.groups) /* on failure, the members are later saved individually */
     ignoreErrors([&] { restoreCollection(group); });
 
   forEachKnownEntry(doc_, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });

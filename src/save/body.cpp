@@ -57,7 +57,7 @@ class KelObjStmBuilder {
 }  // namespace
 
 KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request)
-    : places(request.linearization ? 1 : doc->indirect.size), /* a linearized file has numbers of its own */
+    : places(request.linearization ? 1 : doc->indirect.size), /* a linearized save renumbers all objects */
       version(doc->version),
       doc_(doc),
       output_(output),

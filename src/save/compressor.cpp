@@ -9,8 +9,8 @@ namespace tovk {
 
 Compressor::Compressor(PDDocRec& doc) : doc_(doc), visited_(doc.kel->indirect.size) {}
 
-/* Pages and the structure tree are blocked at first: many objects refer to them, and they get groups of
- * their own. */
+/* Pages and the structure tree root are marked as visited first: many objects refer to them, and they get
+ * groups of their own. */
 Vector<KelSaveGroup> Compressor::Run(bool everything) {
   KelSaveGroup document, pages, resources, structure, others;
   KelObj structureRoot = KelDictGet(doc_.catalog, atoms::StructTreeRoot);
@@ -33,7 +33,8 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
   Vector<KelObj> all;
   for (int32_t index = 0, count = PDDocGetNumPages(&doc_); index < count; ++index) {
     KelObj page = {};
-    unlessDamaged([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); }); /* damaged trees lack some */
+    /* A damaged tree may lack pages. */
+    unlessDamaged([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); });
     if (page.indirect && visit(page.value & kelNumberMask)) all.push_back(page);
   }
   for (KelObj page : all) {

@@ -285,7 +285,8 @@ void DocumentSave::writeWhole() {
   if (linearization_) doc_.flags |= kPDDocLinearized;
 }
 
-/* Earlier revisions are cut off a copy, which then replaces the file. */
+/* Saves into a copy of the file, from which earlier revisions are truncated; the copy then replaces the
+ * file. */
 void DocumentSave::writeUpdateWithoutRevisions() {
   NewFile file(target_);
   IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
@@ -318,8 +319,8 @@ bool isEmptyOrUpdateFile(BXFile file) {
   return size == 0 || std::string_view(start, size) == updateHeader;
 }
 
-/* Each save appends a section to the update file. It is chained to the previous one only if this document
- * wrote that. */
+/* Each save appends a section to the update file. Its Prev points to the previous section only if this
+ * document wrote that section. */
 void DocumentSave::writeUpdateFile() {
   static const char key = 0;
   auto& last = documentPart<LastUpdateFile>(doc_, &key);

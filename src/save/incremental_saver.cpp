@@ -45,7 +45,8 @@ bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
   return !entry->collection || !isInItsCollection(doc, entry);
 }
 
-/* Whether the file's version of the object refers to a missing object whose number a new one has taken. */
+/* Whether the object, as stored in the file, has a dangling reference to a number that a new object now
+ * uses. */
 bool refersToTakenNumber(const KelDocument& doc, const KelIndirectEntry* entry) {
   const auto missing = doc.missingReferences.find(entry->number());
   return missing != doc.missingReferences.end() && missing->second < doc.indirect.size;

@@ -61,7 +61,7 @@ void BXProgressMonitorC::SetCurrValue(int32_t value) {
 bool BXProgressMonitorC::IsCancelled() const { return cancel_ && cancel_(cancelData_); }
 
 void BXProgressMonitorC::ReportError(BXErrorCode code) {
-  constexpr BXErrorCode noError = 0x40000000; /* which has a text, too */
+  constexpr BXErrorCode noError = 0x40000000; /* has a message, which must not be shown */
   char message[200] = "";
   if (!reports_ || code == noError || !BXGetErrorString(code, message, sizeof message) || !*message) return;
   TextHolder text(BXTextFromEncoded(message, PDGetHostEncoding()));

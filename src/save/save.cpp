@@ -91,8 +91,8 @@ class NewNumbersScope {
   KelDoc doc_;
 };
 
-/* A full save has the version in the header, so the catalog needs no Version. An update cannot change the
- * header. */
+/* Adjusts the catalog's Version entry for a save. A full save puts the version in the header and needs no
+ * entry; an incremental update cannot change the header. */
 class CatalogVersionScope {
  public:
   CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
@@ -245,7 +245,7 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   };
   code = attempt([&] { KelDocSaveFull(doc, file, request); });
   if (!code || code == err::documentInvalid) return require(!code, code);
-  BXFileReopen(file, kBXFileRead | kBXFileWrite); /* unless it still is */
+  BXFileReopen(file, kBXFileRead | kBXFileWrite); /* in case it is no longer open for writing */
   ignoreErrors([&] { BXFileSetEOF64(file, length); });
   BXFileReopen(file, kBXFileRead);
   BXRaise(code);
@@ -320,7 +320,8 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   if (isOwn) request.flags |= KelSaveFlagAdopt;
   if (!isOwn && BXFileGetEOF64(file) == 0) return KelDocSaveFull(doc, file, request);
   require(file || doc->file);
-  if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) { /* the caller's own lock would be in the way */
+  /* The caller's write lock would block the replacement. */
+  if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) {
     const BXErrorCode code = BXFileReopen(file, kBXFileRead);
     require(!code, code);
   }

@@ -73,7 +73,7 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
   linkFree(numbers);
   StmWriteLine(*output_, "xref");
   if (numbers.empty()) StmWriteLine(*output_, "0 0");
-  uint32_t hidden = 0; /* compressed objects are free for older readers, in a list of their own */
+  uint32_t hidden = 0; /* the table lists compressed objects as free, in a separate chain */
   for (size_t first = 0; first < numbers.size();) {
     size_t end = endOfRun(numbers, first);
     StmPrintf(*output_, "%u %U\n", numbers[first], uint64_t{end - first});

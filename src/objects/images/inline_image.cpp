@@ -192,7 +192,7 @@ InlineImageData readData(const IOStm& content, KelObj dict, const ImageGeometry&
   if (takeEI(*content)) return image;
 
   const uint64_t realLength = recoverEnd(*content, image.start) - image.start;
-  if (realLength < image.encodedLength) { /* what follows the image was taken for data */
+  if (realLength < image.encodedLength) { /* bytes after the image were read as image data */
     image.encodedLength = realLength;
     if (!filtered) {
       image.samples.resize(std::min<uint64_t>(image.samples.size(), realLength > 0 ? realLength - 1 : 0));

@@ -39,7 +39,7 @@ IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
   return RunLengthDecodeFilterNew(std::move(stream));
 }
 
-/* Its parameter is no dictionary but the length of a row. */
+/* `params` is the row length as a number, not a dictionary. */
 IOStm openRunLengthEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
   require(isNull(params) || isNumber(params), err::filterNotMade);
   int32_t rowLength = KelObjIsNull(params) ? 0 : KelIntegerValue(params);

@@ -128,7 +128,7 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   if (!list && !isName(filter)) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
   require(count <= limits::filterChain, err::tooComplex);
-  std::shared_ptr<uint64_t> left; /* none before the first filter */
+  std::shared_ptr<uint64_t> left; /* the chain's byte budget; null until the second filter */
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
     if (name == atoms::Crypt) continue; /* decryption comes before decoding, encryption after encoding */

@@ -61,7 +61,7 @@ namespace {
 std::optional<DCTColor> colorTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
   if (isNull(value)) return std::nullopt;
-  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both mean: as the data says */
+  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both mean that the JPEG data decides */
   const int32_t transform = KelIntegerValue(value);
   if (transform == notGiven || transform == asItIs) return std::nullopt;
   require(transform >= 0 && transform <= 2, err::filterNotMade);

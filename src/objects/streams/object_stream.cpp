@@ -113,7 +113,7 @@ bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   if (!stream || entry->objStmIndex >= stream->members.size()) return false;
   const Member& member = stream->members[entry->objStmIndex];
   if (member.number != entry->saveNumber || member.place >= stream->data->Length()) return false;
-  /* Members that overlap could make a small stream cost the square of its size. */
+  /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
   const size_t next = member.index + 1;
   const uint64_t end = next < stream->members.size() ? stream->members[next].place : stream->data->Length();
   ObjParser parser(stream->data, member.place);

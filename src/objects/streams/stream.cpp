@@ -211,7 +211,8 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
   }
   record->isObjStm = isObjStm;
   KelObjEntrySetValueRec(view.entry, std::move(record), kelStream);
-  KelObjAdoptIntoContainer(&dict, view.obj, false); /* the old record may have released the same dictionary */
+  /* Adopt again: the old record may have released this dictionary. */
+  KelObjAdoptIntoContainer(&dict, view.obj, false);
   KelObjEntryMarkChanged(view.entry);
 }
 

@@ -130,8 +130,8 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
-/* Damaged objects can overlap, so all bytes read here count as wasted (KelTryToRead), and each misplaced
- * token as much as could have been read in the time it took. */
+/* Loads a damaged object leniently. Damaged objects can overlap, so all bytes read here count against the
+ * budget of wasted bytes (KelTryToRead); each misplaced token adds `bytesPerFailure`. */
 void KelObjEntrySalvage(KelIndirectEntry* entry) {
   constexpr uint64_t bytesPerFailure = 1000;
   KelDoc doc = entry->doc();

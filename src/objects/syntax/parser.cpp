@@ -131,7 +131,7 @@ class TreeBuilder {
   struct Level {
     KelInternalType type;
     State state;
-    size_t first; /* on the stack */
+    size_t first; /* index of the container's first node in stack_ */
   };
 
   Level& level() { return levels_[depth_ - 1]; }
@@ -167,7 +167,7 @@ class TreeBuilder {
     return false;
   }
 
-  /* Whether the node goes into the dictionary; a key without a value is left out with it. */
+  /* Whether to store the node in the open dictionary. A null value is dropped together with its key. */
   bool fits(const ObjNode& node) {
     State& state = level().state;
     if (state == wantsValue) {

@@ -30,7 +30,7 @@ namespace {
 class DepthScope {
  public:
   explicit DepthScope(KelObjWriter& writer) : writer_(writer) {
-    require(writer.depth < limits::nesting, err::tooComplex); /* no reader would go deeper */
+    require(writer.depth < limits::nesting, err::tooComplex); /* deeper nesting could not be read back */
     ++writer.depth;
   }
   ~DepthScope() { --writer_.depth; }

@@ -139,7 +139,7 @@ void writeString(BXStmRec& out, std::string_view text) {
 
 /* ---- Stream data ---- */
 
-constexpr int32_t longestText = 4096; /* as it is stored */
+constexpr int32_t longestText = 4096; /* in bytes of encoded data */
 constexpr int column = 80;
 constexpr int rawTagLength = 32;
 

@@ -90,7 +90,7 @@ bool isWithin(KelObj obj, const T* ranges, int32_t count) {
 
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry) {
   if (entry->state == kelAtOffset) return KelFilePlace{entry->place};
-  if (doc->repaired) { /* the sections cannot be trusted */
+  if (doc->repaired) { /* the cross-reference sections cannot be trusted */
     if (entry->objStmNumber) return KelFilePlace{0, entry->objStmNumber, entry->objStmIndex};
     const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
     return label ? std::optional(KelFilePlace{label->offset}) : std::nullopt;
@@ -140,7 +140,7 @@ void KelDocRebindStreams(KelDoc doc) {
 void KelDocLoadCompressedAndClearCollections(KelDoc doc) {
   if (!doc->fullCompression && !doc->partialCompression && doc->collections.empty()) return;
   KelDocForEachIndirect(doc, 1, [](KelIndirectEntry* entry) {
-    if (entry->objStmNumber) KelObjIsNull(KelObjFromEntry(entry)); /* loads it */
+    if (entry->objStmNumber) KelObjIsNull(KelObjFromEntry(entry)); /* called only to load the object */
     return true;
   });
   for (auto& collection : doc->collections) KelObjCollectionClear(doc, *collection);

@@ -1,7 +1,7 @@
-/* One pass finds the labels. Objects are parsed as they are found, which tells where their streams end:
- * text that looks like a label inside a stream is skipped. When a number is defined again the later object
- * counts, unless it cannot be read. The search always resumes after what was parsed; resuming inside it
- * would take quadratic time. */
+/* A single pass finds the object labels ("12 0 obj"). Objects are parsed as they are found, which tells
+ * where their streams end: text that looks like a label inside a stream is skipped. When a number is
+ * defined again, the later object wins unless it cannot be read. The search always resumes after the
+ * parsed text; resuming inside it would take quadratic time. */
 #include "objects/xref/file_scan.h"
 
 #include <algorithm>
@@ -34,7 +34,8 @@ class Scanner {
   uint64_t length_;
   ObjTree tree_;
   KelFileScan found_;
-  HashMap<uint32_t, uint64_t> perhapsFreed_; /* the offset of each label that a later table lists as free */
+  /* Object number -> label offset, for objects that a later table lists as free. */
+  HashMap<uint32_t, uint64_t> perhapsFreed_;
 };
 
 KelFileScan Scanner::run() {
@@ -44,7 +45,7 @@ KelFileScan Scanner::run() {
       case Keyword::label: keyword.end = readObject(keyword); break;
       case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
       case Keyword::table: keyword.end = readTable(keyword.end); break;
-      default: /* the data of an object whose dictionary cannot be read */
+      default: /* stream data of an object whose dictionary is unreadable */
         keyword.end = findEndstream(keyword.end);
     }
   }
@@ -158,8 +159,9 @@ uint64_t Scanner::readTable(uint64_t place) {
     if (token.type == kelTokenNone) place = length_;
     return token.type != kelTokenNone;
   };
-  bool hasObject0 = found_.trailers.size() > 0; /* or an earlier table has it */
-  bool empty = false; /* the last subsection: its two numbers may be those of a label */
+  bool hasObject0 = found_.trailers.size() > 0; /* assume that an earlier table listed object 0 */
+  /* The last subsection header had a count of 0, so it may really be the start of a label ("12 0 obj"). */
+  bool empty = false;
   while (next(first)) {
     if (!empty || first.isCount()) place = first.offset;
     if (!first.isCount() || !next(count) || !count.isCount()) break;
@@ -170,8 +172,7 @@ uint64_t Scanner::readTable(uint64_t place) {
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
       if (!kind.is("f")) continue;
-      if (n == 0 && count.integer > 1 && !hasObject0)
-        first.integer = 0; /* a table that is numbered wrongly */
+      if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0; /* correct a misnumbered table */
       hasObject0 |= first.integer == 0;
       free(static_cast<uint32_t>(first.integer + n), generation.integer);
     }

@@ -176,7 +176,7 @@ void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
   entry->state = kelFree;
   if (!entry->isIndirect()) {
     entry->container = 0;
-    /* An entry whose generations are used up is not reused: stale values could match a new object. */
+    /* An entry at the highest generation is never reused: a stale KelObj could then match a new object. */
     if (entry->generation < 0xFFFF) entry->nextFree = std::exchange(doc->freeDirect, entry->number());
     return;
   }

@@ -130,8 +130,8 @@ class ExcludingSink final : public KelXRefSink {
   const HashSet<uint32_t>& excluded_;
 };
 
-/* The XRefStm of a hybrid file lists what its table lacks or has as free. Sinks keep what they get first,
- * so it is enumerated before the table. */
+/* The XRefStm of a hybrid file lists the objects that its table omits or marks as free. A sink keeps the
+ * first entry for each number, so the XRefStm is enumerated before the table. */
 bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
   KelXRefSection* stream = KelXRefSectionBeside(table);
   if (!stream) return true;
@@ -227,7 +227,8 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
-/* Every kind of damage is worth a repair. Missing bytes or memory say nothing about the file. */
+/* Calls `read`, and raises needsRepair for any error caused by damage. Other errors, such as bytesNotReady
+ * or out of memory, pass through. */
 template <class F>
 void orNeedsRepair(F&& read) {
   require(!unlessDamaged(read), err::needsRepair);
@@ -338,7 +339,8 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   return section.get();
 }
 
-/* Reads no more than the longest valid group, so that a long chain of sections costs linear time. */
+/* Parses "startxref", the offset and "%%EOF". Reads at most 256 bytes, so that a long chain of sections
+ * takes linear time. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
   uint64_t start = stream.Tell();
   char text[256];
@@ -407,7 +409,7 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
   });
 }
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
 
 /* The file stays the caller's, and must outlive the document. */

@@ -43,7 +43,7 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
-  uint32_t pairsLeft_ = limits::objectNumber; /* a budget, since object streams may share their data */
+  uint32_t pairsLeft_ = limits::objectNumber; /* limits the total work, since object streams may overlap */
 };
 
 void Repair::run() {
@@ -60,7 +60,7 @@ void Repair::run() {
   }
   if (!takeRoot() && !findRoot()) takeTrailer();
   if (isEncrypted())
-    doc_->labels = std::move(found_.objects); /* what was read so far is read again with the key */
+    doc_->labels = std::move(found_.objects); /* needed to read objects again once the key is known */
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
 }
@@ -223,7 +223,7 @@ bool Repair::takeRoot() {
   return false;
 }
 
-/* Files of other kinds have no catalog, but a trailer all the same. */
+/* Takes Root and Info from the last readable trailer, for files that have a trailer but no catalog. */
 void Repair::takeTrailer() {
   auto readable = [&](auto& trailer) { return readTrailer(trailer); };
   auto& trailers = found_.trailers;

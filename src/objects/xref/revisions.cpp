@@ -27,7 +27,8 @@ bool forEachRevision(KelDoc doc, F&& procedure) {
 
 /* ---- Changes ---- */
 
-/* Sorts what the sections list, newest first, into what came after a revision and what was in it. */
+/* Receives cross-reference entries, newest first, and separates those written after a given revision from
+ * those in it. */
 class ChangeSink final : public KelXRefSink {
  public:
   explicit ChangeSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size), later_(doc->indirect.size) {}
@@ -44,7 +45,7 @@ class ChangeSink final : public KelXRefSink {
   bool Free(uint32_t number, uint32_t, uint16_t) override { return isFirst(number), true; }
   bool OtherType(uint32_t number, const KelXRefEntry&) override { return isFirst(number), true; }
 
-  /* What later revisions list, and the revision did not have. */
+  /* Appends the objects that later revisions list and the given revision does not have. */
   void addNew(Vector<KelObjIDItem>& added) const {
     for (uint32_t number = 0; number < later_.size(); ++number)
       if (later_[number])
@@ -121,7 +122,7 @@ class KeepSink final : public KelXRefSink {
       spent.push_back(obj);
       return;
     }
-    /* The data of a stream whose dictionary was changed is in the file, too. */
+    /* Even if only its dictionary changed, a stream's data may be in the file; copy it out. */
     if (entry->type == kelStream && static_cast<KelStreamRec*>(entry->record)->source.file == doc_->file) {
       IOStm data = KelStreamGetDataStm(obj, KelStmModeDecryptedOwnData);
       KelStreamSetDataInternal(obj, data, -1, false, KelStreamDict(obj), kelNullObj, -1, false);

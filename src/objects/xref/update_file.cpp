@@ -133,7 +133,7 @@ BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
   if (source->Read(header, sizeof header) != sizeof header ||
       std::string_view(header, sizeof header) != updateHeader)
     return false;
-  /* A copy is seekable, whatever the stream is. */
+  /* Copy to a temporary file, since the source stream may not be seekable. */
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   IOStm copy = BXFileWriteStmNew(file.Get());

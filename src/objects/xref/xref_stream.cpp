@@ -98,7 +98,7 @@ void StreamSection::decode() {
     size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000)), got = 0;
     records.resize(size + more);
     if (BXErrorCode code = attempt([&] { got = source->Read(records.data() + size, more); })) {
-      if (code == err::bytesNotReady) doc->xrefRecords = before; /* all of it will be read again */
+      if (code == err::bytesNotReady) doc->xrefRecords = before; /* a retry counts these bytes again */
       BXRaise(code);
     }
     records.resize(size + got);

@@ -128,7 +128,7 @@ void PDLinStateRec::LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_
   list.push_back({number, position});
 }
 
-/* Moves an object to the shared objects, unless the first page has it. */
+/* Marks an object as shared and moves it to the shared objects, unless it belongs to the first page. */
 void PDLinStateRec::share(uint32_t number) {
   ObjInfoRec& record = ordering_.records[number];
   record.shared = true;
@@ -162,9 +162,7 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   if (record.category == LinCategory::embeddedFile || !record.inPagePass) return;
   if (record.collection == &ordering_.document && record.category != LinCategory::document &&
       !inDocumentPass_ && inPagePass_ && page_ == 0) {
-    return move(
-        number,
-        ordering_.firstPage()); /* an object that the document met first moves to the page that uses it */
+    return move(number, ordering_.firstPage()); /* found in the document pass, but the first page uses it */
   }
   const bool otherPage = inPagePass_ && record.page != page_;
   if (otherPage && isUsedByPages(record.category)) {
@@ -205,7 +203,7 @@ void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
   LinWalkScope scope(*this);
   LinCategory before = std::exchange(category_, category);
   KelKey left = except == BXAtomNull ? kelNoKey : kel_->names.find(except);
-  Vector<KelKey> hidden; /* outlines that are not shown on opening do not pull in their structure elements */
+  Vector<KelKey> hidden; /* unless the outlines show on opening, skip their structure elements */
   if (category == LinCategory::outline && !ordering_.outlinesFirst)
     hidden = {kel_->names.find(atoms::SE), kel_->names.find(atoms::StructElem)};
   for (Vector<KelObj> open = {root}; !open.empty();) {

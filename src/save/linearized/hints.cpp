@@ -166,7 +166,7 @@ class TableReader {
   /* Reads an offset, which hint tables count as if the hint stream were not there. */
   uint32_t place() { return sum(read_.word32(), params_.hintLength); }
 
-  /* Checks a count of things that each take room in the file against the file's length. */
+  /* Returns `count`; raises badHintData if the file is too short to hold that many items. */
   uint32_t places(uint32_t count) const {
     require(count <= mostPlaces_, err::badHintData);
     return count;

@@ -29,7 +29,7 @@ class KelLinearizedSaver::PieceScope {
  public:
   PieceScope(KelLinearizedSaver& saver, IOStm target, uint64_t offset)
       : saver_(saver), output_(std::exchange(saver.output_, target)), start_(saver.notifier_.start) {
-    saver.notifier_.start = 0 - offset; /* positions are counted from there */
+    saver.notifier_.start = 0 - offset; /* so that reported positions are file offsets */
     saver.writer_ = KelObjWriter(target);
     saver.doc_->output = std::move(target);
   }
@@ -67,7 +67,8 @@ void KelLinearizedSaver::Save() {
   takeNumbers();
   ScratchStm first, main;
   mainLength_ =
-      /* First: the first part's cross-reference data may list its object streams. */
+      /* Written first, because the first part's cross-reference data may list the main part's object
+       * streams. */
       writePart(ordering_.mainPart, main);
   firstLength_ = writePart(ordering_.firstPart, first);
   WriteHeader();

@@ -162,9 +162,11 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   if (!page.page || page.references.empty()) return;
   HashMap<uint32_t, uint8_t*> positions;
   for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
-  /* Gives a position to an object and to what it refers to. */
+  /* Sets the hint position (how far into the content it is first needed) of an object and of the objects
+   * it refers to. */
   auto place = [&](KelObj obj, uint8_t position) {
-    const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj); /* so its font program need not come early */
+    /* Then its font program is not needed early. */
+    const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj);
     for (Vector<KelObj> open = {obj}; !open.empty();) {
       KelObj next = open.back();
       open.pop_back();
@@ -220,7 +222,8 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
     unlessDamaged([&] { found = findUses(kel_, content, resources, wanted); });
     length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
-  /* What an image or form shares with other objects is needed as early as that image or form. */
+  /* XObjects are placed last, so that an object they share with another resource gets that resource's
+   * earlier position. */
   std::stable_partition(found.begin(), found.end(),
                         [](const Use& use) { return use.resource.kind != xObject; });
   for (const auto& item : wanted)

@@ -110,7 +110,8 @@ void setType(KelObj node, BXAtom type) {
     KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
 }
 
-/* A value for a second container. Indirect objects are shared: a copy for each page could exhaust memory. */
+/* Returns a value to store in a second container: an indirect object itself, or a copy of a direct one.
+ * Copying indirect objects for each page could exhaust memory. */
 KelObj shareOrCopy(KelDoc doc, KelObj value) {
   return value.indirect ? value : KelObjCopy(value, doc, false);
 }
@@ -214,12 +215,12 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
     LinWalkResources(contents);
   }
   LinWalkResources(resources);
-  KelObj group = KelLinDictGetStrong(page, atoms::Group); /* pages share its color space like a resource */
+  KelObj group = KelLinDictGetStrong(page, atoms::Group); /* its color space may be shared, like a resource */
   LinClassify(group, LinCategory::page);
   LinWalkResources(group);
   LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
 
-  /* What a thumbnail shares with its page belongs to the page. */
+  /* An object that both a thumbnail and its page use belongs to the page. */
   KelObj thumb = KelLinDictGetStrong(page, atoms::Thumb);
   if (isStream(thumb)) {
     LinClassify(thumb, LinCategory::thumbnail);
@@ -277,7 +278,7 @@ void PDLinStateRec::LinWalkAnnots(KelObj annots, BXAtom except) {
   }
 }
 
-/* The collections in the order in which they stand in the file. */
+/* Lists the non-empty collections in file order. */
 void PDLinStateRec::LinSequence() {
   auto add = [](LinPart& part, LinCollection& collection) {
     bool isEmpty = std::all_of(collection.objects.begin(), collection.objects.end(),

@@ -105,7 +105,7 @@ class Placement {
     auto isContent = [&](uint32_t obj) {
       return ordering_.records[obj].category == LinCategory::firstPageContent;
     };
-    append(page.page); /* the linearization dictionary gives only this object's number */
+    append(page.page); /* first: the linearization dictionary locates the page by this object */
     auto plain = page.plain.begin();
     for (; plain != page.plain.end() && !isContent(*plain); ++plain) append(*plain);
     auto reference = page.references.begin();

@@ -28,8 +28,8 @@ namespace {
 
 constexpr uint32_t headLength = 1024;
 constexpr int64_t largestFile = int64_t{1} << 31;
-constexpr int64_t smallFile = 250000;    /* read whole, without the first page before the rest */
-constexpr uint32_t clusterLimit = 10240; /* shared objects as near as this are asked for together */
+constexpr int64_t smallFile = 250000;    /* bytes; smaller files are requested whole */
+constexpr uint32_t clusterLimit = 10240; /* bytes; shared objects this close are requested together */
 constexpr int32_t purgePriority = 145;
 
 /* The ranges of one request, in the order in which the bytes are wanted. Offsets count from the header. */
@@ -93,7 +93,8 @@ class Reader final : public PDLinFileRec {
     if (!active_) return;
     lastRun_ = {first, end};
     Ranges ranges = newRanges();
-    Vector<bool> asked(known ? known->groups.size() : 0); /* of the shared objects */
+    /* Which shared object groups are already requested. */
+    Vector<bool> asked(known ? known->groups.size() : 0);
     for (int64_t page = first; page < std::min<int64_t>(end, params_.pageCount); ++page) {
       if (page == params_.firstPage) {
         addFirstPage(ranges);
@@ -111,7 +112,7 @@ class Reader final : public PDLinFileRec {
     if (page > 0) ReadAheadPages(page, 1);
   }
 
-  /* Each kind once; a kind that the file does not have ends the call. */
+  /* Requests each kind of objects in `flags` at most once. Stops at a kind that the file does not have. */
   void ReadAhead(uint32_t flags) override {
     const Known known = hints();
     if (!known) return;
@@ -149,7 +150,7 @@ class Reader final : public PDLinFileRec {
   }
 
  private:
-  static constexpr int64_t pad = 1024; /* what the object layer reads beyond an object */
+  static constexpr int64_t pad = 1024; /* bytes that the parser may read past an object's end */
   static constexpr uint32_t onceNamedDests = 0x10000, onceInfo = 0x20000;
 
   /* Users of the hints hold a reference, so that a purge of memory meanwhile does not free them. */
@@ -174,7 +175,7 @@ class Reader final : public PDLinFileRec {
   Ranges newRanges() const { return Ranges(file_, header_, length_); }
 
   void start() {
-    /* Nothing is known without the head, so it is waited for even when the client does not block. */
+    /* The first bytes of the file are essential, so wait for them even in non-blocking mode. */
     BXFileModeScope waiting(file_, false, !preferences().keepFileMode);
     char head[headLength];
     BXFileSetPos64(file_, 0);
@@ -209,7 +210,7 @@ class Reader final : public PDLinFileRec {
     KelXRefSection* first = KelDocGetXrefSection(kel_, offset);
     kel_->firstPageSection = first;
     mainSection_ = first->trailer.value().Get("Prev").AsUInt64();
-    /* A table begins with two short lines. */
+    /* In a table, T lies just past Prev: only the "xref" line and a subsection header come between. */
     require(first->IsStream() || (params_.mainXref > mainSection_ && params_.mainXref - mainSection_ < 64),
             err::noXref);
     auto main = first->IsStream() ? KelXRefStreamSectionAt(kel_, mainSection_)
@@ -240,7 +241,7 @@ class Reader final : public PDLinFileRec {
     return nullptr;
   }
 
-  /* The same, but null after an update or a repair, which may have made them wrong. */
+  /* Like hints(), but null after an update or a repair, which may have invalidated them. */
   Known trustedHints() { return kel_->firstPageSection ? hints() : nullptr; }
 
   /* The object at the offset that the linearization dictionary gives for the hint stream. */
@@ -257,7 +258,7 @@ class Reader final : public PDLinFileRec {
     return stream;
   }
 
-  /* The end first, since it tells where everything is. */
+  /* Requests the end of the file first, since the cross-reference data is there. */
   void requestWholeFile() const {
     Ranges ranges = newRanges();
     for (int64_t tail : {1024, length_ > 2000000 ? 204800 : 8192})
@@ -267,7 +268,8 @@ class Reader final : public PDLinFileRec {
   }
 
   void addFirstPage(Ranges& ranges) const {
-    if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_); /* and all the updates after it */
+    /* The main section and all updates after it. */
+    if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_);
     ranges.add(headLength - header_, params_.firstPageEnd + header_ - headLength + pad);
   }
 
