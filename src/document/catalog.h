@@ -1,4 +1,4 @@
-/* What the catalog says about a document as a whole, for the layers above. */
+/* Document-wide properties from the catalog, for the layers above. */
 #pragma once
 
 #include "tovk/pd/types.h"

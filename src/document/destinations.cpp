@@ -14,7 +14,7 @@
 namespace tovk {
 namespace {
 
-/* What stands behind the fit type: each letter an operand. l left, b bottom, r right, t top, z zoom. */
+/* A fit type and its operands, one letter each: l left, b bottom, r right, t top, z zoom. */
 struct FitType {
   BXAtom name;
   const char* operands;
@@ -38,8 +38,8 @@ bool isDest(KelObj obj) {
   return type == KelTypeDict || type == KelTypeInteger;
 }
 
-/* The corner of a rectangle that is at the top left of the rotated page. `single` is for the fit types that
- * take one coordinate only: it lies on the other axis when the page is turned by a quarter. */
+/* Finds the corner of `rect` that appears at the top left of the rotated page. `single` is for the fit
+ * types with one coordinate, which lies on the other axis when the page is rotated by 90 or 270 degrees. */
 void cornerSeen(const BXFixedRect& rect, int32_t rotation, bool single, BXFixed* left, BXFixed* top) {
   BXFixed minX = std::min(rect.left, rect.right), maxX = std::max(rect.left, rect.right);
   BXFixed minY = std::min(rect.top, rect.bottom), maxY = std::max(rect.top, rect.bottom);

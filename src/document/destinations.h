@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* The page that a destination shows, or -1 when the document has no such page. */
+/* Returns the index of the destination's page, or -1 if the document has no such page. */
 int32_t PDViewDestGetValidPageNum(PDViewDest dest, PDDoc doc);
 
 }  // namespace tovk

@@ -43,8 +43,8 @@ PDDoc newDocument() {
   return doc.release();
 }
 
-/* Nothing here may fail: each step is tried, and the next one follows whatever came of it. */
-/* Each leaves the map before it is destroyed: its destructor may look for another. */
+/* Closing must not fail: the errors of each step are ignored, and the next step runs anyway. */
+/* Each part is removed from the map before it is destroyed, since its destructor may look up another part. */
 void dropParts(PDDocRec& doc) {
   while (!doc.parts.empty()) {
     const auto first = std::find_if(doc.parts.begin(), doc.parts.end(), [](const auto& entry) {

@@ -69,7 +69,7 @@ const FileType* typeOfExtension(std::string_view extension) {
   });
 }
 
-/* What follows the last point of a name; empty when there is none. */
+/* Returns the text after the last dot of a file name; empty if there is none. */
 std::string_view extensionOf(std::string_view name) {
   size_t point = name.rfind('.');
   return point == std::string_view::npos || name.find('/', point) != std::string_view::npos
@@ -106,8 +106,8 @@ bool mayUse(KelDoc doc, BXAtom cryptFilter) {
 
 /* ---- Making ---- */
 
-/* A new file is encrypted like the other embedded files: their key must be known, and the next save must use
- * the same method for them. */
+/* Raises notAuthorized unless a new file can be encrypted like the other embedded files: their key must be
+ * known, and the next save must use the same method for them. */
 void checkCryptFilter(KelDoc kel) {
   KelObj name = entry(KelDocGetEncryptDict(kel), "EFF");
   if (!isName(name) || KelNameValue(name) == atoms::Identity) return;
@@ -120,7 +120,7 @@ void checkCryptFilter(KelDoc kel) {
   require(mayUse(kel, filter) && !changes, err::notAuthorized);
 }
 
-/* Reads another stream, and tells the monitor how far; `before` was read already. */
+/* Reads `inner` and reports progress to the monitor, counting from `before` bytes. */
 class ReportedStm final : public BufferIOStm {
  public:
   ReportedStm(IOStm inner, const AttachmentProgress& progress, int64_t before)
@@ -166,7 +166,7 @@ KelObj streamAttributes(KelDoc doc, const AttachmentFilters& filters) {
   return attributes;
 }
 
-/* Buffer sizes that cut a date string. */
+/* Buffer sizes that make PDFormatDateString include or omit the time zone. */
 constexpr size_t withZone = 28, withoutZone = 17;
 
 void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
@@ -176,7 +176,7 @@ void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
                       KelNewString(KelObjGetDoc(dict), false, text, static_cast<int32_t>(strlen(text))));
 }
 
-/* CheckSum and Size of the Params dictionary, and DL. */
+/* Computes and writes CheckSum and Size in the Params dictionary, and the stream's DL. */
 void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alreadyRead) {
   KelDoc doc = KelObjGetDoc(stream);
   IOStm data = makeStream<ReportedStm>(
@@ -226,7 +226,7 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
   return stream;
 }
 
-/* A document that stays open although a client's procedure closes it. */
+/* Holds a reference, so that the document stays open even if a client's callback closes it. */
 struct HeldOpen {
   explicit HeldOpen(KelDoc kel) {
     ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* a KelDoc need not have a PDDoc */
@@ -262,7 +262,7 @@ bool dateIn(PDFileSpec spec, const char* key, BXTimeRec* date) {
   return PDParseDateString(stringOf(entry(entry(embeddedStream(spec), "Params"), key)), date);
 }
 
-/* The Mac OS type and creator codes that the file carries; 0 for what it does not say. */
+/* Reads the Mac OS type and creator codes stored with the file; 0 for a missing one. */
 void ownTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator) {
   KelObj mac = entry(entry(embeddedStream(spec), "Params"), "Mac");
   if (!isDict(mac)) mac = entry(spec, "Mac");
@@ -478,7 +478,8 @@ static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
   return page;
 }
 
-/* The file of one of the page's attachments. */
+/* Returns the file specification of the page's file attachment annotation that `target` names, or the null
+ * object. */
 static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target) {
   int32_t index = 0;
   for (KelObj annot : elementsOf(entryOf(page, atoms::Annots))) {

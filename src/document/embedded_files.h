@@ -6,14 +6,13 @@
 
 namespace tovk {
 
-/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a
- * file attachment on one of its pages. Pages and attachments are given by number or, when that is set, by
- * name. */
+/* The target of a GoToE action: an embedded file of the document, by name, or a file attachment annotation
+ * on one of its pages. A page or annotation is chosen by name if the name is set, otherwise by index. */
 struct CPDFileAttachmentOpenParams {
   String fileName;
   int32_t pageIndex = -1;
   String pageName;              /* a named destination */
-  int32_t annotationIndex = -1; /* in Annots: all annotations count */
+  int32_t annotationIndex = -1; /* index into Annots, counting annotations of all types */
   String annotationName;
 };
 
@@ -35,7 +34,8 @@ bool PDFileAttachmentIsAccessible(PDFileSpec spec);
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
 
-/* Texts are freed with BXfree, or destroyed; null when there is none. File names are UTF-8. */
+/* The caller frees a returned string with BXfree, and destroys a returned BXText. Null means that there is
+ * no such value. File names are UTF-8. */
 char* PDFileAttachmentGetFileName(PDFileSpec spec);
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec);
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec);
@@ -45,7 +45,7 @@ int64_t PDFileAttachmentGetSize(PDFileSpec spec);
 bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date);
 bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
 
-/* The object itself if a file may be embedded under it; raises for any other. */
+/* Returns `spec` if a file can be embedded in it; raises otherwise. */
 KelObj PDFileSpecIsEmbeddable(KelObj spec);
 bool PDFileSpecHasEmbeddedStream(KelObj spec);
 

@@ -64,7 +64,7 @@ BXPathName acquirePath(KelDoc doc, PDFileSpec spec, BXPathName relativeTo) {
     BXPathName path = handler->record->acquirePath(handler->clientData, spec, relativeTo);
     if (path) return path;
   }
-  BXPathName path = nullptr; /* also for a name that the file system cannot read */
+  BXPathName path = nullptr; /* stays null if the file system cannot parse the name */
   unlessDamaged([&] {
     TextHolder text = pathText(doc, spec);
     if (text && fileSys) path = BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo);
@@ -202,8 +202,8 @@ PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
 
-/* The older form of PDFileSpecNewFromBXPath, whose caller names the bits of the permission word that it
- * needs. */
+/* The older form of PDFileSpecNewFromBXPath. `needed` holds the permission bits that the document must
+ * grant. */
 PDFileSpec PDFileSpecNewFromBXPathWithPerms(PDDoc doc, BXFileSys fileSys, BXPathName path,
                                             BXPathName relativeTo, uint32_t needed) {
   return edge([&] {

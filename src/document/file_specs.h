@@ -10,7 +10,7 @@ namespace tovk {
 struct RegisteredFileSpecHandler {
   BXAtom name;
   BXFileSys fileSys;
-  const PDFileSpecHandlerRec* record; /* the client's */
+  const PDFileSpecHandlerRec* record; /* owned by the client */
   void* clientData;
 };
 
@@ -20,8 +20,8 @@ TextHolder fileNameText(std::string_view bytes);
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path);
 
-/* The external file that a stream's F entry names, if it lies in the folder of the document's file or below.
- * Leaves the path null for any other. */
+/* Resolves a stream's F entry to an external file. Leaves `path` null unless the file is in the document's
+ * folder or a subfolder. */
 void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path);
 
 }  // namespace tovk

@@ -13,8 +13,8 @@ namespace {
 constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
 constexpr int32_t documentCachePriority = 150;
 
-/* Page records and thumbnails that nobody holds give way when memory runs short: those of one document at a
- * time, since this is asked again while it is not enough. */
+/* Low-memory callback: frees the unused page records and thumbnails of one document. It is called again as
+ * long as memory is still short. */
 BXBool PDPurgeDocCachesProc(size_t, void*) {
   for (PDDoc doc : globals().documents) {
     bool any = false;
@@ -50,7 +50,7 @@ void fillHostTables(PDGlobals& state) {
 }
 
 void PDLayerInit() {
-  PDSetHostEncoding(hostEncoding(), 0); /* makes the thread's record */
+  PDSetHostEncoding(hostEncoding(), 0); /* also creates the thread's PDGlobals */
   KelSetMaxDocStorage(objectStorage);
   KelSetFileSpecProc(PDKelFileSpecProc);
   BXMemoryPurgeProcAdd(PDPurgeDocCachesProc, nullptr, documentCachePriority);

@@ -1,4 +1,4 @@
-/* What the document layer keeps for a thread. */
+/* The per-thread state of the document layer. */
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ inline constexpr uint16_t noCounterpart = 0xFFFF;
 
 struct PDGlobals {
   uint32_t hostEncoding = 0;
-  std::array<uint8_t, 256> trailingBytes = {}; /* after each lead byte of the host encoding */
+  std::array<uint8_t, 256> trailingBytes = {}; /* the number of trail bytes after each lead byte */
   std::array<uint16_t, 256> toHost = {};       /* from PDFDocEncoding; may be noCounterpart */
   std::array<uint16_t, 256> fromHost = {};
 
@@ -29,10 +29,11 @@ struct PDGlobals {
   const PDPermHandlerRec* usageRights = nullptr;
   Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
-  /* Getters that would swallow an error raise it; set while pages of a served file are read. */
+  /* Makes getters raise the errors that they normally swallow. Set while the pages of a file that arrives
+   * in pieces are read. */
   bool raiseOriginalErrors = false;
 
-  /* Set by the interpreter: drops what it has built from the objects of a document. */
+  /* Callback set by the interpreter: drops the resources that it has cached for a document. */
   void (*purgeResources)(KelDoc doc) = nullptr;
 
   PDPreferences preferences;
@@ -44,7 +45,7 @@ inline PDGlobals& globals() { return *block().pd; }
 
 inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().raiseOriginalErrors; }
 
-/* Lets errors through that getters would swallow, for as long as it lives. */
+/* While this lives (and `on` is true), getters raise the errors that they normally swallow. */
 class RaiseOriginalErrors {
  public:
   explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) {
@@ -58,7 +59,7 @@ class RaiseOriginalErrors {
   bool before_;
 };
 
-/* Makes the thread's record when it has none yet. */
+/* Returns the thread's PDGlobals, creating them if necessary. */
 PDGlobals& makeGlobals();
 void fillHostTables(PDGlobals& state);
 

@@ -34,7 +34,7 @@ int32_t toPDFText(const TextHolder& text, bool unicode, char* result, int32_t si
   return copyWhatFits(bytes.data(), static_cast<int32_t>(bytes.size()), result, size);
 }
 
-/* One byte for another; what has no counterpart becomes a space. */
+/* Maps each byte through `table`; a byte without a counterpart becomes a space. */
 void translate(const std::array<uint16_t, 256>& table, const char* text, char* result, int32_t length) {
   require(length <= 0 || (text && result));
   for (int32_t i = 0; i < length; ++i) {

@@ -29,7 +29,7 @@ struct SharedImage {
 /* Whether an object is an image whose only filter is JBIG2, with segments in a shared stream. */
 bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isStream(image)) return false;
-  auto only = [](KelObj value) { /* the one element of an array */
+  auto only = [](KelObj value) { /* unwraps an array of one element */
                                  return isArray(value) && KelArrayLength(value) == 1 ? KelArrayGet(value, 0)
                                                                                      : value;
   };
@@ -41,12 +41,13 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isDict(params)) return false;
   found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
   if (!isStream(found.globals) || !KelObjIsIndirect(found.globals)) return false;
-  /* What lies in another file stays there, and would not fit a stream that was shortened here. */
+  /* Skip streams with external data: it cannot be rewritten, and would not match a shortened globals
+   * stream. */
   return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
 
-/* Calls `use` with the images of a range of pages, and `step` before each page. Documents without any are
- * found out after the first `look` pages. A page that cannot be read has none. */
+/* Calls `use` for each image with shared JBIG2 segments on the pages, and `step` before each page. Gives
+ * up if the first `look` pages have none. Unreadable pages are skipped. */
 template <class Step, class Use>
 void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step step, Use use) {
   bool found = false;
@@ -81,7 +82,7 @@ Vector<uint8_t> readAll(KelObj stream, uint32_t mode) {
   return data;
 }
 
-/* Images by the number of the stream that they share. */
+/* Images grouped by the object number of their JBIG2Globals stream. */
 class Groups {
  public:
   void add(const SharedImage& image) {

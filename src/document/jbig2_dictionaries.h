@@ -1,8 +1,8 @@
-/* Scanned pages often share the symbols of their JBIG2 images in one stream. When some of these images are
- * gone, the others get a shorter stream that holds only what they use.
+/* Scanned pages often share the symbols of their JBIG2 images in one JBIG2Globals stream. When some of
+ * these images are deleted, the others get a shorter stream with only the symbols that they use.
  *
- * Large streams are not worked on while pages come and go: their images are marked, and a save with
- * kPDSaveOptimizeJBIG2 handles those. Whatever cannot be shortened stays as it is. */
+ * Large streams are not optimized while pages are inserted or deleted: their images are marked, and a save
+ * with kPDSaveOptimizeJBIG2 handles them. A stream that cannot be shortened stays unchanged. */
 #pragma once
 
 #include "support/memory.h"
@@ -10,16 +10,17 @@
 
 namespace tovk {
 
-/* For saves: handles the marked images. Raises only when it is cancelled. */
+/* Called by a save: optimizes the marked images. Raises only if cancelled. */
 void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* monitor, void* monitorData,
                                     BXCancelProc cancel, void* cancelData);
 
-/* Handles the images of some pages; with `only`, just those that use one of these streams, given by their
- * numbers. */
+/* Optimizes the images of pages `first` to `last`. If `only` is not null, it lists the object numbers of
+ * the globals streams to handle. */
 void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* only, int32_t first,
                                             int32_t last, bool wholeDocument);
 
-/* The shared streams that these pages use, for the call above once the pages are deleted. */
+/* Returns the object numbers of the globals streams that these pages use, to pass as `only` after deleting
+ * the pages. */
 Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last);
 
 }  // namespace tovk

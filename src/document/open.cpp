@@ -1,4 +1,4 @@
-/* Making documents: new ones, and those of files. */
+/* Creates new documents and opens existing files. */
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -26,7 +26,7 @@ void readCatalog(PDDocRec& doc) {
   doc.catalog = KelDocGetRoot(doc.kel);
   require(isDict(doc.catalog), err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
-  /* While a file arrives, its first page can be shown before the page tree is there. */
+  /* In a partly downloaded linearized file, the first page can be shown before the page tree has arrived. */
   require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isDict(doc.pagesRoot), err::noPages);
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
@@ -37,7 +37,7 @@ void readCatalog(PDDocRec& doc) {
 
 namespace {
 
-/* Frees a record whose making fails. */
+/* Deleter for a document that fails while being created or opened. */
 struct Teardown {
   void operator()(PDDoc doc) const { tearDown(doc); }
 };
@@ -59,7 +59,7 @@ PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
   BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
-  if (code == err::fileNotFound) return; /* there is none yet */
+  if (code == err::fileNotFound) return; /* no update file exists yet */
   require(!code, code);
   const auto close = onExit([&] { BXFileClose(file); });
   KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get());
@@ -133,7 +133,7 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   return doc.release();
 }
 
-/* A copy in which the fields beyond the record's size are 0. */
+/* Returns a copy of `params` in which the fields beyond the client's struct size are 0. */
 PDDocOpenParams completed(const PDDocOpenParams* params) {
   require(params && TOVK_HAS_FIELD(params, path));
   PDDocOpenParams all = {};
@@ -177,7 +177,7 @@ PDDoc createDocument(uint32_t flags) {
 /* Whether two objects of different documents have the same value. */
 bool sameValue(KelObj a, KelObj b, int32_t depth = 0);
 
-/* Whether `b` has all that `a` has. */
+/* Whether each entry of dictionary `a` has the same value in `b`. */
 bool covers(KelObj a, KelObj b, int32_t depth) {
   struct Context {
     KelObj other;
@@ -218,8 +218,8 @@ void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   PDDocReloadPageRecords(&doc);
 }
 
-/* The document's file. What the library opened is opened again, since whoever changed the file may have put
- * another in its place. */
+/* Sets `fresh.file` to the document's file. A file that the library opened is reopened by path, since
+ * another program may have replaced it. */
 void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   if (!doc.ownsFile) {
     fresh.file = doc.file;

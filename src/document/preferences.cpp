@@ -19,7 +19,8 @@ void set(T PDPreferences::*member, V value) {
   if (PDGlobals* state = PDGetGlobals()) state->preferences.*member = static_cast<T>(value);
 }
 
-/* Whatever is wrong with one document, the others hear of it. */
+/* Notifies listeners of a page area change in every open document. An error in one document does not stop
+ * the others. */
 void tellPageAreas(uint32_t areas) {
   const Vector<PDDoc> documents = globals().documents;
   for (PDDoc doc : documents) {

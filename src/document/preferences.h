@@ -28,7 +28,7 @@ struct PDPreferences {
   float blendingGamma = 1.0f;
   bool largeImages = true;
   uint8_t suppressICCSpaces = 0;      /* a bit for each family: 1 gray, 3 RGB, 4 CMYK */
-  uint8_t useDefaultWorkingSpace = 0; /* the same */
+  uint8_t useDefaultWorkingSpace = 0; /* bits as in suppressICCSpaces */
   bool useLocalFonts = true;
   bool usePageLabels = true;
   uint16_t serifPreference = 0; /* 1 removes the Serif flag of fonts, 2 adds it */
@@ -49,7 +49,7 @@ struct PDPreferences {
   void* ocAutoStateProc = nullptr;
 };
 
-/* The thread's settings, or those that stand for a thread without the document layer. */
+/* Returns the thread's settings, or the defaults on a thread without the document layer. */
 const PDPreferences& preferences();
 
 /* Plug-ins reach these through a table, so they have C linkage. */
@@ -70,8 +70,8 @@ BXBool PDPrefGetReadFirstPageAhead();
 void PDPrefSetReadFirstPageAhead(BXBool on);
 BXBool PDPrefGetKeepFileMode();
 
-/* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
- * document's pages. */
+/* Which page box is the viewing area (`area` 0) or the clipping area (1). The setter notifies listeners
+ * for every open document. */
 BXAtom PDPrefGetPageArea(int32_t area);
 void PDPrefSetPageArea(int32_t area, BXAtom box);
 }

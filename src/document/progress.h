@@ -1,4 +1,4 @@
-/* Telling a client's progress monitor, which may be null or stop early. */
+/* Calls to a client's progress monitor, which may be null or lack some callbacks. */
 #pragma once
 
 #include "support/checked.h"
@@ -13,7 +13,7 @@ void PDProgressMonitorSetCurrValue(const BXProgressMonitorProcs* monitor, int32_
 void PDProgressMonitorSetText(const BXProgressMonitorProcs* monitor, const char* message, void* clientData);
 void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData);
 
-/* An operation of known length, from its begin to its end. */
+/* Reports the begin and end of an operation of known duration to a progress monitor. */
 class ProgressScope {
  public:
   ProgressScope(const BXProgressMonitorProcs* monitor, void* clientData, int32_t duration)

@@ -9,8 +9,8 @@ namespace {
 
 constinit MakeLinFileRec makeReader = nullptr;
 
-/* Null unless the file arrives in pieces. The caller shares it: while a read waits the client may change
- * the pages, which drops the document's reference. */
+/* Returns the linearized-file reader; null unless the file arrives in pieces. The pointer is shared
+ * because a client may change the pages while a read waits, which drops the document's reference. */
 std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
   return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
 }

@@ -1,6 +1,6 @@
-/* Documents whose files arrive in pieces: before a layer touches something, it asks for the bytes here. What
- * to ask for is planned by the reader of linearized files, which the layer above supplies. On an ordinary
- * local file all of this does nothing. */
+/* Read-ahead for files that arrive in pieces: a layer requests the bytes of an object here before using
+ * it. The reader of linearized files, supplied by a higher layer, decides which ranges to fetch. For an
+ * ordinary local file these functions do nothing. */
 #pragma once
 
 #include <memory>
@@ -9,8 +9,8 @@
 
 namespace tovk {
 
-/* What the reader of a linearized file knows and can fetch. Its errors about the hints switch it off; those
- * of the file pass to the caller. */
+/* The interface of the reader of a linearized file. An error in the hint tables deactivates the reader;
+ * file errors are passed to the caller. */
 class PDLinFileRec {
  public:
   virtual ~PDLinFileRec() = default;
@@ -30,7 +30,7 @@ class PDLinFileRec {
 };
 
 using MakeLinFileRec = std::shared_ptr<PDLinFileRec> (*)(PDDoc doc);
-void setLinearizedReader(MakeLinFileRec make); /* for all threads, at the start of the layer that has it */
+void setLinearizedReader(MakeLinFileRec make); /* for all threads; called when the reader's layer starts */
 
 /* At open: finds out whether the file is linearized. Returns the offset of its first cross-reference section,
  * or 0. */
@@ -38,7 +38,7 @@ uint64_t startReadingAhead(PDDocRec& doc);
 
 bool arrivesInPieces(const PDDocRec& doc);
 bool PDDocCanReadAhead(PDDoc doc);
-/* After the pages changed the file's hints no longer fit. */
+/* Drops the reader. Called when pages change, since the file's hint tables no longer match. */
 void PDDocReleaseLinFileRec(PDDoc doc);
 
 int32_t readAheadPageCount(PDDoc doc);

@@ -38,7 +38,7 @@ struct Key {
   }
   BXAtom pairsName() const { return isName ? atoms::Names : atoms::Nums; }
   bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
-  /* With a key of a node, which is not copied. Unordered when that is of another kind. */
+  /* Compares with a key object of the tree, without copying it. Unordered if that key is of another type. */
   std::partial_ordering compare(KelObj obj) const {
     if (!fits(obj)) return std::partial_ordering::unordered;
     return isName ? std::string_view(name) <=> KelStringValueAsView(obj) : number <=> KelInteger64Value(obj);
@@ -88,14 +88,15 @@ int32_t pairFor(KelObj pairs, const Key& key) {
   return -1;
 }
 
-/* From the root to a leaf, each with its place among the kids of the one above. */
+/* One step of a path from the root to a leaf: a node and its index in its parent's Kids. */
 struct Step {
   KelObj node;
   int32_t index;
 };
 using Path = Vector<Step>;
 
-/* The way to the leaf that has a key, and its pair there; -1 when no leaf has it. */
+/* The path to the leaf that holds a key, and the index of its pair there; -1 if the key is not in the
+ * tree. */
 struct Found {
   Path path;
   int32_t pair = -1;
@@ -142,8 +143,8 @@ bool lookUp(KelObj root, const Key& key, KelObj* value) {
 
 /* ---- Changing ---- */
 
-/* Leaves of a file may be out of order. Limits written from their ends, also after a split, would hide keys.
- * Returns the position at which `key` belongs. */
+/* Sorts a leaf, which may be unsorted in a file: Limits taken from its first and last pair would otherwise
+ * hide keys. Returns the position at which `key` belongs. */
 int32_t sortPairs(KelObj pairs, const Key& key) {
   struct Pair {
     Key key;
@@ -170,7 +171,7 @@ int32_t sortPairs(KelObj pairs, const Key& key) {
   return next == sorted.begin() ? 0 : std::prev(next)->position + 1;
 }
 
-/* For kids of which some have no usable limits. */
+/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. */
 int32_t scanKids(KelObj kids, const Key& key) {
   int32_t chosen = 0;
   for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
@@ -181,7 +182,7 @@ int32_t scanKids(KelObj kids, const Key& key) {
   return chosen;
 }
 
-/* Where the pair of a new key belongs. */
+/* Returns the path to the leaf where a new key belongs. */
 Path pathTo(KelObj root, const Key& key) {
   Path path = {{root, 0}};
   Visited visited;
@@ -237,7 +238,7 @@ KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   return fresh;
 }
 
-/* Cuts a node that has grown too large, and those above it that get too large by that. */
+/* Splits the leaf of `path` if it is too large, and then each ancestor that becomes too large. */
 void splitFull(Path& path, BXAtom pairsName) {
   for (size_t level = path.size(); level-- > 0;) {
     KelObj node = path[level].node;
@@ -341,7 +342,7 @@ namespace {
 /* The Names dictionary of the catalog; the null object when there is none. */
 KelObj namesDict(PDDocRec& doc) { return dictOf(doc.catalog, atoms::Names); }
 
-/* Tells listeners about a name, with a string that lives as long as the broadcast. */
+/* Calls `tell` with a temporary string object for the key, to notify listeners. */
 template <class F>
 void withKeyObject(KelObj tree, const char* key, int32_t length, F tell) {
   KelObj string = KelNewString(KelObjGetDoc(tree), false, key, length);

@@ -1,5 +1,5 @@
-/* Name trees and number trees: sorted maps in the form that the PDF standard gives them. Both kinds share one
- * body; the type of the key decides between them. */
+/* Name trees and number trees: the sorted maps of the PDF standard. Both share one implementation; the
+ * type of the key selects the kind. */
 #pragma once
 
 #include "tovk/pd/trees.h"
@@ -9,7 +9,7 @@ namespace tovk {
 bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value);
 void PDTreePut(KelObj tree, KelObj key, KelObj value);
 void PDTreeRemove(KelObj tree, KelObj key);
-/* In the order of the tree; false when the procedure stopped it. */
+/* Calls `procedure` for each pair in tree order. Returns false if it stopped the enumeration. */
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData);
 
 }  // namespace tovk

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int32_t defaultPadding = 2048;
 
-/* The document's XMP, once it was asked for. */
+/* The document's parsed XMP, cached on first use. */
 struct Metadata : DocumentPart {
   std::unique_ptr<TXMPMeta> xmp;
   KelObj written = {}; /* the Metadata stream that the last save made */
@@ -39,10 +39,10 @@ bool PDInfoKeyIsStandard(std::string_view key) {
   return std::find(std::begin(standardKeys), std::end(standardKeys), key) != std::end(standardKeys);
 }
 bool PDInfoKeyIsDate(std::string_view key) { return key == "CreationDate" || key == "ModDate"; }
-/* Where a date goes that does not parse: "CreationDate--Text". */
+/* Suffix of the XMP property that holds a date which does not parse, as in "CreationDate--Text". */
 constexpr std::string_view asText = "--Text";
 String PDInfoDateTextName(std::string_view key) { return String(key).append(asText); }
-/* And back: empty for any other name. */
+/* The inverse of PDInfoDateTextName. Returns an empty string for any other name. */
 std::string_view dateOfText(std::string_view name) {
   if (!name.ends_with(asText)) return {};
   name.remove_suffix(asText.size());
@@ -54,8 +54,9 @@ KelObj infoDict(PDDocRec& doc) {
   return isDict(info) ? info : KelNewNull();
 }
 
-/* Whether the information dictionary says what the XMP says, in a way that copying would damage: Author names
- * all creators where only the first is copied, and a date may have a zone that is no whole half hour. */
+/* Whether the Info entry already matches the XMP, in the cases where copying would lose information:
+ * Author lists all creators whereas a copy has only the first, and a date's zone may not be a multiple of
+ * half an hour. */
 bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
   if (key != "Author" && !PDInfoKeyIsDate(key)) return false;
   const String raw(stringBytes(entryOf(infoDict(doc), atomFromText(key))));
@@ -148,7 +149,8 @@ void PDDocPutInfoFromXMP(PDDocRec& doc, const String& key, std::string_view utf8
   KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), key.c_str(), UTF8ToKelString(utf8, doc.kel));
 }
 
-/* One value as the information dictionary has it, in UTF-8. */
+/* Returns the XMP value for an Info key, in the Info dictionary's format but as UTF-8; nullopt if there is
+ * none. */
 std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view key) {
   if (PDInfoKeyIsDate(key)) {
     auto date = xmp.GetDate(xmp::pdf, key);
@@ -218,7 +220,8 @@ void XMPMetaEnsureFormat(TXMPMeta& xmp) {
   if (!xmp.GetProperty(xmp::basic, "Format")) xmp.SetProperty(xmp::basic, "Format", "application/pdf");
 }
 
-/* Another object may share the stream of the file, so only one that an earlier save made is destroyed. */
+/* Destroys the old Metadata stream only if an earlier save created it: the file's own may be shared with
+ * another object. */
 void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptions& options) {
   String packet =
       xmp.Serialize(options.packet ? XMPForm::packet : XMPForm::readOnlyPacket,
@@ -257,14 +260,15 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   return metadata.xmp.get();
 }
 
-/* The same, and also null when the Metadata entry is no stream. */
+/* Like PDDocGetXMPMetaCache, but returns null instead of raising if the Metadata entry is not a stream. */
 static TXMPMeta* xmpIfReadable(PDDoc doc) {
   TXMPMeta* xmp = nullptr;
   unlessDamaged([&] { xmp = PDDocGetXMPMetaCache(doc); });
   return xmp;
 }
 
-/* The XMP's value as a text string, unless it has none or the information dictionary's holds. */
+/* Returns the XMP value as a PDF text string. Nullopt if there is none, or if the Info dictionary's value
+ * takes precedence. */
 static std::optional<String> PDDocGetInfoValueFromXMP(PDDocRec& doc, std::string_view key,
                                                       bool infoHasValue) {
   const TXMPMeta* xmp = PDDocGetXMPMetaCache(&doc);
@@ -411,7 +415,7 @@ void PDDocCalculateImplicitMetadata(PDDoc doc) {
 
 namespace {
 
-/* Each keyword of both sides once, in order of appearance. */
+/* Merges the keywords of the Info dictionary and the XMP, without duplicates, in order of appearance. */
 String mergedKeywords(PDDocRec& doc) {
   TXMPMeta split;
   Vector<String> merged;

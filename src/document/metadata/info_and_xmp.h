@@ -1,8 +1,8 @@
-/* What a document says about itself stands in its file twice: in the information dictionary, and as XMP in
- * the catalog's Metadata stream. This keeps the two in step. Setting one sets the other; where they differ,
+/* A document's metadata is stored twice: in the information dictionary, and as XMP in the catalog's
+ * Metadata stream. These functions keep the two in sync. Setting one sets the other; where they differ,
  * the one that was changed last wins.
  *
- * A Metadata stream that does not parse is left alone, and the information dictionary is all there is. */
+ * A Metadata stream that does not parse is left unchanged, and only the information dictionary is used. */
 #pragma once
 
 #include "document/document.h"
@@ -10,9 +10,10 @@
 
 namespace tovk {
 
-/* The document's XMP, read or made from its information; null when the packet is broken. */
+/* Returns the document's XMP, parsed or built from the information dictionary; null if the packet is
+ * damaged. The document owns it. */
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc);
-/* The information dictionary, made when there is none. */
+/* Returns the information dictionary, creating it if necessary. */
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc);
 
 /* Sets a string of the information dictionary, and the XMP property that stands for it. */
@@ -27,7 +28,8 @@ struct MetadataOptions {
   bool inClear = false; /* the file is encrypted, but its metadata is not */
 };
 
-/* Brings both sides up to date, with identifiers for the saved state, and writes the Metadata stream. */
+/* Synchronizes the information dictionary and the XMP, sets the document and instance IDs, and writes the
+ * Metadata stream. */
 void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options);
 
 }  // namespace tovk

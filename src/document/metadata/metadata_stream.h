@@ -8,10 +8,11 @@
 
 namespace tovk {
 
-/* The decoded data, up to the first error. Raises err::badMetadata beyond limits::metadataBytes. */
+/* Returns the decoded data, up to the first error. Raises err::badMetadata beyond limits::metadataBytes. */
 String readMetadataStream(KelObj stream);
 
-/* A new stream. With `inClear` it names the Identity crypt filter, so that an encrypted file shows it. */
+/* Creates a Metadata stream. With `inClear` it uses the Identity crypt filter, so that it stays readable
+ * in an encrypted file. */
 KelObj PDDocNewMetadataStream(KelDoc doc, std::string_view packet, bool inClear = false);
 
 }  // namespace tovk

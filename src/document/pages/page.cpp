@@ -13,7 +13,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t idleRecords = 16; /* kept beside those that are held */
+constexpr size_t idleRecords = 16; /* up to this many records, unused ones are kept */
 
 PDPageRec* findRecord(PDPage page) {
   PDGlobals* state = PDGetGlobals();
@@ -35,8 +35,8 @@ void freeRecord(PDPageRec& record) {
   record.page = {};
 }
 
-/* A record for a page that has none: a free one, a new one while there are few, else the one idle for
- * longest. */
+/* Returns a record for a newly acquired page: a free one, a new one if there are few, else the least
+ * recently used one that nobody holds. */
 PDPageRec& recordToUse(PDDocRec& doc) {
   auto& records = doc.pages.records;
   PDPageRec* oldest = nullptr;
@@ -55,8 +55,8 @@ PDPageRec& recordToUse(PDDocRec& doc) {
   return *oldest;
 }
 
-/* Raises "Bytes not ready." for a page that has not arrived, and keeps nothing of it, so that it can be asked
- * for again. */
+/* Raises "Bytes not ready." for a page that has not arrived. Nothing is cached then, so the caller can
+ * retry. */
 PDPage acquire(PDDocRec& doc, int32_t index) {
   RaiseOriginalErrors scope(arrivesInPieces(doc));
   require(index >= 0 && index < PDDocGetNumPages(&doc));
@@ -68,7 +68,7 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
   }
   const bool isNew = !record;
   if (isNew) record = &recordToUse(doc);
-  ++record->holders; /* first: records that nobody holds give way when memory runs short */
+  ++record->holders; /* before loading: a low-memory purge frees unheld records */
   if (isNew) {
     record->index = index;
     record->page = page;

@@ -43,7 +43,7 @@ BXFixedRect normalized(BXFixedRect rect) {
   return rect;
 }
 
-/* Four numbers; what does not fit a page coordinate is cut to the nearest that does. */
+/* Reads four numbers, clamped to the 16.16 range. Returns false if the array does not have them. */
 bool readRect(KelObj array, BXFixedRect* rect) {
   if (!isArray(array) || KelArrayLength(array) < 4) return false;
   BXFixed numbers[4];
@@ -68,7 +68,8 @@ KelObj ownOrInherited(KelObj page, BXAtom box) {
   return isInheritable(box) ? PDPageGetInheritedAttr(page, box) : KelDictGet(page, box);
 }
 
-/* Writes to a page between the two notifications, which listeners get whether it fails or not. */
+/* Calls `write` between the WillChangePages and DidChangePages notifications. The second is sent even if
+ * `write` fails. */
 template <class F>
 void changePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, F write) {
   BXNotifyDocWillChangePages(doc, change, first, last);
@@ -77,7 +78,7 @@ void changePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, F
   if (code) BXRaise(code);
 }
 
-/* After a box or the rotation changed. */
+/* Updates the cached boxes and drops the thumbnail after a box or the rotation has changed. */
 void refresh(PDPageRec& record) {
   PDDocRefreshPageRecordBoxes(record.doc, record.page);
   PDPageRemoveThumb(&record);

@@ -61,7 +61,8 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   return PDDocAcquirePage(&doc, after + 1);
 }
 
-/* Content streams stay, since pages may share them: what nothing refers to goes at the next full save. */
+/* Content streams are not destroyed, since pages may share them. The next full save drops the unreferenced
+ * ones. */
 void removePage(PDDoc doc, int32_t index) {
   const auto [page, stillInTree] = PDPageTreeRemovePage(doc, index);
   if (!stillInTree && page.indirect && isDict(page)) KelObjDestroyUnacquired(page, true);

@@ -26,7 +26,7 @@ KelObj labelTree(PDDocRec& doc) { return dictOf(doc.catalog, atoms::PageLabels);
 
 bool isLabel(KelObj obj) { return isDict(obj); }
 
-/* In the order of their pages; what is no label dictionary counts as none. */
+/* Returns the label ranges in page order, skipping values that are not dictionaries. */
 Vector<Range> readRanges(PDDocRec& doc) {
   PDDocReadAhead(&doc, kPDReadAheadPageLabels);
   Vector<Range> ranges;
@@ -47,12 +47,12 @@ Vector<Range> readRanges(PDDocRec& doc) {
   return ranges;
 }
 
-/* A direct object can stand in one place only, so a tree gets a copy of it. */
+/* Returns `label`, or a copy if it is direct: a direct object can have only one container. */
 KelObj placeable(PDDocRec& doc, KelObj label) {
   return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
 }
 
-/* A new tree takes the place of the old one, which stays when anything fails. */
+/* Replaces the PageLabels tree. The old tree stays if anything fails. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
   KelObj tree = PDNumTreeNew(&doc);
   for (const Range& range : ranges) {
@@ -108,7 +108,7 @@ String styled(BXAtom style, int64_t number) {
   return text;
 }
 
-/* The number that a text stands for in a style, or -1. */
+/* Parses a page number written in `style`. Returns -1 if the text is not one. */
 int64_t readStyled(BXAtom style, std::string_view text) {
   if (text.empty()) return -1;
   int64_t number = 0;
@@ -196,7 +196,7 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
 
 KelObj plainDecimal(PDDocRec& doc) { return PDPageLabelNew(&doc, atoms::D, nullptr, 0, 1); }
 
-/* The same label, counting from another number. */
+/* Returns a copy of `label` with another start number (St). */
 KelObj withStart(PDDocRec& doc, KelObj label, int64_t start) {
   KelObj copy = KelObjCopy(label, doc.kel, false);
   KelDictPut(copy, atoms::St, KelNewInteger64(doc.kel, false, start));
@@ -223,14 +223,14 @@ void deleteFrom(PDDocRec& doc, Vector<Range>& ranges, int32_t first, int32_t cou
     } else {
       int64_t rangeEnd = i + 1 < ranges.size() ? ranges[i + 1].first : pagesBefore;
       if (rangeEnd <= end) continue;
-      /* Its pages behind the deleted ones keep their labels. */
+      /* The range's pages after the deleted ones keep their labels. */
       left.push_back({first, withStart(doc, range.label, startOf(range.label) + (end - range.first))});
     }
   }
   ranges = std::move(left);
 }
 
-/* A range of one page; the range around it goes on behind it, counting on. */
+/* Inserts a range of one page. The surrounding range resumes after it and continues its numbering. */
 void insertRange(PDDocRec& doc, Vector<Range>& ranges, int32_t page, KelObj label, int32_t pages) {
   size_t next = 0;
   while (next < ranges.size() && ranges[next].first <= page) ++next;
@@ -269,7 +269,7 @@ void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   if (!isDict(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
   Vector<Range> ranges = readRanges(it);
   int32_t pages = PDDocGetNumPages(doc);
-  KelObj own = {}; /* the label of a range that has no other page: it goes with the page */
+  KelObj own = {}; /* the label of a one-page range, which moves with the page */
   for (size_t i = 0; i < ranges.size(); ++i) {
     int32_t end = i + 1 < ranges.size() ? ranges[i + 1].first : pages;
     if (ranges[i].first == page && end == page + 1) own = ranges[i].label;

@@ -1,4 +1,4 @@
-/* Page labels follow their pages when pages come, go and move. */
+/* Adjust the page label ranges when pages are inserted, deleted or moved. */
 #pragma once
 
 #include "tovk/pd/types.h"

@@ -14,7 +14,7 @@ extern "C" void PDPageGetViewFlippedMatrix(PDPage page, int32_t area, BXFixedMat
  * page. Returns 0; for a rotation that is no quarter turn, -1 and the identity. */
 int32_t PDPageGetRotationMatrix(PDPage page, BXFixedMatrix* matrix);
 
-/* The page of a page dictionary, to be released; null when that fails for any reason. */
+/* Acquires the page of a page dictionary; the caller releases it. Returns null on any failure. */
 PDPage PDPageAcquireFromKelObj(KelObj page) noexcept;
 
 }  // namespace tovk

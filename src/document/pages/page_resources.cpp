@@ -13,8 +13,8 @@ PDPageRec& changeable(PDPage page) {
   return record;
 }
 
-/* The page's own resources. Inherited ones are copied, so that other pages keep theirs; what they refer to is
- * shared. */
+/* Returns the page's own Resources. Inherited resources are first copied into the page, so that other
+ * pages are not affected; the objects that they refer to stay shared. */
 KelObj ownResources(PDPageRec& page) {
   KelObj own = KelDictGet(page.page, atoms::Resources);
   if (isDict(own)) return own;

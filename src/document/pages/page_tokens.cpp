@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-/* A string that does not fit goes to the client's procedure, or is cut. */
+/* A string too long for the token is passed to the `overflow` callback, or truncated if there is none. */
 void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clientData,
                 PDPageStmToken& token) {
   token.type = kPDTokenString;

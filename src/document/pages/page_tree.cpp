@@ -13,17 +13,18 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t fullNode = 10;      /* a node with so many kids is split when a new page goes through it */
-constexpr int32_t keptBySplit = 5;    /* the kids that stay in it */
-constexpr int32_t hugeNode = 1000;    /* is split in halves instead, or insertions would take linear time */
-constexpr int32_t checkedAtOpen = 64; /* kids that counting the pages loads at most */
+constexpr int32_t fullNode = 10;   /* a node with so many kids is split when a new page goes through it */
+constexpr int32_t keptBySplit = 5; /* the kids that stay in it */
+/* A node this large is split in half, or insertions would take linear time. */
+constexpr int32_t hugeNode = 1000;
+constexpr int32_t checkedAtOpen = 64;      /* kids that counting the pages loads at most */
 constexpr int32_t checkedInFlatNode = 256; /* kids that one lookup loads at most, if the counts agree */
 
-/* What is known about a document's tree. */
+/* Cached facts about a document's page tree. */
 struct TreeState : DocumentPart {
   bool exact = false;              /* every Count and Parent was checked */
   HashMap<uint64_t, int32_t> uses; /* when exact: in how many places each page object stands */
-  /* For nodes with many kids: how many of the first are known to count one page each. */
+  /* By node, for nodes with many kids: the number of leading kids known to hold one page each. */
   HashMap<uint64_t, int32_t> singlePages;
 };
 
@@ -58,7 +59,7 @@ bool countsAgree(KelObj root) {
     const KelObj node = nodes[next];
     const int32_t kids = lengthOf(kidsOf(node));
     budget -= kids;
-    /* Nodes with that many kids hold pages, or nodes of at least one page. */
+    /* Too many kids to check: require only that Count allows one page per kid. */
     if (budget < 0) return PDPageTreeNodeCount(node) >= kids;
     int64_t sum = 0;
     for (KelObj kid : elementsOf(kidsOf(node))) {
@@ -72,11 +73,11 @@ bool countsAgree(KelObj root) {
   return true;
 }
 
-/* How many of the node's first kids count one page each; `wanted` or more if there are so many. Remembering
- * it spares the lookups in a flat tree from adding up all kids before theirs.
+/* Returns how many leading kids of `node` hold one page each, checking up to `wanted`. The result is
+ * cached, so that a lookup in a flat tree need not add up all earlier kids.
  *
- * Where loading those kids costs much, a node with as many kids as pages is trusted to be flat until a kid
- * contradicts it. */
+ * If loading those kids is expensive, a node whose Count equals its number of kids is assumed to be flat
+ * until a kid contradicts that. */
 int32_t leadingSinglePages(KelObj node, int32_t wanted) {
   const KelObj kids = kidsOf(node);
   const int32_t length = lengthOf(kids);
@@ -102,7 +103,7 @@ int32_t PDPageTreeNodeCount(KelObj node) {
   return saturate<int32_t>(static_cast<double>(KelInteger64Value(count)));
 }
 
-/* Takes kids out of a node, in one go: a file may name one kid a million times. */
+/* Removes the kids at the sorted indices `places` in one pass: a file may list one kid a million times. */
 static void removeKids(KelObj kids, const Vector<int32_t>& places) {
   if (places.empty()) return;
   Vector<KelObj> behind; /* those that stay, from the last on */
@@ -124,7 +125,7 @@ void PDPageTreeRecount(KelObj root) {
     KelObj node;
     int32_t next;
     int32_t pages;
-    Vector<int32_t> repeated; /* kids that stand somewhere else too */
+    Vector<int32_t> repeated; /* indices of kids that also occur elsewhere in the tree */
   };
   Vector<Open> path = {{root, 0, 0, {}}};
   Visited visited;
@@ -180,7 +181,7 @@ HashMap<uint64_t, int32_t> countUses(KelObj root) {
   return uses;
 }
 
-/* A document whose tree is repaired does not count as changed. */
+/* Repairs the page tree without marking the document as modified. */
 void repairCounts(PDDocRec& doc) {
   TreeState& state = stateOf(doc);
   const BXBool changed = KelDocIsDirty(doc.kel);
@@ -192,7 +193,7 @@ void repairCounts(PDDocRec& doc) {
   state.exact = true;
 }
 
-/* The page at an index, by the counts; raises when they contradict the tree. */
+/* Finds the page at `index` by the Count entries. Raises badPageTree if they contradict the tree. */
 PageSpot findByIndex(KelObj root, int32_t index) {
   PageSpot spot;
   Visited visited;
@@ -263,7 +264,7 @@ KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
 
 namespace {
 
-/* The pages before this one, from its Parent up to the root; -1 when its Parent chain does not lead there. */
+/* Counts the pages before `page` by following Parent. Returns -1 if the chain does not lead to `root`. */
 int32_t countPagesBefore(KelObj page, KelObj root) {
   int64_t before = 0;
   KelObj node = page;
@@ -354,7 +355,8 @@ struct Place {
   int32_t end; /* the number of pages up to the end of this node */
 };
 
-/* A full root gets two kids and stays; any other node gives its later kids to a new one behind it. */
+/* Splits a full node. The root stays and gets two new kids; any other node moves its later kids to a new
+ * sibling after it. */
 Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
   KelObj node = place.node;
   int32_t n = lengthOf(kidsOf(node));

@@ -1,9 +1,9 @@
 /* The page tree of a document: nodes with Kids and a Count of the pages below them, and pages as leaves.
  *
- * Files have trees whose counts are wrong, whose nodes are shared or lead back to themselves. Reading trusts
- * the counts, since a large document must not load all its pages to find one; what a lookup meets on its way
- * is checked, and on a contradiction the tree is repaired (PDPageTreeRecount) and the lookup tried again.
- * Before the first change the whole tree is counted exactly, once; the changes keep it so. */
+ * Real files have wrong counts, shared nodes and cycles. Reading trusts the counts, since a large document
+ * must not load all its pages to find one. A lookup checks the nodes that it passes; on a contradiction it
+ * repairs the tree (PDPageTreeRecount) and tries again. Before the first change the whole tree is counted
+ * once, and changes keep the counts exact. */
 #pragma once
 
 #include "support/memory.h"
@@ -14,12 +14,13 @@ namespace tovk {
 bool PDPageTreeIsLeaf(KelObj node);
 int32_t PDPageTreeNodeCount(KelObj node);
 
-/* Makes every Count and Parent right. A node that the tree holds a second time is removed there. */
+/* Corrects every Count and Parent. A node that occurs twice in the tree is removed at its second
+ * occurrence. */
 void PDPageTreeRecount(KelObj root);
 /* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
-/* Counts the whole tree unless that was done. Call it before checking the page numbers of a change.
- * Raises, once, when the client was told another number of pages: its page numbers may mean other pages. */
+/* Counts the whole tree, once. Call it before validating the page numbers of a change. Raises, once, if
+ * the count differs from the one reported to the client, whose page numbers may then mean other pages. */
 void PDPageTreePrepareChange(PDDoc doc);
 
 /* Where a page stands: in the Kids of the last node, at `position`. The Parent entries of a file may say
@@ -31,9 +32,9 @@ struct PageSpot {
 };
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index);
-/* Waits for the bytes of a served file, whatever its mode is. */
+/* Returns the page dictionary. If the file arrives in pieces, waits for the bytes whatever its read mode. */
 KelObj PDPageTreeFindPageObj(KelObj root, int32_t index);
-/* The same, but raises err::bytesNotReady for a file that is not to wait. */
+/* Like PDPageTreeFindPageObj, but raises err::bytesNotReady if the file's mode forbids waiting. */
 KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index);
 /* -1 for an object that is in no page tree. */
 int32_t PDPageNumFromKelObjInternal(KelObj page);
@@ -41,7 +42,7 @@ int32_t PDPageNumFromKelObjInternal(KelObj page);
 /* Puts a page in after the given index; before all others for -1. */
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
 
-/* In how many places of the tree a page object stands. Sound files have each once. */
+/* Returns how often a page object occurs in the tree: once, unless the file is damaged. */
 int32_t PDPageTreeUses(PDDoc doc, KelObj page);
 
 struct RemovedPage {

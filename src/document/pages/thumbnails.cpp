@@ -16,12 +16,13 @@ namespace {
 constexpr int64_t largestThumb = 64 << 20; /* bytes */
 
 struct ThumbCache : DocumentPart {
-  /* Thumbnails that somebody holds go too when the document is read again, and no longer keep it. */
+  /* Reloading the document destroys held thumbnails too, so their references to the document are dropped
+   * here. */
   ~ThumbCache() override {
     for (const auto& thumb : thumbs) thumb->doc->references -= thumb->holders;
   }
   Vector<std::unique_ptr<PDThumbRec>> thumbs;
-  bool unusable = false; /* one could not be read */
+  bool unusable = false; /* a thumbnail could not be read */
   bool changing = false;
 };
 
@@ -90,7 +91,7 @@ ThumbColors readColors(KelObj stream) {
 int64_t packedRow(int32_t width, int32_t bitsPerPixel) { return (int64_t{width} * bitsPerPixel + 7) / 8; }
 int64_t paddedTo4(int64_t bytes) { return (bytes + 3) / 4 * 4; }
 
-/* Rows may be packed or padded to four bytes; the amount of data tells. */
+/* Rows may be packed or padded to four bytes; the length of the data tells which. */
 ThumbBitmap readBitmap(KelObj stream, int32_t bitsPerPixel) {
   ThumbBitmap bitmap;
   bitmap.width = integerIn(stream, atoms::Width, 1, UINT16_MAX);
@@ -104,7 +105,7 @@ ThumbBitmap readBitmap(KelObj stream, int32_t bitsPerPixel) {
   return bitmap;
 }
 
-/* What cannot be read leaves the thumbnail as it was, for somebody may hold it. */
+/* Leaves `thumb` unchanged on failure, since a client may hold it. */
 void PDThumbLoad(PDThumbRec& thumb, KelObj stream) {
   ThumbColors colors = readColors(stream);
   thumb.bitmap = readBitmap(stream, colors.bitsPerPixel());
@@ -112,7 +113,7 @@ void PDThumbLoad(PDThumbRec& thumb, KelObj stream) {
   thumb.stream = stream;
 }
 
-/* While a thumbnail is loaded, which may make the caches give memory back, this one stays as it is. */
+/* Protects the cache from a low-memory purge while a thumbnail is being loaded. */
 struct ChangeScope {
   explicit ChangeScope(ThumbCache& cache) : cache(cache) { cache.changing = true; }
   ~ChangeScope() { cache.changing = false; }

@@ -40,16 +40,16 @@ namespace tovk {
 /* Puts a picture on a page as its thumbnail, in place of an earlier one. */
 void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap);
 
-/* Only the key goes: other pages may share the stream. */
+/* Removes only the Thumb entry: other pages may share the stream. */
 void PDPageRemoveThumb(PDPage page);
 
 /* Frees decoded thumbnails that nobody holds, the oldest last, until at most `maximum` are left. */
 bool PDDocTrimThumbCache(PDDoc doc, size_t maximum);
 
-/* All that nobody holds. Memory that runs short while one is loaded leaves the cache alone. */
+/* Frees all thumbnails that nobody holds. Does nothing while a thumbnail is being loaded. */
 bool PDDocFlushThumbCache(PDDoc doc);
 
-/* After new thumbnails were made: those of a document that could not be read are tried again. */
+/* Call after creating thumbnails: clears the mark that the document's thumbnails are unreadable. */
 void PDDocRetryThumbs(PDDoc doc);
 
 }  // namespace tovk

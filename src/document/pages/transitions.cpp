@@ -17,7 +17,7 @@ BXFixed secondsIn(KelObj number, BXFixed other) {
   return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
 }
 
-/* Returns `other` when the page cannot be read, unless PDGetRaiseOriginalErrors holds. */
+/* Returns `read()`, or `other` if that raises. With PDGetRaiseOriginalErrors set, the error is passed on. */
 template <class T, class F>
 T readOr(T other, F read) {
   T result = other;

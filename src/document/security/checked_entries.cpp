@@ -1,5 +1,5 @@
-/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. The
- * first table of "PDModel" holds them (library/tables/pd_model.def). */
+/* Variants of some functions for plug-ins: each checks the document's permissions first. They are listed
+ * in the first "PDModel" table (library/tables/pd_model.def). */
 #include "document/document.h"
 
 using namespace tovk;
@@ -8,7 +8,7 @@ namespace {
 
 PDDoc docOfPage(PDPage page) { return checked(page).doc; }
 
-/* Null, for which everything is granted, when the tree's objects belong to no PDDoc. */
+/* Returns the tree's PDDoc, or null if it has none. All permissions are granted for null. */
 PDDoc docOfTree(KelObj tree) {
   PDDoc doc = nullptr;
   ignoreErrors([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });

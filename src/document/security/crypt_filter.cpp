@@ -1,5 +1,5 @@
-/* The Crypt filter: streams of a document that name a crypt filter of their own. What it opens depends on
- * whether the user may use that filter, which the document's security handler says. */
+/* The Crypt filter, for streams that name their own crypt filter. The document's security handler decides
+ * whether the user may use that filter. */
 #include "document/document.h"
 #include "filters/crypto/crypt_stream.h"
 #include "objects/document.h"
@@ -17,7 +17,7 @@ BXAtom filterName(KelObj params) {
   return isName(name) ? KelNameValue(name) : BXAtom{atoms::Identity};
 }
 
-/* The filter's data; of the next save's encryption when that is being written. */
+/* Returns the crypt filter's settings: those of the next save if `nextSave`, else the current ones. */
 KelCryptFilterData dataOf(KelDoc doc, BXAtom name, bool nextSave) {
   KelCryptFilterData data;
   require(KelDocGetCryptFilterData(doc, name, &data, nextSave) != 0, err::unknownFilter);
@@ -39,7 +39,7 @@ IOStm PDCryptFilterEncodeOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t)
   if (name == atoms::Identity || doc->cryptContext.plain) return stream;
   KelCryptFilterData data = dataOf(doc, name, doc->cryptChanged);
   KelCryptKey key = KelCryptFilterGetEncryptKey(data, doc);
-  /* Nothing meant to be secret is written in clear. */
+  /* Fail rather than write the data unencrypted. */
   require(data.method != 0 && !key.empty(), err::unknownFilter);
   return KelEncryptIOStmOpen(stream, true, key, data.method);
 }

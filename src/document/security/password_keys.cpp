@@ -36,12 +36,12 @@ class MD5 {
   MD5Context context_;
 };
 
-/* 50 more rounds over the part that becomes the key. */
+/* Rehashes the first `keyLength` bytes of the digest 50 times. */
 void strengthen(Digest& digest, size_t keyLength) {
   for (int i = 0; i < 50; ++i) digest = MD5().add(digest.data(), keyLength).finish();
 }
 
-/* One round of the cipher, with every byte of the key changed by the number of the round. */
+/* One RC4 pass, with each byte of the key XORed with the round number. */
 void cipherRound(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength, int round) {
   uint8_t changed[16];
   for (size_t i = 0; i < keyLength; ++i) changed[i] = key[i] ^ static_cast<uint8_t>(round);
@@ -114,7 +114,7 @@ void PasswordEntries::setUserEntry(const DocumentKey& key) { userEntry = expecte
 
 std::optional<DocumentKey> PasswordEntries::tryUser(const PaddedPassword& user) const {
   DocumentKey key = makeKey(user);
-  size_t compared = revision == 2 ? 32 : 16; /* what follows is arbitrary */
+  size_t compared = revision == 2 ? 32 : 16; /* the remaining bytes are arbitrary padding */
   if (memcmp(expectedUserEntry(key).data(), userEntry.data(), compared)) return std::nullopt;
   return key;
 }

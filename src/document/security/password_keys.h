@@ -12,7 +12,7 @@ namespace tovk {
 
 using PaddedPassword = std::array<uint8_t, 32>;
 
-/* Cut or filled up to 32 bytes. */
+/* Truncates or pads a password to 32 bytes. */
 PaddedPassword padPassword(std::string_view password);
 
 struct DocumentKey {
@@ -34,9 +34,9 @@ struct PasswordEntries {
   void setOwnerEntry(const PaddedPassword& owner, const PaddedPassword& user);
   void setUserEntry(const DocumentKey& key);
 
-  /* The document's key if this is its user password. */
+  /* Returns the document's key if `user` is the user password, else nullopt. */
   std::optional<DocumentKey> tryUser(const PaddedPassword& user) const;
-  /* The user password that the owner password unlocks, if it is one. */
+  /* Returns the user password if `owner` is the owner password, else nullopt. */
   std::optional<PaddedPassword> tryOwner(const PaddedPassword& owner) const;
 
  private:

@@ -25,7 +25,8 @@ int32_t askSecurityHandler(PDDocRec& doc, int32_t object, int32_t operation, con
   return judgePermission(doc.security.permissionWord, 3, object, operation);
 }
 
-/* A handler is not asked again while it is running. */
+/* Asks a permission handler. A request made from inside that same handler is granted without asking it
+ * again. */
 int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation,
             const void* authData) {
   auto& running = doc.permissions.running;

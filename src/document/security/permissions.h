@@ -1,5 +1,6 @@
-/* What a protected document allows. Every operation that one may forbid asks PDDocPermRequest, which asks the
- * security handler, then the permission handlers that the document names, then the thread's usage rights. */
+/* Permissions of a protected document. Every operation that can be forbidden calls PDDocPermRequest, which
+ * asks the security handler, then the permission handlers that the document names, then the thread's usage
+ * rights handler. */
 #pragma once
 
 #include "support/memory.h"
@@ -9,7 +10,7 @@ namespace tovk {
 
 struct RegisteredPermHandler {
   BXAtom name;
-  const PDPermHandlerRec* record; /* the client's */
+  const PDPermHandlerRec* record; /* owned by the client */
 };
 
 struct DocumentPermissions {
@@ -19,7 +20,7 @@ struct DocumentPermissions {
   Vector<Grant> grants;                     /* for the duration of a PermissionScope */
   Vector<const PDPermHandlerRec*> handlers; /* applied to the document, in this order */
   Vector<BXAtom> appliedNames;
-  Vector<const PDPermHandlerRec*> running; /* those inside their request procedure */
+  Vector<const PDPermHandlerRec*> running; /* handlers whose request callback is running */
   bool announced = false;
 };
 
@@ -39,7 +40,7 @@ class PermissionScope {
   int32_t object_, operation_;
 };
 
-/* What a permission word says about an operation: one of the results of PDDocPermRequest. */
+/* Decides a request from the permission bits alone. Returns one of the results of PDDocPermRequest. */
 int32_t judgePermission(uint32_t permissionWord, int32_t revision, int32_t object, int32_t operation);
 bool permissionPairIsValid(int32_t object, int32_t operation);
 
@@ -47,7 +48,7 @@ bool permissionPairIsValid(int32_t object, int32_t operation);
 extern "C" void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
 extern "C" void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
 
-/* The later stages of a request. Each grants it when it has no handler to ask. */
+/* The second and third stages of PDDocPermRequest. Each grants the request if it has no handler to ask. */
 int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
 int32_t askUsageRightsHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
 /* UR3 of the catalog's Perms, or the older UR. */

@@ -34,7 +34,7 @@ const PDCryptHandlerRec* PDGetCryptHandlerRec(BXAtom name) {
   return handler ? handler->record : nullptr;
 }
 
-/* Whether the handler judges requests itself; otherwise the permission word does. */
+/* Whether the security handler has its own permRequest callback; otherwise the permission bits decide. */
 BXBool PDDocCryptHandlerJudgesRequests(PDDoc doc) {
   return edge([&]() -> BXBool {
     const PDCryptHandlerRec* handler = PDGetCryptHandlerRec(checked(doc).security.current.handler);
@@ -131,7 +131,7 @@ int32_t PDDocAskUsageRightsHandler(PDDoc doc, int32_t object, int32_t operation,
   return edge([&] { return askUsageRightsHandler(checked(doc), object, operation, authData); });
 }
 
-/* The null object when the catalog has none, as for the next one. */
+/* This and the next function return the null object if the catalog lacks the entry. */
 KelObj PDDocGetPermsDict(PDDoc doc) {
   return edge([&] { return dictOf(checked(doc).catalog, atoms::Perms); });
 }

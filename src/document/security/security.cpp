@@ -17,7 +17,7 @@ const PDCryptHandlerRec* handlerRecord(BXAtom name) {
   return handler ? handler->record : nullptr;
 }
 
-/* Data without a release procedure of its handler's came from the library's heap. */
+/* If the handler has no freeSecurityData callback, the data came from the library's heap. */
 void freeSecurityData(PDDoc doc, SecuritySet& set) {
   if (!set.data) return;
   void* data = std::exchange(set.data, nullptr);
@@ -30,7 +30,7 @@ void freeSecurityData(PDDoc doc, SecuritySet& set) {
   }
 }
 
-/* The next save's data goes, unless the current set uses it too. */
+/* Frees the next save's security data, unless the current set shares it. */
 void dropNextData(PDDocRec& doc) {
   if (doc.security.next.data == doc.security.current.data) {
     doc.security.next.data = nullptr;
@@ -79,8 +79,8 @@ void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filte
   if (key) target.set(4, {key, static_cast<size_t>(length)});
 }
 
-/* The filters of the encryption dictionary, as the open file uses them. The next save will too, unless a
- * client wants others. */
+/* Reads the crypt filters of the encryption dictionary for the open file. They also apply to the next
+ * save, unless a client has set others. */
 void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   const bool nextToo =
       doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
@@ -119,19 +119,19 @@ bool hasKey(KelDoc doc, const HandlerKey& key) {
          std::equal(current.data(), current.data() + current.size(), key.bytes, key.bytes + key.length);
 }
 
-/* Hands the document's key, and those of its filters, to the objects. */
+/* Passes the document's key, and the keys of its crypt filters, to the object layer. */
 void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   int32_t version = integerOr(encrypt, atoms::V, 0);
   HandlerKey key(&doc, handler, version);
   require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
   require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
-  /* With a new key every object is read again; clients may hold some. */
+  /* Setting a key reloads every object, and clients may hold some, so an unchanged key is not set again. */
   if (!doc.announced || !hasKey(doc.kel, key))
     KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
   if (version == 4) readCryptFilters(doc, handler, encrypt);
 }
 
-/* Whether the document opens for anybody. */
+/* Whether the document opens without a password. */
 bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
   if (auto request = TOVK_CRYPT_PROC(&handler, permRequest)) {
     return request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
@@ -259,7 +259,7 @@ uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
     if (!(result & (kPDPermOpen | kPDPermOwner))) return result;
     it.security.permissionWord = result;
     it.permissions.grants.clear();
-    /* A password given later opens what the first did not. */
+    /* A password given after opening may unlock more than the first one did. */
     if (it.announced) takeKey(it, *handler, KelDocGetEncryptDict(it.kel));
     return result;
   });
@@ -323,7 +323,7 @@ void PDDocSetNewSecurityData(PDDoc doc, const void* data) {
     SecuritySet fresh = {it.security.next.handler, it.security.next.clientData, newData(doc, KelNewNull())};
     require(fresh.data);
     BXErrorCode code = attempt([&] {
-      /* Both begin with their size: the client's may be a shorter one. */
+      /* Both structs begin with their size; the client's may be shorter. */
       uint32_t size =
           std::min(*static_cast<const uint32_t*>(data), *static_cast<const uint32_t*>(fresh.data));
       require(size >= sizeof size);
@@ -363,7 +363,8 @@ BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* v
 
 namespace {
 
-/* Changes one filter of the next save, starting from what it is or from the filter in force. */
+/* Applies `change` to a crypt filter of the next save, starting from its pending settings or else its
+ * current ones. */
 template <class F>
 void changeFilter(PDDoc doc, BXAtom name, F change) {
   PDDocRec& it = checked(doc);

@@ -13,11 +13,12 @@ namespace tovk {
 
 struct RegisteredCryptHandler {
   BXAtom name;
-  const PDCryptHandlerRec* record; /* the client's */
+  const PDCryptHandlerRec* record; /* owned by the client */
   void* clientData;
 };
 
-/* A handler, and what it knows of a document. The data may be shared by the current set and the next one. */
+/* A security handler and its data for one document. The current set and the next save's set may share the
+ * data. */
 struct SecuritySet {
   BXAtom handler = BXAtomNull;
   void* clientData = nullptr;
@@ -28,26 +29,27 @@ struct DocumentSecurity {
   SecuritySet current;
   SecuritySet next;
   SecuritySet offered;         /* made for a client that fills it in */
-  uint32_t permissionWord = 0; /* who was authenticated, and what the file allows */
+  uint32_t permissionWord = 0; /* the authenticated roles and the file's permission bits */
 };
 
 /* The record registered under a name; null for none. */
 const RegisteredCryptHandler* findCryptHandler(BXAtom name);
 
-/* The procedure of a handler if its record reaches that far, else null. */
+/* A callback of a handler, or null if the handler's struct is too short to have it. */
 #define TOVK_CRYPT_PROC(record, procedure) (TOVK_HAS_FIELD(record, procedure) ? (record)->procedure : nullptr)
 
-/* The step of opening a document: finds the handler, asks for a password when one is needed, and hands the
- * key to the objects. Raises when the document may not be opened. */
+/* Called while opening a document: finds the security handler, asks for a password if one is needed, and
+ * passes the key to the object layer. Raises if the document may not be opened. */
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData);
 
-/* Frees what the handlers read, and wipes it. */
+/* Wipes and frees the document's security data. */
 void releaseSecurity(PDDocRec& doc);
 
-/* After a save that the document goes on with: the next set is in force. */
+/* Makes the next save's security settings current. Called after a save whose file the document keeps
+ * using. */
 void commitSecurity(PDDocRec& doc);
 
-/* The key that the handler of the next save gives; wiped and freed with the holder. */
+/* Holds the key that a security handler returns; the destructor wipes and frees it. */
 class HandlerKey {
  public:
   HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defaultVersion);

@@ -19,13 +19,14 @@ constexpr int32_t oldAESMethod = 5; /* AESV1, which is read but never written an
 constexpr int32_t v1 = 1, v2 = 2, v4 = 4; /* values of the encryption dictionary's V */
 
 constexpr uint32_t roles = kPDPermOpen | kPDPermOwner;
-/* What a permission word takes from the file's P entry: a file cannot say who was authenticated. */
+/* The bits taken from the file's P entry. The role bits are excluded: a file must not claim that a user is
+ * authenticated. */
 constexpr uint32_t permissionBits = ~(roles | 0x8000);
 /* The bits of P that are reserved as 1. */
 constexpr uint32_t reservedInRevision2 = 0xFFFFFFC0, reservedFromRevision3 = 0xFFFFF0C0;
 
-/* What the handler keeps for a document: first what clients see and fill. Passwords there are 32 bytes long,
- * padded, once a document has accepted them. */
+/* The handler's data for a document. It begins with the public StdSecData, whose passwords are padded to
+ * 32 bytes once the document has accepted them. */
 struct Record : StdSecData {
   PasswordEntries entries;
   DocumentKey key;
@@ -143,7 +144,7 @@ String fileID(PDDoc doc) {
   return String(permanent, static_cast<size_t>(length));
 }
 
-/* What the keys depend on, from the public fields. */
+/* Copies the public fields that key derivation depends on into `entries`. */
 void updateEntries(Record& record) {
   record.entries.revision = record.revision;
   record.entries.keyLength = record.keyLength;
@@ -159,8 +160,8 @@ void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4Crypt(state, data, data, size);
 }
 
-/* The permission word of a legacy file: encrypted, behind a check value and a marker. The oldest ones have
- * the word alone; they are saved in the other form. */
+/* Decrypts the permission word of a legacy file, where it follows a checksum and a marker. The oldest
+ * files store the word alone; it is converted to the newer form for saving. */
 uint32_t legacyPermissions(Record& record) {
   auto& legacy = record.legacy;
   const size_t keyLength = static_cast<size_t>(record.keyLength);
@@ -214,7 +215,8 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
   return result | record.permissions;
 }
 
-/* Which of the wanted roles the password proves. Nothing is stored of a password that proves none. */
+/* Returns the roles in `mode` that the password authenticates, with the permission bits. A wrong password
+ * returns 0 and is not stored. */
 uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   std::string_view password = given ? std::string_view(given, strnlen(given, 256)) : std::string_view();
   if (record.legacy.is) {
@@ -313,7 +315,7 @@ void StdSecFreeSecurityData(PDDoc, void* data) {
   delete record;
 }
 
-/* Takes over a new password that the client gave, or the old one. */
+/* Stores in `field` the padded new password if the client gave one, else the old password. */
 void settlePassword(uint16_t& isNew, uint16_t& has, char* field, uint16_t oldHas, const char* oldField) {
   if (isNew) {
     store(field, padPassword(has ? std::string_view(field, strnlen(field, 256)) : std::string_view()));
@@ -541,7 +543,8 @@ bool StdSecEncryptsMetadata(PDDoc doc) {
 
 /* ---- The one crypt filter of the handler ---- */
 
-/* A document whose embedded files alone are encrypted opens without a password; its files do not. */
+/* A document in which only embedded files are encrypted opens without a password, but those files need
+ * one. */
 bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom filter) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = currentRecord(doc) ? currentRecord(doc) : nextRecord(doc);

@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* The handler's record; it lasts for the whole process. */
+/* Returns the handler's callback table, which lives as long as the process. */
 const PDCryptHandlerRec* PDMakeStdSecurityHandler();
 
 }  // namespace tovk

@@ -24,7 +24,7 @@ void addWithRevision(PDSElement element, BXAtom key, KelObj value) {
     PDSDictInsertValue(element, key, KelNewInteger(KelObjGetDoc(element), false, revision), kPDSAfterLast);
 }
 
-/* An array stays one, however few values are left. */
+/* Removes `value` and its revision number. An array stays an array, however few values are left. */
 void PDSElementRemoveValueWithRevision(PDSElement element, BXAtom key, KelObj value) {
   const KelObj entry = KelDictGet(element, key);
   if (KelObjEqual(entry, value)) return KelDictRemove(element, key);

@@ -17,7 +17,7 @@ StructKid kidAt(KelObj parent, int32_t index) {
   return readKid(PDSDictGetNthValue(parent, atoms::K, index), PDSElementGetPage(parent));
 }
 
-/* Whether a Pg in this element would decide the page of some content below it. */
+/* Whether some content below the element would inherit a Pg set on the element. */
 bool passesPageOn(KelObj element) {
   return !walkKids(element, [](const StructKid& kid, const KidPlace&) {
     if (isDict(entryOf(kid.value, atoms::Pg))) return WalkStep::skip;
@@ -25,10 +25,10 @@ bool passesPageOn(KelObj element) {
   });
 }
 
-/* Links back can only name an indirect object. */
+/* Back links (P, ParentTree) can only refer to an indirect object. */
 void requireLinkable(KelObj parent) { require(parent.indirect, err::hasContainer); }
 
-/* Checks a new kid, and makes its link back. `replaced` is the kid whose place it takes, if any. */
+/* Validates a new kid and creates its back link. `replaced` is the kid whose place it takes, if any. */
 void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
   requireArgument(isDict(value) && !isStructTreeRoot(value));
   requireLinkable(parent);
@@ -49,8 +49,8 @@ void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
   }
 }
 
-/* Undoes the link back of a kid that has left K, unless another kid still needs it. A kid that inherited its
- * page gets a Pg of its own, so that it can be inserted elsewhere. */
+/* Removes the back link of a kid that was removed from K, unless another kid still needs it. A kid that
+ * inherited its page gets its own Pg, so that it can be inserted elsewhere. */
 void unlink(KelObj parent, const StructKid& kid) {
   if (kid.kind == KidKind::unreadable) return;
   if (isDict(kid.value) && isDict(kid.page) && (kid.isLeaf() || passesPageOn(kid.value)))
@@ -94,7 +94,7 @@ int32_t PDSElementFindOBJKid(KelObj element, KelObj object) {
   });
 }
 
-/* Whether the element's Pg can be this page without moving any other kid to it. */
+/* Whether the element's Pg can be set to `page` without changing the page of any other kid. */
 bool canTakePage(KelObj element, KelObj page, bool hasOtherKids) {
   if (!hasOtherKids || KelObjEqual(PDSElementGetPage(element), page)) return true;
   return !isDict(entryOf(element, atoms::Pg)) && !passesPageOn(element);

@@ -1,8 +1,9 @@
-/* Inserting, removing and replacing kids, with their links back: P, the slot of an MCID, StructParent.
+/* Inserting, removing and replacing kids, with their back links: P, the ParentTree slot of an MCID,
+ * StructParent.
  *
- * Each edit makes all its checks first, then the link back, which is the last step that can be refused, and
- * only then changes K. So an edit that raises has changed nothing. The MCID in the content stream is the
- * caller's matter. */
+ * Each edit validates first, then creates the back link, which is the last step that can fail, and only
+ * then changes K. So an edit that raises has changed nothing. Writing the MCID into the content stream is
+ * up to the caller. */
 #pragma once
 
 #include "document/structure/kids.h"
@@ -11,7 +12,8 @@ namespace tovk {
 
 /* The parent is the root or an element; the kid an element, an MCR or an OBJR. */
 void PDSNodeInsertKid(KelObj parent, KelObj kid, int32_t insertAfter);
-/* These two raise missingField for a stranger. Only a parent without kids ignores a removal. */
+/* Both raise missingField if the kid is not in the parent's K. Removing from a parent without kids does
+ * nothing. */
 void PDSNodeRemoveKid(KelObj parent, KelObj kid);
 void PDSNodeReplaceKid(KelObj parent, KelObj oldKid, KelObj newKid);
 

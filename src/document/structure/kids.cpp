@@ -72,7 +72,8 @@ int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test) 
 }
 
 bool walkKids(KelObj start, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit) {
-  /* Elements and their arrays, direct ones too: a direct element can stand in an array that it refers to. */
+  /* Visited elements and K arrays, including direct ones: a direct element can be in the array that its
+   * own K refers to. */
   HashSet<uint64_t> seen{KelObjIdentity(start)};
   auto isNew = [&](KelObj obj) { return seen.insert(KelObjIdentity(obj)).second; };
   Vector<OpenNode> stack;

@@ -1,7 +1,7 @@
-/* Reading the structure tree: the one reader of a kid, and the walks down K and up P.
+/* Reading the structure tree: decoding a kid, and the walks down K and up P.
  *
- * A file may link elements in circles and to any depth. The walks never recurse, meet each element once, and
- * pass over what cannot be read. */
+ * A file may link elements in cycles and to any depth. The walks never recurse, visit each element once,
+ * and skip what cannot be read. */
 #pragma once
 
 #include <functional>
@@ -23,7 +23,7 @@ struct StructKid {
   KelObj streamOwner = {}; /* StmOwn */
   KelObj object = {};      /* Obj of an OBJR */
 
-  /* The page or stream in which the MCID counts. */
+  /* Returns the page or stream whose content holds the MCID. */
   KelObj content() const { return isNull(stream) ? page : stream; }
   bool isLeaf() const { return kind == KidKind::markedContent || kind == KidKind::object; }
 };
@@ -34,7 +34,7 @@ StructKid readKid(KelObj value, KelObj inheritedPage);
 /* The Pg of an element or of its nearest ancestor that has one; else the null object. */
 KelObj PDSElementGetPage(KelObj element);
 
-/* Of the root or an element. A single value that can be no kid counts as none. */
+/* Counts the kids of the root or an element. A single value that cannot be a kid counts as none. */
 int32_t PDSNodeGetNumKids(KelObj node);
 /* Raises badStructure for an index out of range and for an unreadable kid. An element inherits no page here.
  */

@@ -12,7 +12,7 @@ namespace {
 
 using PagesByIdentity = Map<uint64_t, KelObj>;
 
-/* Without the pages that also stand outside the range. */
+/* Returns the pages of the range, except page objects that also occur outside it. */
 PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
   HashMap<uint64_t, int32_t> inRange;
   PagesByIdentity pages;
@@ -26,8 +26,8 @@ PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
   return pages;
 }
 
-/* One walk finds what must go. It also notes what the remaining kids still need, since forms, XObjects and
- * even the keys of pages may be shared between pages. */
+/* Finds the kids to remove in one walk. It also records what the remaining kids still need, since pages
+ * may share forms, XObjects and even StructParents keys. */
 class PageRemoval {
  public:
   explicit PageRemoval(PagesByIdentity pages) : pages_(std::move(pages)) {}
@@ -82,7 +82,8 @@ class PageRemoval {
     KelDictRemove(place.holder, atoms::K);
   }
 
-  /* The link back of an object or of a form's content passes to a remaining kid with the same target. */
+  /* Transfers the back link of an object or of a form's content to a remaining kid with the same target,
+   * or removes it. */
   void unregisterShared(const StructKid& kid, KelObj holder) {
     if (isPageContent(kid)) return;
     const auto remaining = remainingOwners_.find(targetOf(kid));
@@ -93,7 +94,8 @@ class PageRemoval {
       if (heir.indirect) PDSRegisterOBJParent(kid.object, heir);
       return;
     }
-    /* Only a link that exists is passed on: making one for an MCID that a kid claims could take megabytes. */
+    /* Transfer only an existing link: creating a slot for an arbitrary MCID from the file could take
+     * megabytes. */
     if (!KelObjEqual(ownerInSlot(findInParentTree(kid.stream, atoms::StructParents), kid.mcid), holder))
       return;
     PDSUnregisterMC(kid.stream, kid.mcid, holder);

@@ -8,8 +8,8 @@ namespace tovk {
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
-/* Call before the pages go. Drops the marked-content and object kids on them, their entries in the
- * ParentTree, and every Pg that names one of them. Elements stay, even without kids. What is damaged is
+/* Call before the pages are deleted. Removes the marked-content and object kids on them, their entries in
+ * the ParentTree, and every Pg that names one of them. Elements stay, even without kids. Damaged parts are
  * skipped. */
 void PDSFixParentTreeForPages(PDDoc doc, int32_t first, int32_t count);
 

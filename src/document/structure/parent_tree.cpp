@@ -18,7 +18,8 @@ KelObj parentTreeIfAny(KelObj object) {
 
 int64_t keyOrNone(KelObj key) { return asInteger(key).value_or(-1); }
 
-/* Found down the last kids, so that a large tree is not loaded. -1 for an empty tree. */
+/* Returns the highest key, or -1 for an empty tree. Follows only the last kids, so that a large tree is
+ * not loaded. */
 int64_t highestKey(KelObj tree) {
   int64_t highest = -1;
   walkTree(tree, [&](KelObj node, Vector<KelObj>& next) {
@@ -60,8 +61,8 @@ int32_t nextFreeKey(KelObj root) {
   return static_cast<int32_t>(key);
 }
 
-/* Makes the tree if needed, and moves ParentTreeNextKey on before any listener can ask for a key of its own.
- */
+/* Returns a new key, creating the ParentTree if needed. Advances ParentTreeNextKey at once, before a
+ * listener can request a key of its own. */
 int32_t reserveKey(KelDoc doc) {
   const KelObj root = PDSKelDocGetStructTreeRoot(doc);
   const KelObj tree = entryOf(root, atoms::ParentTree);
@@ -72,7 +73,7 @@ int32_t reserveKey(KelDoc doc) {
   return key;
 }
 
-/* The object has its key by the time that listeners hear of the entry. */
+/* Stores the key in the object first, so that it is there when listeners are notified of the new entry. */
 void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   const KelDoc doc = KelObjGetDoc(object);
   const int32_t key = reserveKey(doc);
@@ -82,7 +83,8 @@ void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   PDNumTreePut(parentTreeIfAny(object), key, value);
 }
 
-/* An entry of another type than `type` is somebody else's, and stays. */
+/* Removes the object's key. Its ParentTree entry is removed only if it has `type`; otherwise it belongs to
+ * another object. */
 void removeWithKey(KelObj object, BXAtom keyName, KelType type) {
   const bool ownsEntry = KelObjGetType(findInParentTree(object, keyName)) == type;
   const KelObj key = entryOf(object, keyName);

@@ -1,9 +1,9 @@
-/* The way back from content to the element that owns it (ISO 32000-1, 14.7.4.4).
+/* The parent tree, which maps content to the structure element that owns it (ISO 32000-1, 14.7.4.4).
  *
- * A page or form has a key, StructParents, under which the root's ParentTree holds an array of owners indexed
- * by MCID. An annotation or XObject that is a kid as a whole has a key, StructParent, for its one owner.
- * Pages keep their keys when the tree root is removed; so for writers a key that the tree lacks counts as
- * absent. */
+ * A page or form has a key, StructParents, under which the ParentTree holds an array of owners indexed by
+ * MCID. An annotation or XObject that is itself a kid has a key, StructParent, for its single owner. Pages
+ * keep their keys when the tree root is removed, so the functions that write treat a key that is not in
+ * the tree as absent. */
 #pragma once
 
 #include "document/structure/checks.h"
@@ -16,15 +16,15 @@ KelObj PDSKelDocGetStructTreeRoot(KelDoc doc);
 
 /* ---- Reading ---- */
 
-/* What the ParentTree holds for the object's StructParents or StructParent (`keyName`). The null object when
- * the key, the tree or the entry is missing. Flat trees are searched linearly: keep the result for a while.
- */
+/* Returns the ParentTree entry for the object's StructParents or StructParent (`keyName`); the null object
+ * if the key, the tree or the entry is missing. Flat trees are searched linearly, so avoid repeated calls. */
 KelObj findInParentTree(KelObj object, BXAtom keyName);
-/* The same, but raises badStructure when the object has a key that leads nowhere. */
+/* Like findInParentTree, but raises badStructure if the object has a key that is not in the tree. */
 KelObj PDSParentTreeLookup(KelObj object, BXAtom keyName);
 /* Raises badStructure unless there is an array. */
 KelObj PDSGetStructParentsArray(KelObj pageOrStream);
-/* The element in a slot of such an array, or the null object, whatever `owners` and `mcid` are. */
+/* Returns the element at index `mcid` of a StructParents array, or the null object. Invalid arguments are
+ * safe. */
 KelObj ownerInSlot(KelObj owners, int32_t mcid);
 
 /* Finds owners for one operation, and looks the array of each page or form up only once. */
@@ -50,7 +50,7 @@ void PDSRemoveStructParents(KelObj pageOrStream);
 void PDSRegisterMCParent(KelObj pageOrStream, int32_t mcid, KelObj element);
 /* Empties the slot if the element owns it. */
 void PDSUnregisterMC(KelObj pageOrStream, int32_t mcid, KelObj element);
-/* PDSRemoveStructParents, once no slot has an owner. */
+/* Calls PDSRemoveStructParents if no slot has an owner any more. */
 void removeStructParentsIfUnused(KelObj pageOrStream);
 
 /* Raises duplicateEntry when the object has an owner. */

@@ -19,7 +19,7 @@ BXBool PDSRoleMapDoesMap(PDSRoleMap map, BXAtom source, BXAtom destination) {
   return edge([&] {
     PDSCheckDict(map);
     BXAtom type = source;
-    /* A chain with more steps than the map has entries runs in a circle. */
+    /* A chain with more steps than the map has entries is a cycle. */
     for (int32_t steps = KelDictGetCount(map); steps > 0; --steps) {
       type = PDSRoleMapGetDirectMap(map, type);
       if (type == BXAtomNull) return false;

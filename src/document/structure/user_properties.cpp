@@ -112,7 +112,7 @@ BXBool PDDocEnumElementsWithUserProperties(PDDoc doc, PDSUserPropertiesElementPr
     requireArgument(procedure);
     PDSTreeRoot root;
     if (!PDDocGetStructTreeRoot(doc, &root)) return true;
-    Vector<KelObj> ancestors{kelNullObj}; /* for the kids of each depth */
+    Vector<KelObj> ancestors{kelNullObj}; /* by depth: the nearest ancestor with user properties */
     return walkKids(root, [&](const StructKid& kid, const KidPlace& place) {
       if (kid.kind != KidKind::element) return WalkStep::skip;
       ancestors.resize(place.depth + 1);

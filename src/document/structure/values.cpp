@@ -39,7 +39,7 @@ int32_t PDSDictFindValue(KelObj dict, BXAtom key, KelObj value) {
   return !isNull(entry) && KelObjEqual(entry, value) ? 0 : -1;
 }
 
-/* A direct value has one container, so here and below it leaves the old one before it enters the new. */
+/* A direct value can have only one container, so here and below it is removed from the old one first. */
 KelObj PDSDictMakeArray(KelObj dict, BXAtom key) {
   const KelObj old = KelDictGet(dict, key);
   if (isArray(old)) return old;

@@ -6,11 +6,10 @@
 
 namespace tovk {
 
-/* Raises what the object layer would raise on storing `value` in `holder`, but before anything has changed.
- */
+/* Raises the error that storing `value` in `holder` would raise, without changing anything. */
 void requireStorable(KelObj holder, KelObj value);
 
-/* A copy, so that the dictionary may change while they are walked. */
+/* Returns a copy of the keys, so that the dictionary may change during iteration. */
 Vector<BXAtom> keysOf(KelObj dict);
 
 /* A single value counts whatever its type. */
@@ -27,6 +26,6 @@ void PDSDictCollapseArray(KelObj dict, BXAtom key);
 void PDSDictInsertValue(KelObj dict, BXAtom key, KelObj value, int32_t insertAfter);
 /* The index must be in range. */
 void PDSDictPutNthValue(KelObj dict, BXAtom key, int32_t index, KelObj value);
-void PDSDictRemoveNthValue(KelObj dict, BXAtom key, int32_t index); /* and collapses */
+void PDSDictRemoveNthValue(KelObj dict, BXAtom key, int32_t index); /* also collapses the array */
 
 }  // namespace tovk
