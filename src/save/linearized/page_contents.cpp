@@ -165,7 +165,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   /* Sets the hint position (how far into the content it is first needed) of an object and of the objects
    * it refers to. */
   auto place = [&](KelObj obj, uint8_t position) {
-    /* Then its font program is not needed early. */
+    /* A font that can be substituted does not need its program early. */
     const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj);
     for (Vector<KelObj> open = {obj}; !open.empty();) {
       KelObj next = open.back();
