@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t flateEffort = 1; /* a job is read once: time counts more than the last few bytes */
+constexpr int32_t flateEffort = 1; /* fastest: speed matters more than size in a print job */
 
 IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
   switch (filter.name) {
@@ -26,7 +26,8 @@ IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
   }
 }
 
-/* For ASCII85 and hexadecimal text, in which blanks do not count. */
+/* Returns a line guard for ASCII85 or hexadecimal data. These ignore white space, so a "%" is made safe by
+ * a space before it. */
 IOStm guardedText(BXStmRec& target) { return newLineGuard(target, " %"); }
 
 uint64_t lineCount(BXStmRec& text) {
@@ -72,7 +73,7 @@ PSFilter faxFilter(uint32_t columns, uint32_t rows) {
 /* Keeps data in memory, and in a temporary file when they grow large. */
 class EncodingWriter::Spool final : public BufferOutIOStm {
  public:
-  /* From the start; the spool must outlive the stream. */
+  /* Returns a stream that reads the data from the start. The spool must outlive it. */
   IOStm read() {
     Flush();
     if (!file_) return BXMemReadStmNew(memory_.data(), memory_.size());
@@ -88,7 +89,8 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
  private:
   static constexpr size_t mostInMemory = 16 << 20;
 
-  /* Its first byte does not occur in it again. */
+  /* Tracks a match of `exitSequence` across calls. No backtracking is needed, since its first byte occurs
+   * in it only once. */
   void searchExitSequence(std::string_view data) {
     for (size_t at = 0; at < data.size() && matched_ < exitSequence.size();) {
       if (matched_ == 0 && (at = data.find(exitSequence[0], at)) == data.npos) return;
@@ -119,7 +121,7 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
   Vector<uint8_t> memory_;
   File file_;
   IOStm fileStream_;
-  size_t matched_ = 0; /* bytes of the exit sequence */
+  size_t matched_ = 0; /* bytes of `exitSequence` matched so far */
 };
 
 EncodingWriter::EncodingWriter(PSOutput& out, PSFilterChain chain)

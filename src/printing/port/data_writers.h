@@ -1,8 +1,9 @@
-/* How bulk data (samples, meshes, thresholds, tables) travel to the printer.
+/* Writes bulk data (image samples, meshes, thresholds, tables) into the job.
  *
- * A decoder in the printer stops at its own end mark, and whatever a hostile stream holds behind that would
- * run as code. So data that follow in the job always lie inside a filter of ours whose end we know, which the
- * procsets read to its end. A body cannot read the job at all, and carries its data as strings. */
+ * A decode filter in the printer stops at its own end-of-data marker, and any bytes that a hostile stream
+ * has after that would run as PostScript. So inline data is always wrapped in an outer filter whose end we
+ * control, and the procsets read that filter to its end. A body (the procedure of a form, pattern or
+ * glyph) cannot read `currentfile`, so it holds its data as strings. */
 #pragma once
 
 #include "printing/port/output.h"
@@ -11,8 +12,8 @@ namespace tovk {
 
 inline constexpr size_t longestPSString = 65535;
 
-/* One string token: hexadecimal at LanguageLevel 1, else literal where the channel is binary, else ASCII85.
- * Raises err::operandTooLarge beyond `longestPSString`. */
+/* Writes one string token: hexadecimal at LanguageLevel 1, otherwise literal on a binary channel and
+ * ASCII85 on others. Raises err::operandTooLarge if it is longer than `longestPSString`. */
 void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes);
 
 /* A decode filter that the printer runs. */
@@ -22,22 +23,24 @@ struct PSFilter {
   uint32_t columns = 0, rows = 0; /* for the encoder of CCITTFaxDecode */
 };
 
-/* In the order in which the printer runs them. LanguageLevel 1 has no filters. */
+/* Decode filters in the order in which the printer applies them, `added` first. LanguageLevel 1 has no
+ * filters. */
 struct PSFilterChain {
   Vector<PSFilter> added; /* the writer encodes for these: LZW, Flate, CCITTFax, ASCIIHex or ASCII85 */
   Vector<PSFilter> own;   /* the data are already encoded for these */
 };
 
-/* The chain that compresses plain data as well as the LanguageLevel can; empty in a job that wants no
+/* Returns the best compression for the LanguageLevel (Flate, LZW or none); empty if the job disables
  * compression. */
 PSFilterChain compressingChain(const PSOutput& out);
-/* Puts the filters over the data source on the operand stack. `after` follows each. */
+/* Writes PostScript that applies the filters to the data source on the operand stack. `after` is written
+ * after each filter. */
 void PSWriteFilterChain(PSOutput& out, const PSFilterChain& chain, std::string_view after = {});
 /* Group 4 compression of a black and white image. */
 PSFilter faxFilter(uint32_t columns, uint32_t rows);
 
-/* Takes data and encodes them once; nothing is written until all are there. They can then be written in
- * either form, and more than once:
+/* Collects data and encodes it once, without any output. The result can then be written any number of
+ * times, as strings or as inline data:
  *
  *     EncodingWriter data(out, compressingChain(out));
  *     data.stream().Write(samples, size);
@@ -54,22 +57,23 @@ PSFilter faxFilter(uint32_t columns, uint32_t rows);
  */
 class EncodingWriter {
  public:
-  /* Raises err::badParameter for an encoder that there is not, and for any filter at LanguageLevel 1. */
+  /* Raises err::badParameter for an unsupported `added` filter, and for any filter at LanguageLevel 1. */
   EncodingWriter(PSOutput& out, PSFilterChain chain);
   ~EncodingWriter();
 
-  /* Valid until one of the functions below is called. */
+  /* The stream to write the data to. Valid until one of the functions below is called. */
   BXStmRec& stream() { return *head_; }
 
-  /* An array of the filters over `currentfile`, the last one twice: the "files" of the procsets. Raises
-   * err::internal in a body. */
+  /* Writes an array of the filters stacked on `currentfile`, with the last one twice; the procsets take
+   * this as their "files" operand. Raises err::internal in a body. */
   void writeFiles();
-  /* `reader`, whose last token reads the files and flushes them, and the data behind it. At LanguageLevel 1
-   * those are hexadecimal without an end mark, and the reader must take exactly all. */
+  /* Writes the PostScript `reader`, then the data. The last token of `reader` must read and flush the
+   * files from `writeFiles`. At LanguageLevel 1 the data is hexadecimal with no end marker, so the reader
+   * must consume exactly all of it. */
   void writeBehind(std::string_view reader);
 
-  /* A procedure that returns the data string by string, and then an empty one; with filters, a file over it.
-   */
+  /* Writes a data source procedure that returns the data one string at a time, then an empty string. Any
+   * filters are applied to it, giving a file. */
   void writeAsStrings();
 
  private:
@@ -84,10 +88,11 @@ class EncodingWriter {
   IOStm head_;
 };
 
-/* A string on the operand stack, by whichever way is shorter and possible here. At most `longestPSString`. */
+/* Writes PostScript that pushes `bytes` as a string, compressed where that is possible and worthwhile.
+ * Raises err::operandTooLarge if it is longer than `longestPSString`. */
 void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes);
-/* Data that can be read more than once: such a string, or beyond its size a reusable stream, which needs
- * LanguageLevel 3. */
+/* Writes PostScript that pushes a rereadable data source: a string, or above `longestPSString` a reusable
+ * stream, which needs LanguageLevel 3. */
 void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes);
 
 }  // namespace tovk

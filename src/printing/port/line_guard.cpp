@@ -39,7 +39,7 @@ IOStm newLineGuard(BXStmRec& target, std::string_view replacement) {
 }
 
 void writeGuardedString(BXStmRec& target, std::string_view bytes, bool raw) {
-  constexpr int32_t longestLine = 240; /* the conventions allow 255 */
+  constexpr int32_t longestLine = 240; /* DSC allows 255 */
   if (bytes.find('%') == bytes.npos) return StmWriteLiteralString(target, bytes, raw, longestLine);
   const IOStm guard = newLineGuard(target, "\\045");
   StmWriteLiteralString(*guard, bytes, raw, longestLine);

@@ -26,7 +26,7 @@ void writeReal(BXStmRec& stream, double value, bool binary) {
   for (int shift = 0; shift < 32; shift += 8) stream.PutByte(static_cast<uint8_t>(bits >> shift));
 }
 
-/* One that is not regular goes as a string. */
+/* Writes a literal name. One that contains "%" is written as a guarded string followed by `cvn`. */
 void writeName(BXStmRec& stream, std::string_view name) {
   if (name.find('%') == name.npos) return StmWritePSName(stream, name, false, false);
   writeGuardedString(stream, name, false);

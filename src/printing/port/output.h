@@ -1,8 +1,8 @@
 /* All output of a print job goes through one PSOutput, which knows the LanguageLevel and whether the
  * channel takes binary data.
  *
- * A document must never become code. So its bytes reach the job only through the directives that quote them,
- * or through the writers of data_writers.h:
+ * Bytes from a document must never run as PostScript, so they are written only through the format
+ * directives that quote them, or through data_writers.h:
  *
  *     out.print("[/Separation %S ", inkName);
  *
@@ -12,8 +12,8 @@
  *   %C  any bytes as the text of a comment, in parentheses        %W  the same, but plain when it can be
  *   %a  the text of an atom of our own; %S, %N, %C and %W take atoms too        %%  a percent sign
  *
- * A line feed in the format is written as CR LF. At LanguageLevel 1, which has no "<<" and ">>", those of the
- * format become procedures of the procsets. */
+ * A line feed in the format is written as CR LF. At LanguageLevel 1, which has no "<<" and ">>", these tokens
+ * in the format are replaced by `mark` and `pdf_dict`. */
 #pragma once
 
 #include <concepts>
@@ -35,27 +35,27 @@ class PSOutput {
 
   int level() const { return level_; }
   bool binaryOK() const { return binaryOK_; }
-  bool compresses = true; /* data that the library has made or decoded */
-  /* Where the next byte goes. Not to be kept: plates and bodies change it. */
+  bool compresses = true; /* whether to compress data that the library generated or decoded */
+  /* The stream that receives the next byte. Do not keep the reference: Redirect, Held and Ahead change it. */
   BXStmRec& stream() const { return *sink_; }
 
-  /* Reals are binary tokens where the job allows them. */
+  /* Writes formatted text. Reals are written as binary tokens if the job allows that. */
   template <class... Arguments>
   void print(std::string_view format, const Arguments&... arguments) {
     const Argument list[] = {Argument(arguments)..., Argument(0)};
     printList(format, {list, sizeof...(arguments)}, binaryOK_ && level_ >= 2);
   }
-  /* Reals are digits, as comments and the frame of the job need them. */
+  /* Like `print`, but reals are always decimal text, as comments and the job's setup code require. */
   template <class... Arguments>
   void printText(std::string_view format, const Arguments&... arguments) {
     const Argument list[] = {Argument(arguments)..., Argument(0)};
     printList(format, {list, sizeof...(arguments)}, false);
   }
-  /* Text of our own, byte for byte. */
+  /* Writes trusted text unchanged. Never pass it bytes from the document. */
   void write(std::string_view text) { sink_->Write(text.data(), text.size()); }
 
-  /* Until it ends, text goes to the stream of a plate. What was written before has reached
-   * the client by then, who copies it to the plates. */
+  /* Sends output to one plate's stream for this object's lifetime. The shared stream is flushed first, so
+   * that the client can copy the earlier output to the plates. */
   class Redirect {
    public:
     Redirect(PSOutput& out, BXStmRec& stream) : out_(out), before_(out.target_) { out.switchTo(&stream); }
@@ -70,9 +70,9 @@ class PSOutput {
     BXStmRec* const before_;
   };
 
-  /* Text that is kept back until `release`, and dropped without it. It is for what does not run where it
-   * stands, such as a procedure: meanwhile, what that needs can be sent ahead of it (see `Ahead`). Raises
-   * err::tooComplex beyond limits::heldPostScript. */
+  /* Buffers output until `release`, and discards it if destroyed before that. It is used for code that
+   * runs later than it is written, such as a procedure: while that is buffered, the definitions it needs
+   * can be written before it (see `Ahead`). Raises err::tooComplex above limits::heldPostScript bytes. */
   class Held {
    public:
     explicit Held(PSOutput& out);
@@ -80,7 +80,8 @@ class PSOutput {
     Held(const Held&) = delete;
     Held& operator=(const Held&) = delete;
 
-    /* Ends the holding, so that something can still be written before the text. Returns its length. */
+    /* Stops buffering, so that the caller can write something before the buffered text. Returns its length
+     * in bytes. */
     size_t stop();
     void release();
 
@@ -99,7 +100,8 @@ class PSOutput {
     IOStm buffer_;
   };
 
-  /* Until it ends, text goes ahead of all that is held, to all plates, and begins on a line of its own. */
+  /* For this object's lifetime, output bypasses all Held buffers and goes to the stream shared by all
+   * plates, starting on a new line. */
   class Ahead {
    public:
     explicit Ahead(PSOutput& out);
@@ -113,10 +115,10 @@ class PSOutput {
     BXStmRec* const target_;
   };
 
-  /* Whether the text will run later, so that it cannot read `currentfile`. */
+  /* Whether output is being buffered by a Held. Such code may run later, so it cannot read `currentfile`. */
   bool inBody() const { return held_ != nullptr; }
 
-  /* Makes another stream the one that all plates share. */
+  /* Replaces the stream shared by all plates. */
   void setStream(BXStmRec* stream) { common_ = target_ = sink_ = stream; }
 
  private:
@@ -142,27 +144,27 @@ class PSOutput {
   const int level_;
   const bool binaryOK_;
   BXStmRec* common_;
-  BXStmRec* target_; /* where the text is meant to go */
-  BXStmRec* sink_;   /* that, or the buffer of `held_` */
+  BXStmRec* target_; /* the final destination: `common_` or a plate's stream */
+  BXStmRec* sink_;   /* `target_`, or the buffer of `held_` */
   Held* held_ = nullptr;
   size_t heldBytes_ = 0;
 };
 
 inline const char* PSBoolean(bool value) { return value ? "true" : "false"; }
 
-/* "matrix " for the identity, else the six numbers in brackets. */
+/* Writes "matrix " for the identity, otherwise the six numbers in brackets. */
 void PSWriteMatrix(PSOutput& out, const graphics::Matrix& matrix);
-/* The name that stands for an object of the document, such as "/N12 ". */
+/* Writes the PostScript name of a PDF object, such as "/N12 ". */
 void PSWriteRefName(PSOutput& out, KelObj object);
-/* A key and its value, and a line end; nothing when the dictionary lacks the key. */
+/* Writes a key, its value and a newline, or nothing if the dictionary lacks the key. */
 void PSWriteDictEntry(PSOutput& out, KelObj dict, BXAtom key);
-/* The same, followed by "def". */
+/* Like PSWriteDictEntry, followed by "def". */
 void PSWriteDef(PSOutput& out, KelObj dict, BXAtom key);
 inline void PSWriteDictEnd(PSOutput& out) { out.print(">>\n"); }
 
 inline constexpr double psTolerance = 0.0002;
 inline bool PSNearlyEqual(double a, double b) { return std::fabs(a - b) <= psTolerance; }
-/* True for what is not finite, too. */
+/* Also returns true for infinity and NaN. */
 inline bool PSNearlyZero(double x) { return !std::isfinite(x) || std::fabs(x) <= psTolerance; }
 inline bool PSIsTiny(double x) { return std::fabs(x) < 1e-10; }
 

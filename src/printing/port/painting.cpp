@@ -1,5 +1,5 @@
-/* How a mark is painted, by the kinds of its color and its mask: as it is, as an image, or once for each ink
- * of a flattened picture. */
+/* Paints a path or text according to the current color and mask: directly, as an image, or as one image
+ * per colorant of a flattened region. */
 #include <algorithm>
 
 #include "graphics/interpreter/port_colors.h"
@@ -24,7 +24,8 @@ bool isInvisible(const PaintRef& paint) {
   return paint && paint->type != graphics::Paint::composite && paint->space && paint->space->marksNothing();
 }
 
-/* As a color, such a shading is a pattern whose one cell covers the clip. */
+/* Whether the current color is a shading that must be emulated, by a pattern whose single cell covers the
+ * clip. */
 bool colorIsEmulatedShading(const PDPSPrintPortImpl& port) {
   const PaintRef& color = port.state().color;
   return isShading(color) && !port.trappingProxy && !port.written().colorForbidden &&
@@ -45,7 +46,8 @@ TAVRef<CompositePaint> withoutBlankPlates(const CompositePaint& picture) {
   return CompositePaint::make(std::move(plates));
 }
 
-/* Leaves nothing to paint in, if the printer has the inks of the picture or, for `false`, if it lacks one. */
+/* Writes PostScript that empties the clip if the printer has all spot colorants of `picture` (`known`
+ * true), or if it lacks any (`known` false). */
 void clipAwayIfInksKnown(PSOutput& out, const CompositePaint& picture, bool known) {
   out.write("[");
   for (size_t i = 1; i < picture.images.size(); ++i)
@@ -65,7 +67,7 @@ void PDPSPrintPortImpl::markPlates(const std::function<void()>& mark, std::strin
   });
 }
 
-/* Empty unless it is an image paint. */
+/* Returns the image of an image paint, placed in user space; nullopt for any other paint. */
 std::optional<PlacedImage> PDPSPrintPortImpl::placedImage(const PaintRef& paint,
                                                           const Matrix& toDevice) const {
   if (!paint || paint->type != graphics::Paint::image) return std::nullopt;
@@ -117,7 +119,7 @@ void PDPSPrintPortImpl::paintImagePaint(MarkingOp& op) {
   paintImage(image, std::nullopt);
 }
 
-/* The process colors, and over them each spot ink. */
+/* Paints the process color image, then overprints the image of each spot colorant. */
 void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composite,
                                    const Matrix& paintToUser) {
   for (size_t i = 0; i < composite.images.size(); ++i) {
@@ -128,7 +130,8 @@ void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composit
   }
 }
 
-/* A device without one of the inks would paint its plate opaque over the picture, so it gets them mixed. */
+/* Paints a flattened image with spot colorants. A device that lacks one would paint it opaquely over the
+ * rest, so such a device gets a single image converted to process colors. */
 void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   const TAVRef<CompositePaint> inked = withoutBlankPlates(static_cast<const CompositePaint&>(*state().color));
   const CompositePaint& composite = *inked;
@@ -147,7 +150,8 @@ void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   paintImagePaint(op);
 }
 
-/* Cheaper than a pattern, whose cell would be as large as the clip. */
+/* Clips to the shape and fills it with the shading. This is cheaper than a pattern with a cell as large as
+ * the clip. */
 void PDPSPrintPortImpl::paintThroughClip(MarkingOp& op) {
   const PaintRef shading = state().color;
   const Matrix paintToDevice = state().colorMatrix;

@@ -1,4 +1,4 @@
-/* Paths: written in one go when something needs them, clipped to, filled and stroked. */
+/* Path output, clipping, filling and stroking. A path is written only when an operator needs it. */
 #include "printing/port/print_port.h"
 
 namespace tovk {
@@ -18,7 +18,8 @@ bool beginsWithRectangle(std::span<const Path::Step> steps, const Point* p) {
          p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y && p[3].x == p[0].x;
 }
 
-/* Without a current point a segment begins at its own first point, as it does in drawing. */
+/* Writes path segments. If there is no current point, the first segment starts at its own first point, as
+ * in rendering. */
 void writeSteps(PSOutput& out, std::span<const Path::Step> steps, const Point* p, bool hasCurrentPoint) {
   if (!hasCurrentPoint && steps[0] != Path::move) out.print("%F %F m\n", p->x, p->y);
   while (!steps.empty()) {

@@ -128,7 +128,7 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
   for (size_t i = 0; i < port.job.plates.size(); ++i) {
     const PrintPlateRec& plate = port.job.plates[i];
     const int component = PlateColorantIndex(plate, *space);
-    /* Gray is a process color, which paints its zeros too. */
+    /* Gray is a process color, so it also paints a tint of 0 on the cyan, magenta and yellow plates. */
     if (space->family == Space::gray && plate.processIndex >= 0) color.states[i] = PlateState::painted;
     if (component < 0) continue;
     color.tints[i] = values[static_cast<size_t>(component)];

@@ -1,5 +1,5 @@
-/* Separations. Where the host makes them, every plate is a gray job with a stream of its own: paths and state
- * go to all plates, and each gets its own tints and painting operators. */
+/* Color separations. In host-based separation, each plate is a grayscale job with its own stream: paths
+ * and graphics state go to all plates, and each gets its own tints and painting operators. */
 #pragma once
 
 #include <array>
@@ -19,10 +19,10 @@ class PDPSPrintPortImpl;
 /* The job's copy of the client's plate list. */
 class PlateSet {
  public:
-  /* `list` may be null. Raises err::badParameter beyond kPDMostPlates. */
+  /* `list` may be null. Raises err::badParameter for an invalid list or more than kPDMostPlates plates. */
   PlateSet(const PrintPlateListRec* list, bool onHost);
 
-  /* Whether the host separates. If not, the plates only tell of the device's inks. */
+  /* Whether separation is host-based. Otherwise the plates only describe the device's colorants. */
   bool onHost() const { return onHost_; }
   bool empty() const { return plates_.empty(); }
   size_t size() const { return plates_.size(); }
@@ -30,9 +30,9 @@ class PlateSet {
   auto begin() const { return plates_.begin(); }
   auto end() const { return plates_.end(); }
 
-  /* Null when there is none. */
+  /* Returns null if no plate has this colorant. */
   const PrintPlateRec* FindPlate(BXAtom colorant) const;
-  /* Whether a colorant of the space is to be mixed from the process inks. */
+  /* Whether any colorant of the space is to be converted to process colors. */
   bool HasConvertedPlateColorant(const graphics::ColorSpace& space) const;
 
  private:
@@ -54,19 +54,21 @@ enum class PlateState : uint8_t {
 };
 using PlateStates = std::array<PlateState, kPDMostPlates>;
 
-/* What a mark does to a plate. */
+/* The effect of a painting operator on a plate. */
 enum class PlateStatus : uint8_t { paints, knocksOut, untouched };
-/* Under the port's overprint settings. */
+/* Returns the effect of painting on a plate in `state`, given the port's overprint settings. */
 PlateStatus plateStatusOf(PlateState state, const PDPSPrintPortImpl& port);
 
-/* The component that paints the plate, or -1. The space is one that needs no conversion for plates. */
+/* Returns the index of the component that paints the plate, or -1. NeedsPlateConversion must be false for
+ * `space`. */
 int PlateColorantIndex(const PrintPlateRec& plate, const graphics::ColorSpace& space);
 /* For images and shadings: the plates that colors of the space can paint. */
 PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
-/* Whether colors of the space must go to the port's conversion space before they are split into plates. */
+/* Whether colors of the space must be converted to the port's conversion space before they are split into
+ * plates. */
 bool NeedsPlateConversion(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
-/* One color, split. A tint is 0 for no ink and 1 for the full ink. */
+/* One color split into plates. A tint runs from 0 (no ink) to 1 (full ink). */
 struct PlateColor {
   PlateStates states = {};
   std::array<float, kPDMostPlates> tints = {};

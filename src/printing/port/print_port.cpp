@@ -1,4 +1,4 @@
-/* The port itself: its errors, and the scopes of pages and bodies. */
+/* The core of the PostScript port: error handling, and the scopes of pages and bodies. */
 #include "printing/port/print_port.h"
 
 #include "graphics/color/function.h"
@@ -10,7 +10,8 @@ namespace {
 
 using Space = graphics::ColorSpace;
 
-/* Raises for a proof profile that is not installed. Without the host's profile, colors are not converted. */
+/* Returns the space of the proof or color management profile, or null for no conversion. A missing proof
+ * profile raises; a missing color management profile returns null. */
 CQELColorSpace profiledSpace(const PrintParamsRec& params) {
   if (params.useProofProfile) {
     const CQELColorSpace space = MakeWorkingSpaceFromUMVProfile(profileFromDescription(params.proofProfile));
@@ -35,7 +36,8 @@ CQELColorSpace conversionSpaceOf(const PrintJob& job) {
   return Space::device(family, plainSpaceFlags);
 }
 
-/* What `initgs` sets. The color is left unknown, so that the first mark tells of its ink. */
+/* Returns the state that the procset's `initgs` sets. The color is left unknown, so that the first color
+ * is always written and its colorants are recorded. */
 PrintGStateRec initialRecord() {
   PrintGStateRec record;
   record.lineWidth = 1;
@@ -54,7 +56,8 @@ PrintGStateRec initialRecord() {
 
 }  // namespace
 
-/* Saves the port's state, and writes no PostScript for that. No GRestore goes below it. */
+/* Saves the port's state for this object's lifetime, without writing PostScript. GRestore cannot pop past
+ * it. */
 class PDPSPrintPortImpl::GStackPusher {
  public:
   explicit GStackPusher(PDPSPrintPortImpl& port) : port_(port), floor_(port.floor_) {
@@ -68,7 +71,7 @@ class PDPSPrintPortImpl::GStackPusher {
   GStackPusher(const GStackPusher&) = delete;
   GStackPusher& operator=(const GStackPusher&) = delete;
 
-  /* Writes the "Q"s that are missing, and raises the port's error. */
+  /* Writes a "Q" for each unmatched "q", and raises the port's pending error. */
   void finish() {
     while (port_.records_.size() > port_.floor_) port_.GRestore();
     port_.raisePendingError();
@@ -108,7 +111,8 @@ graphics::Matrix PDPSPrintPortImpl::toUser(const Matrix& toDevice) const {
 graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
   graphics::ColorOptions options;
   graphics::takeColorOptions(state(), options);
-  /* The function of zeros stands for the device's own. Here we are the device, and black goes to its ink. */
+  /* `zeroFunction()` means the device default. The host converts the colors here, so use its default,
+   * which puts black on the black ink. */
   for (graphics::FunctionRef* function : {&options.blackGeneration, &options.undercolorRemoval})
     if (*function == zeroFunction()) *function = {};
   return options;

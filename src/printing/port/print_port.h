@@ -1,11 +1,11 @@
-/* The port that writes PostScript. There is one for each job.
+/* The graphics port that writes PostScript; each job has one.
  *
- * Line styles and the matrix are written when they are set, unless the printer has them already. Paths and
- * colors are written when a mark needs them: a flattened page sets many that it never uses.
+ * Line styles and the matrix are written when they change. Paths and colors are written only when
+ * something is painted, because a flattened page sets many that it never uses.
  *
- * No method of a port raises. The first error stays, all later calls do nothing, and the page raises it at
- * its end. The methods that are no overrides are for the writers of the subjects (color/, text/, images/,
- * shadings/), and do raise. */
+ * The overrides of Port never raise: the first error is stored, later calls do nothing, and `writePage`
+ * raises it at the end. The other methods are for the code in color/, text/, images/ and shadings/, and do
+ * raise. */
 #pragma once
 
 #include <functional>
@@ -23,9 +23,9 @@ class MarkingOp {
  public:
   /* Paints it in the current color, which has been written already. */
   virtual void Mark() = 0;
-  /* Makes its shape the clip instead. */
+  /* Intersects the clip with its shape instead of painting it. */
   virtual void Clip() = 0;
-  /* False when that clip may lack something that `Mark` paints. */
+  /* Returns false if `Clip` may exclude something that `Mark` would paint. */
   virtual bool clipsExactly() const { return true; }
 
  protected:
@@ -34,18 +34,20 @@ class MarkingOp {
 
 struct PlacedImage {
   graphics::ImageRef image;
-  graphics::Matrix toUser; /* from its samples */
-  uint32_t flags = 0;      /* of Port::ImageFlags */
+  graphics::Matrix toUser; /* maps image space to user space */
+  uint32_t flags = 0;      /* Port::ImageFlags bits */
 };
 
-/* Text between braces that paints when it is run later: a form, a pattern cell, a glyph. */
+/* Options for writing a "body": a PostScript procedure that paints when it is run later, such as the
+ * procedure of a form, pattern cell or Type 3 glyph. */
 struct BodyOptions {
   bool isPatternCell = false;
   bool isGlyph = false;
   bool colorForbidden = false;
-  /* The best guess of the body's space, for choosing resolutions. Empty: the present user space. */
+  /* An estimate of the body's matrix to device space, for choosing resolutions. Empty means the current
+   * matrix. */
   std::optional<graphics::Matrix> toDevice;
-  graphics::Rect bounds = unboundedRect; /* of what can show, in the body's space */
+  graphics::Rect bounds = unboundedRect; /* the area that can be visible, in the body's space */
 };
 
 class PDPSPrintPortImpl final : public PrintPort {
@@ -59,10 +61,10 @@ class PDPSPrintPortImpl final : public PrintPort {
   PrintJob& job;
   PSOutput& out;
   bool flattening = false;                /* the page goes through the flattener */
-  graphics::ColorSpaceRef flattenerSpace; /* of its pictures; to be written as a device space */
-  bool trappingProxy = false; /* images and shadings only stand for their areas, in trapping hints */
-  int trappingState = 0;      /* as the flattener gave it */
-  Rect trappingBounds;        /* in user space */
+  graphics::ColorSpaceRef flattenerSpace; /* the space of flattened images; written as a device space */
+  bool trappingProxy = false;             /* in trapping hints: images and shadings become placeholders */
+  int trappingState = 0;                  /* 0 or 1, from the flattener's NewTrappingDataPort call */
+  Rect trappingBounds;                    /* in user space */
 
   /* ---- The port (state.cpp, paths.cpp, painting.cpp) ---- */
 
@@ -123,54 +125,57 @@ class PDPSPrintPortImpl final : public PrintPort {
   void SetRealError(BXErrorCode code);
   BXErrorCode PeekRealError() const { return pendingError_; }
   void raisePendingError() const;
-  /* For long work: raises err::userCanceled when the client wants the job to end. */
+  /* Raises err::userCanceled if the client has cancelled the job. Call it during long operations. */
   void checkCancel();
 
   PrintGStateRec& written() { return records_.back(); }
   const PrintGStateRec& written() const { return records_.back(); }
-  /* The current record and all saved ones, to invalidate something in each. */
+  /* The current state record and all saved ones, so that a caller can invalidate a value in each. */
   std::span<PrintGStateRec> allWritten() { return records_; }
 
-  /* False under a singular matrix, which the printer is never given, and for hidden marks. Nothing may be
-   * painted then. */
+  /* Whether painting is allowed. False while the matrix is singular (such a matrix is never written) or
+   * output is hidden by OPI replacement. */
   bool canMark() const { return printerHasMatrix() && !written().isHidden; }
-  /* `toDevice`, as the state keeps it for paints, in terms of user space. */
+  /* Converts a matrix that maps to device space, such as a paint's, into one that maps to the current user
+   * space. */
   Matrix toUser(const Matrix& toDevice) const;
   /* A bounding box of the clip, in user space; may be `unboundedRect`. */
   Rect clipBounds() const { return unmapBounds(written().clipBox, state().matrix); }
   graphics::ColorOptions colorOptions() const;
   void WriteRenderIntent(color::Intent intent);
 
-  /* Paints with the color and the mask of the state, whatever they are. Ends the path. */
+  /* Paints `op` with the current color and mask, of any type, and clears the path. */
   void Paint(MarkingOp& op);
-  /* Writes a mark in the current color: once, or where the host separates, for each plate that it paints or
-   * knocks out. The other plates get `untouched`, text that keeps them in step. */
+  /* Calls `mark` to write a painting operator: once, or in host-based separation once for each plate that
+   * it paints or knocks out. The other plates get the PostScript `untouched`, which keeps their state the
+   * same. */
   void markPlates(const std::function<void()>& mark, std::string_view untouched = {});
 
-  /* Writes "{", what `write` writes, and "}". It begins with nothing known of the graphics state and with the
-   * color of its caller, has a save level of its own, and cannot leave states open. When it raises, nothing
-   * is written. Raises err::tooComplex for bodies that lie too deep inside each other. */
+  /* Writes a body: "{", the output of `write`, and "}". The body starts with an unknown graphics state and
+   * its caller's color, has its own save level, and has any unmatched "q" closed. If `write` raises, the
+   * body is not written. Raises err::tooComplex if bodies nest too deeply. */
   void writeBody(const BodyOptions& options, const std::function<void()>& write);
-  /* Has `write` define something where the page runs, ahead of all open bodies: a font and its glyphs, or a
-   * resource. It then lasts as long as the page's save level, and may read `currentfile`. The text must leave
-   * the operand stack and the graphics state alone. */
+  /* Runs `write` with its output placed at page level, before all open bodies, to define a font, glyphs or
+   * a resource. The definition lasts until the page's save level is restored. The PostScript may read
+   * `currentfile`, and must not change the operand stack or the graphics state. */
   void writeAhead(const std::function<void()>& write);
-  /* As `writeBody` without braces and without forgetting the state, for text that the printer may skip.
-   * `announce` gets its length, and writes before it. Without one the text is dropped, and only what it has
-   * sent ahead remains. */
+  /* Like `writeBody`, but without braces and keeping the known graphics state; for code that the printer
+   * may skip. `announce` receives the code's length in bytes and writes what precedes it. If `announce` is
+   * null the code is discarded, and only definitions made with `writeAhead` remain. */
   void writeSkippable(const std::function<void()>& write, const std::function<void(size_t)>& announce);
-  /* Writes all that `write` writes, or nothing when it meets a damaged object, and returns which. The text is
-   * held back and has a save level as a body has, but runs where it stands. */
+  /* Writes the output of `write` and returns true, or discards it and returns false if a damaged object is
+   * found. The output is buffered and has its own save level like a body, but runs in place. */
   bool writeUnlessDamaged(const std::function<void()>& write);
 
-  /* Begins with the state that `initgs` sets. Raises the pending error at the end. */
+  /* Runs `write` for one page, starting from the state that `initgs` sets. Raises the pending error at the
+   * end. */
   void writePage(const std::function<void()>& write);
 
  private:
   class GStackPusher;
   struct OpenOPI {
     bool isVersion2 = false;
-    std::optional<PrintGStateRec> before; /* empty: no comments were written for it */
+    std::optional<PrintGStateRec> before; /* the state to restore; empty if no comments were written */
   };
 
   bool printerHasMatrix() const { return written().matrix == state().matrix; }
@@ -200,7 +205,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   graphics::ColorSpaceRef conversionSpace_;
   Vector<PrintGStateRec> records_;
-  size_t floor_ = 1;       /* GRestore leaves this many records */
+  size_t floor_ = 1;       /* GRestore never pops `records_` below this size */
   uint32_t pageDepth_ = 0; /* the save level outside the outermost open body */
   int bodies_ = 0;
   Vector<OpenOPI> openOPIs_;

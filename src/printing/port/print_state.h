@@ -1,5 +1,6 @@
-/* What the printer's graphics state holds, as far as the port has written it. An empty value is unknown, and
- * is written when it is next set. What callers want is in StatePort's state; the two are saved together. */
+/* The printer's graphics state, as far as the port has written it. An empty value is unknown, and is
+ * written when next set. The state that callers have requested is in StatePort; the two are saved and
+ * restored together. */
 #pragma once
 
 #include <optional>
@@ -13,9 +14,9 @@ namespace tovk {
 
 /* The current color. */
 struct PaintRecord {
-  graphics::PaintRef paint;      /* empty: unknown */
-  graphics::Matrix matrix;       /* of a pattern or shading, to the device */
-  graphics::ColorSpaceRef space; /* the current color space; empty when unknown */
+  graphics::PaintRef paint;      /* null if unknown */
+  graphics::Matrix matrix;       /* maps a pattern or shading to device space */
+  graphics::ColorSpaceRef space; /* the current color space; null if unknown */
   std::vector<float> values;
   bool withNzopmsc = false;
   PlateStates plateStates = {};
@@ -29,7 +30,7 @@ struct FontRecord {
 struct PrintGStateRec {
   graphics::Matrix matrix;
   graphics::Rect clipBox = unboundedRect; /* bounding box of the clip, in device space */
-  size_t pathSteps = 0, pathPoints = 0;   /* how much of the path the printer has */
+  size_t pathSteps = 0, pathPoints = 0;   /* how much of the current path has been written */
 
   std::optional<double> lineWidth, miterLimit, flatness, smoothness;
   std::optional<graphics::LineCap> lineCap;
@@ -39,12 +40,13 @@ struct PrintGStateRec {
   std::optional<color::Intent> intent;
   PaintRecord color;
   std::optional<FontRecord> font;
-  std::optional<graphics::HalftoneRef> halftone; /* an empty reference is the device's, here and below */
+  /* Here and below, a null reference means the device default. */
+  std::optional<graphics::HalftoneRef> halftone;
   std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
   std::optional<graphics::FunctionList> transfer;
 
   /* The context in which the PostScript will run. */
-  bool colorForbidden = false; /* in an uncolored pattern cell, or a glyph that is cached */
+  bool colorForbidden = false; /* in an uncolored pattern cell or a cached Type 3 glyph */
   bool inPatternCell = false;
   bool inGlyph = false;
   bool isHidden = false; /* in a form that the client's OPI procedure has replaced */

@@ -1,4 +1,5 @@
-/* What display lists have recorded for this port. */
+/* Handles the printer-only groups recorded in display lists: PostScript XObjects, trap networks and OPI
+ * objects. */
 #include "graphics/interpreter/printer_groups.h"
 
 #include "printing/port/print_port.h"

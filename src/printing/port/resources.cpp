@@ -20,8 +20,8 @@ bool usesFont(const CPDRes& root) {
   return false;
 }
 
-/* Any other pattern is defined by the page that uses it, which also brings the resources that it lacks and
- * its fonts. */
+/* Whether a tiling pattern can be defined once for several pages. Any other is defined on each page that
+ * uses it, where its fonts and inherited resources are available. */
 bool isSharedTilingPattern(const CPDRes& node) {
   return !node.singlePage && isStream(node.object) && !isNull(dictOf(node.object, atoms::Resources)) &&
          !usesFont(node) && !PDPageObjHasTransparency(node.object, kPDWalkForPrinting);
@@ -114,7 +114,8 @@ bool PDPSPrintPortImpl::DoFormXObject(KelObj form) {
   return true;
 }
 
-/* Its code could change anything, unseen by the port, but for the saved state around it. */
+/* Copies a PostScript XObject into the job. The graphics state is saved around it, since the port cannot
+ * know what the code changes. */
 void PDPSPrintPortImpl::DoPSXObject(KelObj stream) {
   if (!job.params.emitPSXObjects || !canMark()) return;
   guarded([&] {

@@ -1,5 +1,5 @@
-/* Resources that the printer keeps under the names of their objects, so that pages can share them. The job
- * decides when one is defined; a writer refers to it by name only while it is. */
+/* Resources defined in the printer under their object names, so that pages can share them. The job decides
+ * when to define each one; it may be referred to by name only while it is defined. */
 #pragma once
 
 #include <functional>
@@ -8,28 +8,29 @@
 
 namespace tovk {
 
-/* Whether a definition would ever be referred to, under the job's settings. */
+/* Whether defining the resource by name is useful with the job's settings. */
 bool canBeDefined(const PrintJob& job, const CPDRes& node);
-/* Writes nothing for a resource that is damaged: it is then written in line if anything uses it. */
+/* Defines the resource by name. Writes nothing if it is damaged; it is then written inline where it is
+ * used. */
 void DefineResource(PDPSPrintPortImpl& port, CPDRes& node);
 void UndefineResource(PDPSPrintPortImpl& port, CPDRes& node);
 
-/* True unless the printer has the resource by name now. */
+/* Returns true unless the resource is currently defined by name in the printer. */
 bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind);
-/* Puts the named resource on the operand stack; returns false, and writes nothing, when it is inline. */
+/* Writes PostScript that pushes the named resource. Returns false, writing nothing, if it is not defined
+ * by name. */
 bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
-/* Defines what `write` leaves on the operand stack ahead of all open bodies, under the E number that it
- * returns.
- */
+/* Defines an object as /E<number> before all open bodies, and returns the number. `write` writes
+ * PostScript that pushes the object, and returns the number to use. */
 int32_t defineAhead(PDPSPrintPortImpl& port, ResKind kind, const std::function<int32_t()>& write);
-/* Leaves an object of the graphics manager on the operand stack. `write` is called only when the printer does
- * not have it yet. */
+/* Writes PostScript that pushes a graphics object by name. `write` is called to define it only if it is
+ * not defined yet. */
 void writeSharedObject(PDPSPrintPortImpl& port, CTAVContainer object, ResKind kind,
                        const std::function<void()>& write);
 
-/* Writes the value of a resource, for which `canBeDefined` holds. Returns false when it is one that is never
- * to be named; what it wrote is dropped then. The text is held back as that of a body is. */
+/* Writes the value of a resource for which `canBeDefined` is true. Returns false if it must be written
+ * inline after all. The caller must buffer the output, and discard it in that case. */
 bool WriteResourceBody(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
 }  // namespace tovk

@@ -60,7 +60,8 @@ void PDPSPrintPortImpl::GRestore() {
   guarded([&] { out.write("Q\r\n"); });
 }
 
-/* `change` leads from the printer's matrix to that of the state. */
+/* Writes `cm` with `change`, which takes the printer's matrix to the requested one. Singular matrices are
+ * not written. */
 void PDPSPrintPortImpl::writeMatrix(const Matrix& change) {
   if (printerHasMatrix() || isSingular(change) || isSingular(state().matrix)) return;
   out.print("%F %F %F %F %F %F cm\n", change.a, change.b, change.c, change.d, change.e, change.f);
@@ -84,7 +85,8 @@ void PDPSPrintPortImpl::SetMatrix(const Matrix& matrix) {
   });
 }
 
-/* Notes the value as written, and returns whether it still has to be. */
+/* Records `value` as written. Returns true if it differs from the previous value, so that the caller must
+ * write it. */
 template <class T>
 bool PDPSPrintPortImpl::changes(std::optional<T> PrintGStateRec::*field, const T& value) {
   return std::exchange(written().*field, value) != value;
@@ -153,7 +155,7 @@ void PDPSPrintPortImpl::SetOverPrint(bool on) {
     guarded([&] { out.print("%s setoverprint\n", PSBoolean(on)); });
 }
 
-/* Of all masks, PostScript knows only those of images. Soft masks are the flattener's. */
+/* Accepts only image masks: PostScript has no others, and the flattener handles soft masks. */
 void PDPSPrintPortImpl::SetAlphaServer(graphics::PaintRef mask, const Matrix& toUser, bool alphaIsShape) {
   if (!mask || mask->type == graphics::Paint::image)
     StatePort::SetAlphaServer(std::move(mask), toUser, alphaIsShape);

@@ -26,8 +26,8 @@ graphics::Rect boundsOfPicture(const graphics::Paint& picture) {
   return {1.0 * box.x0, 1.0 * box.y0, 1.0 * box.x1, 1.0 * box.y1};
 }
 
-/* The marks were recorded in the page's own space. A device skips them by their length, since a text in them
- * could spell any end mark. */
+/* Writes the recorded objects, which are in page space, as trapping hints. Devices that do not trap skip
+ * them by byte count, since text in them could contain any end marker. */
 void WriteTrappingHints(PDPSPrintPortImpl& port, const DisplayListPort& marks) {
   PSOutput& out = port.out;
   auto replay = [&] {

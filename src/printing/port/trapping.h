@@ -1,5 +1,5 @@
-/* Trapping hints. A device that traps cannot see the objects that were flattened into a picture, so a simple
- * replay of them goes before it. Other devices skip that. */
+/* Trapping hints. A trapping device cannot see the objects that were flattened into an image, so a
+ * simplified copy of them is written before the image. Other devices skip it. */
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@ namespace tovk {
 
 class PDPSPrintPortImpl;
 
-/* Has the flattener record those objects with each picture. */
+/* Makes the flattener record the original objects with each image it produces. */
 class CQNBFlattenerEvents final : public graphics::FlattenerEvents {
  public:
   explicit CQNBFlattenerEvents(PDPSPrintPortImpl& port) : port_(port) {}
@@ -20,7 +20,8 @@ class CQNBFlattenerEvents final : public graphics::FlattenerEvents {
   PDPSPrintPortImpl& port_;
 };
 
-/* Calls `paint`, between the hints for `picture` if it has any. `picture` is the port's color. */
+/* Calls `paint`, surrounded by the trapping hints of `picture` if it has any. `picture` must be the port's
+ * current color. */
 void withTrappingHints(PDPSPrintPortImpl& port, const graphics::Paint& picture,
                        const std::function<void()>& paint);
 

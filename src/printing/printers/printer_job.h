@@ -1,4 +1,4 @@
-/* A job for a real printer: what TOVKPrintDoc keeps while it prints one, by PostScript or as raster pages. */
+/* The state of a TOVKPrintDoc job on a physical printer, sent either as PostScript or as raster pages. */
 #pragma once
 
 #include "optional_content/visibility.h"
@@ -10,19 +10,19 @@ namespace tovk {
 struct WinPrintRec {
   PDDoc doc = nullptr;
   TOVKPrintParamsRec request = {};
-  OCContextHolder ocContext; /* with the changes for printing */
+  OCContextHolder ocContext; /* with the Print usage applied */
   std::unique_ptr<printer::Printer> printer;
   int32_t firstPage = 0; /* from 0, like lastPage */
   int32_t lastPage = -1;
-  bool lowResolutionOnly = false; /* the document allows no better */
-  bool imageMode = false;         /* pages are drawn here, and the printer gets only pixels */
+  bool lowResolutionOnly = false; /* the document's permissions forbid high-quality printing */
+  bool imageMode = false;         /* pages are rasterized on the host and sent as images */
   bool aborted = false;
 };
 
 /* Opens the printer. Returns false when the range holds no page. Raises err::notPermitted. */
 bool WinPrintOpenDC(PDDoc doc, const TOVKPrintParamsRec& request, WinPrintRec& job);
 bool WinPrinterCanPassThrough(const WinPrintRec& job);
-/* Asks the client's procedure. Once it has said yes, the job stays aborted. */
+/* Calls the client's `abortProc` and returns whether the job is aborted. Once true, it stays true. */
 bool WinCallAbortProc(WinPrintRec& job);
 bool modelContains(const WinPrintRec& job, std::string_view text);
 
@@ -32,11 +32,12 @@ struct Resolution {
 /* The resolution at which the library renders pages for this printer. */
 Resolution WinChooseRenderResolution(const WinPrintRec& job);
 
-/* Each prints the job and ends the document. They raise the first error, err::userCanceled after an abort. */
+/* Print the job as PostScript or as raster pages, and end the document. Both raise the first error, or
+ * err::userCanceled after an abort. */
 void WinPrintDoc(WinPrintRec& job);
 void WinRasterPrintPages(WinPrintRec& job);
 
-/* The printer's path of TOVKPrintDoc. */
+/* Implements TOVKPrintDoc for a printer, as opposed to a file. */
 void printOnPrinter(PDDoc doc, const TOVKPrintParamsRec& request);
 
 /* Plug-ins reach it through a table, so it has C linkage. See tovk/pd/printers.h. */

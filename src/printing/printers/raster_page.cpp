@@ -21,12 +21,12 @@ Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
 
 struct PageGeometry {
   Matrix toDevice;
-  Rect pixels;  /* of the page, as far as they can be printed */
-  Rect visible; /* the same on the page */
+  Rect pixels;  /* the printable part of the page, in device pixels */
+  Rect visible; /* the same area in page space */
 };
 
-/* The page as it is seen, turned to the orientation of the paper, fitted, and centered on the printable area.
- */
+/* Computes the page-to-device mapping: applies Rotate, turns the page to the paper's orientation, fits it
+ * and centers it on the printable area. */
 PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageFit fit) {
   BXFixedRect cropBox;
   BXFixedMatrix flipped;
@@ -64,7 +64,7 @@ int bandBitsPerPixel(const WinPrintRec& job) {
   return job.printer->settings().monochrome || black || WinIsFaxPrinter(job) ? 8 : 24;
 }
 
-/* A gray picture with one bit for each pixel. */
+/* Dithers an 8-bit gray image to 1 bit per pixel. */
 CQELImage dithered(const graphics::Image& gray) {
   const IntRect& bounds = gray.parts.bounds;
   const CQELImage result = QELNewImage({.space = gray.parts.space, .bounds = bounds, .bitsPerPixel = 1});
@@ -117,7 +117,7 @@ class PrinterPage {
     return PDPageHasTransparency(page_, true) || (simulatesOverprint() && PDPageHasOverprint(page_));
   }
 
-  /* The port's user space is the page's. */
+  /* Draws the page into `port`, whose user space must be the page's. */
   void draw(const CQELPort& port, uint32_t flags) {
     RunOptions run = {.port = port, .flags = flags, .bounds = geometry_.visible};
     run.callbacks.cancelProc = [](void* job) -> BXBool {
@@ -146,7 +146,7 @@ class PrinterPage {
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
   }
 
-  /* Whole inches, as many as the budget holds. */
+  /* Returns the band height in rows: as many whole inches as fit the memory budget, at least one. */
   int bandRows(const IntRect& area, int bitsPerPixel, int rowsPerInch) const {
     constexpr size_t largestBand = 45 << 20;
     constexpr int bitsForGroups = 40;

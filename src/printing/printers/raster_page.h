@@ -1,6 +1,5 @@
-/* One page on the port of a printer. It goes one of three ways: straight onto the port; through the
- * flattener, when it has transparency or its overprint is simulated; or as bands of pixels, when the job is
- * in image mode. */
+/* Draws one page on a printer's port in one of three ways: directly; through the flattener, if the page
+ * has transparency or overprint is simulated; or as bands of pixels, if the job is in image mode. */
 #pragma once
 
 #include "printing/printers/printer_job.h"
@@ -12,10 +11,10 @@ enum class PageFit { keepSize, shrink, shrinkOrExpand };
 struct RasterPageOptions {
   PageFit fit = PageFit::keepSize;
   uint32_t flags = 0;  /* kPDDraw flags */
-  int32_t quality = 0; /* of flattening: 1 gives nothing but pixels, 5 keeps all that it can as it is */
+  int32_t quality = 0; /* flattening quality: 1 rasterizes everything, 5 keeps the most vectors */
 };
 
-/* Between the printer's startPage and endPage. */
+/* Draws the page. Call between the printer's startPage and endPage. */
 void WinRenderPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* A printer that gets no PostScript of ours: each page is drawn on the driver's port. */
+/* Printing without generating PostScript: each page is drawn on the driver's port. */
 #include "document/document.h"
 #include "printing/printers/raster_page.h"
 #include "support/files/file.h"
@@ -20,7 +20,7 @@ RasterPageOptions optionsOf(const WinPrintRec& job) {
   return options;
 }
 
-/* Returns the error that spoiled the page, or 0. Errors of the printer are raised. */
+/* Returns the error from rendering the page, or 0. Printer errors are raised. */
 BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
   constexpr uint32_t fileIsBlocked = 0x1;
   if (job.doc->file && BXFileGetStatus(job.doc->file) & fileIsBlocked) return 0;
@@ -43,7 +43,7 @@ void WinRasterPrintPages(WinPrintRec& job) {
   const bool reversed = static_cast<BXBool>(job.request.reverseOrder);
   job.printer->startDoc(job.request.docName, printer::Printer::Pages::asMarks);
   auto abort = onFailure([&] { job.printer->abortDoc(); });
-  BXErrorCode firstError = 0; /* a spoiled page does not keep the others from the printer */
+  BXErrorCode firstError = 0; /* the remaining pages still print after one fails */
   for (int32_t done = 0; done <= job.lastPage - job.firstPage && !WinCallAbortProc(job); ++done) {
     const BXErrorCode error = WinRasterPrintPage(job, reversed ? job.lastPage - done : job.firstPage + done);
     if (!firstError) firstError = error;

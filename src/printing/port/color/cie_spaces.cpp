@@ -12,7 +12,8 @@ using Triple = const float (&)[3];
 
 constexpr float d50[3] = {0.9642f, 1, 0.8249f}, noBlackPoint[3] = {};
 
-/* PostScript refuses a white whose Y is not 1, and a negative black. */
+/* Writes WhitePoint and BlackPoint, and closes the space. PostScript rejects a white point whose Y is not
+ * 1 and a negative black point. */
 void PSWriteWhiteBlackPoint(PSOutput& out, Triple white, Triple black) {
   out.print("/WhitePoint [%F 1 %F]\n", white[0], white[2]);
   if (*std::max_element(black, black + 3) > 0 && *std::min_element(black, black + 3) >= 0)
@@ -50,7 +51,8 @@ void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Tri
   PSWriteWhiteBlackPoint(out, white, black);
 }
 
-/* Only LanguageLevel 3 has spaces with tables. */
+/* Writes the profile as a CIE-based space. Returns false, writing nothing, if that fails; table-based
+ * profiles need LanguageLevel 3. */
 bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) {
   const UMVInterface2* engine = TAVGet<UMVInterface2>();
   if (!engine || (port.out.level() < 3 && !profile.isSimple())) return false;

@@ -12,7 +12,8 @@ using graphics::ColorSpaceRef;
 using graphics::ConstantPaint;
 using Space = graphics::ColorSpace;
 
-/* PostScript has no overprint mode: the procedure `nzopmsc` names only the inks that are not zero. */
+/* Whether overprint mode 1 must be emulated. PostScript lacks it, so the procset's `nzopmsc` sets a color
+ * space of only the nonzero CMYK components. */
 bool skipsZeroInks(const PDPSPrintPortImpl& port) {
   return port.out.level() >= 3 && port.state().overprint && port.state().overprintMode == 1;
 }
@@ -31,7 +32,7 @@ void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   const ColorSpaceRef before = port.written().color.space;
   const bool sameSpace = before && (before == color.space || before->equals(*color.space));
   if (sameSpace && values == port.written().color.values) return;
-  if (!sameSpace || out.level() == 1) { /* there `gsave` does not keep the space */
+  if (!sameSpace || out.level() == 1) { /* at level 1 `gsave` does not save the space */
     WriteColorSpace(port, color.space);
     out.write("cs ");
   }
@@ -48,7 +49,8 @@ void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   port.written().color = {.plateStates = color.states};
 }
 
-/* The printer takes the short list of values with the short space. */
+/* Writes the tints for a DeviceN space with None colorants. The printer omits the None values if it has
+ * all the real colorants, to match the space it chose (see HasNoneColorant). */
 void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
   writeKnownColorantsTest(out, *color.space);
   out.print("{ ");
@@ -59,7 +61,7 @@ void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
   out.print("} ifelse ");
 }
 
-/* For a paint that PostScript cannot express. */
+/* Sets black in place of a paint that PostScript cannot express. */
 void PaintFallbackBlack(PDPSPrintPortImpl& port) {
   port.out.print("0 sg\n");
   port.job.colors.MarkProcessPlate(atoms::Black);
@@ -71,8 +73,8 @@ bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) 
   const PaintRecord& record = port.written().color;
   if (record.paint != paint) return false;
   if (paint->type != graphics::Paint::constant) {
-    /* A pattern's plates depend on overprinting, and the tile of a shading on the clip and the overprinting.
-     */
+    /* A pattern is always rewritten for host-based separations, where its plates depend on overprint. So
+     * is a shading, whose tile depends on the clip and on overprint. */
     return !port.job.plates.onHost() && record.matrix == port.state().colorMatrix && !isShading(paint);
   }
   return port.job.plates.onHost() ||

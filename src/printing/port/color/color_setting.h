@@ -1,5 +1,5 @@
-/* Makes the color of the port's state the printer's current color. The space is written only when it changed,
- * and the values likewise. */
+/* Writes the port's current color to the printer. The color space and the values are each written only
+ * when they have changed. */
 #pragma once
 
 #include <vector>
@@ -11,28 +11,28 @@ namespace tovk {
 class PDPSPrintPortImpl;
 class PSOutput;
 
-/* Before every mark that takes the current color. It does nothing where color is forbidden, and in a body
- * that has set none. */
+/* Writes the current color if needed; call before each painting operator. Does nothing where color
+ * operators are forbidden, or in a body that inherits its caller's color. */
 void selectColor(PDPSPrintPortImpl& port);
 
-/* Makes `space`, which the printer must be able to take, its current color space. */
+/* Sets the printer's current color space to `space`, which must be one the printer supports. */
 void SetColorSpaceForImage(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* Sends what the printer needs to render colors of the space, which may be null: the intent, and for RGB the
- * black generation and the undercolor removal. */
+/* Writes the rendering intent and, if `space` is based on DeviceRGB, the black generation and undercolor
+ * removal functions. `space` may be null. */
 void prepareColorsOf(PDPSPrintPortImpl& port, const graphics::ColorSpace* space);
 void EmitPendingBGAndUCR(PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
-/* A color as a composite job sends it. Its space is never Indexed. */
+/* A color as written in a composite (unseparated) job. Its space is never Indexed. */
 struct OutputColor {
   graphics::ColorSpaceRef space;
   std::vector<float> values;
 };
 OutputColor outputColorOf(PDPSPrintPortImpl& port, graphics::ColorSpaceRef space, std::vector<float> values);
-/* The operands of `sc`. */
+/* Writes the operands of `sc`. */
 void writeColorValues(PSOutput& out, const OutputColor& color);
 
-/* The color of an index, in the base of the Indexed space. An index outside the table is clamped. */
+/* Returns the base-space color for an index of an Indexed space. An out-of-range index is clamped. */
 std::vector<float> lookUpColor(const graphics::ColorSpace& indexed, float index);
 
 }  // namespace tovk

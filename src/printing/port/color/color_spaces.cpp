@@ -32,7 +32,8 @@ void writeAlternate(PDPSPrintPortImpl& port, const Space& inks) {
   port.out.print("] ");
 }
 
-/* PostScript has no None among other colorants. Names that no device knows make it run the tint transform. */
+/* PostScript does not allow None among DeviceN colorants. Each is replaced by a dummy name that no device
+ * has, which makes the printer use the tint transform. */
 void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   PSOutput& out = port.out;
   out.print("[/DeviceN [");
@@ -43,7 +44,8 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   writeAlternate(port, space);
   if (!HasNoneColorant(space)) return;
 
-  /* The tint transform of the real inks never counts, but a printer may try it. */
+  /* The second space has only the real colorants. It is chosen only if the printer has them all, so its
+   * tint transform is a stub; it must still be valid, as a printer may call it. */
   out.print("\n[/DeviceN ");
   writeRealColorants(out, space);
   const auto real = std::ssize(space.colorants) -
@@ -53,7 +55,8 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   out.print("{exch} if pop\n");
 }
 
-/* The bytes of a lookup string mean 0 to 1. */
+/* Writes the lookup table: a string if all base components range from 0 to 1, which is what a string's
+ * bytes map to, and a procedure otherwise. */
 void PSWriteIndexedLookup(PSOutput& out, const Space& space) {
   const int components = space.base->colorComponents();
   bool hasUnitRanges = true;

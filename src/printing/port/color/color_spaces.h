@@ -1,4 +1,4 @@
-/* Color spaces as PostScript, and the choice of the space in which a color is sent. */
+/* Writes color spaces as PostScript, and chooses the space in which a color is sent. */
 #pragma once
 
 #include "platform/graphics/color_space.h"
@@ -9,41 +9,44 @@ class PDPSPrintPortImpl;
 class PSOutput;
 
 struct OutputColorSpace {
-  bool convert = false;               /* values must go to convSpace */
+  bool convert = false;               /* color values must be converted to `convSpace` */
   graphics::ColorSpaceRef writeSpace; /* the space that is written for those values */
   graphics::ColorSpaceRef convSpace;
 };
 
-/* Not used for host-based separations. Converted colors always go to a process space. */
+/* Decides in which space colors of `space` are sent. Conversion is always to a process space. Not used for
+ * host-based separations. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
 /* Returns the process space at the end of the chain of bases and alternates, or null. */
 const graphics::ColorSpace* processSpaceBehind(const graphics::ColorSpace& space);
-/* The device space nearest to that. */
+/* Returns the device space closest to `processSpaceBehind(space)`: DeviceRGB for Lab, DeviceCMYK for null. */
 graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);
-/* The base of an Indexed space; any other is its own. */
+/* Returns the base of an Indexed space, or any other space unchanged. */
 const graphics::ColorSpaceRef& withoutIndexes(const graphics::ColorSpaceRef& space);
 
-/* False when the job wants the inks of a Separation or DeviceN space as process colors. */
+/* Returns false if the job converts the colorants of this Separation or DeviceN space to process colors. */
 bool keepsSpotInks(const PDPSPrintPortImpl& port, const graphics::ColorSpace& inks);
 
 bool isNoneColorant(const CTAVStringAtom& name);
-/* Of a DeviceN space. Such a space is written as two, and a printer that has all its real inks takes the one
- * without the others. */
+/* Whether `space` is DeviceN with a None colorant. Such a space is written in two versions; a printer that
+ * has all the real colorants uses the version without the None components. */
 bool HasNoneColorant(const graphics::ColorSpace& space);
-/* Writes a test that leaves a boolean on the operand stack: whether the printer has all those inks. */
+/* Writes PostScript that pushes a boolean: whether the printer has all colorants of `space` other than
+ * None. */
 void writeKnownColorantsTest(PSOutput& out, const graphics::ColorSpace& space);
 
-/* Leaves the space, one that ChooseOutputColorSpace returned, on the operand stack. An Indexed one has no
- * None colorant in its base. */
+/* Writes PostScript that pushes the color space, defining it by name on first use. `space` must come from
+ * ChooseOutputColorSpace; an Indexed space must not have a None colorant in its base. */
 void WriteColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
-/* The same, but always in full. */
+/* Like WriteColorSpace, but writes the full definition instead of a reference. */
 void WriteColorSpaceBody(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* False for a process space whose numbers are so large that a printer would stop the job. */
+/* Returns false for a process space whose calibration values are so extreme that a printer would abort the
+ * job. */
 bool printerTakesCalibration(const graphics::ColorSpace& space);
-/* For a process space with a profile. Returns false, with nothing written, when the printer cannot take it.
- */
+/* Writes a process space with a profile as a CIE-based space. Returns false, writing nothing, if the
+ * printer cannot support it. */
 bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
 }  // namespace tovk

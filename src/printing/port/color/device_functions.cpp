@@ -16,7 +16,7 @@ bool CQELFunctionsEqual(const FunctionRef& a, const FunctionRef& b) {
   return a == b || (a && b && a->equals(*b));
 }
 
-/* An empty function is written as the identity. */
+/* A null function is written as the identity. */
 void writeTransfer(PDPSPrintPortImpl& port, const FunctionRef& function) {
   function ? WritePSFunction(port, function, ResKind::transferFunction) : port.out.write("{} ");
 }
@@ -35,7 +35,8 @@ void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& funct
   job.out.print("%sset%stransfer\n", job.params.combineTransfer ? "concatand" : "", allAlike ? "" : "color");
 }
 
-/* The space's own function comes first. Empty stands for the device's, as the function of zeros does. */
+/* Sets black generation or undercolor removal if it changed. The color space's `function` overrides the
+ * graphics state's `ofState`. Null and `zeroFunction()` both mean the device default. */
 void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::optional<FunctionRef>& ofState,
                     std::optional<FunctionRef> PrintGStateRec::*field, ResKind kind, const char* op) {
   if (!function && ofState && *ofState != zeroFunction()) function = *ofState;

@@ -7,13 +7,14 @@ namespace tovk {
 
 class PDPSPrintPortImpl;
 
-/* At the start of a page's marks: the screens of the job's plates or inks, if it has a plate list. */
+/* Writes the halftone screens of the job's plates, if it has a plate list. Called at the start of each
+ * page's content. */
 void WritePlateHalftones(PDPSPrintPortImpl& port);
 
-/* Leaves its dictionary on the operand stack, or the device's for one that the LanguageLevel does not have.
- */
+/* Writes PostScript that pushes the halftone dictionary, or the device's halftone if the LanguageLevel
+ * does not support this type. */
 void WriteHalftoneInline(PDPSPrintPortImpl& port, const graphics::HalftoneRef& halftone);
-/* Whether the dictionary can be set more than once. Thresholds that are read from a file can be read only
+/* Whether the halftone dictionary can be set more than once. Thresholds read from a file can be read only
  * once. */
 bool isReusable(const graphics::Halftone& halftone);
 

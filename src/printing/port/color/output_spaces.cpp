@@ -1,4 +1,4 @@
-/* Whether colors go to the printer as they are, and else what they become. */
+/* Decides whether colors are sent unchanged or converted, and to which space. */
 #include <algorithm>
 
 #include "graphics/color/color_space.h"
@@ -32,7 +32,7 @@ ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   }
 }
 
-/* PostScript refuses a DeviceN space that names All, or an ink twice. */
+/* Returns false for a DeviceN space that names All or repeats a colorant, which PostScript rejects. */
 bool hasSoundColorants(const Space& inks) {
   HashSet<BXAtom> seen = {atoms::All};
   return inks.family == Space::separation ||
@@ -61,7 +61,7 @@ bool wantsDeviceColors(const PDPSPrintPortImpl& port) {
          (params.useColorMgmtMethod && !port.conversionSpace()->profile);
 }
 
-/* For colors of a process space, or of an Indexed one over it. */
+/* Chooses the output space for a process space, or an Indexed space based on one. */
 OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   const PrintParamsRec& params = port.job.params;
   const Space& process = *withoutIndexes(space);

@@ -23,7 +23,8 @@ void MakePattern(PSOutput& out, const Matrix& toUser) {
 
 /* ---- Tiling patterns ---- */
 
-/* `toDevice` is that of its first use. `paintCell` stands in for `parts.cell`. */
+/* Writes a tiling pattern dictionary. `toDevice` is the pattern-to-device matrix at its first use.
+ * `paintCell` draws the cell; `parts.cell` is ignored. */
 void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& parts, const Matrix& toDevice,
                         const std::function<void()>& paintCell) {
   constexpr uint32_t constantSpacing = 0x100, noDistortion = 0x200;
@@ -41,7 +42,8 @@ void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& part
   port.out.print(" bind >> ");
 }
 
-/* On the plates that the color knocks out, the pattern paints white. */
+/* Writes the color of an uncolored pattern for each plate. On plates that the color knocks out, the
+ * pattern paints white. */
 void writeUnderlyingTints(PDPSPrintPortImpl& port, const graphics::ConstantPaint& paint) {
   const PlateColor color = splitIntoPlates(port, paint.space, paint.values);
   forEachPlate(port.job, [&](size_t plate) {
@@ -62,7 +64,8 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
   writeColorValues(port.out, color);
 }
 
-/* By the name of its object where that stands for the same cell. A flattened page has colors of its own. */
+/* Pushes the pattern dictionary, referring to the named resource if that has the same cell. A flattened
+ * page cannot use the resource, because its colors are converted differently. */
 void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& toDevice) {
   const Resource<MadePattern> made = Resource<MadePattern>::ofContainer(originalPaint(paint));
   const auto* prototype = made && made->hasInitialLineStyle
@@ -70,7 +73,7 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
                               : nullptr;
   if (prototype && !port.flattening && writeResourceReference(port, prototype->object(), ResKind::pattern))
     return;
-  /* Each run of a form has a paint of its own, but they share the prototype. */
+  /* Cache by prototype: each execution of a form creates a new paint, but they all share the prototype. */
   writeSharedObject(port, prototype ? prototype->cell : paint.parts.cell, ResKind::pattern, [&] {
     WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
   });
@@ -95,7 +98,7 @@ void setInitialLineStyle(graphics::Port& port) {
 
 /* ---- Shadings ---- */
 
-/* One cell over all that can be seen paints the shading. */
+/* Emulates a shading pattern with a tiling pattern whose single cell covers the visible area. */
 void setShadingTile(PDPSPrintPortImpl& port, const graphics::Shading& shading, const Matrix& paintToUser) {
   const Rect box = visibleArea(port);
   const Rect cell = box.empty() ? Rect{0, 0, 1, 1} : box;
@@ -145,7 +148,8 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, c
     const Rect& box = port.trappingBounds;
     return out.print("%F %F %F %F ZKTXPHintsProxyShade\n", box.x0, box.y0, box.x1, box.y1);
   }
-  /* Only what escaped the search for patterns comes here at LanguageLevel 1. */
+  /* Fall back to gray for a singular matrix, or at LanguageLevel 1 for a pattern that the pre-scan missed
+   * (pages with patterns are normally rasterized there). */
   if (out.level() == 1 || !toUser.inverse()) return out.print("0.5 sg\n");
   if (paint->type == graphics::Paint::pattern)
     setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);

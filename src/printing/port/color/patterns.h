@@ -8,12 +8,13 @@ namespace tovk {
 
 class PDPSPrintPortImpl;
 
-/* Ends with "setpattern". Where the host separates, the written color's plate states say "painted" for all
- * plates at the call, and are to be set to what the paint does. */
+/* Sets a tiling pattern or shading as the current color. For host-based separations, the caller first sets
+ * all of `written().color.plateStates` to `painted`; this resets those of the plates that the paint leaves
+ * untouched. */
 void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint,
                      const graphics::Matrix& toUser);
 
-/* The dictionary of a tiling pattern of the document, with a cell that begins in the initial line style. */
+/* Writes the dictionary of a tiling pattern resource. Its cell starts with the default line style. */
 void WritePatternDefinition(PDPSPrintPortImpl& port, KelObj stream);
 
 }  // namespace tovk

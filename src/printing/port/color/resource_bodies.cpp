@@ -1,4 +1,4 @@
-/* The values of the document's named resources. */
+/* Writes the definitions of the document's named resources. */
 #include "graphics/color/color_space.h"
 #include "graphics/resources/form.h"
 #include "graphics/resources/halftone.h"
@@ -40,7 +40,7 @@ bool writeShadingResource(PDPSPrintPortImpl& port, KelObj object) {
   return true;
 }
 
-/* The ID under which a printer may keep what it has made of the form. */
+/* Writes the form's XUID, if it has a valid one, so that the printer can cache the rendered form. */
 void writeUniqueID(PSOutput& out, KelObj form) {
   constexpr size_t mostNumbers = 16;
   Vector<int32_t> numbers;
@@ -54,7 +54,8 @@ void writeUniqueID(PSOutput& out, KelObj form) {
   out.print("]\n");
 }
 
-/* A form without resources takes those of its page, and one with OPI comments needs them around it. */
+/* Writes a form dictionary. Returns false for a form that must be drawn inline: one that inherits its
+ * page's resources, needs OPI comments around it, or has a singular matrix. */
 bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
   const Resource<Form> form(object);
   if (isNull(dictOf(object, atoms::Resources)) || !isNull(entryOf(object, atoms::OPI)) ||

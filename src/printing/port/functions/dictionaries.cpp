@@ -1,5 +1,5 @@
-/* The dictionary form, which shadings take. A function that PostScript does not have, or would refuse, goes
- * as its samples. */
+/* Writes functions as the function dictionaries that shadings use. A function that PostScript lacks or
+ * would reject is converted to a sampled function. */
 #include <algorithm>
 
 #include "printing/port/data_writers.h"
@@ -13,7 +13,7 @@ using graphics::Interval;
 
 constexpr int samplesOfOneInput = 1024, samplesOfTwoInputs = 256;
 
-/* It calls `visit` for each point of a grid over the domain, the first input varying fastest. */
+/* Calls `visit` for each point of a grid over the domain, the first input varying fastest. */
 void forEachGridPoint(std::span<const Interval> domain, int size,
                       const std::function<void(const float*)>& visit) {
   auto along = [&](size_t input, int step) {

@@ -1,5 +1,5 @@
-/* Functions as PostScript. They are written from what the graphics manager holds, never from a stream of the
- * document, and none of them can stop the job. */
+/* Writes PDF functions as PostScript. They are generated from the parsed function, never copied from the
+ * document's stream, and cannot cause a PostScript error. */
 #pragma once
 
 #include <functional>
@@ -12,23 +12,24 @@ namespace tovk {
 
 class PDPSPrintPortImpl;
 
-/* Leaves the function on the operand stack: for ResKind::shadingFunction a function dictionary of
- * LanguageLevel 3, else a procedure. What is large is defined once and then referred to. */
+/* Writes PostScript that pushes the function: a LanguageLevel 3 function dictionary for
+ * ResKind::shadingFunction, otherwise a procedure. Large functions are defined once and then referred to
+ * by name. */
 void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
 
-/* The two forms, always in full. */
+/* Write the full procedure or dictionary, never a reference to it. */
 void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function);
 
-/* A function dictionary with the samples of `evaluate`, which takes one or two inputs. */
+/* Writes a sampled function dictionary by sampling `evaluate`, which takes one or two inputs. */
 void WriteSampledFunctionDict(PSOutput& out, std::span<const graphics::Interval> domain,
                               std::span<const graphics::Interval> range,
                               const std::function<void(const float* in, float* out)>& evaluate);
 
-/* "/key [low high ...]" and a line end. */
+/* Writes "/key [low high ...]" and a newline. */
 void writeIntervals(PSOutput& out, const char* key, std::span<const graphics::Interval> intervals);
 
-/* Where `value` lies in `range`, as a whole number from 0 to `highest`. */
+/* Maps `value` linearly from `range` to an integer from 0 to `highest`, clamping it. */
 uint32_t sampleOf(double value, graphics::Interval range, uint32_t highest);
 
 }  // namespace tovk

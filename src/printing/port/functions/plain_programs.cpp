@@ -28,7 +28,7 @@ void appendClipping(F::Program& program, const std::vector<graphics::Interval>& 
   }
 }
 
-/* The kinds of the operands, a letter each: n for a number, b for a boolean. */
+/* The types on the simulated operand stack, one letter each: n for a number, b for a boolean. */
 using Kinds = std::string;
 
 bool replaceTop(Kinds& stack, std::string_view takes, std::string_view leaves) {
@@ -37,13 +37,15 @@ bool replaceTop(Kinds& stack, std::string_view takes, std::string_view leaves) {
   return true;
 }
 
-/* The integer that stands `back` tokens before the end of `done`. */
+/* Returns the integer literal `back` tokens before the end of `done`; empty if that token is something
+ * else. */
 std::optional<int32_t> literal(const F::Program& done, size_t back) {
   if (done.size() < back || done[done.size() - back].kind != Token::integer) return std::nullopt;
   return done[done.size() - back].value;
 }
 
-/* Only counts that the program spells out can be followed. */
+/* Simulates `copy`, `index` or `roll` on `stack`. Returns false unless the counts are literals and in
+ * range. */
 bool followCounted(int32_t operation, const F::Program& done, Kinds& stack) {
   const size_t operands = operation == F::opRoll ? 2 : 1;
   const std::optional<int32_t> count = literal(done, operands), last = literal(done, 1);
@@ -97,7 +99,8 @@ bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
   }
 }
 
-/* Division, roots and angles get the answers that they have here for operands that PostScript refuses. */
+/* Appends an operator. `div`, `sqrt` and `atan` are guarded, so that operands that PostScript rejects give
+ * the same result as in our own evaluator. */
 void appendGuarded(F::Program& done, const Token& token) {
   const Token zero = real(0);
   if (token.value == F::opSqrt)
@@ -114,7 +117,8 @@ void appendGuarded(F::Program& done, const Token& token) {
 
 bool follow(const F::Program& program, Kinds& stack, F::Program& done);
 
-/* `branch` begins with the procedures. Both ways must leave the same kinds. */
+/* Simulates `if` or `ifelse`; `branch` starts at its first procedure. Returns false unless both branches
+ * leave the same types on the stack. */
 bool followBranch(std::span<const Token> branch, Kinds& stack, F::Program& done) {
   if (!replaceTop(stack, "b", "")) return false;
   Kinds otherwise = stack;

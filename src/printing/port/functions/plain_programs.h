@@ -1,5 +1,5 @@
-/* A calculator function whose program cannot fail goes to the printer as it is. Printers run such a procedure
- * fast, and some know it for a function and need not sample it. */
+/* A calculator (Type 4) function that provably cannot fail is sent as a plain procedure. Printers run that
+ * quickly, and some recognize it as a function and avoid sampling it. */
 #pragma once
 
 #include <optional>
@@ -8,8 +8,8 @@
 
 namespace tovk {
 
-/* The program, with its inputs and results clipped. Empty unless it is sure to find the operands that it
- * needs, and to leave just its results. */
+/* Returns the program with code added to clip its inputs and results. Empty unless static analysis shows
+ * that every operator finds its operands and that exactly the results remain on the stack. */
 std::optional<graphics::CalculatorFunction::Program> plainProgramOf(
     const graphics::CalculatorFunction& function);
 

@@ -1,4 +1,5 @@
-/* The procedure form: a dictionary of the function's parts, over which a procedure of the procsets runs. */
+/* Writes functions as procedures: a dictionary of the function's parameters, evaluated by a procset
+ * procedure. */
 #include <numeric>
 
 #include "graphics/color/calculator.h"
@@ -21,7 +22,7 @@ void writeNumbers(PSOutput& out, const char* key, std::span<const float> numbers
   out.print("]\n");
 }
 
-/* Samples become one or two bytes each, in strings of a size that pdf_sample knows. */
+/* Writes the samples as one or two bytes each, split into strings of the size that `pdf_sample` expects. */
 void WriteSampledFunctionProc(PSOutput& out, const graphics::SampledFunction& function) {
   constexpr size_t stringSize = 32768;
   const auto& parts = function.parts;
@@ -74,7 +75,7 @@ void PSWriteCalculatorProc(PSOutput& out, const CalcProgram& program) {
   out.print(" bind\n");
 }
 
-/* The device's own, which the job has kept. */
+/* Returns PostScript that pushes the device's default function, as saved by the procsets. */
 const char* savedDefaultOf(ResKind kind) {
   switch (kind) {
     case ResKind::blackGeneration: return "/_defaultblackgeneration load ";

@@ -1,4 +1,4 @@
-/* An image is read once, whatever the number of plates. */
+/* Images in host-based separations. Each image is read once, however many plates there are. */
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/images/plate_images.h"
 #include "printing/port/images/stored_data.h"
@@ -9,13 +9,13 @@ namespace {
 using graphics::ColorSpaceRef;
 using Space = graphics::ColorSpace;
 
-/* The space whose components are the plates' inks. */
+/* Returns the color space in which the image is split into plates. */
 ColorSpaceRef inkSpaceOf(const PDPSPrintPortImpl& port, const ColorSpaceRef& given) {
   const ColorSpaceRef& space = withoutIndexes(given);
   return NeedsPlateConversion(port, *space) ? port.conversionSpace() : space;
 }
 
-/* One gray image for each component of `inks` that `wanted` names. */
+/* Returns one gray image per component of `inks`. Only those flagged in `wanted` get data. */
 Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
                              const Vector<bool>& wanted) {
   const bool isGray = inks->family == Space::gray;

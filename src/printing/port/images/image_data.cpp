@@ -49,7 +49,7 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
   writeKnownColorantsTest(out, *image.spaceWithNones);
 }
 
-/* One that does not read the job. */
+/* Writes a DataSource that does not read `currentfile`: strings, or an external file. */
 void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
   out.print("/DataSource ");
   if (image.data) return image.data->writeAsStrings();
@@ -57,7 +57,8 @@ void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
   PSWriteFilterChain(out, image.externalChain);
 }
 
-/* Ends that many dictionaries, of which the innermost is the image's, and paints. */
+/* Writes the data source, closes `dictionaries` open dictionaries (the innermost is the image's), and
+ * calls `procedure` to paint. */
 void WriteImageData(PrintJob& job, const ImageData& image, int dictionaries, const char* procedure) {
   PSOutput& out = job.out;
   const bool follows = image.data && !out.inBody();

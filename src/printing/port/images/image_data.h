@@ -1,5 +1,5 @@
-/* An image as the printer gets it: what its dictionary says, and its encoded data. It is read completely
- * before anything is written, and can be written more than once. */
+/* An image ready to be written: the values of its image dictionary and its encoded data. It is read
+ * completely before any output, and can be written more than once. */
 #pragma once
 
 #include <memory>
@@ -13,30 +13,32 @@ struct ImageData {
   SampleGrid grid;
   int bits = 8;
   bool isStencil = false;
-  std::vector<graphics::Interval> decode; /* as PostScript has it */
+  std::vector<graphics::Interval> decode; /* the PostScript Decode array */
   std::vector<std::pair<uint8_t, uint8_t>> colorKey;
-  graphics::ColorSpaceRef spaceWithNones; /* empty for any other space */
+  graphics::ColorSpaceRef spaceWithNones; /* the color space if it has None colorants, else null */
 
   std::unique_ptr<EncodingWriter> data;
   bool passedThrough = false;
-  String externalPath; /* without `data` */
+  String externalPath; /* file for the printer to read; used if `data` is null */
   PSFilterChain externalChain;
 
   bool empty() const { return grid.height == 0; }
 };
 
-/* The image's own samples, for its own space. Where the printer can decode them, as they are stored. */
+/* Returns the image with its samples unconverted. The stream's compressed data is passed through if the
+ * printer can decode it. */
 ImageData unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed);
-/* A byte for each component of `space`, as for PixelRows. */
+/* Returns the image converted to `space`, 8 bits per component. `space` is restricted as for PixelRows. */
 ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
                          const graphics::ColorSpaceRef& space);
-/* It paints where the mask is at least half opaque. */
+/* Returns a 1-bit stencil mask that paints where `mask` is at least half opaque. */
 ImageData stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask);
 
 /* Paints a stencil in the current color, any other image in the current color space. */
 void writeImage(PrintJob& job, const ImageData& image);
 
-/* The two ask for LanguageLevel 3 and for grids that cover the same area. */
+/* A masked image (ImageType 3) needs LanguageLevel 3, and an image and stencil that cover the same area.
+ * Call `writeMaskedImage` only if `canBeOneMaskedImage` returns true. */
 bool canBeOneMaskedImage(const PSOutput& out, const ImageData& image, const ImageData& stencil);
 void writeMaskedImage(PrintJob& job, const ImageData& image, const ImageData& stencil);
 

@@ -1,4 +1,4 @@
-/* Chooses the way that an image takes, and the color space in which its samples go. */
+/* Chooses how an image is written, and in which color space. */
 #include "printing/port/images/image_emission.h"
 
 #include <algorithm>
@@ -19,7 +19,8 @@ bool isPlainGray(const graphics::Image& image) {
          decodeOf(image) == std::vector<graphics::Interval>{{0, 1}};
 }
 
-/* With `convert` false the image's own samples go. Else they become bytes of `convSpace`. */
+/* If the result's `convert` is false, the samples are sent unchanged. Otherwise they are converted to
+ * `convSpace`, 8 bits per component. */
 OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& image) {
   const int level = port.out.level();
   ColorSpaceRef space = image.parts.space;
@@ -28,7 +29,7 @@ OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& i
   if (level == 1 || HasNoneColorant(*base) || (level == 2 && !base->isProcess())) space = base;
   const OutputColorSpace output = ChooseOutputColorSpace(port, space);
   if (output.convert) return output;
-  /* The printer can drop components only from whole bytes. */
+  /* The procsets can drop None components only from 8-bit samples. */
   const bool needsBytes =
       level == 1 ? !isPlainGray(image) : HasNoneColorant(*space) && image.bitsPerComponent() != 8;
   return {space != image.parts.space || space->hasAlpha() || needsBytes, output.writeSpace, space};

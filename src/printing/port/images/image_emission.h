@@ -1,5 +1,5 @@
-/* Images as PostScript. The port calls these with matrices that have an inverse, and has dealt with OPI
- * comments and trapping hints. */
+/* Writes images as PostScript. The port calls these only with invertible matrices, and handles OPI
+ * comments and trapping hints itself. */
 #pragma once
 
 namespace tovk {
@@ -7,10 +7,11 @@ namespace tovk {
 class PDPSPrintPortImpl;
 struct PlacedImage;
 
-/* A stencil is painted in the current color, which the printer has. Any other image stands between "q" and
- * "Q", and never comes where color is forbidden. */
+/* Writes an image. For a stencil mask, the current color must already be written. For any other image, the
+ * caller must wrap the call in "q" and "Q", and must not call where color operators are forbidden. */
 void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& image);
-/* The mask's gray is the opacity. Between "q" and "Q" as well. */
+/* Writes an image through `mask`, whose gray values are opacities. The caller must wrap the call in "q"
+ * and "Q". */
 void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& image, const PlacedImage& mask);
 
 }  // namespace tovk

@@ -17,7 +17,8 @@ struct Coverage {
   Matrix toUser;
 };
 
-/* A box for each run of painting samples, which grows downward while the next row has the same run. */
+/* Covers the mask's painted samples with rectangles: one per horizontal run, extended downward while the
+ * next row has the same run. */
 Coverage coverageOf(PDPSPrintPortImpl& port, const PlacedImage& mask, const std::array<bool, 256>& paints) {
   SampleRows rows(port, mask);
   const int step = mask.image->components();
@@ -43,7 +44,8 @@ Coverage coverageOf(PDPSPrintPortImpl& port, const PlacedImage& mask, const std:
   return {std::move(boxes), rows.grid().toUser};
 }
 
-/* Behind the port's back: the caller saves the printer's state around it. */
+/* Clips to the rectangles without updating the port's state, so the caller must save and restore the
+ * graphics state. */
 void writeClip(PSOutput& out, const Coverage& coverage) {
   out.print("matrix currentmatrix ");
   PSWriteMatrix(out, coverage.toUser);
@@ -60,7 +62,8 @@ graphics::ColorSpaceRef spaceOfInk(const graphics::ColorSpaceRef& inks, size_t i
                                       graphics::convertColor(inks, inks->base, tints, {}), true);
 }
 
-/* The first ink knocks out unless the picture overprints, and the others overprint it. */
+/* Draws a DeviceN image as one Separation image per colorant. The first uses the current overprint
+ * setting; the others overprint it. */
 void drawInkByInk(PDPSPrintPortImpl& port, const PlacedImage& picture) {
   const graphics::Image& image = *picture.image;
   const graphics::ColorSpaceRef& inks = image.parts.space;
@@ -99,7 +102,8 @@ void ImageMask::paint(const ImageData& image, const std::function<void()>& setSp
   writeImage(port_.job, image);
 }
 
-/* The image is the one cell of a pattern that shows; its neighbors lie beyond the stencil. */
+/* Emulates a masked image: makes the image a pattern cell and paints the stencil with that pattern. The
+ * step is large enough for only one cell to show. */
 void ImageMask::WriteImagePaintPattern(const ImageData& image, const std::function<void()>& setSpace) const {
   PSOutput& out = port_.out;
   const graphics::Rect box =
@@ -124,8 +128,7 @@ void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
   paints[0] = false;
   const Coverage coverage = coverageOf(port, {mask, picture.toUser}, paints);
   if (coverage.boxes.empty() || !port.canMark()) return;
-  BleedImageIntoEmptyPixels(*picture.image,
-                            *mask); /* the printer's pixels at the edge reach beyond the clip */
+  BleedImageIntoEmptyPixels(*picture.image, *mask); /* device pixels at the edge extend beyond the clip */
   port.NewPath();
   const SavedPortState saved(port);
   writeClip(port.out, coverage);

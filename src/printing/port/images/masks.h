@@ -1,4 +1,5 @@
-/* An image through a stencil, by the best way that the LanguageLevel has. */
+/* Paints an image through a stencil mask: as a masked image at LanguageLevel 3, through a pattern at level
+ * 2, or with a clipping path at level 1. */
 #pragma once
 
 #include "printing/port/images/image_data.h"
@@ -10,9 +11,10 @@ class ImageMask {
  public:
   ImageMask(PDPSPrintPortImpl& port, const PlacedImage& mask);
 
-  /* `setSpace` writes what makes the image's color space the current one. */
+  /* Paints `image` through the mask. `setSpace` must write the PostScript that sets the image's color
+   * space. */
   void paint(const ImageData& image, const std::function<void()>& setSpace) const;
-  /* In the current color. */
+  /* Paints the mask itself in the current color. */
   void paintStencil() const { writeImage(port_.job, stencil_); }
 
  private:
@@ -23,16 +25,16 @@ class ImageMask {
   const ImageData stencil_;
 };
 
-/* For a picture that the library has made and that covers only a part of its rectangle. `mask` has the same
- * bounds, and a byte for each pixel that is 0 where nothing is to be painted. Both are changed. */
+/* Draws a library-generated image that covers only part of its rectangle. `mask` has the same bounds and
+ * one byte per pixel, 0 where nothing is painted. Modifies the pixels of both. */
 void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
                             const graphics::ImageRef& mask);
 
-/* Whether such a picture goes as one overprinting image for each ink: to a printer that separates, but has no
- * DeviceN. */
+/* Whether such an image is sent as one overprinting image per colorant. That is needed for in-RIP
+ * separation at LanguageLevel 2, which has no DeviceN. */
 bool goesInkByInk(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
-/* With a byte for each component. */
+/* Allocates an image with 8 bits per component. Raises err::outOfMemory. */
 graphics::ImageRef blankImage(const graphics::ColorSpaceRef& space, const graphics::IntRect& bounds);
 
 }  // namespace tovk

@@ -5,12 +5,13 @@
 
 namespace tovk {
 
-/* Where the host separates: a gray image for each plate that the image paints, and white on those that it
- * knocks out. `mask` may be null. */
+/* Host-based separation: writes a gray image to each plate that the image paints, and white to each that
+ * it knocks out. `mask` may be null. */
 void EmitSeparatedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask);
 
-/* For a LanguageLevel 1 file that another program separates: by the operators that such programs redefine.
- * Returns false, with nothing written, for an image that those cannot paint. Not for bodies. */
+/* Writes the image with the LanguageLevel 1 operators that separation programs redefine, such as
+ * `customcolorimage`. Returns false, writing nothing, if they cannot paint it. Must not be called in a
+ * body. */
 bool EmitSeparationImage(PDPSPrintPortImpl& port, const PlacedImage& placed);
 
 }  // namespace tovk

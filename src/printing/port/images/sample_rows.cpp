@@ -27,7 +27,8 @@ graphics::ImageRequest requestFor(const PDPSPrintPortImpl& port, const PlacedIma
           .scaleY = std::hypot(toPage.c, toPage.d) * dotsPerPoint};
 }
 
-/* What each sample of a color component stands for: an index, or a byte over the component's range. */
+/* Returns a table from raw sample to decoded value: a palette index, or 0 to 255 over the component's
+ * range. */
 std::array<uint8_t, 256> decodeTable(const graphics::Image& image, int component) {
   const Space& space = *image.parts.space;
   const bool isIndex = space.family == Space::indexed;
@@ -103,7 +104,7 @@ PixelRows::PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphic
   pixels_.resize(static_cast<size_t>(width()) * static_cast<size_t>(to_->colorComponents()));
 }
 
-/* The opacity that a pixel may begin with is dropped. */
+/* Applies the decode tables to a row, and drops each pixel's leading alpha sample if there is one. */
 const uint8_t* PixelRows::decode(const uint8_t* samples) {
   if (tables_.empty()) return samples;
   decoded_.resize(static_cast<size_t>(width()) * tables_.size());

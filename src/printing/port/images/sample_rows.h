@@ -1,5 +1,5 @@
-/* The samples of an image, a row at a time: as they are stored, or as a byte for each component of a space
- * that the printer can take. */
+/* Row readers for images: SampleRows returns the raw samples, PixelRows 8-bit components in a color space
+ * that the printer supports. */
 #pragma once
 
 #include "platform/graphics/convert.h"
@@ -16,10 +16,10 @@ struct SampleGrid {
 };
 
 SampleGrid gridOf(const PlacedImage& placed);
-/* What the lowest and the highest sample of each component mean. */
+/* Returns the image's Decode ranges, one per component, or the defaults if it has none. */
 std::vector<graphics::Interval> decodeOf(const graphics::Image& image);
 
-/* An image whose data end early ends there, as it does when it is drawn. */
+/* Reads raw sample rows. If the data is truncated the image ends there, as it does in rendering. */
 class SampleRows {
  public:
   /* JPEG 2000 data are read at the lowest resolution that still has twice the printer's. */
@@ -28,11 +28,11 @@ class SampleRows {
   const graphics::Image& image() const { return *placed_.image; }
   int width() const { return grid_.width; }
   size_t rowBytes() const { return (static_cast<size_t>(width()) * image().parts.bitsPerPixel + 7) / 8; }
-  /* Null at the end. Raises err::userCanceled. */
+  /* Returns the next packed row, or null at the end. Raises err::userCanceled. */
   const uint8_t* next();
-  /* The same with a byte for each sample, of its value. */
+  /* Like `next`, with each sample unpacked to one byte, unscaled. */
   const uint8_t* nextUnpacked();
-  /* Of the rows that were read. */
+  /* The geometry of the rows read so far. */
   const SampleGrid& grid() const { return grid_; }
 
  private:
@@ -43,7 +43,7 @@ class SampleRows {
   Vector<uint8_t> unpacked_;
 };
 
-/* Each byte spans the range of its component. */
+/* Reads rows converted to 8 bits per component; 0 to 255 spans the component's range. */
 class PixelRows {
  public:
   /* `to` is a process space, or the image's own space or its base. It is never Indexed. */
@@ -51,7 +51,7 @@ class PixelRows {
 
   int width() const { return samples_.width(); }
   const SampleGrid& grid() const { return samples_.grid(); }
-  /* Empty at the end. */
+  /* Returns the next row, or an empty span at the end. */
   std::span<const uint8_t> next();
 
  private:
@@ -62,15 +62,16 @@ class PixelRows {
 
   SampleRows samples_;
   const graphics::ColorSpaceRef from_, to_;
-  Vector<ByteTable> tables_; /* for each color component; none when samples are their own bytes */
+  Vector<ByteTable> tables_; /* one per color component; empty if decoding changes nothing */
   std::optional<graphics::Converter> converter_;
   Vector<uint8_t> decoded_, pixels_;
 };
 
-/* A stencil of the pixels that the image's color key leaves. Empty when it has no rows. */
+/* Returns a stencil mask of the pixels that the image's color key does not mask out. Empty if no rows can
+ * be read. */
 std::optional<PlacedImage> stencilOfColorKey(PDPSPrintPortImpl& port, const PlacedImage& placed);
 
-/* Whether a sample of a mask paints, by its value. */
+/* Returns a table, indexed by sample value, of whether the mask is at least half opaque there. */
 std::array<bool, 256> paintingSamples(const graphics::Image& mask);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* Images by the conventions for separating LanguageLevel 1 files. Samples have 8 bits, and 0 is the full ink,
- * except in the four ink rows of `paintimage`. */
+/* Writes images by the color separation conventions for LanguageLevel 1. Samples have 8 bits and 0 means
+ * full ink, except in the four CMYK rows of `paintimage`. */
 #include <algorithm>
 
 #include "printing/port/images/plate_images.h"
@@ -18,7 +18,7 @@ struct Samples {
   std::unique_ptr<EncodingWriter> data;
 };
 
-/* `write` makes the data of one row. */
+/* Reads the image in `space`. `write` converts each row and writes it to the given stream. */
 Samples readSamples(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
                     const std::function<void(std::span<const uint8_t>, BXStmRec&)>& write) {
   PixelRows rows(port, placed, space);
@@ -27,7 +27,7 @@ Samples readSamples(PDPSPrintPortImpl& port, const PlacedImage& placed, const Co
   return {rows.grid(), std::move(data)};
 }
 
-/* One component, as gray. */
+/* Reads one component of the image as gray samples. */
 Samples readGrays(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
                   size_t component) {
   const auto step = static_cast<size_t>(space->colorComponents());
@@ -37,7 +37,8 @@ Samples readGrays(PDPSPrintPortImpl& port, const PlacedImage& placed, const Colo
   });
 }
 
-/* A row of each process ink, and one of what a printer without colors shows. */
+/* Writes a CMYK row as `paintimage` expects it: one row per process ink, then a gray row for monochrome
+ * printers. */
 void writeFiveRows(std::span<const uint8_t> row, BXStmRec& to) {
   for (size_t ink = 0; ink < processInks; ++ink)
     for (size_t i = ink; i < row.size(); i += processInks) to.PutByte(row[i]);
@@ -47,7 +48,8 @@ void writeFiveRows(std::span<const uint8_t> row, BXStmRec& to) {
   }
 }
 
-/* `operands` follow the matrix. The operator reads into the strings that `strings` names. */
+/* Writes a call of the image operator `op` and its data. `strings` names the row buffers to define;
+ * `operands` is written after the image matrix. */
 void paint(PSOutput& out, const Samples& samples, std::initializer_list<const char*> strings,
            const char* operands, const char* op) {
   const SampleGrid& grid = samples.grid;
@@ -65,7 +67,8 @@ void paintGrays(PSOutput& out, const Samples& samples, const char* op) {
   paint(out, samples, {"tempstr"}, "{currentfile tempstr readhexstring pop} bind", op);
 }
 
-/* An overprinting image leaves alone the plates on which its ink is white. */
+/* Paints one colorant with `customcolorimage`. When overprinting, plates on which the colorant is white
+ * are left untouched. */
 void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
                       size_t ink) {
   PSOutput& out = port.out;

@@ -17,7 +17,8 @@ constexpr size_t mostFilters = 7;
 constexpr int32_t widestFaxRow = 62000;
 constexpr int32_t tiffPredictor = 2, firstPNGPredictor = 10, lastPNGPredictor = 15;
 
-/* A value that a filter refuses would stop the job, so the printer gets only what is known to be sound. */
+/* The valid range of a filter parameter. An invalid value would abort the job, so only checked values are
+ * sent. */
 struct IntegerParameter {
   BXAtom key;
   int32_t low, high;
@@ -38,7 +39,7 @@ void appendEntry(String& text, BXAtom key, std::string_view value) {
   text.append("/").append(BXAtomGetString(key)).append(" ").append(value).append(" ");
 }
 
-/* Empty when a value is not sound. */
+/* Returns the filter parameters as a PostScript dictionary, or nullopt if an integer is invalid. */
 std::optional<String> parametersText(KelObj dict, std::span<const IntegerParameter> integers,
                                      std::span<const BXAtom> switches = {}) {
   String text;
@@ -61,7 +62,7 @@ bool printerHasPredictor(KelObj dict, int level) {
          (predictor <= tiffPredictor || (predictor >= firstPNGPredictor && level >= 3));
 }
 
-/* Empty when the filter must be decoded here. */
+/* Returns the equivalent PostScript filter, or nullopt if the data must be decoded on the host. */
 std::optional<PSFilter> printerFilter(KelObj name, KelObj dict, int level) {
   const KelFilterRec* standard = isName(name) ? KelStandardFilter(KelNameValue(name)) : nullptr;
   if (!standard) return std::nullopt;
@@ -107,7 +108,8 @@ bool compresses(const PSFilter& filter) {
          filter.name != atoms::RunLengthDecode;
 }
 
-/* A name that begins with a percent sign is a device of the printer, and with a bar a command. */
+/* Returns the path of an external stream, or an empty string if it is too long or unsafe: a leading "%"
+ * names a printer device, and a leading "|" runs a command. */
 String externalPathOf(KelObj fileSpec) {
   char path[256] = {};
   const int32_t length = PDFileSpecGetDIPath(fileSpec, path, sizeof path);
@@ -115,7 +117,8 @@ String externalPathOf(KelObj fileSpec) {
                                                                                          : String();
 }
 
-/* Printers know no progressive JPEG data. Returns whether the data can be sent. */
+/* Checks that the JPEG data matches the image, and transcodes progressive JPEG, which printers cannot
+ * decode. Returns whether the data can be sent. */
 bool prepareJPEG(KelObj stream, const graphics::Image& image, StoredData& stored) {
   const auto header = DCTDecodeFilterInfo(*KelStreamGetDataStm(stream, KelStmModeDecoded));
   if (!header || (header->progressive && (stored.chain.own.size() > 1 || !stored.data))) return false;
@@ -149,7 +152,7 @@ std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream,
   return stored;
 }
 
-/* Null unless the image's samples are the decoded data of a stream. */
+/* Returns the stream whose decoded data is exactly the image's samples, or the null object. */
 KelObj streamOf(const graphics::Image& image) {
   const auto* producer = dynamic_cast<const KelImageProducer*>(image.parts.producer.get());
   if (!producer || producer->layout.converter || producer->layout.jpx) return kelNullObj;

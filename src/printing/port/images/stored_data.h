@@ -1,4 +1,4 @@
-/* Image data that the printer can decode itself, so that they travel as the document stores them. */
+/* Image data that the printer can decode itself, and that is therefore passed through still compressed. */
 #pragma once
 
 #include <optional>
@@ -11,14 +11,16 @@ namespace tovk {
 
 struct StoredData {
   PSFilterChain chain;
-  IOStm data;          /* encoded for the chain's own filters */
-  String externalPath; /* instead: of the file that the printer is to open */
+  IOStm data;          /* encoded for the filters in `chain.own` */
+  String externalPath; /* file for the printer to open; used if `data` is null */
 };
 
-/* Empty unless the image is that of a stream which is compressed in a way that the printer's level knows. */
+/* Returns the image's stored data, or nullopt unless it comes from a stream whose filters the
+ * LanguageLevel supports. */
 std::optional<StoredData> storedDataOf(PrintJob& job, const graphics::Image& image);
 
-/* How the samples of an image are compressed again when they go as they are: JBIG2 data become fax data. */
+/* Returns the filters for recompressing an image's decoded samples. JBIG2 images are recompressed with
+ * CCITTFax. */
 PSFilterChain chainForSamples(const PrintJob& job, const graphics::Image& image);
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* The comments around a proxy image, by which an OPI server puts the original in its place. */
+/* Writes the OPI comments around a low-resolution proxy, which an OPI server replaces with the original
+ * image. */
 #include "document/document.h"
 #include "printing/port/opi/opi_info.h"
 #include "printing/port/print_port.h"
@@ -75,7 +76,8 @@ void PSWriteOPI20Begin(PSOutput& out, const char* fileName, const PDOPI20Info& o
 
 }  // namespace
 
-/* Returns false when the client has dealt with the object. */
+/* Writes the opening OPI comments. Returns false, writing none, if the client's `opiProc` handled the
+ * object. */
 bool PDPSPrintPortImpl::beginOPI(const PDOPIInfo& info) {
   const PrintClientRec& client = job.client;
   if (client.opiProc && client.opiProc(&info, job.stm(), client.clientData)) return false;

@@ -22,7 +22,7 @@ void readNumbers(KelObj array, float (&values)[count]) {
   for (size_t i = 0; i < count; ++i) values[i] = KelFloatValue(KelArrayGet(array, static_cast<int32_t>(i)));
 }
 
-/* None may be negative. */
+/* Reads an array of exactly `count` non-negative integers, or raises. */
 template <size_t count>
 void readCounts(KelObj array, int32_t (&values)[count]) {
   requireLength(KelArrayLength(array) == count);
@@ -39,7 +39,8 @@ int32_t readChoice(KelObj name, std::initializer_list<std::string_view> choices)
   return static_cast<int32_t>(found - choices.begin());
 }
 
-/* Tells of each optional entry whether it is there, and notes that in the record. */
+/* Looks up optional entries: `has` leaves the entry in `value` and, if it exists, sets its bit in
+ * `present`. */
 class OptionalEntries {
  public:
   OptionalEntries(KelObj dict, uint32_t& present) : dict_(dict), present_(present) {}
@@ -185,7 +186,8 @@ void OPIInfo::PDOPI20Parse(KelObj dict) {
   }
   if (optional.has("Size", kPDOPI20Size)) {
     readNumbers(value, v20_.size);
-    requireRange(crop[2] <= v20_.size[0] && crop[3] <= v20_.size[1]); /* without a CropRect, not negative */
+    /* Without a CropRect, this checks for a negative Size. */
+    requireRange(crop[2] <= v20_.size[0] && crop[3] <= v20_.size[1]);
   }
   v20_.file = readFile(dict);
   v20_.present |= kPDOPI20File;

@@ -1,4 +1,4 @@
-/* Reads OPI dictionaries with all their checks, for the comments of a job. */
+/* Parses and validates OPI dictionaries, for the job's OPI comments. */
 #pragma once
 
 #include <deque>
@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* A PDOPIInfo and all that it points to. */
+/* Owns a PDOPIInfo and all the data it points to. */
 class OPIInfo {
  public:
   /* `opi` is the OPI entry of an image or form. Raises when it has no version that is known, or when a value

@@ -19,13 +19,14 @@ namespace {
 
 struct PrintedAnnot {
   PDAnnot annot;
-  KelObj form = kelNullObj; /* null: it is not printed */
+  KelObj form = kelNullObj; /* the appearance; null if not printed */
   BXFixedRect rect = {};
-  bool isOnSheet = false; /* `rect` is a place on the paper, not on the page */
-  bool isOrdinary = true; /* the mode and its Print flag decide */
+  bool isOnSheet = false; /* `rect` is relative to the paper, not the page */
+  bool isOrdinary = true; /* printing depends on `annotMode` and the Print flag */
 };
 
-/* Whether its kind is printed whatever its Print flag says, or never; empty for an ordinary annotation. */
+/* For annotation types that ignore the Print flag, returns whether to print this one. Empty for ordinary
+ * annotations. */
 std::optional<bool> ruleOfItsKind(PDAnnot annot, const PrintParamsRec& params) {
   if (PDAnnotIsTypewriter(annot) || PDAnnotIsScreen(annot)) return true;
   switch (nameOf(annot, atoms::Subtype)) {
@@ -59,7 +60,8 @@ void chooseAppearance(PrintedAnnot& printed, const PrintParamsRec& params, const
     printed.form = form;
 }
 
-/* Those that optional content shows, in the order in which they are drawn. Damaged ones are not printed. */
+/* Returns the annotations that optional content leaves visible, in drawing order. Damaged ones are not
+ * printed. */
 Vector<PrintedAnnot> visibleAnnots(PDPage page, const PrintParamsRec& params, PDOCContext ocContext) {
   const KeepModifiedFlag unchanged(PDDocGetKelDoc(PDPageGetDoc(page)));
   const bool countAll = params.annotMode == kPDPrintAllAnnots || params.annotFlagMode != 1;
@@ -78,7 +80,7 @@ Vector<PrintedAnnot> visibleAnnots(PDPage page, const PrintParamsRec& params, PD
   return visible;
 }
 
-/* `matrix` leads from the form's space to the port's. */
+/* Draws a form clipped to `rect`. `matrix` maps form space to the port's user space. */
 void DrawFormInRect(const PageToPrint& page, const graphics::PortRef& target, KelObj form,
                     const graphics::Matrix& matrix, const graphics::Rect& rect) {
   if (!matrix.inverse()) return;

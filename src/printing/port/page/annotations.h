@@ -1,11 +1,12 @@
-/* The annotations that a printout shows. */
+/* Prints a page's annotations. */
 #pragma once
 
 #include "printing/port/page/page.h"
 
 namespace tovk {
 
-/* Draws them by their layers, between the notifications for the page and for each. */
+/* Draws the printable annotations in layer order, sending the will-draw and did-draw notifications for the
+ * page and for each annotation. */
 void PrintPageAnnots(const PageToPrint& page, const graphics::PortRef& target);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* A page with transparency, or with overprinting to simulate, is recorded first. The flattener then sends its
- * opaque marks as they are, and pictures of the rest. */
+/* Transparency flattening. A page with transparency or simulated overprint is recorded first; the
+ * flattener then sends opaque objects unchanged and rasterizes the rest. */
 #include <algorithm>
 
 #include "document/preferences.h"
@@ -24,7 +24,7 @@ using Space = graphics::ColorSpace;
 
 constexpr int32_t cmykComponents = 4;
 
-/* The page, and the appearances that are drawn on it. */
+/* Returns the page dictionary followed by its annotation appearances. */
 Vector<KelObj> resourceOwners(PDPage page, std::span<const KelObj> appearances) {
   Vector<KelObj> owners{PDPageGetKelObj(page)};
   owners.insert(owners.end(), appearances.begin(), appearances.end());
@@ -39,7 +39,8 @@ SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
   return all;
 }
 
-/* Without a plate list only a LanguageLevel 3 printer can be asked whether it has the ink. */
+/* Whether the flattener keeps this spot color separate. Without a plate list that needs LanguageLevel 3,
+ * where the job can ask the printer whether it has the colorant. */
 bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   if (job.params.spotToProcess) return false;
   if (job.plates.empty()) return job.params.psLevel >= 3;
@@ -47,7 +48,7 @@ bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   return plate && plate->state != kPDPlateToProcess;
 }
 
-/* How many marks a region may have and keep its vectors; empty for any number. */
+/* Returns the number of objects above which a region is rasterized, or nullopt for no limit. */
 std::optional<size_t> complexityOf(double balance) {
   const double part = balance * 0.01;
   if (part >= 0.999) return std::nullopt;
@@ -56,7 +57,7 @@ std::optional<size_t> complexityOf(double balance) {
                                            : (part - 0.75) * 2000 + 500);
 }
 
-/* `balance` runs from 1, for pixels, to 100, for vectors. */
+/* `balance` is the raster/vector balance, from 1 (rasterize most) to 100 (keep the most vectors). */
 CQELFlatSettings CQELFlatSettingsFromParams(const FlattenerSettingsRec& preset, double balance) {
   using Settings = graphics::FlatSettings;
   const CQELFlatSettings settings = TAVMake<Settings>();
@@ -120,12 +121,13 @@ class PageFlattener {
   }
 
  private:
-  /* A device that is fed RGB gets RGB pictures too, unless the page's inks must be kept apart. */
+  /* Returns the space in which transparency is blended: the output intent if usable, else RGB for an RGB
+   * device unless overprint or plates need separate inks, else the working CMYK space. */
   CQELColorSpace blendingSpace() const {
     if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
     const bool hasInks = reason_.overprint || !job_.plates.empty();
     if (!hasInks && port_.conversionSpace()->family == Space::rgb) {
-      /* With a profile, so that CMYK colors look as a press prints them. */
+      /* Prefer a calibrated RGB space, so that CMYK colors look as they would on a press. */
       const CQELColorSpace standard = PDGetDefaultRGBColorSpace();
       return standard ? standard : Space::device(Space::rgb);
     }
@@ -186,7 +188,8 @@ class PageFlattener {
   CQNBFlattenerEvents events_;
 };
 
-/* LanguageLevel 1 has no patterns, and too short paths to clip an image to its mask. */
+/* Whether the page must be rasterized because LanguageLevel 1 has no patterns, and its path limit is too
+ * low to clip an image to its mask. */
 bool needsPicturesOnly(const PrintJob& job) {
   const auto resources = job.resources.ofPage(PDPageGetNumber(job.page));
   return job.params.psLevel == 1 && std::any_of(resources.begin(), resources.end(), [](const CPDRes* node) {

@@ -1,4 +1,4 @@
-/* One page as it is printed: its content, the annotations that a printout shows, and the printer's marks. */
+/* Prints one page: its content, its printable annotations and the printer's marks. */
 #pragma once
 
 #include "graphics/drawing/content.h"
@@ -8,50 +8,52 @@ namespace tovk {
 
 struct _t_PDPrintController;
 
-/* Writes the job's present page: straight, or through the flattener. */
+/* Writes the job's current page, through the flattener if necessary. */
 void PrintPageWithFlattener(_t_PDPrintController& job);
 
 /* Why a page has to be flattened. */
 struct Flattening {
   bool transparency = false;
-  bool overprint = false;   /* which the job is to simulate */
-  bool allPictures = false; /* it has marks that the LanguageLevel cannot express */
+  bool overprint = false;   /* the page has overprint that the job must simulate */
+  bool allPictures = false; /* the LanguageLevel cannot express the page; rasterize it all */
   bool isNeeded() const { return transparency || overprint || allPictures; }
 };
 Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const PrintParamsRec& params);
 
-/* The forms of the annotations that will be printed. */
+/* Returns the appearance streams of the annotations that will be printed. */
 Vector<KelObj> printedAppearances(PDPage page, const PrintParamsRec& params, PDOCContext ocContext);
 
-/* What drawing a page for any printer takes. */
+/* The inputs for drawing a page on any kind of printer. */
 struct PageToPrint {
   PDPage page;
   ContentRef content;
   const PrintParamsRec& params;
   PDOCContext ocContext;
-  BXStm stm = nullptr; /* of a PostScript job */
+  BXStm stm = nullptr; /* the output stream of a PostScript job, else null */
   bool simulatesOverprint = false;
-  graphics::ColorSpaceRef outputIntent; /* may be empty */
+  graphics::ColorSpaceRef outputIntent; /* may be null */
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;
   RunBudget* budget = nullptr; /* shared by the content and the annotations; null: each run has its own */
 };
 
-/* For the job's present page, or with a null `page` for a form or a pattern cell by itself. */
+/* Returns the inputs for drawing the job's current page or, if `page` is null, a standalone form or
+ * pattern cell. */
 PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, ContentRef content);
 
-/* In points: the print area, or the page's clipping area. */
+/* Returns `params.pageArea` if set, otherwise the page's clip box, in points. */
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params);
 
-/* Draws content and annotations, clipped to the printed area, into a port whose units are points. Faults of
- * the content are noted on the document. Raises err::userCanceled after a cancel. */
+/* Draws the content and annotations, clipped to the printed area, into a port whose units are points.
+ * Errors in the content are recorded on the document. Raises err::userCanceled if cancelled. */
 void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target);
 
-/* Clips the port to the printed area and gives it the page's units. Returns the area in those. */
+/* Clips the port to the printed area and scales it by the page's UserUnit. Returns the area in the new
+ * user space. */
 graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target);
 
-/* Runs the page's content, or an appearance on it, in the port's present user space. Only marks within
- * `bounds` need to be painted. */
+/* Draws the page's content or an annotation appearance in the port's current user space. Objects outside
+ * `bounds` may be skipped. */
 void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
                      const graphics::Rect& bounds);
 

@@ -1,4 +1,5 @@
-/* Where the sheet of paper lies on a page, for watermarks that have a fixed place on the sheet. */
+/* Computes the position of the paper relative to a page, for watermarks with a fixed position on the
+ * paper. */
 #pragma once
 
 #include "platform/graphics/geometry.h"
@@ -12,7 +13,7 @@ struct PlacementRequest {
   graphics::Rect page;
   bool shrink = false, expand = false, autoRotate = false, center = false;
   int rotation = 0;  /* of the page: 0, 90, 180 or 270 */
-  double factor = 1; /* units of the page to one of the paper; 0 counts as 1 */
+  double factor = 1; /* page units per paper unit; 0 counts as 1 */
 };
 
 struct Sheet {
@@ -21,7 +22,7 @@ struct Sheet {
 };
 
 Sheet ComputePagePlacement(const PlacementRequest& request);
-/* On the device's medium, or without one on the page's media box. */
+/* Places the page on the device's medium, or on its own media box if the job has no medium. */
 Sheet ComputePrintPageMatrix(PDPage page, const PrintParamsRec& params);
 
 }  // namespace tovk

@@ -35,7 +35,8 @@ std::vector<Interval> domainOf(const Shading& shading) {
   return {between(domain.low, domain.high)};
 }
 
-/* PostScript refuses a function that is not defined wherever the shading asks. */
+/* Writes the Function entry. The functions are resampled if colors are converted or if they do not cover
+ * the shading's domain, which PostScript rejects. */
 void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const ShadingColors& colors) {
   const graphics::FunctionList& functions = shading.parts.functions;
   if (functions.empty()) return;
@@ -59,8 +60,9 @@ void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const Shadi
   out.print(functions.size() > 1 ? "]\n" : "\n");
 }
 
-/* A circle that touches the point at the other end sweeps half of the plane when it grows on, which printers
- * paint badly. In a pattern a background stands in for that. Returns the parameter of that circle. */
+/* Detects an extended radial shading where one end is a point lying on the other end's circle. It covers a
+ * half plane, which printers render badly, so a pattern uses a Background instead of extending that
+ * circle. Returns the circle's parameter value, or nullopt for any other shading. */
 std::optional<float> touchingEnd(const Shading& shading, ShadingUse use) {
   constexpr double tolerance = 0.02;
   if (use != ShadingUse::pattern || shading.type != Paint::radialShading || !shading.parts.background.empty())
@@ -100,7 +102,7 @@ void writeGeometry(PSOutput& out, const Shading& shading, const ShadingColors& c
   }
 }
 
-/* `touching` is the parameter whose color becomes the background. */
+/* If `touching` is set (see `touchingEnd`), the color at that parameter value becomes the Background. */
 void WriteShadingCommonKeys(PDPSPrintPortImpl& port, const Shading& shading, const ShadingColors& colors,
                             std::optional<float> touching) {
   PSOutput& out = port.out;
@@ -147,7 +149,8 @@ void WriteShadingDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
   job.out.print("{exch} if pop\n");
 }
 
-/* What `sh` gets is a copy cut to the clip, which the printer does itself. */
+/* For `sh`, `given` is a copy cut to the clip. The original is written instead, since the printer does the
+ * clipping. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse use) {
   const auto& shading = use == ShadingUse::fill ? static_cast<const Shading&>(*originalPaint(given)) : given;
   if (touchingEnd(shading, use)) return WriteShadingDict(port, shading, use);

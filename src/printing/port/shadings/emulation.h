@@ -1,15 +1,15 @@
-/* Shadings for printers that have none. Each function paints `area` of the shading's own space, which is user
- * space and the clip, and may change the color. */
+/* Shading emulation for printers below LanguageLevel 3. The caller has made shading space the user space
+ * and clipped to `area`. Each function paints `area`, and may change the current color. */
 #pragma once
 
 #include "printing/port/shadings/shadings.h"
 
 namespace tovk {
 
-/* For axial and radial shadings. */
+/* Paints an axial or radial shading from a color ramp. */
 void paintFromRamp(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                    const graphics::Rect& area);
-/* For function-based and mesh shadings. */
+/* Paints a function-based or mesh shading as an image. */
 void paintAsPicture(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                     const graphics::Rect& area);
 

@@ -1,4 +1,4 @@
-/* Meshes are packed anew: a byte for a flag, 16 or 32 bits for a coordinate, 16 for a component. */
+/* Repacks mesh data with 8 bits per flag, 16 or 32 per coordinate, and 16 per color component. */
 #include "platform/graphics/paints/mesh_reader.h"
 #include "printing/port/data_writers.h"
 #include "printing/port/functions/functions.h"
@@ -81,7 +81,7 @@ class MeshPacker {
     }
   }
 
-  /* A patch with a flag shares four points and two colors with the one before it. */
+  /* A patch with a nonzero flag shares four points and two colors with the previous patch. */
   void packPatches() {
     const int allPoints = mesh_.kind == MeshShading::tensorPatches ? 16 : 12;
     while (reader_.has(0, 0, true)) {
@@ -99,7 +99,7 @@ class MeshPacker {
   const bool byParameter_;
   graphics::MeshReader reader_;
   Vector<uint8_t> bytes_;
-  size_t whole_ = 0; /* how many of them make complete figures */
+  size_t whole_ = 0; /* bytes that form complete triangles, rows or patches */
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-/* Function-based and mesh shadings for printers that have none: they are drawn here and sent as images. */
+/* Emulates function-based and mesh shadings by rasterizing them on the host and sending images. */
 #include <algorithm>
 
 #include "platform/graphics/limits.h"
@@ -29,7 +29,8 @@ double pixelsPerPoint(const PDPSPrintPortImpl& port) {
          pointsPerInch;
 }
 
-/* The picture keeps the shading's inks where the printer or the plates can make use of them. */
+/* Returns the space to rasterize in: the shading's own if the printer or the plates can use its colorants,
+ * otherwise a device space. */
 ColorSpaceRef PSOutputColorSpace(const PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   const bool keeps =
       space->family <= Space::cmyk || space->family == Space::separation ||
@@ -61,7 +62,7 @@ void paintInBands(PDPSPrintPortImpl& port, const Shading& shading, const Raster&
   }
 }
 
-/* One image over the visible part of the domain, which the printer smooths. */
+/* Paints the visible part of the domain as one interpolated image. */
 void WriteFunctionShadingImage(PDPSPrintPortImpl& port, const graphics::FunctionShading& shading,
                                const Rect& area) {
   constexpr int mostSamples = 256;

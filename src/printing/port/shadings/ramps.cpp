@@ -1,4 +1,4 @@
-/* Axial and radial shadings for printers that have none: the procsets paint them from a ramp of colors. */
+/* Emulates axial and radial shadings: the procsets paint them from a color ramp. */
 #include <algorithm>
 
 #include "printing/port/color/color_spaces.h"
@@ -19,7 +19,7 @@ using graphics::Shading;
 
 constexpr size_t rampSize = 256;
 
-/* Sample k is the color of the k-th of equal steps; the first and the last are those of the very ends. */
+/* Writes the color ramp: `rampSize` evenly spaced samples of `domain`, including both ends. */
 void WriteShadingRampDict(PSOutput& out, const Shading& shading, Interval domain,
                           const ShadingColors& colors) {
   const std::vector<Interval>& ranges = colors.ranges();
@@ -48,7 +48,7 @@ Matrix matrixOf(const graphics::AxialShading::Axis& axis) {
   return {along.x, along.y, -along.y, along.x, axis.start.x, axis.start.y};
 }
 
-/* Without what lies before and behind the area, so that the ramp is spent on what shows. */
+/* Trims the axis to the part that crosses `area`, so that all ramp samples are spent on visible colors. */
 graphics::AxialShading::Axis visiblePart(graphics::AxialShading::Axis axis, const Rect& area) {
   const std::optional<Matrix> toAxis = matrixOf(axis).inverse();
   const Rect box = toAxis ? toAxis->map(area) : Rect{};
@@ -77,10 +77,11 @@ void WriteAxialShadingLevel2(PSOutput& out, const graphics::AxialShading& shadin
             axis.extendEnd ? box.x1 : std::min(box.x1, 1.0), box.y1);
 }
 
-/* How far beyond an end the circles go on: until they vanish, or no longer cross the area. `growth` is that
- * of the radius in one step outward. */
+/* Returns how far to extend a radial shading past one end, in units of the start-to-end interval: until
+ * the circles shrink to a point or no longer cross `area`. `growth` is the change of radius per unit, and
+ * `distance` the movement of the center. */
 double extension(Point center, double radius, double growth, double distance, const Rect& area) {
-  constexpr double leastSpeed = 0.01; /* for circles that touch, and so never leave */
+  constexpr double leastSpeed = 0.01; /* bounds the result for tangent circles, which never leave the area */
   const double reach =
       radius + std::hypot(std::max(std::fabs(area.x0 - center.x), std::fabs(area.x1 - center.x)),
                           std::max(std::fabs(area.y0 - center.y), std::fabs(area.y1 - center.y)));
@@ -122,7 +123,8 @@ void writeRampShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
 void paintFromRamp(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const Rect& area) {
   PrintJob& job = port.job;
   if (!job.plates.onHost()) {
-    /* Only a background can come here at LanguageLevel 3, where a space with None colorants has two forms. */
+    /* At LanguageLevel 3 only the background of a degenerate shading gets here. Skip it if the space has
+     * None colorants, since that space is written in two versions. */
     if (job.out.level() >= 3 && HasNoneColorant(*shading.space)) return;
     return writeRampShading(port, shading, use, area, ShadingColors(port, shading.space));
   }

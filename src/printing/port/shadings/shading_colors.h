@@ -1,4 +1,4 @@
-/* How the colors of a shading become those that the printer gets. */
+/* Converts a shading's colors to the color space written for the printer. */
 #pragma once
 
 #include <functional>
@@ -10,32 +10,33 @@ namespace tovk {
 
 class ShadingColors {
  public:
-  /* For a composite job. Without `withNones`, the components called None are left out. */
+  /* For a composite (unseparated) job. Unless `withNones`, the None components are dropped. */
   ShadingColors(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space, bool withNones = true);
-  /* The gray of one plate. */
+  /* For one plate of a host-based separation; colors become gray values. */
   ShadingColors(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space, const PrintPlateRec& plate);
 
   /* The color space that is written for the shading. */
   const graphics::ColorSpaceRef& space() const { return writeSpace_; }
-  /* Of the components that `map` makes. */
+  /* The range of each component that `map` produces. */
   const std::vector<graphics::Interval>& ranges() const { return ranges_; }
   bool areUnchanged() const { return unchanged_; }
 
   void map(const float* color, float* out) const;
-  /* The same for the color that the functions give at a place. */
+  /* Evaluates the functions at `place`, then converts the color as `map` does. */
   void evaluate(const graphics::FunctionList& functions, const float* place, float* out) const;
-  /* Writes each component, followed by a blank. */
+  /* Converts `color` and writes each component, followed by a space. */
   void write(PSOutput& out, const float* color) const;
 
  private:
   graphics::ColorSpaceRef writeSpace_;
-  std::optional<graphics::Converter> converter_; /* its results are parts of the ranges */
-  std::vector<int> components_;                  /* of the converted color; -1 is no ink */
+  std::optional<graphics::Converter> converter_; /* outputs 0 to 1 over each component's range */
+  std::vector<int> components_;                  /* indexes into the converted color; -1 means no ink */
   std::vector<graphics::Interval> ranges_;
   bool inverts_ = false, unchanged_ = false;
 };
 
-/* The mesh's own keys and its data. Only whole triangles, rows and patches are sent. */
+/* Writes the mesh-specific dictionary entries and the data. Incomplete triangles, rows and patches are
+ * dropped. */
 void WriteMeshData(PSOutput& out, const graphics::MeshShading& mesh, const ShadingColors& colors);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* A shading over all of the clip. */
+/* Fills the current clip with a shading. */
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/print_port.h"
@@ -9,14 +9,14 @@ namespace {
 
 using graphics::Shading;
 
-/* PostScript refuses an axis of no length. */
+/* Whether the shading is axial with an axis of zero length, which PostScript rejects. */
 bool IsDegenerateAxialShading(const Shading& shading) {
   if (shading.type != graphics::Paint::axialShading) return false;
   const auto& axis = static_cast<const graphics::AxialShading&>(shading).axis;
   return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
 }
 
-/* In the shading's own space. It changes the color and the clip. */
+/* Emulates the shading. User space must be shading space. Changes the color and the clip. */
 void WriteShadingLevel2(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {
   const graphics::Rect area = visibleArea(port) & shading.parts.box.value_or(unboundedRect);
   if (area.empty()) return;

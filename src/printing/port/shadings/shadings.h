@@ -1,4 +1,4 @@
-/* Shadings: as the dictionaries of LanguageLevel 3, or imitated by strips, rings and pictures. */
+/* Writes shadings as LanguageLevel 3 dictionaries, or emulates them with strips, rings and images. */
 #pragma once
 
 #include "platform/graphics/paints/shading.h"
@@ -12,16 +12,16 @@ inline bool isShading(const graphics::PaintRef& paint) {
          paint->type <= graphics::Paint::latticeShading;
 }
 
-/* Only a pattern has a background. */
+/* Whether a shading is painted by `sh` or as a pattern. Only a pattern paints the Background. */
 enum class ShadingUse { fill, pattern };
 
-/* Paints all of the clip. The paint's space is user space. */
+/* Fills the current clip with the shading. Its matrix is applied to the current user space. */
 void paintShading(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 
-/* Whether the printer cannot be given its dictionary. */
+/* Whether the shading must be emulated: below LanguageLevel 3, or for a degenerate axis. */
 bool isEmulated(const PDPSPrintPortImpl& port, const graphics::Shading& shading);
-/* For one that is not: leaves its dictionary on the operand stack, by name or in full. On the plates of the
- * host it is a gray one, and white where the shading has no ink. */
+/* Writes PostScript that pushes the dictionary of a non-emulated shading, by name or in full. In
+ * host-based separation each plate gets a gray shading, white where it has no ink. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 void WriteShadingDict(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 

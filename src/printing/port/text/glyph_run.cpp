@@ -9,8 +9,8 @@ namespace {
 using graphics::Matrix;
 using graphics::Point;
 
-/* Per show operator. Its array of displacements, two for each glyph, is built on the operand stack, which
- * holds 500 entries in old printers. */
+/* Limits for one show operator. Its displacement array, two numbers per glyph, is built on the operand
+ * stack, which holds only 500 entries in old printers. */
 constexpr size_t mostGlyphs = 200, mostCodeBytes = 4;
 
 enum Displacements { none, alongX, alongY, alongBoth };
@@ -23,7 +23,8 @@ const char* showProcedure(GlyphUse use, Displacements displacements) {
   return names[static_cast<size_t>(use)][displacements];
 }
 
-/* Places are rounded to `unit` before their differences are taken, so that errors do not add up. */
+/* Shows a string with explicit displacements. Positions are rounded to `unit` before subtracting, so that
+ * rounding errors do not accumulate. */
 void PSWriteShowString(PSOutput& out, std::string_view codes, std::span<const Point> origins, double unit,
                        GlyphUse use) {
   constexpr size_t glyphsPerLine = 11;

@@ -1,5 +1,5 @@
-/* A text of the document in the codes and fonts of the printer. Every glyph stands at the place that the
- * interpreter gave it, whatever width the printer's font has for it. */
+/* A run of PDF text translated to the printer's fonts and codes. Each glyph is placed where the
+ * interpreter put it, regardless of its width in the printer's font. */
 #pragma once
 
 #include "graphics/text/text_instance.h"
@@ -7,23 +7,24 @@
 
 namespace tovk {
 
-/* What becomes of the glyphs' outlines. */
+/* What to do with the glyph outlines. */
 enum class GlyphUse { fill, stroke, addToPath };
 
-/* The procedure that does so for a string without displacements. */
+/* Returns the name of the PostScript procedure that applies `use` to a string without displacements. */
 const char* showProcedure(GlyphUse use);
 
 class GlyphRun {
  public:
-  /* Has the client translate the codes and send their glyphs; the printer has the font. Call it ahead of all
-   * bodies. `fontMatrix` is in user space. Empty when the client fails. */
+  /* Calls the client's `emitGlyphsProc` to translate the codes and download their glyphs. The font must
+   * already be defined, and the call must be inside `writeAhead`. `fontMatrix` maps to user space. Returns
+   * nullopt if the client fails. */
   static std::optional<GlyphRun> take(PrintJob& job, const IETextInstance& instance,
                                       const graphics::Matrix& toUser, const graphics::Matrix& fontMatrix);
 
   void write(PDPSPrintPortImpl& port, GlyphUse use) const;
 
  private:
-  /* Glyphs of one font of the printer. */
+  /* Consecutive glyphs that use the same PostScript font. */
   struct Chunk {
     FontSelection font;
     String codes;

@@ -9,7 +9,7 @@ class PDPSPrintPortImpl;
 
 /* Adds the outlines of the glyphs to the port's path. */
 void addOutlines(PDPSPrintPortImpl& port, const graphics::TextList& texts, const graphics::Matrix& toUser);
-/* Fills and strokes them as `mode` says, in place of any path that the port had. */
+/* Fills or strokes the glyph outlines as `mode` says. Replaces the port's current path. */
 void paintOutlines(PDPSPrintPortImpl& port, const graphics::TextList& texts, graphics::Port::ShowMode mode,
                    const graphics::Matrix& toUser);
 

@@ -1,5 +1,4 @@
-/* Text is filled, stroked and clipped to in fonts of the printer. Where there is none, it goes as outlines.
- */
+/* Fills, strokes and clips text using PostScript fonts, or as outlines if no font is available. */
 #include <algorithm>
 
 #include "fonts/realization/substitutes.h"
@@ -15,7 +14,8 @@ using graphics::Matrix;
 using graphics::Rect;
 using graphics::TextRef;
 
-/* A text whose font and glyphs the printer has. Without `run` it belongs to no font of the document. */
+/* Text whose font and glyphs are defined in the printer. `run` is empty if the font is not a PDF font (see
+ * fonts/text_runs.h). */
 struct PreparedText {
   TextRef text;
   Matrix toUser;
@@ -29,7 +29,8 @@ struct PreparedText {
   }
 };
 
-/* A downloaded font is slanted as drawing slants it, one of the printer when its name ends in ",Italic". */
+/* Returns the font matrix, including any synthetic italic: a downloaded font is slanted as in rendering, a
+ * resident font if its name has an ",Italic" suffix. */
 Matrix fontMatrixOf(const graphics::Text& text, const IETextInstance& instance, FontSource source) {
   if (source == FontSource::download) return Matrix{1, 0, 0, -1, 0, 0} * text.matrix;
   const bool isSlanted = residentNameOf(&instance.font->glyphFont()).style & kFontItalic;
@@ -40,7 +41,8 @@ bool showsNothing(const TextRef& text, const Matrix& toUser) {
   return !text || !text->font || text->glyphs.empty() || !(text->matrix * toUser).inverse();
 }
 
-/* Sends what the printer lacks. Empty for a text that has to go as outlines. */
+/* Downloads the font and glyphs that the text needs. Returns nullopt if the text must be drawn as
+ * outlines. */
 std::optional<PreparedText> prepare(PDPSPrintPortImpl& port, const TextRef& text, const Matrix& toUser) {
   PrintJob& job = port.job;
   const IETextInstance* instance = textInstanceOf(*text);
@@ -111,7 +113,8 @@ void showText(PDPSPrintPortImpl& port, const TextRef& text, graphics::Port::Show
   if (mode & graphics::Port::showStroke) port.Paint(stroke);
 }
 
-/* Returns false, with the clip as it was, unless the printer has fonts for all. */
+/* Clips to the texts using PostScript fonts. Returns false, leaving the clip unchanged, if any text has no
+ * such font. */
 bool clipInPrinterFonts(PDPSPrintPortImpl& port, const graphics::TextList& texts) {
   Vector<PreparedText> all;
   Rect bounds = noBounds;
@@ -142,7 +145,7 @@ void PDPSPrintPortImpl::Show(const graphics::TextList& texts, ShowMode mode, con
   });
 }
 
-/* Texts without any outline clip nothing. */
+/* If no glyph has an outline, the clip is left unchanged. */
 void PDPSPrintPortImpl::TextClip(const graphics::TextList& texts) {
   guarded([&] {
     NewPath();

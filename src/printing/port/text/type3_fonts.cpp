@@ -1,6 +1,6 @@
-/* A Type 3 font of the document becomes one of the printer, which keeps its glyphs in a cache. It is defined
- * empty, and gets each glyph just before that is first shown: the glyph's content runs through the port into
- * a procedure. */
+/* Writes PDF Type 3 fonts as PostScript Type 3 fonts, so that the printer can cache their glyphs. A font
+ * is defined empty, and each glyph is added just before its first use, by drawing its content through the
+ * port into a procedure. */
 #include "fonts/encodings/encoding_record.h"
 #include "printing/fonts/font_names.h"
 #include "printing/port/text/glyph_run.h"
@@ -10,7 +10,8 @@ namespace {
 
 using graphics::Matrix;
 
-/* The FontBBox of a document is often wrong, and one of zeros promises nothing. */
+/* Defines the font without glyphs. FontBBox is all zeros, meaning unknown, because the document's is often
+ * wrong. */
 void EmitType3Font(PSOutput& out, PDFont font, const Matrix& fontMatrix) {
   out.print("10 dict begin\nT3Defs\n/FontType 3 def\n/FontName /%s def\n/FontMatrix ",
             fontResourceName(font));
@@ -21,7 +22,8 @@ void EmitType3Font(PSOutput& out, PDFont font, const Matrix& fontMatrix) {
       "FontName currentdict end\ndefinefont pop\n");
 }
 
-/* ".notdef" stays the glyph of the codes that have none. */
+/* Returns the glyph name for a code. Unnamed codes and overlong names get ".c<code>", so that ".notdef" is
+ * never redefined. */
 String glyphNameOf(PDFont font, uint8_t code) {
   constexpr size_t longestName = 127;
   const char* given = PDFontEncodingArray(font, true).GetName(code);
@@ -35,7 +37,7 @@ void Type3GlyphMetricsHook(PSOutput& out, const Type3GlyphMetrics& metrics) {
   out.print("%F 0 %F %F %F %F setcachedevice\n", metrics.width, box.x0, box.y0, box.x1, box.y1);
 }
 
-/* Returns false when its content cannot be written. */
+/* Adds one glyph procedure to the font. Returns false if the glyph's content is damaged. */
 bool writeGlyphProc(PDPSPrintPortImpl& port, PDFont font, Type3Source& glyphs, uint8_t code,
                     const Matrix& toDevice) {
   return port.writeUnlessDamaged([&] {
