@@ -62,7 +62,7 @@ using DownloadEntryPtr = std::unique_ptr<DownloadEntry>;
 /* Returns a copy of `text` that lives as long as the thread's atom table, for use in a PDFontPSComponent. */
 const char* internedText(std::string_view text);
 
-/* ---- The kinds (streaming.cpp, resident_cjk.cpp) ---- */
+/* ---- Factories (streaming.cpp, resident_cjk.cpp) ---- */
 
 /* Creates an entry that downloads glyphs on demand, by glyph ID. It uses CID-keyed fonts, or simple fonts
  * at LanguageLevel 1 and for name-keyed CFF. Returns null if the font may not be downloaded. */

@@ -63,7 +63,7 @@ JobFonts::~JobFonts() {
   context->levels = nullptr;
 }
 
-/* ---- The census ---- */
+/* ---- Collecting the fonts of the job ---- */
 
 JobFonts::Record& JobFonts::recordOf(PDFont font) {
   const auto [place, isNew] = records_.try_emplace(font);

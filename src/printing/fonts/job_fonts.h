@@ -52,7 +52,7 @@ class JobFonts {
   /* Downloads or requests the font and re-encodes it, if its policy matches the job's current phase. */
   void PSEmitFontForResource(CPDRes& node);
 
-  /* ---- For text; not inside a body ---- */
+  /* ---- While showing text; call only outside a body ---- */
 
   /* Downloads or requests the font and re-encodes it now, unless already done. With `forBody`, the font
    * stays defined as long as the body that refers to it. */
@@ -68,7 +68,7 @@ class JobFonts {
   /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. */
   void PrintFlushFontsIfDue();
 
-  /* ---- After them ---- */
+  /* ---- After a page or the job ---- */
 
   /* Releases the fonts of the innermost save level (a page's or an OPI object's). Call just before its
    * `restore`. */

@@ -100,7 +100,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void RectFill(const Rect& rect) override;
   void DrawImage(graphics::ImageRef image, const Matrix& toUser, uint32_t imageFlags) override;
 
-  /* ---- Its subjects ---- */
+  /* ---- Overrides implemented in the folder or file named ---- */
 
   void Show(const graphics::TextList& texts, ShowMode mode, const Matrix& toUser) override; /* text/ */
   void TextClip(const graphics::TextList& texts) override;
@@ -115,7 +115,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override; /* printer_groups.cpp */
   void EndGroup(const CTAVStringAtom& tag) override;
 
-  /* ---- For the writers ---- */
+  /* ---- For the code in color/, text/, images/ and shadings/ ---- */
 
   /* Runs the body of an override. It is skipped after an error; an error of its own is stored, not raised. */
   template <class F>
