@@ -51,7 +51,7 @@ using PDEFilters = Vector<PDEFilterSpec>;
 
 /* Returns an empty list if `array` is null. */
 PDEFilters filtersOf(const PDEFilterArray* array);
-/* From the values of Filter and DecodeParms. */
+/* Builds the list from the values of Filter and DecodeParms. */
 PDEFilters filtersOf(KelObj filter, KelObj decodeParms);
 PDEFilters PDEKelStreamGetFilters(KelObj stream);
 /* Returns the stream's filters that can be reused to write page content: ASCII, LZW, Flate and RunLength,

@@ -82,7 +82,7 @@ PDERef<T> PDEObjectCreate(Arguments&&... arguments) {
   return PDERef<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
-/* Moves the object to the live list of `doc`, or to that of the thread. */
+/* Moves the object to the live list of `doc`, or to the thread's list if `doc` is null. */
 void PDELiveListMove(PDEObjectRec& object, KelDoc doc);
 
 /* Downcasts `object`. Returns null if it is null or of another kind. */

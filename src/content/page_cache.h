@@ -49,7 +49,7 @@ class PagePDEContentCache : public BXAlloc {
   void announceChange(PDPage page, BXExtension client);
   /* Evicts the document's contents that no client holds. */
   void dropIdle(PDDoc doc);
-  /* Null unless the page's content is cached. */
+  /* Returns the page's entry, or null if its content is not cached. */
   Entry find(PDPage page) const;
 
   Vector<PageContentListener> changeListeners;

@@ -34,7 +34,8 @@ class CPerPageCache : public BXAlloc {
   Vector<Entry> entries_; /* oldest first */
 };
 
-/* What a plug-in keeps for a page. `release` may be null; it is called when the entry is dropped. */
+/* A plug-in's data for a page. `release` may be null; it is called with `argument` when the entry is
+ * dropped. */
 struct PDPerPageCacheValue {
   void (*release)(void* argument);
   void* argument;

@@ -196,7 +196,7 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
   });
 }
 
-/* A name in the host's encoding also finds a key in UTF-16. */
+/* A name in the host encoding also matches a key in UTF-16. */
 KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length) {
   return edge([&] {
     KelObj value = KelNewNull();

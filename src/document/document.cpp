@@ -43,7 +43,6 @@ PDDoc newDocument() {
   return doc.release();
 }
 
-/* Closing must not fail: the errors of each step are ignored, and the next step runs anyway. */
 /* Each part is removed from the map before it is destroyed, since its destructor may look up another part. */
 void dropParts(PDDocRec& doc) {
   while (!doc.parts.empty()) {
@@ -54,6 +53,7 @@ void dropParts(PDDocRec& doc) {
   }
 }
 
+/* Closing must not fail: the errors of each step are ignored, and the next step runs anyway. */
 void tearDown(PDDoc doc) {
   doc->closing = true;
   if (doc->announced) {

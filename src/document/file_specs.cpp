@@ -38,7 +38,7 @@ BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
   return TOVK_HAS_FIELD(handler->record, fileSys) ? handler->record->fileSys : handler->fileSys;
 }
 
-/* The string that holds the path; the null object when there is none. */
+/* Returns the string object that holds the path, or the null object. */
 KelObj pathString(KelDoc doc, PDFileSpec spec) {
   if (isString(spec)) return spec;
   KelObj path = KelNewNull();

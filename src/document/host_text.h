@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-/* As PDXlateToExtPDFDocEnc, for text of a stated encoding; always UTF-16 for a multi-byte one. */
+/* Like PDXlateToExtPDFDocEnc, for text in the given encoding. A multi-byte encoding always gives UTF-16. */
 int32_t PDXlateHostToPDFText(uint32_t encoding, const char* text, int32_t length, char* result, int32_t size);
 
 /* Formats a date as "D:20050131120000+01'00'". Writes at most `size` bytes, including the terminator. */

@@ -11,7 +11,7 @@ struct PDEColorSpaceRec final : tovk::PDEResource {
   void dump(const tovk::PDEDump& out) override;
 
   bool isDevice() const;
-  /* Raises unknownPDEColorSpace for a malformed space. */
+  /* Returns the number of color components. Raises unknownPDEColorSpace for a malformed space. */
   int32_t components() const;
   /* Returns an element of the color space array; the null object if the space is a name. */
   KelObj element(int32_t index) const;

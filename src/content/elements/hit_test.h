@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* With a tolerance of one cell on each side. */
+/* Tests a point, with a tolerance of one grid cell on each side. */
 bool PDEPathHitTestPoint(const PDEPathRec& path, BXFixed x, BXFixed y);
 /* `rect` is normalized. */
 bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect);

@@ -1,4 +1,4 @@
-/* The image element, and what its dictionary says. */
+/* The image element, and the attributes read from its dictionary. */
 #include "content/elements/image.h"
 
 #include "content/doc_data.h"

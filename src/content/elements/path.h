@@ -40,7 +40,7 @@ struct PDEPathRec final : PDEElementRec {
   tovk::ElementRef copy(uint32_t flags) override;
   void dump(const tovk::PDEDump& out) override;
 
-  /* In the path's own space. */
+  /* Returns the outline in the path's own coordinate space. */
   tovk::graphics::Path outline() const;
 
   tovk::Vector<int32_t> data;

@@ -9,7 +9,7 @@ using namespace tovk;
 
 namespace {
 
-/* Makes runs that follow each other. */
+/* Builds consecutive runs, tracking the text position. */
 struct Pen {
   GStateRef gstate;
   PDETextState tstate;
@@ -66,7 +66,8 @@ bool isStacked(const PDEFontRec& composite, size_t component) {
   return composite.wMode == 1 && !PDEFontGetComponent(composite, component).isVertical;
 }
 
-/* Keeps a scaled component's glyphs centered where the mapping table asks for it. In text space. */
+/* Returns the offset, in text space, that keeps a scaled component's glyphs centered if the mapping table
+ * asks for it. */
 PDEDoublePoint centeringOffset(const CFMAEntry& entry, const PDEDoubleMatrix& scaling, PDEDoublePoint advance,
                                bool vertical, double fontSize) {
   const PDEDoublePoint center = {0, (vertical ? -0.5 : 0.38) * fontSize};

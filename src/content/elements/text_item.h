@@ -42,7 +42,7 @@ PDEDoublePoint stackedAdvance(const PDETextState& state);
 inline PDEDoubleMatrix withOrigin(const PDEDoubleMatrix& m, PDEDoublePoint origin) {
   return {m.a, m.b, m.c, m.d, origin.x, origin.y};
 }
-/* From the em square to text space. */
+/* Returns the matrix from the em square to text space. */
 PDEDoubleMatrix fontMatrixOf(const PDETextState& state);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* What a font's dictionary and descriptor say about it. */
+/* Font attributes, read from the font dictionary and descriptor. */
 #include "content/fonts/font_source.h"
 #include "fonts/records/standard_fonts.h"
 
@@ -10,7 +10,7 @@ static_assert(sizeof(PDEFontAttrs) == 108);
 
 constexpr uint32_t nonsymbolic = 0x20;
 
-/* For fonts that state no usable box. */
+/* Default glyph boxes for fonts without a usable FontBBox. */
 constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
 constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 

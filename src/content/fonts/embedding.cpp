@@ -13,7 +13,7 @@ namespace {
 
 using Glyphs = Vector<uint16_t>;
 
-/* Sorted, each once, and beginning with the glyph for missing characters. */
+/* Returns the glyph IDs of `codes`, sorted, without duplicates, and always including glyph 0 (.notdef). */
 Glyphs glyphsOf(const UsedGlyphs& codes) {
   Set<uint16_t> glyphs = {0};
   for (const CodeAndGlyph& used : codes) glyphs.insert(used.glyph);

@@ -65,7 +65,8 @@ struct PDEFontRec final : tovk::PDEResource {
   const tovk::PDEFontWidths& widths() const;
   /* Clears the cached widths and glyph box. Call it after changing the dictionary. */
   void forgetMetrics();
-  /* In thousandths of the font size, relative to the origin of a glyph in the direction of writing. */
+  /* Returns the font's bounding box in thousandths of the font size, relative to the glyph origin of its
+   * writing mode. */
   const tovk::PDEDoubleRect& glyphBox() const;
 
   BXAtom subtype;

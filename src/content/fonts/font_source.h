@@ -55,12 +55,12 @@ KelObj encodingEntryOf(const PDSysEncodingRec& encoding, uint32_t createFlags, K
 PDSysFontRec* PDEFontFindSysFont(PDEFontRec& font);
 /* Raises badParameter if the font has no instance. */
 const gv::FontInstance& PDEFontGetFontInstance(const PDEFontRec& font);
-/* Raises badParameter unless the font is a composite that has this component. */
+/* Returns a component of a composite font. Raises badParameter if the font has no such component. */
 PDEFontRec& PDEFontGetComponent(const PDEFontRec& font, size_t index);
 
 /* ---- Codes and glyphs (glyphs.cpp). The font must have an instance. ---- */
 
-/* The upper half of a composite font's glyph is the index of its component. */
+/* In a composite font's glyph number, the upper 16 bits are the component index. */
 inline constexpr int componentShift = 16;
 
 struct GivenGlyph {

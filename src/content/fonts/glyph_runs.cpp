@@ -21,7 +21,7 @@ std::span<const int16_t> indicesOf(const PDEGlyphRun& glyph) {
   return clientArray(glyph.characterIndices, glyph.numIndices);
 }
 
-/* A code below 256 has one byte where the encoding has such codes. */
+/* Returns the length of a code in bytes: 1 for a code below 256 if the encoding has one-byte codes. */
 uint8_t lengthOfCode(const PDEFontRec& font, uint32_t code) {
   const PDSysEncodingRec* encoding = convertsText(font) ? font.sysEncoding.get() : nullptr;
   const bool isMultiByte = encoding ? encoding->isMultiByte : font.isMultiByte();

@@ -17,12 +17,12 @@ namespace tovk {
 KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
 /* The component fonts that `doc` has text in, or that have added codes. */
 Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
-/* Makes the work pending again, after a new code. */
+/* Sets the font's pending work bits again, after its text has used a new code. */
 void PDEFontRestoreFlags(PDEFontRec& font);
 /* Gives a document's copy of the font its own CIDFont and descriptor. After font merging several fonts
  * share them, and rewriting them for this font would destroy the glyphs and widths of the others. */
 void unshareDescriptor(const PDEFontRec& font, KelObj dict);
-/* Makes drawing, printing and text extraction see what has changed in the dictionary. */
+/* Makes drawing, printing and text extraction reload the changed font dictionary. */
 void rereadInDocument(KelObj dict);
 /* Clears the bits of `work` if `dict` is the font's own. */
 void finishWork(PDEFontRec& font, KelObj dict, uint32_t work);

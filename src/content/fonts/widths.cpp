@@ -22,7 +22,7 @@ GlyphNameTable glyphNames(KelObj encoding, NamedEncoding builtIn) {
   return names;
 }
 
-/* A glyph that the font lacks is as wide as its space. */
+/* Fills in the widths of a standard 14 font. A glyph that the font lacks gets the width of the space. */
 void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths& widths) {
   const int16_t space = font.width("space").value_or(0);
   const GlyphNameTable names = glyphNames(encoding, font.encoding);

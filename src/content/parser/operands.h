@@ -40,7 +40,7 @@ class OperandStack {
   int32_t popInteger();
   PDEDoublePoint popPoint();
   PDEDoubleMatrix popMatrix();
-  /* Without its slash, and followed by a zero byte. */
+  /* Returns the name without its slash, zero-terminated. */
   std::string_view popName() { return textOf(pop(PDEParserOperand::name, err::expectedName)); }
   std::string_view popString() { return textOf(pop(PDEParserOperand::string, err::expectedString)); }
   std::span<const PDEParserOperand> popArray();

@@ -1,4 +1,4 @@
-/* The writer's clips. */
+/* Writes clips. */
 #include "content/writer/writer.h"
 
 namespace tovk {

@@ -66,7 +66,7 @@ ColorOperators operatorsOf(BXAtom family) {
   }
 }
 
-/* Seven decimals, and more for a matrix that shrinks. */
+/* Returns the decimals for writing a matrix: seven, and more if it scales down. */
 int decimalsOfMatrix(const PDEDoubleMatrix& matrix) {
   const double factor = enlargement(matrix);
   return 7 + (factor > 0 ? decimalsFor(0.55 / factor) : 0);

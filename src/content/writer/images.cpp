@@ -1,4 +1,4 @@
-/* The writer's images. */
+/* Writes images. */
 #include "content/writer/writer.h"
 
 namespace tovk {

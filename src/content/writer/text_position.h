@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* Of the numbers in a TJ array. */
+/* The decimals of the numbers in a TJ array. */
 inline constexpr int adjustmentDecimals = 2;
 
 /* The text position that a viewer has after the operators written so far. */

@@ -39,7 +39,7 @@ class ContentTokens {
 
   ContentTokens& bareInteger(int64_t value);
   ContentTokens& bareFixed(BXFixed value, int decimals);
-  /* In brackets, with spaces between the numbers. */
+  /* Writes an array of numbers. */
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
   ContentTokens& literalString(std::string_view bytes);
   ContentTokens& hexString(std::string_view bytes);

@@ -33,7 +33,7 @@ inline constexpr uint32_t lineParameters =
     kPDEDashWasSet | kPDELineWidthWasSet | kPDEMiterLimitWasSet | kPDELineCapWasSet | kPDELineJoinWasSet;
 inline constexpr uint32_t fillParameters = fillColor | kPDEFlatnessWasSet;
 inline constexpr uint32_t strokeParameters = strokeColor | lineParameters | kPDEFlatnessWasSet;
-/* What a form or a Type 3 glyph may use without setting it. */
+/* The parameters that a form or a Type 3 glyph inherits from its caller. */
 inline constexpr uint32_t inheritedParameters = fillColor | strokeColor | lineParameters;
 
 /* A viewer's state at one q level. The wasSetFlags of `graphics` and `text` say what has been written. */

@@ -89,7 +89,7 @@ String roman(int64_t number) {
   return text;
 }
 
-/* a to z, then aa to zz, and so on. */
+/* Formats a number in the letter style: a to z, then aa to zz, and so on. */
 String letters(int64_t number) {
   int64_t length = (number - 1) / 26 + 1;
   if (length > longestNumeral) return decimal(number);

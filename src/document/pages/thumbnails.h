@@ -37,13 +37,14 @@ struct PDThumbRec : tovk::BXAlloc {
 
 namespace tovk {
 
-/* Puts a picture on a page as its thumbnail, in place of an earlier one. */
+/* Stores a bitmap as the page's thumbnail, replacing any earlier one. */
 void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap);
 
 /* Removes only the Thumb entry: other pages may share the stream. */
 void PDPageRemoveThumb(PDPage page);
 
-/* Frees decoded thumbnails that nobody holds, the oldest last, until at most `maximum` are left. */
+/* Frees decoded thumbnails that nobody holds, from the end of the cache, until at most `maximum` are left.
+ * Returns whether it freed any. */
 bool PDDocTrimThumbCache(PDDoc doc, size_t maximum);
 
 /* Frees all thumbnails that nobody holds. Does nothing while a thumbnail is being loaded. */

@@ -64,8 +64,8 @@ uint32_t operationsOf(int32_t object) {
   }
 }
 
-/* An operation is allowed by any bit of `any`, by any of `later` from revision 3 on, or by all bits of `all`.
- */
+/* An operation is allowed if the permission word has any bit of `any`, or (from revision 3 on) any bit of
+ * `later`, or all bits of `all`. */
 struct Rule {
   int object;
   uint32_t operations;

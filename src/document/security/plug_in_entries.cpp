@@ -75,7 +75,7 @@ void PDDocGetPermTable(PDDoc doc, PermTable* table) {
   });
 }
 
-/* The same for a document with this permission word. */
+/* Like PDDocGetPermTable, for a document with this permission word. */
 void PDGetPermTableOfWord(uint32_t word, int32_t revision, PermTable* table) {
   edge([&] {
     fill(table, [&](int32_t object, int32_t operation) {

@@ -44,7 +44,7 @@ void PDSElementCreate(PDDoc doc, PDSElement* element) {
   edge([&] {
     if (!element) return;
     *element = KelNewDict(checked(doc).kel, true, 0);
-    /* S is what makes a dictionary an element. */
+    /* The S entry is what makes a dictionary a structure element. */
     KelDictPut(*element, atoms::S, KelNewInteger(doc->kel, false, 0));
   });
 }

@@ -42,7 +42,7 @@ StructKid PDSElementGetKidInternal(KelObj node, int32_t index);
 /* The index of the node's first kid that `test` accepts, or -1. */
 int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test);
 
-/* Where a walk has met a kid. */
+/* The position of a visited kid. */
 struct KidPlace {
   KelObj holder;
   int32_t index;

@@ -43,7 +43,7 @@ class OwnerArrays {
  * tree if needed; raises badStructure without a tree root. Listeners of number trees are told. */
 int32_t PDSParentTreeAdd(KelObj object, KelObj value);
 KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream);
-/* Takes the key off the page or stream, and its array out of the tree. */
+/* Removes StructParents from the page or stream, and its array from the ParentTree. */
 void PDSRemoveStructParents(KelObj pageOrStream);
 
 /* Raises badStructure for an MCID that cannot be an index, duplicateEntry when another element owns it. */

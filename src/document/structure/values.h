@@ -22,7 +22,8 @@ KelObj PDSDictMakeArray(KelObj dict, BXAtom key);
 /* Removes an empty array, and replaces an array of one by its element. */
 void PDSDictCollapseArray(KelObj dict, BXAtom key);
 
-/* A position past the end appends. The first value is stored alone. */
+/* Inserts after index `insertAfter`; an index past the end appends. A first value is stored without an
+ * array. */
 void PDSDictInsertValue(KelObj dict, BXAtom key, KelObj value, int32_t insertAfter);
 /* The index must be in range. */
 void PDSDictPutNthValue(KelObj dict, BXAtom key, int32_t index, KelObj value);

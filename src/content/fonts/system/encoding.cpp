@@ -68,7 +68,7 @@ SysEncodingRef oneByteEncoding(BXAtom baseName, const GlyphNameTable* difference
   return encoding;
 }
 
-/* Null for a page that is not written as a one-byte encoding. */
+/* Returns the one-byte encoding that a code page is written as, or null if it has none. */
 SysEncodingRef baseOfCodePage(int32_t codePage) {
   if (codePage == 1252) return oneByteEncoding(atoms::WinAnsiEncoding);
   if (codePage == kPDCodePageWinSymbol || codePage == kPDCodePageSymbol) return oneByteEncoding(BXAtomNull);

@@ -77,8 +77,8 @@ EncodingNameAndDifferences PDSysEncodingGetNameAndDifferences(const PDSysEncodin
 
 /* Raises badParameter for an encoding that is no CMap. */
 const CMapRef& PDSysEncodingGetCMap(const PDSysEncodingRec& encoding);
-/* The base (StandardEncoding when there is none) with the differences, and ".notdef" for unused codes. Built
- * on first use. Null for CMaps and code pages. */
+/* Returns the glyph names of the base encoding (StandardEncoding by default) with the differences applied,
+ * and ".notdef" for unused codes. Built on first use. Null for CMaps and code pages. */
 const GlyphNameTable* PDSysEncodingGetGlyphNames(PDSysEncodingRec& encoding);
 
 /* The Encoding entry for a font dictionary of `doc`. The null object for the built-in encoding without

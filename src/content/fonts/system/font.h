@@ -76,12 +76,12 @@ DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font);
 
 /* These three raise noFontAttrs for a font without `gvFont`. */
 const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font);
-/* What PDSysFontGetAttrs stores. */
+/* Returns the attributes that PDSysFontGetAttrs reports. */
 const PDEFontAttrs& PDSysFontComputeSummary(PDSysFontRec& font);
 /* A new indirect dictionary. Its FontName is `name`, or that of the font. */
 KelObj PDSysFontMakeFontDescriptor(PDSysFontRec& font, KelDoc doc, BXAtom name = BXAtomNull);
 
-/* What PDSysFontGetCIDSystemInfo stores; none for a font without `gvFont`. */
+/* Returns the collection that PDSysFontGetCIDSystemInfo reports; empty for a font without `gvFont`. */
 CIDSystemInfo collectionOf(const PDSysFontRec& font);
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage);
 /* False unless it is a TrueType font. */
@@ -97,7 +97,7 @@ std::optional<uint32_t> PDSysFontComputeCreateFlags(const PDSysFontRec& font,
 
 /* ---- Composite fonts ---- */
 
-/* 0 for any other font. */
+/* Returns the number of components; 0 if the font is not a composite. */
 size_t PDSysFontGetNumKRTComponents(const PDSysFontRec& font);
 /* The component fonts, in order. */
 Vector<gv::FontRef> PDSysFontGetKRTComponentSlots(const PDSysFontRec& font);

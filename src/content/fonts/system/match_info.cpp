@@ -114,7 +114,7 @@ void give(FontMatchInfo info, FontMatchInfo* target) {
   giveRecord(info, target, info.size);
 }
 
-/* In the language of the host encoding if the font has that, else in English. */
+/* Returns the menu name in the language of the host encoding if the font has one, else in English. */
 std::u16string menuNameOf(const gv::Font& font) {
   const int32_t script = BXScriptFromHostEncoding(hostEncoding());
   std::u16string name;

@@ -25,7 +25,8 @@ struct FontMatchInfo {
 
 extern "C" {
 
-/* From the font's name and flags, from its system font if `lookUpSysFont`, and from its descriptor. */
+/* Fills `info` from the font's name and flags, from its system font if `lookUpSysFont`, and from its
+ * descriptor. */
 void PDEFontGetMatchInfo(PDEFont font, FontMatchInfo* info, BXBool lookUpSysFont);
 void PDEFontGetMatchInfoNoLookup(PDEFont font, FontMatchInfo* info);
 void PDSysFontGetMatchInfo(PDSysFont font, FontMatchInfo* info);
@@ -34,9 +35,9 @@ void PDSysFontGetMatchInfo(PDSysFont font, FontMatchInfo* info);
 BXAtom PDSysFontGetFamilyAtom(PDSysFont font);
 /* Sets `text` to the name under which a font menu shows the font; empties it when there is none. */
 void PDSysFontGetMenuName(PDSysFont font, BXText text);
-/* The same for its full name, in the language that the font was made for. */
+/* Like PDSysFontGetMenuName, for the full name in the font's native language. */
 void PDSysFontGetFullName(PDSysFont font, BXText text);
-/* A Script: that of a font for Chinese, Japanese or Korean, else kScriptRoman. */
+/* Returns a Script: the font's own for a CJK font, else kScriptRoman. */
 int32_t PDSysFontGetScriptCode(PDSysFont font);
 /* SysFontStyle bits. */
 uint16_t PDSysFontGetStyleBits(PDSysFont font);
