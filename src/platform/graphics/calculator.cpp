@@ -30,7 +30,7 @@ bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t&
     if (++steps > limits::calculatorSteps) return false;
     auto procedureAt = [&](size_t k) { return k < program.size() && program[k].kind == Token::procedure; };
     if (token.kind == Token::procedure) {
-      /* Only as the last operands of a branch. */
+      /* A procedure is allowed only as an operand of the `if` or `ifelse` that directly follows. */
       const size_t branch = procedureAt(i + 1) ? i + 2 : i + 1;
       if (branch >= program.size() || program[branch].kind != Token::operation) return false;
       const bool second = i > 0 && program[i - 1].kind == Token::procedure;
@@ -49,7 +49,7 @@ bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t&
   return true;
 }
 
-/* What would be an error in PostScript, such as a division by zero, gives 0. */
+/* Maps infinity and NaN to 0, so that a PostScript error such as a division by zero yields 0. */
 inline double finiteValue(double value) {
   return std::fabs(value) <= std::numeric_limits<double>::max() ? value : 0;
 }
@@ -57,7 +57,7 @@ inline double finiteValue(double value) {
 /* One stack entry, for all points of the batch. */
 struct Column {
   double values[largestBatch];
-  bool isBoolean; /* `not` is the one operator that tells true from 1 */
+  bool isBoolean; /* needed only by `not`, the one operator that distinguishes true from 1 */
 };
 
 /* Missing operands count as 0, and a push on a full stack is dropped. */
@@ -86,7 +86,8 @@ class Stack {
     static constexpr Column zeros = {};
     return size_ > 0 ? at(--size_) : zeros;
   }
-  /* Pops an operand that steers the machine, and drops the points from the first one on that has another. */
+  /* Pops a branch condition or stack index, which must be the same for the whole batch. The batch is cut
+   * off at the first point whose value differs from that of point 0. */
   double popUniform() {
     const double* values = pop().values;
     const auto differs = [&](double value) { return value != values[0]; };
@@ -124,7 +125,7 @@ class Stack {
     double* result = push(givesBoolean).values;
     for (int i = 0, count = points_; i < count; ++i) result[i] = finiteValue(apply(left[i], right[i]));
   }
-  /* For the operators on integers. Of two booleans they make a boolean. */
+  /* Applies a binary integer operator. The result is a boolean if both operands are. */
   template <class Operator>
   void onIntegers(Operator apply) {
     const auto onNumbers = [&](double a, double b) {
@@ -137,7 +138,7 @@ class Stack {
  private:
   Column& at(int position) { return columns_[order_[position]]; }
 
-  Column columns_[stackDepth + 1]; /* the last one takes what does not fit */
+  Column columns_[stackDepth + 1]; /* the extra column receives pushes onto a full stack */
   uint8_t order_[stackDepth + 1];  /* the column of each stack position, so that a roll moves no values */
   int size_ = 0;
   int points_ = 0;
@@ -296,7 +297,7 @@ void CalculatorFunction::evaluate(const float* in, float* out, int count) const 
     in += done * inputCount;
     out += done * outputCount;
     count -= done;
-    batch = 2 * done; /* points that keep disagreeing must not each pay for a whole batch */
+    batch = 2 * done; /* shrink the batch when points diverge, so that little work is discarded */
   }
 }
 

@@ -70,7 +70,7 @@ ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSp
 
 namespace {
 
-/* The None colorant has no color, so it looks like paper. */
+/* Returns paper white in `space`; this is also the color of the None colorant. */
 std::vector<float> paper(const ColorSpace& space) {
   std::vector<float> color(space.colorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
   if (space.family == ColorSpace::lab) color = {100, 0, 0};

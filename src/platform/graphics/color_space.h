@@ -17,7 +17,8 @@ class ColorSpace : public TAVObject {
   /* The first four are process families: device spaces without a profile, calibrated ones with a profile. */
   enum Family { gray, rgb, cmyk, lab, separation, deviceN, indexed };
 
-  /* A device space, or with a profile one that is calibrated. Lab takes the range of a and b. */
+  /* `device` makes a device space; `calibrated` makes a space from an ICC profile. For Lab, `range` gives
+   * the ranges of a and b. */
   static ColorSpaceRef device(Family family, uint32_t flags = 0);
   static ColorSpaceRef calibrated(ProfileRef profile, uint32_t flags = 0, std::vector<Interval> range = {});
   /* DeviceRGB with its own undercolor removal and black generation for conversion to CMYK. Either may be
@@ -63,7 +64,7 @@ class ColorSpace : public TAVObject {
   bool isProcess() const { return family <= lab; }
   bool hasAlpha() const { return flags & 1; }
   bool overprintMode() const { return flags & 2; }
-  /* Whether all its colorants, or those of its base, are called None. */
+  /* Whether all colorants of the space, or of its base, are named None. */
   bool marksNothing() const;
   int colorComponents() const;
   int components() const { return colorComponents() + hasAlpha(); }
@@ -72,7 +73,7 @@ class ColorSpace : public TAVObject {
   const uint8_t* entryAt(float index) const;
   /* The index of the process component with this colorant name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
-  /* The color that selecting this space sets: black, where the space has it. */
+  /* The initial color that selecting this space sets: black, if the space can represent black. */
   std::vector<float> initialColor() const;
   bool equals(const ColorSpace& other) const;
 

@@ -99,7 +99,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (!target) target = color::Profile::standard(spaceOf(to->family));
   if (sameFamily && source->equals(*target)) copies_ = true;
   if (copies_) return;
-  /* These two have the same tone curve, and most pages need no other conversion. */
+  /* sGray and sRGB have the same tone curve, so no engine transform is needed. Most pages need no other
+   * conversion. */
   if (from->family == ColorSpace::gray && target->equals(*color::Profile::sRgb()) &&
       source->equals(*color::Profile::sGray()))
     return;
@@ -172,7 +173,7 @@ void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
   }
   if (transform_ && from_->range.empty()) return transform_->row(in, out, count);
   if (transform_ && from_->family == ColorSpace::lab) return labRow(in, out, count);
-  /* Neighboring pixels are often equal. */
+  /* Reuse the previous result when a pixel equals its left neighbor. */
   for (int i = 0; i < count; ++i, in += inputs_, out += outputs_) {
     if (i && std::memcmp(in, in - inputs_, inputs_) == 0) {
       std::memcpy(out, out - outputs_, outputs_);
@@ -228,7 +229,7 @@ int Converter::inkNamed(const CTAVStringAtom& colorant, const ColorSpace& source
   const std::vector<CTAVStringAtom>& names = darkens_ ? to.space->colorants : to.spots;
   if (const auto found = std::ranges::find(names, colorant); found != names.end())
     return static_cast<int>(found - names.begin()) + (darkens_ ? 0 : process_);
-  /* A spot ink called Red is not the red light of a screen. */
+  /* A spot color named Red must not match the red component of an RGB surface. */
   const bool mayBeProcess = !additive_ || (source.family == ColorSpace::separation && !source.isSpot);
   return mayBeProcess ? to.space->inkNamed(colorant) : -1;
 }
@@ -318,7 +319,8 @@ void Converter::lookUpRow(const uint8_t* in, uint8_t* out, int count) const {
   });
 }
 
-/* From the space's own process colors, or those of its alternate. Spot inks stay blank. */
+/* Converts a row of process colors, in the source space or its alternate. The surface's spot inks are set
+ * to 0. */
 void Converter::processRow(const uint8_t* in, uint8_t* out, int count) const {
   if (inks_ == process_) return processes_[0].row(in, out, count);
   uint8_t colors[chunk * 4];
@@ -327,7 +329,7 @@ void Converter::processRow(const uint8_t* in, uint8_t* out, int count) const {
   for (int i = 0; i < count; ++i) std::memcpy(out + i * inks_, colors + i * process_, process_);
 }
 
-/* A run of equal pixels is evaluated once. */
+/* Converts a row through the tint transform, evaluating each run of equal pixels once. */
 void Converter::tintRow(const uint8_t* in, uint8_t* out, int count) const {
   const Function& tint = *from_->tint;
   const int shortestRun = 1 + tint.cost() / limits::imageStepsPerPixel;

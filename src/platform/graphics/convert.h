@@ -16,7 +16,7 @@ struct ColorOptions {
   ProfileRef destination;     /* the profile of a surface that has a device space */
   color::Intent intent = color::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
-  bool keepsNumbers = false; /* no conversion within one family, whatever the profiles */
+  bool keepsNumbers = false; /* skip conversion within one color family, even if the profiles differ */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
 };
 
@@ -37,7 +37,7 @@ class EngineTransform : public TAVObject {
   color::Space from_, to_;
 };
 
-/* From one process family to another. */
+/* Converts colors between two process spaces (gray, RGB, CMYK or Lab). */
 class ProcessConverter {
  public:
   ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to, const ColorOptions& options);

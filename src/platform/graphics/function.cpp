@@ -103,8 +103,8 @@ void SampledFunction::evaluate(const float* in, float* out, int count) const {
   for (int i = 0; i < count; ++i) interpolateAt(in + i * inputs(), out + i * outputs());
 }
 
-/* Up to four inputs are interpolated multilinearly, between the 2^m corners of the cell. More use simplex
- * interpolation, which needs only m + 1 corners. */
+/* Interpolates the samples: multilinearly between the 2^m corners of the cell for up to four inputs, and
+ * by simplex interpolation, which needs only m + 1 corners, for more. */
 void SampledFunction::interpolateAt(const float* in, float* out) const {
   const int m = inputs(), n = outputs();
   size_t base = 0, step[mostComponents];
@@ -202,7 +202,7 @@ TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<I
 StitchingFunction::StitchingFunction(Interval domain, std::vector<Interval> range, Parts given)
     : Function(stitching, {domain}, std::move(range), given.functions[0]->outputs()),
       parts(std::move(given)) {
-  constexpr size_t sizeOfPart = 64; /* so many samples take as much room as a part's own entries */
+  constexpr size_t sizeOfPart = 64; /* the fixed overhead of a subfunction, counted in samples */
   for (const FunctionRef& function : parts.functions) {
     if (function->type == stitching)
       depth_ = std::max(depth_, 1 + static_cast<StitchingFunction&>(*function).depth_);

@@ -19,7 +19,7 @@ inline constexpr int mostComponents = 32; /* of a color, and inputs or outputs o
 
 struct Interval {
   float low = 0, high = 1;
-  /* 0 for `low`, 1 for `high`. */
+  /* Maps `value` linearly so that `low` gives 0 and `high` gives 1. */
   float partOf(float value) const { return (value - low) / (high - low); }
   /* The value that a sample from 0 to 255 stands for. */
   float atByte(int sample) const { return low + static_cast<float>(sample) / 255.0f * (high - low); }
@@ -36,9 +36,9 @@ class Function : public TAVObject {
   void apply(const float* in, float* out, int count = 1) const;
   bool equals(const Function& other) const;
 
-  /* The most steps that one point takes, roughly: 1 for all but calculator programs. */
+  /* The approximate worst-case steps to evaluate one point: 1 unless a calculator program is involved. */
   int cost() const { return cost_; }
-  /* The samples and instructions that it holds. A part that is used twice counts twice. */
+  /* The number of samples and instructions in the function. A subfunction that is used twice counts twice. */
   size_t size() const { return size_; }
 
   const Type type;
@@ -122,7 +122,7 @@ class StitchingFunction : public Function {
  private:
   void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
-  int depth_ = 1; /* of stitching functions inside each other */
+  int depth_ = 1; /* nesting depth of stitching functions */
 };
 
 class CalculatorFunction : public Function {
@@ -187,15 +187,15 @@ class CalculatorFunction : public Function {
   const Program program;
 
   CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
-  /* False when it compares or rounds, so that its results may jump between neighboring points. */
+  /* False when the program compares or rounds, so that its results may jump between neighboring points. */
   bool isContinuous() const { return isContinuous_; }
 
  private:
   /* The flattened program: procedures have become jumps. */
   struct Instruction {
-    int32_t code;      /* an operation, or one of those below */
-    double number = 0; /* to push */
-    size_t target = 0; /* of a jump */
+    int32_t code;      /* an Operation, or one of the codes below */
+    double number = 0; /* the constant to push */
+    size_t target = 0; /* the instruction index of a jump */
   };
   static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
   /* Both append to the code, and return the steps of its longest path. `whenFalse` may be null. */

@@ -63,13 +63,13 @@ struct ImageRequest {
   enum Flags { wholeRegion = 1, jpxTileRows = 2, sixteenBits = 4 };
   uint32_t flags = wholeRegion;
   IntRect region;                /* in image pixels; empty: all */
-  double scaleX = 1, scaleY = 1; /* how large the pixels will be drawn */
+  double scaleX = 1, scaleY = 1; /* device pixels per image pixel when drawn */
 };
 
 class ImageProducer : public TAVObject {
  public:
-  /* Replaces `image` by one that either holds its samples or comes with an iterator for them. If that has a
-   * lower resolution, `covered` is set to the part of the original that it shows. */
+  /* Replaces `image` by one that either holds its samples or comes with an iterator for them. If the
+   * replacement has a lower resolution, `covered` is set to the part of the original that it shows. */
   virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
                                  TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
 
@@ -79,16 +79,16 @@ class ImageProducer : public TAVObject {
   virtual CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream);
 };
 
-/* Returns the image with all its samples in memory: the image itself unless it has a producer. `covered` is
- * set to the part of the original that the result shows. Rows that the producer did not deliver are 0, and
- * count as `missing`. */
+/* Returns the image with all its samples in memory: the image itself unless it has a producer. `covered`
+ * is set to the part of the original that the result shows. Rows that the producer did not deliver are
+ * zero, and are counted in `missing`. */
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
                      int* missing = nullptr);
 
 /* Unpacks samples to bytes, scaled to 0..255. Indexes are not scaled. */
 void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
 
-/* Puts `count` bits into `row`, from `firstBit` on, where it must hold zeros. */
+/* Copies `count` bits into `row`, starting at `firstBit`. The destination bits must be zero. */
 void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit);
 
 /* Returns a copy of another size, with 8 or 16 bits per sample. Each pixel is the mean of those it covers. */

@@ -99,7 +99,7 @@ TAV_INTERFACE(QELMultiPlexPortInterface, QEL_MULTIPLEX_PORT)
          qel::ColorSpaceRef, const qel::Rect&)
 TAV_INTERFACE(QELFlatteningPortInterface, QEL_FLATTENING_PORT)
 
-/* Registers the built-in implementation of all these interfaces, and takes it out again. */
+/* Register and unregister the built-in implementation of all these interfaces. */
 void QELRegister();
 void QELUnregister();
 

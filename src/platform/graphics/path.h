@@ -1,4 +1,4 @@
-/* A path as its user gave it: lines and cubic curves in user space. */
+/* A path as the caller built it: lines and cubic curves in user space. */
 #pragma once
 
 #include <vector>

@@ -1,4 +1,4 @@
-/* Texts as ports take them: glyphs of one font, ready to be painted. The font layer makes them. */
+/* Text as ports receive it: positioned glyphs of one font. The font layer creates it. */
 #pragma once
 
 #include <span>
@@ -20,7 +20,7 @@ struct Glyph {
   Point origin; /* in user space */
 };
 
-/* What a Text holds, without owning it. */
+/* A non-owning view of a Text. */
 struct GlyphRun {
   GlyphSource* font;
   Matrix matrix;
@@ -37,7 +37,7 @@ class Text : public TAVObject {
       : font(std::move(font)), matrix(matrix), glyphs(std::move(glyphs)) {}
 
   const TAVRef<GlyphSource> font; /* null for a text that only carries attached data */
-  const Matrix matrix;            /* from ems to user space; its translation does not count */
+  const Matrix matrix;            /* from ems to user space; its translation is ignored */
   const std::vector<Glyph> glyphs;
 
   GlyphRun run() const { return {font.get(), matrix, glyphs}; }

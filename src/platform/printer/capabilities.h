@@ -1,4 +1,4 @@
-/* What a printer can do, and what a client asks of it. */
+/* Printer capabilities, and the settings that a client requests. */
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace tovk::printer {
 struct PrinterSettings {
   bool landscape = false;
   bool monochrome = false;
-  int paperWidth = 0; /* in tenths of a millimeter, as the next; 0: the printer's default */
+  int paperWidth = 0; /* width and length in tenths of a millimeter; 0: the printer's default */
   int paperLength = 0;
   int scale = 100; /* percent */
 };
@@ -24,7 +24,7 @@ struct Paper {
   static Paper borderless(double width, double height) { return {width, height, {0, 0, width, height}}; }
 };
 
-/* The defaults are for a printer that does not tell. */
+/* The default values apply when the printer does not report its own. */
 struct Capabilities {
   std::string model;
   bool postScript = true;

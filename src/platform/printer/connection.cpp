@@ -14,7 +14,7 @@ constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
 
-/* libcups would ask on the terminal, which is not ours. */
+/* Password callback that always declines; by default libcups would prompt on the application's terminal. */
 const char* refusePassword(const char*, http_t*, const char*, const char*, void*) { return nullptr; }
 
 }  // namespace
@@ -53,7 +53,8 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   return capabilities;
 }
 
-/* A queue brings it along; a printer that is reached by its address has to be asked. */
+/* Returns the printer's make and model. A queue has it among its options; a printer reached by address is
+ * queried over IPP. */
 std::string Connection::model() const {
   constexpr const char* attribute = "printer-make-and-model";
   const auto option = [&](const char* name) {
@@ -91,7 +92,8 @@ Paper Connection::paper(const PrinterSettings& settings) const {
   return paper;
 }
 
-/* The lowest resolution that is at least the usual one, else the highest; and the most colors. */
+/* Chooses the raster format: the lowest supported resolution that reaches the usual one, else the highest,
+ * and the greatest color depth. */
 void Connection::readRasterFormat(Capabilities& capabilities) const {
   const auto supported = [&](const char* attribute) {
     return cups().cupsFindDestSupported(http_.get(), destination_.get(), info_.get(), attribute);
@@ -120,7 +122,8 @@ void Connection::send(const std::string& title, const char* mimeType, BXStmRec& 
       cups().cupsCreateDestJob(http, destination, info_.get(), &job, title.c_str(), 0, nullptr);
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
   auto cancel =
-      onFailure([&] { cups().cupsCancelDestJob(http, destination, job); }); /* or the printer stays busy */
+      /* Otherwise the printer stays busy. */
+      onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
 
   http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job, title.c_str(),
                                                       mimeType, 0, nullptr, true);

@@ -18,7 +18,7 @@ class Connection {
    * err::noSuchPrinter. */
   explicit Connection(const char* name);
 
-  /* With the paper that the settings ask for, upright. */
+  /* Queries the printer. The paper is the one that `settings` request, in portrait orientation. */
   Capabilities capabilities(const PrinterSettings& settings) const;
   /* Prints a complete document. Raises err::writeError when the printer refuses it. */
   void send(const std::string& title, const char* mimeType, BXStmRec& document);
@@ -37,7 +37,7 @@ class Connection {
   std::unique_ptr<cups_dest_s, Release> destination_;
   std::unique_ptr<_http_s, Release> http_;
   std::unique_ptr<_cups_dinfo_s, Release> info_;
-  std::string resource_; /* the path of its address */
+  std::string resource_; /* the resource path of the printer's URI */
 };
 
 inline constexpr const char* postScriptType = "application/postscript";

@@ -10,7 +10,8 @@ namespace tovk::printer {
 namespace {
 
 Cups load() {
-  static std::optional<Module>& library = *new std::optional<Module>; /* stays: it leaves handlers behind */
+  /* Never unloaded: libcups leaves handlers installed. */
+  static std::optional<Module>& library = *new std::optional<Module>;
   require(!attempt([] { library.emplace("libcups.so.2"); }), err::noPrintingSystem);
   Cups functions;
 #define TOVK_CUPS_BIND(name)                                                       \

@@ -1,5 +1,6 @@
-/* The functions of libcups. It brings some thirty other shared objects along, so it is loaded at first use: a
- * program that never prints runs without it. From then on it ignores SIGPIPE in the whole process. */
+/* The functions of libcups. It depends on some thirty other shared objects, so it is loaded at first use:
+ * a program that never prints runs without it. Once in use, libcups makes the whole process ignore
+ * SIGPIPE. */
 #pragma once
 
 #include <cups/cups.h>
@@ -25,7 +26,7 @@ struct Cups {
 #undef TOVK_CUPS_MEMBER
 };
 
-/* Raises err::noPrintingSystem. */
+/* Loads libcups on the first call. Raises err::noPrintingSystem when it is not available. */
 const Cups& cups();
 
 /* libcups measures paper in hundredths of a millimeter. */

@@ -48,7 +48,7 @@ void forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
   }
 }
 
-/* In the format of RunLengthDecode, as hexadecimal digits. Most of a page is long runs of white. */
+/* Writes a row in RunLengthDecode format, as hexadecimal digits. Most of a page is long runs of white. */
 void writeRuns(BXStmRec& target, std::span<const uint8_t> row) {
   constexpr size_t longestRun = 128, bytesInLine = 100;
   size_t written = 0;

@@ -1,4 +1,4 @@
-/* A recorded page as the rows of pixels of a whole sheet, and the two formats in which printers take them. */
+/* Rasterizes a recorded page to a whole sheet, and writes it as a PostScript image or as PWG raster. */
 #pragma once
 
 #include "platform/graphics/ports/display_list.h"
@@ -10,14 +10,14 @@ struct _cups_raster_s;
 namespace tovk::printer {
 
 struct RasterSheet {
-  Paper paper; /* upright */
+  Paper paper; /* in portrait orientation */
   int xDPI, yDPI;
-  int bitsPerPixel; /* 24: sRGB; 8: gray; 1: ink */
+  int bitsPerPixel; /* 24: sRGB; 8: gray; 1: black and white */
   const graphics::DisplayListPort& marks;
   graphics::Matrix marksToPixels;
 };
 
-/* Row `y` in black and white, by a Bayer matrix of 8 by 8. A set bit is ink. */
+/* Dithers row `y` to black and white with an 8 by 8 Bayer matrix. A set bit is black. */
 void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits);
 
 /* Writes the sheet as an image operator with its data, for LanguageLevel 2. */
@@ -36,7 +36,8 @@ class PWGRasterWriter {
   void check(bool succeeded) const;
 
   const IOStm target_;
-  BXErrorCode writeError_ = 0; /* raised under libcups, which lets no exception through */
+  /* Error saved by the write callback, since exceptions must not cross libcups. */
+  BXErrorCode writeError_ = 0;
   _cups_raster_s* raster_ = nullptr;
 };
 

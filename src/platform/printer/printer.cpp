@@ -22,7 +22,8 @@ Paper inLandscape(const Paper& sheet) {
   return {sheet.height, sheet.width, landscapeToSheet(sheet).inverse()->map(sheet.printable)};
 }
 
-/* A title comes from anywhere. In a comment it may not end its line. */
+/* Makes an untrusted title safe for a PostScript comment: truncates it, and replaces line ends and other
+ * unprintable bytes. */
 std::string asCommentText(std::string_view title) {
   constexpr size_t longest = 200;
   std::string text(title.substr(0, longest));
@@ -79,7 +80,8 @@ void Printer::write(std::string_view bytes) {
     betweenPages_ += bytes;
 }
 
-/* LanguageLevel 1 has neither `<<` nor setpagedevice, and any printer may refuse the size. */
+/* Starts a page and requests its size. LanguageLevel 1 has neither `<<` nor setpagedevice, and a printer
+ * may refuse the size, so the request uses `dict` and runs under `stopped`. */
 void Printer::beginPostScriptPage() {
   if (pageCount_ == 1) StmWriteCString(spooled(), "\n%%EndProlog\n");
   StmPrintf(spooled(), "%%%%Page: %d %d\n", pageCount_, pageCount_);

@@ -1,8 +1,8 @@
-/* A printer with its driver: takes pages as PostScript or as marks on a port, and makes of them a document
- * that the printer understands.
+/* A printer with its driver. It accepts pages as PostScript or as marks on a port, and converts them into
+ * a document that the printer understands.
  *
- * The document is spooled, and only `endDoc` sends it: a job that is aborted, or a printer that is destroyed
- * before that, prints nothing. Errors are raised. */
+ * The document is spooled, and only `endDoc` sends it: a job that is aborted, or a printer that is
+ * destroyed before that, prints nothing. Errors are raised. */
 #pragma once
 
 #include <optional>
@@ -17,29 +17,31 @@ class Printer {
  public:
   enum class Pages { asPostScript, asMarks };
 
-  /* `name` is as for Connection. An `outputFile` takes the document in place of the printer; with one and no
-   * name, no server is asked. `settings` may be null. */
+  /* `name` is as for Connection. With an `outputFile`, the document is written to that file instead of the
+   * printer; if `name` is null too, no server is contacted. `settings` may be null. */
   static std::unique_ptr<Printer> open(const char* name, const char* outputFile,
                                        const PrinterSettings* settings);
 
-  /* The paper is as pages see it: turned, if the settings say landscape. */
+  /* The paper size in the result is rotated if the settings ask for landscape. */
   const Capabilities& capabilities() const { return capabilities_; }
   const PrinterSettings& settings() const { return settings_; }
 
   void startDoc(const char* title, Pages pages);
-  /* For the pages that are started from now on; in points. */
+  /* Sets the paper size, in points, for pages started from now on. */
   void setPaper(double width, double height);
   void startPage();
   void endPage();
   void endDoc();
   void abortDoc();
 
-  /* PostScript that comes before all pages. */
+  /* Writes PostScript that precedes all pages. */
   void writeHeader(std::string_view bytes);
-  /* PostScript of a page. What comes between two pages belongs to the next one, or to the trailer. */
+  /* Writes PostScript for the current page. Bytes written between pages go to the next page, or to the
+   * trailer. */
   void write(std::string_view bytes);
 
-  /* Takes the marks of the present page, in device pixels from the top left corner of the printable area. */
+  /* The port that records the current page, in device pixels from the top left corner of the printable
+   * area. */
   const TAVRef<graphics::DisplayListPort>& port() const { return port_; }
 
  private:
@@ -53,7 +55,7 @@ class Printer {
   std::string outputFile_;
   PrinterSettings settings_;
   Capabilities capabilities_;
-  Paper sheet_; /* upright */
+  Paper sheet_; /* in portrait orientation */
 
   std::string title_;
   std::optional<ScratchStm> spool_;

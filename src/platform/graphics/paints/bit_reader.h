@@ -1,4 +1,4 @@
-/* Reads numbers of any width up to 32 bits, high bits first. Past the end there are zeros. */
+/* Reads numbers of any width up to 32 bits, high bits first. Reading past the end yields zeros. */
 #pragma once
 
 #include <cstddef>

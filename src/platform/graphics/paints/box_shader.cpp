@@ -38,7 +38,7 @@ void BoxShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
   if (seen.empty()) return;
   inner_->row(seen.x0, y, seen.width(), colors + (seen.x0 - x) * inks_, alpha + (seen.x0 - x));
 
-  constexpr int lines = 4; /* that are sampled in a row of pixels */
+  constexpr int lines = 4; /* scanlines sampled per row of pixels */
   Span spans[lines], whole = {-farAway, farAway};
   for (int line = 0; line < lines; ++line) {
     spans[line] = spanAt(y + (smooth_ ? (line + 0.5) / lines : 0.5));

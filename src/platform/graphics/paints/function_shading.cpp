@@ -1,8 +1,9 @@
-/* Function-based shadings on pixels.
+/* Rasterizes function-based shadings.
  *
- * Evaluating the functions for every pixel is slow. Functions without fine detail are evaluated on a grid of
- * every few pixels; a cell whose corners have nearly the same color is interpolated, and any other is
- * evaluated pixel by pixel. The grid is anchored to the shading, so that tiles of a page agree. */
+ * Evaluating the functions for every pixel is slow. Functions without fine detail are evaluated on a grid
+ * of every few pixels; a cell whose corners have nearly the same color is interpolated, and any other is
+ * evaluated pixel by pixel. The grid is anchored to the shading, so that separately drawn tiles of a page
+ * match. */
 #include <cstring>
 
 #include "platform/graphics/limits.h"
@@ -12,8 +13,9 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr int usualCellSize = 8;            /* pixels */
-constexpr int largestInterpolatedStep = 16; /* of 255, between the corners of a cell */
+constexpr int usualCellSize = 8; /* pixels */
+/* Largest color difference (of 255) between the corners of an interpolated cell. */
+constexpr int largestInterpolatedStep = 16;
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
 bool isSmooth(const Function& function, double distance) {
@@ -52,7 +54,7 @@ class FunctionShader final : public PointShader {
     if (!refines_)
       for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
 
-    /* The offset keeps a round position, which is usual, clear of the rounding. */
+    /* Origins are often whole numbers; the offset keeps them away from the rounding boundary. */
     constexpr double offset = 0.3183;
     const Matrix toSurface = shading.fromDomain * shading.parts.matrix * target.matrix;
     anchorX_ = pixelBelow(toSurface.e + offset) % cellSize_;
@@ -75,8 +77,8 @@ class FunctionShader final : public PointShader {
     markCovered(first, count, 1, covered);
   }
 
-  /* Writes `mark` for the points of a row that lie in the domain, and 0 for the others. Returns the range of
-   * the former. */
+  /* Writes `mark` for the points of a row that lie in the domain, and 0 for the others. Returns the index
+   * range of the points in the domain. */
   std::pair<int, int> markCovered(Point start, int count, uint8_t mark, uint8_t* marks) const {
     int first = 0, end = count;
     while (first < end && !hasColor(start + step() * first)) ++first;
@@ -165,7 +167,8 @@ class FunctionShader final : public PointShader {
     }
   }
 
-  /* `count` pixels of a cell, from the one that is `across` and `down` from its corner. */
+  /* Interpolates `count` pixels of one row of a cell, starting at the offset (`across`, `down`) from its
+   * corner. */
   void interpolate(int cell, int across, int down, int count, uint8_t* colors) const {
     const int size = cellSize_, inks = inks_, scale = 65536 / (size * size);
     for (int ink = 0; ink < inks; ++ink) {
@@ -186,7 +189,7 @@ class FunctionShader final : public PointShader {
   bool refines_;                 /* steep cells are evaluated pixel by pixel */
   int anchorX_, anchorY_;        /* a pixel that is a corner of the grid */
   int firstCell_, cells_;        /* the columns of cells in the target's area */
-  int cellRow_ = INT_MIN;        /* that `top_`, `bottom_` and `isSteep_` belong to */
+  int cellRow_ = INT_MIN;        /* the cell row that `top_`, `bottom_` and `isSteep_` describe */
   std::vector<uint8_t> top_, bottom_;
   std::vector<bool> isSteep_;
   std::vector<float> inputs_, outputs_;

@@ -1,9 +1,9 @@
 /* Images as paints.
  *
- * The part of an image that will be seen is scaled to a picture in the inks of the surface while its rows
- * arrive. An image that is upright or turned by right angles is fitted to whole pixels and scaled to exactly
- * that size, so that painting only copies. Any other is reduced to about one sample a pixel, and then read
- * through its matrix. */
+ * The visible part of an image is scaled, as its rows arrive, into a "picture": a bitmap in the inks of
+ * the surface. An axis-aligned image is fitted to whole pixels and scaled to exactly that size, so that
+ * painting is a plain copy. Any other is reduced to about one sample per pixel, and then sampled through
+ * its matrix. */
 #include <cstring>
 
 #include "platform/graphics/image_rows.h"
@@ -15,7 +15,7 @@
 namespace tovk::graphics {
 namespace {
 
-/* Samples that are enlarged more than this are meant to be seen as squares. */
+/* Samples that are enlarged beyond this size are drawn as sharp squares instead of being smoothed. */
 constexpr double largestSmoothedSample = 3.3; /* pixels */
 
 /* Where the scaled picture of the whole image lies on the surface. */
@@ -50,8 +50,8 @@ std::optional<Placement> place(const Image& image, Matrix toSurface) {
                    *toSurface.inverse() * Matrix{width, 0, 0, height, 0, 0}, false};
 }
 
-/* The pixels of the picture that an area of the surface shows, with their neighbors. Beyond its borders the
- * edge pixels repeat. */
+/* Returns the part of the picture needed to paint `area` of the surface, with a margin for interpolation.
+ * The result is clamped to the picture and never empty. */
 IntRect windowOf(const Placement& placement, const IntRect& area) {
   const IntRect seen = pixelsOf(placement.toPicture.map(rectOf(area)));
   const int margin = placement.onPixels ? 0 : 1;
@@ -67,7 +67,8 @@ ImageRequest requestFor(const Image& image, const Placement& placement, const In
   request.scaleX = static_cast<double>(placement.width) / image.width();
   request.scaleY = static_cast<double>(placement.height) / image.height();
   const IntRect& all = image.parts.bounds;
-  /* A producer that reduces the image has samples of up to a pixel's size, and interpolation reads two. */
+  /* Widen the region: a reduced image has samples up to one pixel in size, and interpolation reads two
+   * samples. */
   constexpr double margin = 2;
   auto below = [&](int pixel, double scale) {
     return static_cast<int>(std::max(0.0, (pixel - margin) / scale - margin));
@@ -83,7 +84,7 @@ ImageRequest requestFor(const Image& image, const Placement& placement, const In
 
 enum class Enlarging { nearest, squares, smooth };
 
-/* The two axes that scale the source to the window of the picture. */
+/* Returns the Scaler from the source rows to `window` of the picture. */
 Scaler scalerFor(const Image& image, const ImageRows& rows, const Placement& placement, const IntRect& window,
                  Enlarging enlarging) {
   const IntRect &all = image.parts.bounds, &source = rows.source()->parts.bounds, &covered = rows.covered();
@@ -100,8 +101,8 @@ Scaler scalerFor(const Image& image, const ImageRows& rows, const Placement& pla
                  window.y0, window.height()});
 }
 
-/* Makes the picture. Converting colors costs more than scaling them, so it is done on the side that has fewer
- * pixels, where the samples allow that. */
+/* Builds the scaled picture. Color conversion costs more than scaling, so where possible it is done before
+ * or after scaling, whichever has fewer pixels. */
 class PictureMaker {
  public:
   PictureMaker(ImageRows& rows, Scaler& scaler, const ShaderTarget& target)
@@ -157,7 +158,8 @@ class PictureMaker {
     return true;
   }
 
-  /* A transparent sample must not tint its neighbors. */
+  /* Premultiplies the colors by their opacity, so that scaling does not mix a transparent sample's color
+   * into its neighbors. */
   void multiplyByOpacity(uint8_t* out) const {
     const uint8_t* color = colors_.data();
     for (const uint8_t opacity : alpha_) {
@@ -188,12 +190,13 @@ class PictureMaker {
   SampleReader reader_;
   const Inks inks_;
   const int inkCount_;
-  const int samples_; /* how many of each row are used */
+  const int samples_; /* source samples used per row */
   bool convertsLast_ = false;
   std::vector<uint8_t> colors_, alpha_;
 };
 
-/* An image in memory whose samples are the pixels, such as the opacity of a composite. */
+/* Shades from an in-memory image whose samples map one-to-one to pixels, such as the opacity of a
+ * composite. */
 class UnscaledShader : public Shader {
  public:
   UnscaledShader(ImageRef image, const ShaderTarget& target)

@@ -1,5 +1,5 @@
-/* Mesh shadings: all kinds become triangles with colors at their corners, painted once into a picture of the
- * area that will be seen. Patches are cut into a grid of small quadrangles first. */
+/* Mesh shadings: all kinds become triangles with colors at their corners, painted once into a bitmap of
+ * the visible area. Patches are first cut into a grid of small quadrilaterals. */
 #include <bit>
 #include <climits>
 #include <cstring>
@@ -11,8 +11,8 @@
 namespace tovk::graphics {
 namespace {
 
-/* Fills triangles. A pixel takes the color of the one that its center lies in, so neighbors leave no seam.
- * The coverage of a pixel by the whole mesh is sampled at 4 x 4 points. */
+/* Fills triangles. A pixel takes the color of the triangle that contains its center, so adjacent triangles
+ * leave no seam. The coverage of a pixel by the whole mesh is sampled at 4 x 4 points. */
 class TrianglePainter {
  public:
   TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
@@ -59,7 +59,7 @@ class TrianglePainter {
   }
 
  private:
-  static constexpr int parts = 4; /* of a pixel, across and down */
+  static constexpr int parts = 4; /* subpixels per pixel along each axis */
 
   /* Calls f(y, start, end) for each row of subpixels whose centers lie inside. A pixel has `scale` subpixels
    * along each axis. */
@@ -72,7 +72,8 @@ class TrianglePainter {
               last = std::min(pixelAbove(bottom - 0.5), in.y1 * scale);
     workLeft_ -= 4 * std::max(last - first, 0);
     struct Edge {
-      Point from, to; /* from the upper end, so that both triangles of an edge agree on it */
+      /* Ordered top to bottom, so that both triangles of an edge compute the same crossings. */
+      Point from, to;
       double slope;
     };
     auto edge = [](Point p, Point q) {
@@ -214,7 +215,7 @@ class TrianglePainter {
   const Converter converter_;
   std::shared_ptr<const ColorRamp> ramp_; /* of shadings with functions */
   std::vector<uint8_t> background_;
-  std::vector<uint16_t> covered_; /* of each pixel */
+  std::vector<uint16_t> covered_; /* per pixel, a bit for each covered sample point */
   Surface picture_;
   int64_t workLeft_;
   std::vector<uint8_t> values_;
@@ -230,7 +231,7 @@ struct Patch {
 constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
                                {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
 
-/* The inner points that make a tensor patch of a Coons patch. */
+/* Computes the four inner control points that turn a Coons patch into a tensor-product patch. */
 void fillInner(Point (&p)[4][4]) {
   auto inner = [&](int r, int c) {
     const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc; /* near and far borders */
@@ -286,7 +287,7 @@ void paintFreeForm(MeshReader& reader, TrianglePainter& painter) {
   while (reader.has(1, 1, true) && !painter.exhausted()) {
     const int flag = reader.flag();
     if (known < 3 || flag == newTriangle) {
-      known %= 3; /* the flags of a new triangle's other vertices do not count */
+      known %= 3; /* the edge flags of a new triangle's second and third vertex are ignored */
     } else {
       if (flag == onSecondEdge) last[0] = last[1];
       last[1] = last[2];
@@ -311,7 +312,7 @@ void paintLattice(MeshReader& reader, size_t verticesPerRow, TrianglePainter& pa
   }
 }
 
-/* Makes edge `edge` (1 to 3) of the patch its first one, as the start of the next patch. */
+/* Copies edge `edge` (1 to 3) of the patch to its first edge, which the next patch shares. */
 void continueAlong(int edge, Patch& patch) {
   const Patch before = patch;
   for (int i = 0; i < 4; ++i) {

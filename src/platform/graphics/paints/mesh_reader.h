@@ -22,7 +22,7 @@ class MeshReader {
         matrix_(matrix),
         bits_(source_.data.data(), source_.data.size()) {}
 
-  /* Whether the data still holds so many points and colors, and a flag. */
+  /* Whether enough data remains for `points` points, `colors` colors and, if `flag` is set, an edge flag. */
   bool has(int points, int colors, bool flag) const {
     return bits_.has(static_cast<size_t>(points) * 2 * source_.coordinateBits +
                      static_cast<size_t>(colors) * components_ * source_.componentBits +
@@ -37,7 +37,8 @@ class MeshReader {
     const double x = value(source_.x), y = value(source_.y);
     return matrix_.map(Point{x, y});
   }
-  /* A parameter is left as it is stored: the color ramp decodes it. An index is looked up. */
+  /* Reads a vertex color. A function parameter is only normalized, since the color ramp decodes it; an
+   * index is looked up in the palette. */
   void color(Vertex& vertex) {
     const double highest = std::ldexp(1.0, source_.componentBits) - 1;
     for (int c = 0; c < components_; ++c) {

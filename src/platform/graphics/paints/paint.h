@@ -1,7 +1,7 @@
-/* What marks are colored with, and what masks them: constant colors, images, shadings, patterns.
+/* Paints: the sources of color and of masks, such as constant colors, images, shadings and patterns.
  *
- * A paint keeps the parameters that it was made from. To be painted it makes a shader for one surface, which
- * computes the colors of rows of pixels. A mask is a paint too: its gray value is the opacity. */
+ * A paint keeps the parameters that it was made from. For drawing, it makes a shader for one surface,
+ * which computes the colors of rows of pixels. A mask is a paint too: its gray value is the opacity. */
 #pragma once
 
 #include <memory>
@@ -26,10 +26,10 @@ struct ShaderTarget {
   IntRect area;  /* the pixels that will be asked for */
   ColorOptions options;
   bool smoothImages = true;
-  bool smoothEdges = true;          /* of shadings */
+  bool smoothEdges = true;          /* anti-alias the edges of shadings */
   bool background = true;           /* whether a shading's Background is painted; not for the sh operator */
   std::shared_ptr<int64_t> replays; /* the remaining budget of calls for patterns and masks */
-  int depth = 0;                    /* of cells and groups being replayed inside each other */
+  int depth = 0;                    /* nesting depth of replayed pattern cells and mask groups */
 };
 
 class Paint : public TAVObject {
@@ -96,7 +96,7 @@ class CompositePaint : public Paint {
   const ImageList images;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
-  /* Each image as a paint of its own, to be painted one over the other. */
+  /* Returns image `index` as a separate paint; null past the last. The caller paints them in order. */
   PaintRef GetPaintServerFromComposite(size_t index) const {
     return index < images.size() ? ImagePaint::make(images[index], {}, 0) : TAVRef<ImagePaint>{};
   }

@@ -37,7 +37,8 @@ void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) 
   }
 }
 
-/* Rows mostly come from the top down, and then share their upper corners with the row before. */
+/* Finds which pixel corners of a row have a color. When rows are requested from the top down, the previous
+ * row's lower corners are reused. */
 void PointShader::findCorners(int x, int y, int count) {
   auto find = [&](int line, std::vector<uint8_t>& covered) {
     covered.resize(static_cast<size_t>(count) + 1);

@@ -1,6 +1,6 @@
-/* The base of the shaders that compute a color for each point: those of axial, radial and function-based
- * shadings. It paints the background where a point has no color, and smooths the border of the points that
- * have one by taking 16 samples of each pixel on it. */
+/* The base of the shaders that compute a color for each point: axial, radial and function-based shadings.
+ * It paints the background where the shading has no color, and anti-aliases the shading's border with 16
+ * samples per pixel. */
 #pragma once
 
 #include <climits>
@@ -14,8 +14,8 @@ class PointShader : public Shader {
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) final;
 
  protected:
-  /* `toShading` maps the surface to the space that the methods below take their points in. `isConvex`: the
-   * points that have a color form a convex region. */
+  /* `toShading` maps the surface to the space of the points passed to the methods below. `isConvex` says
+   * that the points with a color form a convex region. */
   PointShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target, bool isConvex);
 
   /* Writes the colors at the centers of pixels, with an opacity of 255, or 0 where there is no color. */

@@ -19,7 +19,8 @@ class PatternPaint : public Paint {
     PaintRef underlying;         /* the color of an uncolored pattern */
     int64_t serial = 0;
     uint32_t flags = colored;
-    /* The cell as it was last drawn. `make` fills this in; a paint made of copied parts shares it. */
+    /* Cache of the most recently rendered cell. `make` creates it; paints made from a copy of these parts
+     * share it. */
     std::shared_ptr<PatternTile> tile = {};
   };
   static TAVRef<PatternPaint> make(Parts parts);
@@ -36,7 +37,7 @@ class SoftMaskPaint : public Paint {
   enum Kind { luminosity, alpha };
   struct Parts {
     TAVRef<DisplayListPort> group;
-    Matrix matrix; /* of the group; its list applies it already */
+    Matrix matrix; /* the group's Matrix, already applied in its display list */
     Rect box;
     Kind kind = luminosity;
     ColorSpaceRef space;

@@ -27,9 +27,9 @@ class Replayer {
   TAVRef<RasterPort> port_;
 };
 
-/* Whether the budget allows `calls` more calls on a new surface of `area`. Nested patterns would otherwise
- * take exponential time. Pixels are free for the marks of the page itself, and cost more with each level of
- * nesting. */
+/* Charges the budget for replaying `calls` calls on a new surface of `area`, and returns whether it allows
+ * that. Nested patterns would otherwise take exponential time. Pixels are free at depth 0 and cost more
+ * with each level of nesting. */
 inline bool mayReplay(const ShaderTarget& target, int64_t calls, const IntRect& area) {
   constexpr int64_t pixelsPerCall = 128;
   if (target.depth >= limits::replayDepth || !target.replays) return false;

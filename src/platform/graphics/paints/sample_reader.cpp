@@ -28,7 +28,8 @@ SampleReader::SampleReader(const Image& image, const ShaderTarget& target)
 
 void SampleReader::makeDecodeTables() {
   const int leading = stored_ - components_;
-  const int withoutPair = std::ssize(parts_.decode) >= stored_ ? 0 : leading; /* the opacity may have none */
+  /* The opacity component may have no Decode pair. */
+  const int withoutPair = std::ssize(parts_.decode) >= stored_ ? 0 : leading;
   const float highest = isIndexed_ ? static_cast<float>((1 << std::min(bits_, 8)) - 1) : 255;
   bool plain = true;
   inverts_ = true;
@@ -62,7 +63,8 @@ void SampleReader::decode(uint8_t* samples, int count) const {
   }
 }
 
-/* The key holds raw samples, while those of fewer than eight bits were scaled up. */
+/* Applies color key masking. The key holds raw sample values, so it is scaled like samples of fewer than
+ * eight bits. */
 void SampleReader::keyOut(const uint8_t* samples, uint8_t* alpha, int count) const {
   const int factor = isIndexed_ || bits_ >= 8 ? 1 : 255 / ((1 << bits_) - 1);
   samples += stored_ - components_;

@@ -22,7 +22,7 @@ class SampleReader {
   void convert(const uint8_t* samples, uint8_t* colors, int count) const {
     converter_.row(samples, colors, count);
   }
-  /* Both steps at once. */
+  /* Calls `read`, then `convert`. */
   void readColors(const uint8_t* row, int x, int count, uint8_t* colors, uint8_t* alpha);
 
  private:
@@ -32,8 +32,8 @@ class SampleReader {
   void removeMatte(const uint8_t* pixels, uint8_t* samples, uint8_t* alpha, int count) const;
 
   const Image::Parts& parts_;
-  const int components_; /* of a color */
-  const int stored_;     /* with the opacity, which comes first in a pixel */
+  const int components_; /* color components per pixel */
+  const int stored_;     /* components per pixel including the opacity, which comes first */
   const int bits_;
   const bool isIndexed_;
   const Converter converter_;

@@ -96,7 +96,7 @@ class CirclesGeometry {
         isLinear_(std::fabs(a_) < 1e-9 * (dot(way_, way_) + growth_ * growth_)),
         ends_(circles.extendStart, circles.extendEnd) {}
 
-  /* One circle lies within the other, and leaves no hole. */
+  /* True when one circle lies inside the other and the smaller one leaves no unpainted hole. */
   bool isConvex() const {
     return a_ < 0 && !isLinear_ &&
            (growth_ > 0 ? circles_.extendStart || circles_.startRadius == 0
@@ -109,7 +109,8 @@ class CirclesGeometry {
     const double b = dot(from, way_) + radius * growth_, c = dot(from, from) - radius * radius;
     if (isLinear_) return partOf(c / (2 * b));
     const double discriminant = b * b - a_ * c;
-    if (!(discriminant >= 0)) return a_ < 0 ? partOf(b * inverseA_) : noColor; /* the apex, and rounding */
+    /* Rounding can make the discriminant negative at the apex. */
+    if (!(discriminant >= 0)) return a_ < 0 ? partOf(b * inverseA_) : noColor;
     const double middle = b * inverseA_, spread = std::sqrt(discriminant) * std::fabs(inverseA_);
     const double larger = partOf(middle + spread);
     return larger != noColor ? larger : partOf(middle - spread);
@@ -127,7 +128,7 @@ class CirclesGeometry {
   const Ends ends_;
 };
 
-/* A shading whose points have one parameter. */
+/* The shader of axial and radial shadings, whose color depends on one parameter. */
 template <class Geometry>
 class RampShader final : public PointShader {
  public:
@@ -138,7 +139,8 @@ class RampShader final : public PointShader {
         geometry_(geometry) {}
 
  private:
-  /* In a pass of its own: stores of bytes would make the compiler load the geometry again for each point. */
+  /* Computes the parameter of each point in a row. This is a separate pass because byte stores may alias
+   * the geometry, which the compiler would then reload for each point. */
   const double* partsAlong(Point first, int count) {
     parts_.resize(std::max<size_t>(parts_.size(), count));
     double* parts = parts_.data();

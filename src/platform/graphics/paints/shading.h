@@ -15,7 +15,8 @@ struct ShadingParts {
   bool antiAlias = false;
 };
 
-/* The colors along one parameter, in a surface's inks. Each is computed when it is first asked for. */
+/* A lookup table from a shading's parameter to colors in a surface's inks. Entries are computed on first
+ * use. */
 class ColorRamp {
  public:
   ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
@@ -48,10 +49,11 @@ class Shading : public Paint {
   const ShadingParts parts;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const final;
-  /* The same without regard to the bounding box. */
+  /* As `shader`, but without clipping to the shading's BBox. */
   virtual std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const = 0;
 
-  /* The ramp of the functions; the one for the latest target is kept. `domain` is the same in every call. */
+  /* Returns the color ramp of the functions, cached for the most recent target. `domain` must be the same
+   * in every call. */
   std::shared_ptr<const ColorRamp> ramp(Interval domain, const ShaderTarget& target) const;
 
  protected:
@@ -114,7 +116,7 @@ struct MeshSource {
   int componentBits = 8;
   std::vector<Interval> colors;
   int flagBits = 0; /* none in a lattice */
-  /* Null, or an Indexed space over that of the shading: vertices then hold an index into it. */
+  /* Null, or an Indexed space whose base is the shading's space; vertices then hold indexes into it. */
   ColorSpaceRef palette;
 };
 

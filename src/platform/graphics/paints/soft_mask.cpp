@@ -1,5 +1,5 @@
-/* Soft masks on pixels: the group is drawn where its box meets the area; everywhere else the mask has the
- * value of its bare backdrop. */
+/* Rasterizes soft masks. The mask's group is drawn where its BBox intersects the target area; elsewhere
+ * the mask has the value of the backdrop alone. */
 #include <array>
 #include <cstring>
 
@@ -10,7 +10,8 @@
 namespace tovk::graphics {
 namespace {
 
-/* Uses the device formulas in every space: through a profile, black ink would not mask completely. */
+/* Computes luminosity by the device formulas in every space: converted through a profile, black ink would
+ * not mask completely. */
 void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out, int count) {
   const auto weighted = [](const uint8_t* color) {
     return (77 * color[0] + 151 * color[1] + 28 * color[2] + 128) >> 8;
@@ -25,7 +26,7 @@ void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out
   }
 }
 
-/* Its gray value is the opacity. */
+/* Renders the mask as gray values, which are the opacity. */
 class MaskShader : public Shader {
  public:
   MaskShader(const SoftMaskPaint::Parts& parts, const ShaderTarget& target)

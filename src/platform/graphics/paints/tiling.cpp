@@ -1,6 +1,6 @@
-/* Tiling patterns on pixels. A small cell is drawn once, as a tile of whole pixels that is kept with the
- * paint and repeated; so neighbors meet without a seam. A large cell is drawn at each place where it belongs.
- * Which of the two is done depends on the scale alone, never on the area asked for. */
+/* Rasterizes tiling patterns. A small cell is drawn once into a tile of whole pixels, which is cached with
+ * the paint and repeated without seams. A large cell is replayed at each of its positions. The choice
+ * depends only on the scale, never on the area requested. */
 #include <cstring>
 
 #include "platform/graphics/paints/replay_paint.h"
@@ -10,7 +10,8 @@
 
 namespace tovk::graphics {
 
-/* One period of a pattern, from the corner of its box on, and what it was drawn for. */
+/* One rendered period of a pattern, starting at the corner of its BBox, with the color options and
+ * underlying color used to render it. */
 struct PatternTile {
   std::shared_ptr<const Surface> pixels;
   ColorOptions options;
@@ -26,7 +27,7 @@ constexpr int64_t mostOverlappingCells = 16; /* along one axis of a tile */
 
 /* Which cells are drawn, by their indexes along both axes. */
 struct CellRange {
-  int64_t x0, y0, x1, y1; /* the last ones included */
+  int64_t x0, y0, x1, y1; /* inclusive */
   double count() const { return std::max(0.0, double(x1 - x0 + 1)) * std::max(0.0, double(y1 - y0 + 1)); }
 };
 

@@ -97,7 +97,7 @@ class DisplayListPort : public Port {
 
   std::vector<std::function<void(const Replay&)>> calls_;
   StatePort state_;
-  size_t steps_ = 0, points_ = 0; /* of the current path, as far as it is recorded */
+  size_t steps_ = 0, points_ = 0; /* how much of the current path has been recorded */
   enum class Open : uint8_t { state, group };
   std::vector<Open> open_;
 };

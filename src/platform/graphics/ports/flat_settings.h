@@ -5,31 +5,33 @@
 
 namespace tovk::graphics {
 
-/* For printers that trap: they want to know what went into a picture. */
+/* Callbacks for printers that do trapping and need to know which marks went into a rasterized picture. */
 class FlattenerEvents {
  public:
   virtual ~FlattenerEvents() = default;
-  /* A list for the marks that `picture` shows, attached to that paint; empty when nobody asks. */
+  /* Returns a display list, attached to `picture`, that receives the marks shown in it; null when they are
+   * not wanted. */
   virtual TAVRef<DisplayListPort> NewTrappingDataPort(int state, Paint& picture) = 0;
 };
 
 struct FlatSettings : TAVObject {
   enum Options : uint32_t {
     textAsOutlines = 0x1,
-    preserveOverprint = 0x10, /* opaque marks overprint in the target, and are not mixed into pictures */
+    preserveOverprint = 0x10, /* opaque marks overprint in the target instead of being rasterized */
     strokesAsOutlines = 0x20,
-    allPictures = 0x40 /* nothing but pixels */
+    allPictures = 0x40 /* rasterize everything */
   };
   uint32_t options = 0;
   float resolution = 300;     /* of the pictures, in dots per inch */
-  float pathResolution = 800; /* to which the outlines of strokes are exact */
-  int64_t maxImageSize = 0;   /* bytes of one picture; 0 for no limit of the caller's */
+  float pathResolution = 800; /* precision of stroke outlines, in dots per inch */
+  int64_t maxImageSize = 0;   /* maximum bytes per picture; 0: only the built-in limit */
 
-  /* A picture that shows more marks than this is a complex region: it takes in the opaque marks on top too.
-   */
+  /* A picture that shows more marks than this is a complex region: the opaque marks above it are
+   * rasterized into it too. */
   std::optional<size_t> complexRegionMarks;
-  bool clipsPictures = false;        /* to the boxes of their marks, so that more of the page stays vectors */
-  FlattenerEvents* events = nullptr; /* outlives the settings */
+  /* Clip pictures to the boxes of their marks, so that more of the page stays vector. */
+  bool clipsPictures = false;
+  FlattenerEvents* events = nullptr; /* not owned; must outlive the settings */
 };
 using FlatSettingsRef = TAVRef<FlatSettings>;
 

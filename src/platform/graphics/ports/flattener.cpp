@@ -16,7 +16,7 @@ ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   return Image::make(std::move(parts));
 }
 
-/* Puts the picture on paper: what is not opaque grows light. */
+/* Composites the image over white paper, using `mask` as its opacity. */
 void fade(const Image& image, const Image& mask) {
   const ColorSpace::Family family = image.parts.space->family;
   const int paper = family <= ColorSpace::rgb ? 255 : 0, n = image.components();
@@ -52,7 +52,8 @@ bool FlatteningPort::IsSpotColorCs(const ColorSpace& space) {
 
 namespace {
 
-/* Puts a layer on the target, whose state stays as it was. */
+/* Replays a layer on the target and restores the target's state. Returns false when the target has an
+ * error. */
 bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
   if (!layer) return true;
   target.GSave();
@@ -72,7 +73,8 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
   const PageLayers layers = sortMarks(*this, {page, scale, space_, spots_, *settings_});
 
-  /* The list has the whole page. Opaque marks outside the bounds would cover the pictures of other tiles. */
+  /* Clip to this tile: the list holds the whole page, and opaque marks outside the bounds would cover the
+   * pictures of other tiles. */
   target.GSave();
   const auto restore = onExit([&] { target.GRestore(); });
   target.NewPath();

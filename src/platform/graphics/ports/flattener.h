@@ -1,5 +1,6 @@
-/* Pages with transparency for targets that know none, such as printers. The page is recorded. Opaque texts
- * and paths are sent on as they are; everything else becomes pictures of the page's inks. */
+/* Flattens transparency for targets that do not support it, such as printers. The page is recorded first.
+ * Opaque text and paths are forwarded unchanged; everything else is rasterized into images ("pictures") in
+ * the page's inks. */
 #pragma once
 
 #include "platform/graphics/ports/page_marks.h"
@@ -9,17 +10,17 @@ namespace tovk::graphics {
 
 class FlatteningPort : public DisplayListPort {
  public:
-  /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colors. */
+  /* `bounds` is in page units of 1/72 inch. Returns null unless `compositeSpace` is a process color space. */
   static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
                                      const Rect& bounds);
 
   const ColorSpaceRef& GetCompositeColorSpace() const { return space_; }
-  /* An ink that is printed by itself. */
+  /* Declares a spot color that is printed on its own plate. */
   void DefineSpotColorPlate(ColorSpaceRef ink);
   bool IsSpotColorCs(const ColorSpace& space) override;
 
-  /* Sends the flattened page; false when it cannot be drawn, the target fails, or `progress` asks for an end.
-   */
+  /* Sends the flattened page to `target`. Returns false when drawing or the target fails, or `progress`
+   * cancels. */
   bool ShowPageB(Port& target, TAVProgress* progress);
 
   FlatteningPort(FlatSettingsRef settings, ColorSpaceRef space, const Rect& bounds)
@@ -46,7 +47,7 @@ class FlatteningPortManager : public TAVObject {
         rows_(std::clamp(rows, 1, 1000)) {}
 
   TAVRef<FlatteningPort> GetFlatteningPortForCurrentTile() const;
-  /* False when there is none. */
+  /* Advances to the next tile; returns false after the last one. */
   bool NextTile() { return ++tile_ < columns_ * rows_; }
 
  private:

@@ -12,10 +12,10 @@ namespace {
 
 struct Mark {
   IntRect box;
-  bool opaque;     /* so that the target can paint it */
+  bool opaque;     /* the target can paint it without rasterizing */
   bool colorful;   /* an image or a shading, whose colors the target converts by itself */
-  bool overprints; /* and so shows what lies under it */
-  bool inked;      /* unlike paper */
+  bool overprints; /* the marks beneath it show through */
+  bool inked;      /* its color differs from the paper's */
 };
 
 /* The marks between BeginGroup and EndGroup. */
@@ -40,14 +40,15 @@ bool isStencil(const Paint& mask) {
   return image && image->picture->parts.bitsPerPixel == 1;
 }
 
-/* Draws nothing, but notes where each mark would be and of what kind. */
+/* A port that draws nothing, but records the bounds and kind of each mark. */
 class MarkFinder : public StatePort {
  public:
   MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
   std::vector<Mark> marks;
   std::vector<Group> groups; /* in the order in which they begin */
 
-  /* Images have an opacity only where they bring one, and patterns where marks of their cells have. */
+  /* Whether the paint has no transparency. An image is opaque unless its space has alpha; a pattern is
+   * opaque if all marks of its cell are. */
   bool isOpaque(const Paint& paint) const {
     if (const auto* constant = dynamic_cast<const ConstantPaint*>(&paint)) return constant->alpha() == 1;
     if (const auto* pattern = dynamic_cast<const PatternPaint*>(&paint)) return isOpaque(*pattern);
@@ -78,7 +79,7 @@ class MarkFinder : public StatePort {
     if (const Rect box = boundsOf(texts, {}); !(box == Rect{})) clipTo(box);
   }
 
-  /* What happens in a group that is painted as one counts for the group. */
+  /* Notes whether the group must be composited as a unit; its marks then count as not opaque. */
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                               bool knockout) override {
     asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
@@ -110,7 +111,7 @@ class MarkFinder : public StatePort {
     if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
     return isPlain ? Kind::plain : Kind::colorful;
   }
-  /* Each cell is looked at once. Of cells inside each other only the outer ones are. */
+  /* The result is cached per pattern. Patterns nested more than four deep count as not opaque. */
   bool isOpaque(const PatternPaint& pattern) const {
     const auto [known, isNew] = cells_->try_emplace(&pattern, false);
     if (!isNew || depth_ >= 4) return known->second;
@@ -148,7 +149,7 @@ class MarkFinder : public StatePort {
   }
   void clipTo(const Rect& box) { changed().clip.box = changed().clip.box & pixelsOf(box); }
 
-  /* Of a text's outlines, on the device. */
+  /* Returns the device bounds of the glyph outlines. */
   Rect boundsOf(const TextList& texts, const Matrix& matrix) {
     Path corners;
     for (const TextRef& text : texts) {
@@ -185,7 +186,7 @@ class MarkFinder : public StatePort {
 
 /* ---- Places ---- */
 
-/* Remembers where marks are, to a small part of the page. */
+/* A coarse grid over the page that records which cells hold marks. */
 class Map {
  public:
   explicit Map(const IntRect& area)
@@ -205,7 +206,7 @@ class Map {
   /* Boxes that cover all marks; a single one when there would be too many. */
   std::vector<IntRect> boxes(size_t mostBoxes) const {
     std::vector<IntRect> found;
-    size_t above = 0; /* where the boxes begin that reach the row */
+    size_t above = 0; /* index of the first box that reaches the previous row */
     for (int y = 0; y < rows_; ++y) {
       const size_t first = found.size();
       const uint8_t* row = &cells_[static_cast<size_t>(y) * columns_];
@@ -215,7 +216,7 @@ class Map {
         while (x < columns_ && row[x]) ++x;
         found.push_back({start, y, x, y + 1});
       }
-      /* A row like the one before goes on with its boxes. */
+      /* If the row has the same spans as the previous one, extend those boxes downward. */
       const bool alike = first > above && found.size() - first == first - above &&
                          std::equal(found.begin() + first, found.end(), found.begin() + above,
                                     [&](const IntRect& a, const IntRect& b) {
@@ -260,14 +261,14 @@ class Map {
 
 /* ---- Taking marks apart ---- */
 
-/* Says of each mark, and of each group, whether it is wanted. Those behind the end are not. */
+/* Flags, by index, the marks and groups to keep. Those beyond the end of a vector are dropped. */
 struct Selection {
   std::vector<bool> marks, groups;
 
   bool empty() const { return std::ranges::count(marks, true) + std::ranges::count(groups, true) == 0; }
 };
 
-/* Records what it gets, less what is not wanted. */
+/* A display list that records only the selected marks and groups. */
 class SomeMarks : public DisplayListPort {
  public:
   explicit SomeMarks(Selection wanted) : wanted_(std::move(wanted)) {}
@@ -326,8 +327,8 @@ class SomeMarks : public DisplayListPort {
   std::vector<bool> openGroups_; /* whether each is wanted */
 };
 
-/* Opaque marks need no word of transparency. With `matchesPictures`, single colors become those that pictures
- * would give them. */
+/* Records opaque marks, without the calls that set up transparency. With `matchesPictures`, constant
+ * colors are converted as in the rasterized pictures, so that both match. */
 class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(Selection wanted, const TAVRef<MarkFinder>& finder, const SortOptions& options,
@@ -349,7 +350,7 @@ class OpaqueMarks : public SomeMarks {
  private:
   bool has(FlatSettings::Options option) const { return options_.settings.options & option; }
 
-  /* Whether it speaks of an ink that the target prints by itself, or of all. */
+  /* Whether the space has the colorant All, or a spot color that the target prints on its own plate. */
   bool namesInk(const ColorSpace& space) const {
     static const CTAVStringAtom all = "All";
     return std::ranges::any_of(space.colorants, [&](const CTAVStringAtom& colorant) {
@@ -359,7 +360,8 @@ class OpaqueMarks : public SomeMarks {
     });
   }
 
-  /* A color that overprints in the target keeps its space, which says what it leaves alone. */
+  /* Records a mark, converting its constant color if needed. A color that overprints in the target keeps
+   * its space, which determines the inks that it preserves. */
   void recordMark(const std::function<void()>& record) override {
     const DrawingState& state = *drawingState();
     const PaintRef own = state.color;
@@ -379,7 +381,8 @@ class OpaqueMarks : public SomeMarks {
     SomeMarks::SetColorServer(own, {}, false);
   }
 
-  /* The thinnest line of a device has no outline. */
+  /* Records a stroke, as an outline if the settings ask for that. A line of width 0 has no outline and
+   * stays a stroke. */
   void recordStroke() override {
     const DrawingState& state = *drawingState();
     const double scale = options_.settings.pathResolution / 72.0, zoom = scale / options_.scale;
@@ -430,7 +433,7 @@ class OpaqueMarks : public SomeMarks {
   using Conversion = std::tuple<PaintRef, std::optional<color::Intent>, std::optional<FunctionRef>,
                                 std::optional<FunctionRef>>;
   Conversion lastConversion_;
-  PaintRef lastMatch_; /* its result */
+  PaintRef lastMatch_; /* the cached result of lastConversion_ */
 };
 
 template <class Kind>
@@ -441,7 +444,7 @@ TAVRef<DisplayListPort> pick(const DisplayListPort& page, TAVRef<Kind> marks) {
 
 /* ---- Sorting ---- */
 
-/* A mark that overprints others is mixed with them. */
+/* Flags marks that overprint earlier marks as not opaque, so that they are rasterized together. */
 void mixOverprintingMarks(std::vector<Mark>& marks, const IntRect& area) {
   Map earlier(area);
   for (Mark& mark : marks) {
@@ -456,7 +459,8 @@ void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayer
   layers.marks.resize(marks.size());
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    /* Colors that the target converts must not meet those of a picture in the middle of an image. */
+    /* A covered image or shading is rasterized whole; otherwise the target's color conversion and ours
+     * would meet in a visible seam. */
     const Layer layer = mark.opaque && !covering.touches(mark.box) ? Layer::above
                         : mark.opaque && !mark.colorful            ? Layer::below
                                                                    : Layer::picture;
@@ -464,13 +468,13 @@ void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayer
     if (layer != Layer::above) covering.add(mark.box);
     if (layer == Layer::picture) pictured.add(mark.box);
   }
-  /* Each picture plays the page again. */
+  /* Each picture replays the whole page, so their number is limited. */
   constexpr size_t mostCalls = 20000000, mostPictures = 200;
   layers.pictures =
       pictured.boxes(std::clamp<size_t>(mostCalls / (layers.page->size() + 1), 1, mostPictures));
 }
 
-/* Returns whether a mark has lost its place on top. */
+/* Flags the opaque marks inside a complex region for rasterizing. Returns whether any mark changed. */
 bool takeIntoComplexRegions(std::vector<Mark>& marks, const PageLayers& layers, size_t mostMarks) {
   bool changed = false;
   for (const IntRect& picture : layers.pictures) {
@@ -488,7 +492,8 @@ bool takeIntoComplexRegions(std::vector<Mark>& marks, const PageLayers& layers, 
   return changed;
 }
 
-/* A group without marks lies on top. */
+/* Selects the marks of `layer`, and the groups whose marks all lie in it. An empty group goes to the top
+ * layer. */
 Selection selectionOf(Layer layer, const PageLayers& layers, const std::vector<Group>& groups) {
   Selection selection;
   std::vector<size_t> othersBefore = {0};

@@ -1,8 +1,8 @@
-/* The marks of a recorded page, sorted for a target that knows no transparency.
+/* Sorts the marks of a recorded page for a target without transparency.
  *
- * Opaque marks can go to the target as they are. Everything else has to be drawn into pictures, together with
- * what lies under it there. So the page is made in three layers: opaque marks that something else covers, the
- * pictures, and on top the opaque marks that only others like them cover.
+ * Opaque marks can go to the target unchanged. Everything else is rasterized into images ("pictures"),
+ * together with the marks beneath it. So the page is output in three layers: opaque marks that lie below
+ * other content, the pictures, and on top the opaque marks that are covered only by other top-layer marks.
  *
  * A group (BeginGroup) reaches the target when all its marks lie in one opaque layer. */
 #pragma once
@@ -15,8 +15,8 @@ enum class Layer : uint8_t { below, picture, above };
 
 struct PageLayers {
   TAVRef<DisplayListPort> below, above;
-  TAVRef<DisplayListPort> pictured; /* all that pictures show: the page without `above` */
-  std::vector<IntRect> pictures;    /* the pixels that they cover, no two the same */
+  TAVRef<DisplayListPort> pictured; /* what the pictures show: the page without `above` */
+  std::vector<IntRect> pictures;    /* the pictures' pixel areas, which do not overlap */
 
   /* The marks of `pictured` that touch the box. */
   TAVRef<DisplayListPort> picturedIn(const IntRect& box) const;
@@ -28,13 +28,14 @@ struct PageLayers {
     Layer layer;
   };
   const DisplayListPort* page = nullptr;
-  std::vector<SortedMark> marks; /* all of the page, in their order */
+  std::vector<SortedMark> marks; /* all marks of the page, in painting order */
 };
 
 struct SortOptions {
   IntRect area; /* in pixels, as all boxes are */
   double scale; /* pixels per unit of the page */
-  /* Single colors of the opaque layers become colors of `space`, except those of inks in `spots`. */
+  /* Constant colors in the opaque layers are converted to `space`, except those that use an ink in
+   * `spots`. */
   const ColorSpaceRef& space;
   const std::vector<ColorSpaceRef>& spots;
   const FlatSettings& settings;

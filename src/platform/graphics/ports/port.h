@@ -1,9 +1,9 @@
-/* A port is where drawing goes. The same page code drives every kind: pixels, a list for replay, a printer,
- * or nothing at all.
+/* A port is a drawing target: a bitmap, a display list, a printer, or nothing. The same page code drives
+ * every kind.
  *
- * The methods are the operators of the PDF imaging model. None raises: a failure stays in the port, and
- * callers ask for it after each picture, run of text and page. This class itself takes every call and does
- * nothing, which makes it the port of those who only want to walk through a page. */
+ * The methods are the operators of the PDF imaging model. None raises: the port stores the error, and
+ * callers check it after each image, run of text and page. This base class ignores every call, so it
+ * serves as the null port for callers that only traverse a page. */
 #pragma once
 
 #include "platform/graphics/halftone.h"
@@ -33,7 +33,7 @@ using DictionaryRef = TAVRef<Dictionary>;
 
 struct DrawingState;
 
-/* The empty methods name their parameters for the reader. */
+/* The empty default methods keep their parameter names as documentation. */
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 
@@ -44,7 +44,7 @@ class Port : public Dictionary {
   enum Type { raster = 0, postScript = 1, recording = 3, null = 4, plainPrinter = 5 };
 
   virtual Type GetPortType() const { return null; }
-  /* The first failure since one was last taken; empty when there was none. */
+  /* The first error since the last takeError(); empty when there was none. */
   const CTAVError& GetTAVError() const { return error_; }
   CTAVError takeError() { return std::exchange(error_, {}); }
 
@@ -78,7 +78,7 @@ class Port : public Dictionary {
   virtual void Fill() {} /* paint the path and clear it, as do the next two */
   virtual void EOFill() {}
   virtual void Stroke() {}
-  virtual void Clip() {} /* the path stays */
+  virtual void Clip() {} /* does not clear the path */
   virtual void EOClip() {}
 
   virtual void SetLineWidth(double width) {}
@@ -123,7 +123,7 @@ class Port : public Dictionary {
   virtual void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) {}
   virtual void EndGroup(const CTAVStringAtom& tag) {}
 
-  /* Whether the ink is a plane of this port. */
+  /* Whether this port has a separate plane for the spot color. */
   virtual bool IsSpotColorCs(const ColorSpace& space) { return false; }
 
  protected:

@@ -6,17 +6,17 @@
 
 namespace tovk::graphics {
 
-/* The pixels that can be painted: a box, and within it a shape where the clip is not a plain box. */
+/* The clip region in pixels: a box, plus a shape when the clip is not rectangular. */
 struct ClipArea {
   IntRect box;
   std::shared_ptr<const Shape> shape;
-  size_t savedBytes = 0; /* of the shapes before it that saved states still hold */
+  size_t savedBytes = 0; /* memory of the enclosing clip shapes that saved states still hold */
 };
 
 struct DrawingState {
   Matrix matrix; /* user space to device */
   Path path;     /* in user space */
-  ClipArea clip; /* of ports with pixels */
+  ClipArea clip; /* used by ports that have pixels */
 
   LineStyle line;
   double flatness = 0;
@@ -50,7 +50,7 @@ class StatePort : public Port {
 
   const DrawingState& state() const { return states_.back(); }
   const DrawingState* drawingState() const override { return &state(); }
-  /* The path stays where it is on the device. */
+  /* Replaces the matrix; the current path keeps its position on the device. */
   void SetMatrix(const Matrix& matrix) override;
 
   uint32_t PortOptions(OptionsChange change, uint32_t bits) override;
@@ -114,12 +114,13 @@ class StatePort : public Port {
 
  protected:
   DrawingState& changed() { return states_.back(); }
-  /* Returns the state for a change of how marks are colored, and invalidates what was cached for it. */
+  /* Returns the state for a change that affects color, and gives it a new colorSerial, which invalidates
+   * cached brushes. */
   DrawingState& recolored() {
     changed().colorSerial = ++colorSerials_;
     return changed();
   }
-  /* Whether one of the next few restores would bring that color back. */
+  /* Whether one of the most recently saved states has this colorSerial. */
   bool colorIsSaved(uint64_t serial) const;
   Path& path() { return states_.back().path; }
   uint32_t options() const { return options_; }

@@ -84,8 +84,8 @@ void each(Row& row, F&& blend) {
   }
 }
 
-/* The non-separable modes. Black ink is taken from the side that gives the luminosity; gray is only
- * luminosity. */
+/* Applies a non-separable blend mode. The black component of CMYK, and a gray value, come from the color
+ * that supplies the luminosity. */
 void eachWhole(Row& row, BlendMode mode) {
   const bool lightFromPaint = mode == BlendMode::luminosity;
   for (int i = 0; i < row.count; ++i) {

@@ -63,7 +63,7 @@ void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, u
   }
 }
 
-/* `parts` receives the share that the paint has in each pixel's new opacity. */
+/* Adds the paint's opacity to `alpha`. `parts` receives the paint's share of each pixel's new opacity. */
 void addOpacity(uint8_t* alpha, const uint8_t* paint, uint8_t* parts, int count) {
   if (allAre(255, paint, count) || allAre(0, alpha, count)) {
     std::memcpy(alpha, paint, count);
@@ -80,7 +80,7 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
   if (allAre(0, row.alpha, row.count)) return;
   if (surface.ownAlpha) uniteRow(surface.at(surface.ownAlpha, row.x, row.y), row.alpha, row.count);
 
-  /* How far each pixel's color moves towards the paint: all the way where it had none. */
+  /* The weight of the paint in each pixel's new color; 255 where the pixel was transparent. */
   uint8_t parts[chunk], under[chunk];
   const uint8_t* weights = row.alpha;
   const uint8_t* backdropAlpha = nullptr;

@@ -14,7 +14,7 @@ namespace tovk::graphics {
 namespace {
 
 constexpr size_t budget = 2 << 20;
-constexpr size_t overheadBytes = 128; /* of an entry, an outline or a glyph */
+constexpr size_t overheadBytes = 128; /* estimated overhead per entry, outline or glyph */
 constexpr int32_t purgePriority = 150;
 constexpr double largestEm = 200; /* pixels */
 constexpr double tolerance = 0.1; /* pixels that lines may stray from curves */
@@ -46,7 +46,7 @@ Path outlineOf(const Image& stencil) {
 
 /* ---- The table of glyphs ---- */
 
-/* The slot that has the key, or the free one where it belongs. */
+/* Returns the slot that holds `key`, or the free slot where it would be inserted. */
 inline size_t GlyphTable::slotOf(uint64_t key) const {
   const size_t mask = slots_.size() - 1;
   size_t slot = key * 0x9E3779B97F4A7C15 >> 40 & mask;
@@ -89,7 +89,8 @@ size_t GlyphCache::bytesInUse() { return block().glyphs->cache.bytes_; }
 BXBool GlyphCache::purge(size_t, void* cache) { return static_cast<GlyphCache*>(cache)->shrinkTo(0); }
 
 size_t GlyphCache::Hash::operator()(const Key& key) const {
-  auto bits = [](float value) { return uint64_t{std::bit_cast<uint32_t>(value + 0.0f)}; }; /* -0 is 0 */
+  /* Adding 0 turns -0 into +0. */
+  auto bits = [](float value) { return uint64_t{std::bit_cast<uint32_t>(value + 0.0f)}; };
   uint64_t hash = std::bit_cast<uintptr_t>(key.owner);
   for (const uint64_t part : {bits(key.a) << 32 | bits(key.b), bits(key.c) << 32 | bits(key.d)}) {
     hash = (hash ^ part) * 0x9E3779B97F4A7C15;
@@ -152,7 +153,7 @@ const Path& CachedOutlines::of(uint32_t glyph) {
   Path outline;
   if (!font_.outline(glyph, outline)) outline.clear();
   use_.reserve(outline.points.size() * sizeof(Point) + outline.steps.size());
-  return outlines.emplace(glyph, outline).first->second; /* a copy has no spare room */
+  return outlines.emplace(glyph, outline).first->second; /* copying drops the vectors' spare capacity */
 }
 
 /* ---- Shapes ---- */
@@ -173,13 +174,15 @@ GlyphStrike::GlyphStrike(GlyphSource& font, const Matrix& emToDevice)
       onWholeRows_(standsOnWholeRows(emToDevice)),
       use_(font, emToDevice) {}
 
-/* The origin of a stencil is not on the baseline, so rounding it would make the letters dance. */
+/* A stencil is not snapped to whole rows: its origin is not on the baseline, so letters would get uneven
+ * baselines. */
 GlyphStrike::GlyphStrike(Image& stencil, const Matrix& samplesToDevice)
     : stencil_(&stencil), matrix_(samplesToDevice), onWholeRows_(false), use_(stencil, samplesToDevice) {}
 
 PlacedGlyph GlyphStrike::place(uint32_t glyph, Point origin) {
   if (!(std::fabs(origin.x) < farAway && std::fabs(origin.y) < farAway)) return {};
-  constexpr int64_t bias = int64_t{1} << 32; /* truncating a positive number rounds down without a call */
+  /* Keeps values positive, so that truncation rounds down without calling floor. */
+  constexpr int64_t bias = int64_t{1} << 32;
   auto nearest = [](double value) { return static_cast<int64_t>(value + (bias + roundingOffset)) - bias; };
   const int64_t x = nearest(origin.x * phases);
   const int64_t y = onWholeRows_ ? nearest(origin.y) * phases : nearest(origin.y * phases);

@@ -1,8 +1,8 @@
-/* Outlines and shapes of glyphs that were drawn before.
+/* Caches glyph outlines and rasterized glyphs.
  *
- * A glyph is placed to a quarter of a pixel, and upright text to whole pixels vertically, so that each glyph
- * needs few shapes at a size, and drawing it again costs no more than its pixels. The cache has a budget in
- * bytes and drops the size of a font that was used longest ago; a memory purge empties it. */
+ * Glyphs are positioned to a quarter of a pixel, and upright text to whole pixels vertically, so each
+ * glyph needs only a few rasterizations per size. The cache has a budget in bytes and evicts the least
+ * recently used font size; a memory purge empties it. */
 #pragma once
 
 #include <list>
@@ -18,13 +18,14 @@ namespace tovk::graphics {
 
 /* Small glyphs are kept as a stamp, large ones as a shape, empty ones as neither. */
 struct CachedGlyph {
-  uint64_t key = 0; /* its number and position within the pixel; 0 in a free slot */
+  uint64_t key = 0; /* glyph id and subpixel position; 0 in a free slot */
   IntRect bounds;
   Stamp stamp;
   std::unique_ptr<Shape> shape;
 };
 
-/* A hash table with the glyphs in its slots: finding one is what a page of text does most. */
+/* An open-addressing hash table that stores glyphs inline, since look-up is the most frequent operation in
+ * drawing text. */
 class GlyphTable {
  public:
   /* Null when there is none. Pointers are valid until the next insertion. */
@@ -38,8 +39,8 @@ class GlyphTable {
 };
 
 struct PlacedGlyph {
-  const CachedGlyph* glyph = nullptr; /* null when there is nothing to see */
-  int dx = 0, dy = 0;                 /* where its pixels go */
+  const CachedGlyph* glyph = nullptr; /* null for an invisible glyph */
+  int dx = 0, dy = 0;                 /* offset of the glyph's pixels on the device */
   IntRect bounds() const { return moved(glyph->bounds, dx, dy); }
 };
 
@@ -71,14 +72,14 @@ class GlyphCache {
     int users = 0;
   };
 
-  /* Keeps an entry from being dropped. */
+  /* Pins an entry against eviction until destruction. */
   class Use {
    public:
     Use(TAVObject& owner, const Matrix& matrix);
     ~Use() { --entry.users; }
     Use(const Use&) = delete;
     Use& operator=(const Use&) = delete;
-    /* Counts what is about to be added. To make room it may empty the entry itself. */
+    /* Accounts for `bytes` about to be added to the entry. Making room may clear this entry too. */
     void reserve(size_t bytes);
 
     GlyphCache& cache;
@@ -86,11 +87,11 @@ class GlyphCache {
   };
 
   Entry& find(TAVObject& owner, const Matrix& matrix);
-  /* Returns whether it dropped anything. */
+  /* Evicts entries down to `bytes`; returns whether any was evicted. */
   bool shrinkTo(size_t bytes);
   static BXBool purge(size_t amount, void* cache);
 
-  std::list<Entry> entries_; /* the one used last comes first */
+  std::list<Entry> entries_; /* most recently used first */
   std::unordered_map<Key, std::list<Entry>::iterator, Hash> index_;
   size_t bytes_ = 0;
   Rasterizer rasterizer_;
@@ -102,7 +103,7 @@ class GlyphCache {
 class CachedOutlines {
  public:
   explicit CachedOutlines(GlyphSource& font);
-  /* Empty when the glyph has none. Valid until the next call. */
+  /* Returns the glyph's outline, empty when it has none. Valid until the next call. */
   const Path& of(uint32_t glyph);
 
  private:
@@ -117,13 +118,13 @@ class GlyphStrike {
    * rounding errors. */
   static constexpr double roundingOffset = 0.501;
 
-  /* Whether glyphs of this size are kept; larger ones are filled like any path. */
+  /* Whether glyphs of this size are cached; larger ones are filled like any path. */
   static bool suits(const Matrix& emToDevice);
 
-  /* Whether such glyphs are moved to the nearest whole row of pixels. */
+  /* Whether glyphs under this matrix are snapped to the nearest whole row of pixels. */
   static bool standsOnWholeRows(const Matrix& emToDevice);
 
-  /* The translation of the matrices does not count. */
+  /* The matrix's translation is ignored. */
   GlyphStrike(GlyphSource& font, const Matrix& emToDevice);
   /* Treats a small stencil mask in memory as a font with the single glyph 0. Bitmap fonts draw their glyphs
    * this way. */
@@ -141,7 +142,7 @@ class GlyphStrike {
   const Image* stencil_ = nullptr;
   const Matrix matrix_;
   const bool onWholeRows_;
-  Shape unpacked_; /* of a stamp */
+  Shape unpacked_; /* scratch shape for an unpacked stamp */
   GlyphCache::Use use_;
 };
 

@@ -47,7 +47,7 @@ void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   while (count > first && !isSeen(count - 1)) alpha[--count] = 0;
 }
 
-/* Pixel for pixel. */
+/* Copies pixels one-to-one from the picture. */
 void PictureShader::copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const {
   if (picture_.alpha)
     std::memcpy(alpha, picture_.at(picture_.alpha, x, y), count);

@@ -1,5 +1,5 @@
-/* A surface seen through a matrix: how images, pattern cells and masks reach the pixels of another surface.
- */
+/* A shader that samples a surface (the "picture") through a matrix. Images, pattern cells and masks are
+ * painted this way. */
 #pragma once
 
 #include "platform/graphics/paints/paint.h"
@@ -33,8 +33,8 @@ class PictureShader : public Shader {
   const Surface picture_;
   const Matrix toPicture_;
   const bool smooth_, repeats_;
-  const bool rowForRow_;     /* a row of the surface shows a stretch of one row of the picture as it is */
-  std::optional<Rect> ends_; /* in the picture */
+  const bool rowForRow_;     /* each surface row is a plain copy of part of one picture row */
+  std::optional<Rect> ends_; /* the bounds from endAt, in picture pixels */
 };
 
 }  // namespace tovk::graphics

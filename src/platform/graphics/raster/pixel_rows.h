@@ -17,7 +17,7 @@ inline int times(int a, int b) {
   const uint16_t v = static_cast<uint16_t>(a * b + 128);
   return static_cast<uint16_t>(v + (v >> 8)) >> 8;
 }
-/* `part` / 255 of the way from one value to the other. */
+/* Interpolates linearly from `from` to `to` by `part` / 255. */
 inline uint8_t mix(int from, int to, int part) {
   const uint16_t v = static_cast<uint16_t>(from * (255 - part) + to * part + 128);
   return static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
@@ -31,7 +31,7 @@ inline int shareOf(int part, int whole) {
   return static_cast<int>((part * reciprocals[whole] + 32768) >> 16);
 }
 
-/* How many bytes from the first on equal it; `count` is at least 1. */
+/* Returns the number of leading bytes that equal the first one; `count` must be at least 1. */
 int equalBytes(const uint8_t* bytes, int count);
 inline bool allAre(uint8_t value, const uint8_t* bytes, int count) {
   return *bytes == value && equalBytes(bytes, count) == count;
@@ -41,13 +41,14 @@ void multiplyRow(uint8_t* row, const uint8_t* factors, int count);
 void multiplyRow(uint8_t* row, int factor, int count);
 void uniteRow(uint8_t* row, const uint8_t* with, int count);
 
-/* Moves each of `count` pixels towards its color in `colors`, by its part. */
+/* Interpolates each of `count` pixels towards its color in `colors`, by its weight in `parts` (0 to 255). */
 void mixPixels(uint8_t* pixels, const uint8_t* colors, const uint8_t* parts, int components, int count);
-/* Moves `count` bytes towards those of `colors`, all by the same part. */
+/* Interpolates `count` bytes towards those of `colors`, all by the weight `part` (0 to 255). */
 void mixBytes(uint8_t* bytes, const uint8_t* colors, int part, int count);
 void repeatPixel(uint8_t* pixels, const uint8_t* color, int components, int count);
 
-/* Calls `work(bytes)`, with the usual sizes of a pixel as constants, so that copying one is no call. */
+/* Calls `work(bytes)`, passing the common pixel sizes as compile-time constants so that copying a pixel is
+ * inlined. */
 template <class Work>
 void withPixelSize(int bytes, Work&& work) {
   switch (bytes) {

@@ -12,8 +12,8 @@ Rect Polygons::bounds() const {
 
 namespace {
 
-/* As many equal steps of the parameter as keep the chords within the tolerance (by the second differences,
- * which bound the curve's second derivative). */
+/* Returns the number of equal parameter steps that keeps the chords within `tolerance` of the curve. The
+ * second differences of the control points bound the curve's second derivative. */
 int stepsOf(Point p0, Point p1, Point p2, Point p3, double tolerance) {
   const Point u = p0 - p1 * 2 + p2, v = p1 - p2 * 2 + p3;
   const double bend = std::sqrt(std::max(dot(u, u), dot(v, v)));
@@ -35,7 +35,7 @@ void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, std::vec
 void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out) {
   const Point* p = path.points.data();
   Point start, current;
-  bool open = false; /* whether `start` stands in the chain already */
+  bool open = false; /* whether `start` has been added to the chain */
   auto begin = [&] {
     if (!open) out.points.push_back(start);
     open = true;

@@ -19,7 +19,7 @@ inline bool bringNear(Point& p) {
 struct Polygons {
   struct Chain {
     uint32_t end; /* one past its last point */
-    bool closed;  /* by the path itself; for a fill every chain is closed */
+    bool closed;  /* closed explicitly; a fill closes every chain anyway */
   };
   std::vector<Point> points;
   std::vector<Chain> chains;

@@ -11,7 +11,7 @@ const Inks& grayInks() {
   return inks;
 }
 
-/* A finished group as the paint for what lies below it. */
+/* A shader that paints a finished transparency group onto the surface below it. */
 class GroupShader : public Shader {
  public:
   GroupShader(const Surface& group, const Inks& target, const ColorOptions& options)
@@ -327,7 +327,8 @@ void RasterPort::StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space,
     groups_.push_back(std::move(group));
     StatePort::StartTransparencyGroup(bounds, {}, isolated, knockout);
     if (groups_.back()->direct && !box.empty()) return;
-    /* The clip's shape cuts the finished group; cutting its marks as well would thin the edges twice. */
+    /* The clip shape is applied to the finished group only; clipping its marks too would anti-alias the
+     * edges twice. */
     changed().clip = {box, nullptr};
   });
 }

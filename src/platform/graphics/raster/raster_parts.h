@@ -1,5 +1,5 @@
-/* What the files of the raster port share: raster_port.cpp and raster_text.cpp make shapes, raster_paint.cpp
- * puts them on the surface. */
+/* Internal types of RasterPort. raster_port.cpp and raster_text.cpp make shapes; raster_paint.cpp paints
+ * them on the surface. */
 #pragma once
 
 #include "platform/graphics/raster/raster_port.h"
@@ -10,12 +10,12 @@ namespace tovk::graphics {
 struct RasterPort::Group {
   Surface surface;
   int64_t bytes = 0;
-  bool direct = false; /* drawn on the surface below, where that makes no difference */
+  bool direct = false; /* the group has no surface: its marks go directly onto the one below */
 };
 
 /* The current color, prepared for the current target surface. */
 struct RasterPort::Brush {
-  uint64_t serial = 0;    /* of the state that it was made from */
+  uint64_t serial = 0;    /* colorSerial of the state that it was made from */
   uint32_t smoothing = 0; /* the options that its shader was made with */
   bool isGroup = false;
   uint64_t keep = 0; /* inks that overprinting leaves alone */
@@ -23,11 +23,11 @@ struct RasterPort::Brush {
   std::optional<SolidBrush> solid; /* for a constant color that needs no general compositing */
   std::vector<uint8_t> color;      /* for a constant color */
   std::unique_ptr<Shader> shader;  /* for any other paint */
-  IntRect area;                    /* that the shader was made for */
-  std::vector<uint8_t> transfer;   /* tables for each ink, or none */
+  IntRect area;                    /* the area that the shader was made for */
+  std::vector<uint8_t> transfer;   /* a transfer table per ink; may be empty */
 };
 
-/* What would be costly to make again for every new color. */
+/* Caches the color converters and transfer tables, which are costly to rebuild for every color. */
 struct RasterPort::ColorCache {
   struct KeptConverter {
     ColorSpaceRef from, to;

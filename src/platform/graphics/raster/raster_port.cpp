@@ -96,11 +96,12 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
   if (mask) surface.alpha = planeOf(*mask);
   TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
   port->images_ = std::move(images);
-  if (mask) port->images_.push_back(std::move(mask)); /* keeps its memory */
+  if (mask) port->images_.push_back(std::move(mask)); /* keeps the mask's memory alive */
   return port;
 }
 
-/* Marks are painted on a surface that has all inks of the process, too. */
+/* Makes a port whose images are single-ink plates. It paints on a surface that also has all process inks;
+ * Flush copies those to their plates. */
 TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
   Surface surface;
   surface.bounds = images[0]->parts.bounds;
@@ -195,7 +196,7 @@ void RasterPort::SourceCopy() {
 
 void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
   if (options() & smoothing) return;
-  /* Something thinner than a pixel must not vanish. */
+  /* If no pixel is half covered, keep every touched pixel, so that thin shapes do not vanish. */
   bool any = false;
   for (int y = shape.top(); y < shape.bottom() && !any; ++y)
     for (const Run& run : shape.row(y)) any |= run.coverage >= 128;
@@ -248,8 +249,8 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   polygons_.clear();
   LineStyle line = s.line;
   const double scale = s.matrix.scale();
-  /* A pattern cell or a mask was recorded without knowing its scale. Its lines keep their weight, down to one
-   * that can still be seen. */
+  /* A pattern cell or mask was recorded without knowing its scale. Its lines keep their width, but are
+   * never thinner than faintestLine. */
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
@@ -292,8 +293,8 @@ void RasterPort::Stroke() {
   NewPath();
 }
 
-/* A rectangle lets through every pixel that it touches: that costs nothing, and leaves no seams between
- * neighboring clips. */
+/* A rectangular clip is rounded outward to whole pixels: that needs no shape, and leaves no seams between
+ * adjacent clips. */
 void RasterPort::clipPath(bool evenOdd) {
   keepError([&] {
     if (const std::optional<Rect> box = asRectangle(state().path, state().matrix)) {

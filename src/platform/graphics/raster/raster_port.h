@@ -1,8 +1,8 @@
 /* A port that paints pixels.
  *
- * Every mark is a shape: coverage, cut by the clip, weakened by mask and opacity, colored by a paint, and
- * put on the surface row by row. Groups are surfaces of their own that are painted onto the one below when
- * they end. */
+ * Every mark becomes a Shape of coverage values, which is clipped, multiplied by the mask and the opacity,
+ * colored by a paint, and composited onto the surface row by row. A transparency group has its own
+ * surface, which is composited onto the one below when the group ends. */
 #pragma once
 
 #include "platform/graphics/ports/state_port.h"
@@ -74,7 +74,7 @@ class RasterPort : public StatePort {
   };
   enum class Masking { applied, ignored };
 
-  /* The innermost group's surface, or the port's own. */
+  /* Returns the innermost group's surface, or else the port's own. */
   Surface& target();
   ColorOptions colorOptions() const;
   ShaderTarget shaderTarget(const Inks& inks, const Matrix& matrix, const IntRect& area) const;
@@ -93,12 +93,13 @@ class RasterPort : public StatePort {
   void paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking);
   void outlineShape(const Path& outlines, const Matrix& toDevice);
   void textShape(const TextList& texts, const Matrix& matrix);
-  /* Paints the current mask like a glyph, if it is a small stencil that covers just `filled`. */
+  /* Paints the current mask through the glyph cache if it is a small stencil that exactly covers `filled`.
+   * Returns whether it did. */
   bool fillSmallStencil(const Rect& filled);
 
   /* Paints a shape with the current color. */
   void paint(const Shape& shape) { paint(shape, shape.bounds(), {0, 0}, Masking::applied); }
-  /* The same, moved by whole pixels; `bounds` are those that it has then. */
+  /* Paints a shape moved by `offset` pixels; `bounds` are its bounds after the move. */
   void paint(const Shape& shape, const IntRect& bounds, Offset offset, Masking masking);
   void paintPixels(int x, int y, int count, Shader* mask);
   void prepareBrush(const IntRect& mark, const IntRect& sight);
@@ -113,18 +114,18 @@ class RasterPort : public StatePort {
   ImageList images_;
   std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
-  const std::shared_ptr<int64_t> replays_; /* shared with the ports of patterns and masks */
+  const std::shared_ptr<int64_t> replays_; /* replay budget, shared with the ports of patterns and masks */
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;
   ProfileRef destination_;
-  ColorOptions givenOptions_; /* where the state has none */
+  ColorOptions givenOptions_; /* defaults for what the state does not set */
   bool colorLocked_ = false, copiesColors_ = false, withoutBackground_ = false;
 
   Rasterizer rasterizer_;
   Polygons polygons_;
   Shape shape_;
   std::unique_ptr<Brush> brush_;      /* the current color on the present target */
-  std::unique_ptr<Brush> savedBrush_; /* of a state that a restore will bring back */
+  std::unique_ptr<Brush> savedBrush_; /* cached brush of a saved state */
   std::unique_ptr<ColorCache> colorCache_;
   std::unique_ptr<Mask> mask_;                                 /* the current soft mask */
   std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* of the row being painted */

@@ -9,8 +9,8 @@ namespace {
 
 constexpr double glyphTolerance = 0.1; /* pixels that lines may stray from curves */
 
-/* Adds the outlines to `out`, in user space; returns whether there was any. They lie where the cached shapes
- * would, so that the stroke of a glyph fits its fill. */
+/* Adds the glyph outlines to `out`, in user space; returns whether there were any. They are snapped like
+ * cached glyphs, so that a glyph's stroke lines up with its fill. */
 bool addOutlines(const TextList& texts, const Matrix& toUser, const Matrix& userToDevice, Path& out) {
   const std::optional<Matrix> back = userToDevice.inverse();
   for (const TextRef& text : texts) {
@@ -30,7 +30,7 @@ bool addOutlines(const TextList& texts, const Matrix& toUser, const Matrix& user
   return !out.empty();
 }
 
-/* Calls visit(strike, placed) for each glyph of a text whose size the cache keeps. */
+/* Calls visit(strike, placed) for each glyph of a text that is small enough for the glyph cache. */
 template <class Visit>
 void eachPlacedGlyph(const GlyphRun& text, const Matrix& toDevice, Visit&& visit) {
   GlyphStrike strike(*text.font, text.matrix * toDevice);
@@ -114,7 +114,7 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
       glyphPixels += int64_t{seen.width()} * seen.height();
     });
   }
-  constexpr int sparsest = 256; /* pixels of the box for each that a glyph has */
+  constexpr int sparsest = 256; /* most pixels of the box per glyph pixel */
   if (!cached || int64_t{box.width()} * box.height() > sparsest * glyphPixels) {
     Path outlines;
     addOutlines(texts, matrix, state().matrix, outlines);
@@ -129,7 +129,8 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   sum.toShape(shape_);
 }
 
-/* Overlapping glyphs of a text must not show through each other. */
+/* Whether the glyphs are merged into one shape before painting, so that overlapping glyphs do not show
+ * through each other. */
 bool RasterPort::showsTextAsOneShape() const {
   return state().alpha < 1 || state().blend != BlendMode::normal || !(options() & smoothText);
 }
@@ -162,7 +163,7 @@ void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix
   });
 }
 
-/* A text without any outline clips nothing. */
+/* Text without any outline leaves the clip unchanged. */
 void RasterPort::TextClip(const TextList& texts) {
   keepError([&] {
     Path outlines;
@@ -172,8 +173,9 @@ void RasterPort::TextClip(const TextList& texts) {
   });
 }
 
-/* Fitted to whole pixels like other images, the glyphs of a bitmap font would each get another weight. Single
- * rows and columns are rules, or slices of a larger picture that must not show seams. */
+/* Bitmap font glyphs are not fitted to whole pixels like other images, which would give them uneven
+ * weights. Stencils of a single row or column are excluded: they are rules, or slices of a larger image
+ * that must not show seams. */
 bool RasterPort::fillSmallStencil(const Rect& filled) {
   constexpr int64_t mostSamples = 1 << 16;
   constexpr double largestSide = 128; /* pixels */

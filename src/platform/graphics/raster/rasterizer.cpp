@@ -11,10 +11,10 @@ namespace {
 constexpr int unit = 256;
 constexpr uint32_t fullPixel = 2 * unit * unit;
 
-/* Cells that are filled at a time. A band of few stays in the cache; but all edges are looked at for each. */
+/* The size of a band in cells. A small band fits the CPU cache, but every band must scan all edges. */
 constexpr size_t leastBandCells = 1 << 16, mostBandCells = 1 << 21;
 
-/* Adding and subtracting 1.5 x 2^52 rounds without a call. */
+/* Rounds to an integer by adding and subtracting 1.5 x 2^52, which avoids a library call. */
 double nearestWhole(double value) {
   constexpr double shifter = 0x1.8p52;
   return value + shifter - shifter;

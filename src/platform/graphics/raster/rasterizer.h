@@ -23,7 +23,7 @@ class Rasterizer {
 
   int width_ = 0, height_ = 0; /* of the band being filled */
   size_t stride_ = 0, words_ = 0;
-  std::vector<uint32_t> cells_; /* zero between fills; sums may wrap for absurd windings */
+  std::vector<uint32_t> cells_; /* all zero between fills; sums may wrap at extreme winding numbers */
   std::vector<uint64_t> touched_;
 };
 

@@ -11,14 +11,14 @@ namespace tovk::graphics {
 namespace {
 
 constexpr int half = ScalerTaps::fullWeight / 2;
-constexpr size_t padding = 4; /* behind a row: pixels of three bytes are loaded as four */
+constexpr size_t padding = 4; /* bytes after a row, because 3-byte pixels are loaded as 4 bytes */
 
 TOVK_VECTORIZED void addWeighted(uint16_t* __restrict sums, const uint8_t* __restrict row, uint16_t weight,
                                  size_t count) {
   for (size_t i = 0; i < count; ++i) sums[i] = static_cast<uint16_t>(sums[i] + row[i] * weight);
 }
 
-/* Leaves the sums ready for the next row. */
+/* Writes the means, and resets the sums for the next row. */
 TOVK_VECTORIZED void takeMeans(uint16_t* __restrict sums, uint8_t* __restrict means, size_t count) {
   for (size_t i = 0; i < count; ++i) {
     means[i] = static_cast<uint8_t>(sums[i] >> 8);
@@ -91,7 +91,7 @@ RowFilter filterFor(int channels, int taps) {
 
 ScalerTaps::ScalerTaps(const ScalerAxis& axis) : starts(axis.count) {
   constexpr double narrowest = 1.0 / 4096;
-  constexpr double widest = 4 * fullWeight; /* further samples would weigh nothing */
+  constexpr double widest = 4 * fullWeight; /* in a wider window, the weights would round to 0 */
   const double samples = double(axis.high) - axis.low;
   const double window = std::clamp(axis.window, narrowest, std::min(samples, widest));
   const bool aligned =
@@ -126,7 +126,8 @@ void Scaler::start(int channels, ReadRow read) {
   for (SourceRow& row : recent_) row = {.bytes = std::vector<uint8_t>(sums_.size() + padding)};
 }
 
-/* Neighboring rows of the result share at most two source rows. */
+/* Returns source row `y`, or null when it is missing. Two rows are cached, since adjacent output rows
+ * share at most two. */
 const uint8_t* Scaler::sourceRow(int y) {
   SourceRow& row = recent_[y & 1];
   if (!row.loaded || row.y != y) {
@@ -141,7 +142,7 @@ const uint8_t* Scaler::sourceRow(int y) {
 void Scaler::scaleAcross(const uint8_t* from, uint8_t* to) const {
   const int samples = columns_.high - columns_.low;
   const size_t pixels = columns_.starts.size();
-  if (channels_ == 1 && equalBytes(from, samples) == samples) /* the blank rows of a scan */
+  if (channels_ == 1 && equalBytes(from, samples) == samples) /* fast path for the blank rows of a scan */
     std::memset(to, *from, pixels);
   else if (const RowFilter filter = filterFor(channels_, columns_.taps))
     filter(columns_, from, to);

@@ -1,9 +1,9 @@
-/* Scales a picture row by row, so that a large one never has to be in memory as a whole.
+/* Scales an image row by row, so that a large one never has to be in memory as a whole.
  *
- * A pixel of the result is the mean of the samples under a window, each counting by how much of it the window
- * covers. The two directions are filtered one after the other, in the order that leaves fewer pixels for the
- * horizontal pass, which cannot use vectors as well. A pixel does not depend on which others are asked for.
- */
+ * An output pixel is the mean of the samples under a window, each weighted by how much of it the window
+ * covers. The two axes are filtered one after the other, in the order that leaves fewer pixels for the
+ * horizontal pass, which vectorizes less well. A pixel's value does not depend on which other pixels are
+ * requested. */
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ struct ScalerTaps {
 
   int taps = 1;
   int low = 0, high = 0;   /* the samples that are used */
-  std::vector<int> starts; /* of each pixel, counted from `low` */
+  std::vector<int> starts; /* first sample of each pixel, counted from `low` */
   std::vector<uint16_t> weights;
 };
 

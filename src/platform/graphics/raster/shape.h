@@ -26,7 +26,7 @@ class Shape {
     const Run* end() const { return last; }
   };
 
-  /* The rows from `top` on; each is ended by endRow. */
+  /* Clears the shape and begins at row `top`. Add each row's runs, then call endRow. */
   void start(int top) {
     top_ = top;
     runs_.clear();

@@ -12,13 +12,15 @@ namespace {
 using Bytes = uint8_t __attribute__((vector_size(Stamp::vectorBytes)));
 using Words = uint16_t __attribute__((vector_size(2 * Stamp::vectorBytes)));
 
-/* Of 16 pixels with so many components, the coverage of the bytes in vector number `part`. */
+/* Expands the coverage of 16 pixels to one byte per component, and returns vector number `part` of the
+ * result. */
 template <int components, int part, int... lane>
 [[gnu::always_inline]] inline Bytes spread(Bytes coverage, std::integer_sequence<int, lane...>) {
   return __builtin_shufflevector(coverage, coverage, ((part * Stamp::vectorBytes + lane) / components)...);
 }
 
-/* Mixes the vectors of 16 pixels from number `part` on, as far as they hold any of `bytes`. */
+/* Mixes the color into a group of 16 pixels, from vector number `part` on, until `bytes` bytes are
+ * covered. */
 template <int components, int part = 0>
 [[gnu::always_inline]] inline void mixGroup(uint8_t* __restrict pixels, const uint8_t* __restrict color,
                                             Bytes coverage, int bytes) {
@@ -42,7 +44,7 @@ TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, co
                               const uint8_t* __restrict stamp, int width, int rows) {
   constexpr Bytes lanes = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   const uint8_t lastLane = static_cast<uint8_t>((width - 1) % Stamp::vectorBytes);
-  const Bytes withinRow = Bytes(lanes <= lastLane); /* of the last vector */
+  const Bytes withinRow = Bytes(lanes <= lastLane); /* lane mask for the last vector of a row */
   for (int y = 0; y < rows; ++y, pixels += rowBytes, stamp += width) {
     __builtin_prefetch(pixels + 128, 1); /* for the glyphs that follow on the line */
     for (int x = 0; x < width; x += Stamp::vectorBytes) {
@@ -143,7 +145,7 @@ void SolidBrush::paintOpaquePlane(const Shape& shape, int dx, int dy, const IntR
   }
 }
 
-/* Where neighbors are equally opaque, which is nearly everywhere, their colors all move by the same part. */
+/* Paints a run. Pixels of equal opacity, the usual case, share one mixing weight and are mixed together. */
 void SolidBrush::paintRun(int x, int y, int count, int alpha) {
   if (surface_.ownAlpha) {
     uint8_t* own = surface_.at(surface_.ownAlpha, x, y);

@@ -1,4 +1,4 @@
-/* One color in Normal mode, the common case: each run and each glyph costs little more than its memory. */
+/* The fast path for the common case: a constant color in the Normal blend mode. */
 #pragma once
 
 #include "platform/graphics/raster/shape.h"
@@ -11,11 +11,11 @@ struct Stamp {
   static constexpr int vectorBytes = 16;
   static constexpr int maxWidth = 64; /* pixels */
 
-  /* The pixels of a row that painting touches: whole vectors. */
+  /* The width that painting touches, rounded up to whole vectors. */
   static int paddedWidth(const IntRect& bounds) {
     return (bounds.width() + vectorBytes - 1) / vectorBytes * vectorBytes;
   }
-  /* With room for reading a whole vector at the end. */
+  /* The buffer size, including padding for reading a whole vector at the end. */
   static size_t bytes(const IntRect& bounds) {
     return static_cast<size_t>(bounds.width()) * bounds.height() + vectorBytes - 1;
   }
@@ -51,7 +51,7 @@ class SolidBrush {
   static constexpr int maxComponents = 4;
   static constexpr int blockPixels = Stamp::maxWidth;
   struct Layer {
-    uint8_t* row; /* of pixel 0, which may lie outside */
+    uint8_t* row; /* address of x = 0 in the current row; may lie outside the surface */
     int components;
     uint8_t color[blockPixels * maxComponents]; /* repeated for a block of pixels */
   };

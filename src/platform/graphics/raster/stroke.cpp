@@ -1,7 +1,7 @@
-/* A path is flattened in user space, cut into dashes, and each piece is outlined: along its left side, around
- * its end, back along its right side and around its start. The outline is made of pieces that all turn the
- * same way, so overlaps never leave holes. Only then is it mapped to device space, which lets pens be oval.
- */
+/* A path is flattened in user space and cut into dashes, and each piece is outlined: along its left side,
+ * around its end, back along its right side and around its start. All outlines have the same winding
+ * direction, so overlaps never leave holes. The outline is mapped to device space last, so that a
+ * non-uniform matrix gives an elliptical pen. */
 #include "platform/graphics/raster/stroke.h"
 
 #include <numbers>
@@ -91,7 +91,7 @@ class Outliner {
     }
   }
 
-  /* The points between `from` and the end of the arc around `p`, both left out. */
+  /* Emits the points of an arc around `p` that starts at offset `from`, without its two end points. */
   void arc(Point p, Point from, double angle) {
     const int steps = static_cast<int>(std::ceil(std::fabs(angle) / arcStep_));
     for (int i = 1; i < steps; ++i) {
@@ -100,8 +100,8 @@ class Outliner {
     }
   }
 
-  /* The left side of a corner, met on the way from edge `before` to edge `after`; way is -1 going backwards.
-   */
+  /* Emits the left side of the join between edges `before` and `after`. `way` is 1 going forwards and -1
+   * going backwards. */
   void corner(Point p, size_t before, size_t after, double way) {
     const Point in = directions_[before] * way, out = directions_[after] * way;
     const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
@@ -116,7 +116,7 @@ class Outliner {
       emit(p + sideOut);
       return;
     }
-    const bool smooth = cosine > 0.97; /* inside a curve, mostly */
+    const bool smooth = cosine > 0.97; /* nearly straight, as within a flattened curve */
     if (smooth ||
         (style_.join == LineJoin::miter && 2 <= style_.miterLimit * style_.miterLimit * (1 + cosine)))
       return emit(p + tip);
@@ -218,7 +218,7 @@ class Dasher {
       if (on()) piece_.push_back(p + direction * at);
     }
     const double end = to > total - 2 * period_ ? total : to;
-    if ((end - at) / period_ > mostDashes) { /* too fine to be told apart */
+    if ((end - at) / period_ > mostDashes) { /* the dashes are too dense: draw solid */
       const Point solid[] = {p + direction * at, p + direction * end};
       outliner_.chain(solid, 2, false);
       finish();
@@ -262,11 +262,11 @@ class Dasher {
   const double period_;
   double phase_;
   const Rect visible_;
-  const double reach_; /* of a line's marks beyond the line itself */
+  const double reach_; /* how far the stroke extends beyond its center line */
   Outliner& outliner_;
   size_t index_ = 0;  /* counts twice through a pattern of odd length */
-  double left_ = 0;   /* of the present dash or gap */
-  bool whole_ = true; /* nothing has ended since the start of the chain */
+  double left_ = 0;   /* remaining length of the current dash or gap */
+  bool whole_ = true; /* no dash has ended since the start of the chain */
   std::vector<Point> piece_, first_;
 };
 
@@ -281,7 +281,7 @@ double periodOf(const LineStyle& style, double scale) {
   return std::isfinite(sum) && std::isfinite(style.phase) && sum * scale >= finestPeriod ? sum : 0;
 }
 
-/* A subpath without length has none, so square caps cannot be placed on it. */
+/* A zero-length subpath has no direction, so square caps cannot be placed on it. */
 bool hasDirection(std::span<const Point> points) {
   return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
 }

@@ -13,7 +13,7 @@ struct LineStyle {
   LineCap cap = LineCap::butt;
   LineJoin join = LineJoin::miter;
   double miterLimit = 10;
-  std::vector<double> dashes; /* in user space, as the width */
+  std::vector<double> dashes; /* in user space, like the width */
   double phase = 0;
 };
 

@@ -10,7 +10,7 @@ namespace tovk::graphics {
 Plane Surface::newPlane(int components) {
   const int64_t rowBytes = static_cast<int64_t>(bounds.width()) * components;
   require(bounds.empty() || rowBytes <= limits::imageBytes / bounds.height(), err::outOfMemory);
-  /* calloc takes large blocks from the system, which clears only the pages that are touched. */
+  /* calloc gets large blocks from the system, which zeroes their pages lazily. */
   const size_t size = bounds.empty() ? 1 : static_cast<size_t>(rowBytes) * bounds.height();
   memory_.emplace_back(static_cast<uint8_t*>(std::calloc(size, 1)));
   require(memory_.back() != nullptr, err::outOfMemory);

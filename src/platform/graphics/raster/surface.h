@@ -38,7 +38,7 @@ struct Surface {
    * separately. A group inside a knockout group also tracks its shape. */
   const Surface* backdrop = nullptr;
   bool knockout = false;
-  Plane ownAlpha; /* without the backdrop's; none: `alpha` is its own */
+  Plane ownAlpha; /* the group's opacity without the backdrop; if absent, same as `alpha` */
   Plane shape;
   IntRect painted; /* a box around everything that marks touched */
 
@@ -70,7 +70,7 @@ struct Surface {
 /* Allocates a transparent surface, with a plane for the shape on request. */
 Surface newSurface(const IntRect& bounds, const Inks& inks, bool withShape);
 
-/* Makes a new group's surface start from what lies under it. */
+/* Initializes a new group's surface with the pixels beneath it. */
 void copyBackdrop(const Surface& under, Surface& group);
 
 }  // namespace tovk::graphics
