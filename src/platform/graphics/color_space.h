@@ -17,8 +17,8 @@ class ColorSpace : public TAVObject {
   /* The first four are process families: device spaces without a profile, calibrated ones with a profile. */
   enum Family { gray, rgb, cmyk, lab, separation, deviceN, indexed };
 
-  /* `device` makes a device space; `calibrated` makes a space from an ICC profile. For Lab, `range` gives
-   * the ranges of a and b. */
+  /* `device` makes a device space; `calibrated` makes a space from an ICC profile. `range` has one
+   * interval per component, or is empty for the default. */
   static ColorSpaceRef device(Family family, uint32_t flags = 0);
   static ColorSpaceRef calibrated(ProfileRef profile, uint32_t flags = 0, std::vector<Interval> range = {});
   /* DeviceRGB with its own undercolor removal and black generation for conversion to CMYK. Either may be
