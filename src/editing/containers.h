@@ -9,18 +9,21 @@ namespace tovk {
 struct DictEntry {
   KelObj key, value;
 };
-/* The entries as they are now, so that the caller may change the container. None for another type. */
+/* Both return a snapshot of the entries, so the caller may change the container while looping. Empty for
+ * an object of another type. */
 Vector<DictEntry> dictEntries(KelObj dict);
 Vector<DictEntry> treeEntries(KelObj nameOrNumberTree);
-/* Of an entry that holds one item or an array of them. Nulls are left out. */
+/* Returns the items of a value that is either one item or an array of items. Nulls are left out. */
 Vector<KelObj> itemsOf(KelObj value);
 
-/* False also when `tree` is no dictionary. */
+/* Whether the name tree contains `key`. False when `tree` is not a dictionary. */
 bool nameTreeHas(KelObj tree, std::string_view key);
 
-/* The dictionary under `key`; a new direct one replaces anything else there. */
+/* Returns the dictionary under `key`. If there is none, stores a new direct one there, replacing any other
+ * value. */
 KelObj ensureDictEntry(KelObj dict, BXAtom key);
-/* The value for a second container of its document: a direct one is copied, since it can have only one. */
+/* Returns `value` in a form that a second container of `doc` can store. A direct object is copied, since
+ * it can belong to only one container. */
 KelObj shareable(KelDoc doc, KelObj value);
 /* A new indirect dictionary, array or string of the same document with the contents of `value`. */
 KelObj indirectCopy(KelObj value);

@@ -1,4 +1,4 @@
-/* The codes that merging raises, and the texts that optimizing shows. */
+/* The error codes of merging, and the codes of the progress texts of optimizing. */
 #pragma once
 
 #include "document/error_codes.h"

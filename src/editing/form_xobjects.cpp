@@ -16,7 +16,8 @@ namespace {
 constexpr BXFixed fixedUnit = 1 << 16;
 constexpr BXFixedMatrix identityMatrix = {fixedUnit, 0, 0, fixedUnit, 0, 0};
 
-/* The elements that paint, out of all containers and groups. */
+/* Returns the text, path, image, form and shading elements, including those nested in containers and
+ * groups. */
 Vector<PDEElement> paintingElements(PDEContent content) {
   Vector<PDEElement> elements;
   for (Vector<PDEContent> pending{content}; !pending.empty();) {

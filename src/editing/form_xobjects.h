@@ -15,7 +15,8 @@ struct PDEReleaser {
 template <class Handle>
 using PDEHolder = std::unique_ptr<std::remove_pointer_t<Handle>, PDEReleaser>;
 
-/* A new compressed form of `doc`, with its resources and the identity matrix. */
+/* Writes `content` into a new compressed form XObject of `doc`, with its own Resources and the identity
+ * Matrix. */
 KelObj formFromContent(KelDoc doc, PDEContent content, const BXFixedRect& bbox);
 
 struct PDFormPlacement {
@@ -25,8 +26,9 @@ struct PDFormPlacement {
   BXFixedMatrix matrix;
 };
 
-/* One form with the elements of all placed forms, each clipped to its BBox. The null object for an empty
- * list, and when a form cannot be read. Plug-ins reach it through a table, so it has C linkage. */
+/* Returns one new form XObject with the elements of all listed forms, each clipped to its BBox. Returns
+ * the null object for an empty list or an unreadable form. Plug-ins reach it through a table, so it has C
+ * linkage. */
 extern "C" KelObj PDCombineForms(KelDoc doc, const BXFixedRect* bbox, const PDFormPlacement* first);
 
 }  // namespace tovk

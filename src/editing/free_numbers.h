@@ -5,8 +5,9 @@
 
 namespace tovk {
 
-/* A number from `first` on that `isTaken` refuses: the lowest, unless the taken ones have gaps beyond the
- * first few. The search takes growing steps, or merging one file a thousand times would be quadratic. */
+/* Returns a number >= `first` for which `isTaken` is false. It is the lowest such number unless the taken
+ * ones have gaps beyond the first 16. Uses exponential search, since a linear one would make merging one
+ * file a thousand times quadratic. */
 template <class IsTaken>
 int64_t findFreeNumber(int64_t first, IsTaken&& isTaken) {
   constexpr int64_t triedOneByOne = 16;

@@ -1,4 +1,4 @@
-/* What a client gives to a long operation, to watch it and to stop it. */
+/* The progress monitor and cancel callback that a client passes to a long operation. */
 #pragma once
 
 #include "document/progress.h"

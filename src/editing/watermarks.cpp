@@ -28,7 +28,7 @@ constexpr double fixedScale = 65536;
 
 BXFixed fixedOf(double value) { return saturate<BXFixed>(std::round(value * fixedScale)); }
 
-/* Fields beyond the client's size are 0. */
+/* Returns a full-size copy of a client's record, with zeros in the fields beyond its `size`. */
 template <class Record>
 Record completed(const Record* given) {
   Record record = {};
@@ -55,7 +55,8 @@ struct Center {
   double x, y;
 };
 
-/* Takes the center of the form to that of the page. Angle and offset turn against the page's Rotate. */
+/* Returns the matrix that centers the form on the page's crop box. The angle and offsets apply to the page
+ * as displayed, so they compensate for its Rotate. */
 BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
                           const PDWatermarkParamsRec& params) {
   constexpr double radiansPerDegree = std::numbers::pi / 180;
@@ -72,7 +73,8 @@ BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
   return {fixedOf(a), fixedOf(b), fixedOf(-b), fixedOf(a), fixedOf(x), fixedOf(y)};
 }
 
-/* The form becomes a transparency group, so that its parts do not show through each other. */
+/* Returns an ExtGState with the opacity. Also makes the form a transparency group, so that its parts do
+ * not show through each other. */
 PDEHolder<PDEExtGState> makeTranslucent(KelDoc doc, KelObj form, float opacity) {
   putName(ensureDictEntry(KelStreamDict(form), atoms::Group), atoms::S, atomFromText("Transparency"));
   PDEHolder<PDEExtGState> state(PDEExtGStateCreateNew(doc));
@@ -81,7 +83,8 @@ PDEHolder<PDEExtGState> makeTranslucent(KelDoc doc, KelObj form, float opacity) 
   return state;
 }
 
-/* The center of `bbox` goes to that of each page. */
+/* Places the form on each page of the range, with the center of `bbox` at the page's center plus the
+ * offsets. */
 void addToPages(PDDoc doc, KelObj form, const BXFixedRect& bbox, const PDWatermarkParamsRec& params) {
   const KelObj resources = entryOf(form, atoms::Resources);
   const auto translucent = params.opacity < 1 ? makeTranslucent(doc->kel, form, params.opacity) : nullptr;
@@ -149,7 +152,8 @@ PDEHolder<PDEText> newLine(const EncodedText& line, const PDWatermarkTextParamsR
   return text;
 }
 
-/* As long as the text advances; the element's own box also allows for the widest glyph of the font. */
+/* Returns the union of the boxes of the text's runs. The element's own box is too wide, since it allows
+ * for the font's widest glyph. */
 BXFixedRect lineBoxOf(PDEText text) {
   BXFixedRect line = emptyBox;
   for (int32_t run = 0; run < PDETextGetNumRuns(text); ++run) {

@@ -5,10 +5,12 @@
 namespace tovk {
 namespace {
 
-/* A page is the one copy that leads to objects which the target had before. */
+/* Pages are excluded: a copied page is the only copy that links to objects the target already had, and
+ * those must not be changed. */
 bool canBeField(KelObj obj) { return isDict(obj) && nameOf(obj, atoms::Type) != atoms::Page; }
 
-/* Adds the widget and those of its ancestors that are new to `reached` and `fields`. */
+/* Adds the widget and its ancestors to `reached` and `fields`, stopping at one already reached. Removes
+ * Parent entries that loop or are not fields. */
 void climb(KelObj widget, Visited& reached, Vector<KelObj>& fields) {
   Visited chain;
   chain.first(widget);
@@ -22,7 +24,8 @@ void climb(KelObj widget, Visited& reached, Vector<KelObj>& fields) {
   }
 }
 
-/* The kids keep their order, which is that of a button's export values. */
+/* Reduces Kids to the reached fields whose Parent is `field`. Their order is kept, since a button's export
+ * values (Opt) follow it. */
 void keepOwnKids(KelObj field, const Visited& reached, Visited& listed) {
   const KelObj kids = KelDictGet(field, atoms::Kids);
   KelDictRemove(field, atoms::Kids);

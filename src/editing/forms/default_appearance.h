@@ -1,4 +1,4 @@
-/* The font in a default appearance string (DA), such as "/Helv 12 Tf 0 g". All else in it stays as it is. */
+/* Locates the font name in a default appearance string (DA), such as "/Helv 12 Tf 0 g". */
 #pragma once
 
 #include <optional>
@@ -9,10 +9,10 @@ namespace tovk {
 
 struct AppearanceFont {
   String resourceName; /* without the slash */
-  size_t end;          /* the offset behind the name in the text */
+  size_t end;          /* offset in the string just after the name */
 };
 
-/* The operand of the last Tf; nothing when the text has none, or cannot be read. */
+/* Returns the font operand of the last Tf; nullopt when there is none or the string cannot be parsed. */
 std::optional<AppearanceFont> findAppearanceFont(std::string_view appearance);
 
 }  // namespace tovk

@@ -23,7 +23,8 @@ constexpr DefaultFont defaultFonts[] = {{"Helv", "Helvetica"},         {"HeBo", 
                                         {"TiIt", "Times-Italic"},      {"TiBI", "Times-BoldItalic"},
                                         {"Symb", "Symbol", true},      {"ZaDb", "ZapfDingbats", true}};
 
-/* PDFDocEncoding, as its differences from the encodings that a reader may take as the base. */
+/* Returns a new Encoding dictionary for PDFDocEncoding. Differences lists every code that differs in any
+ * base encoding a reader might assume. */
 KelObj newDefaultEncoding(KelDoc doc) {
   struct Codes {
     int32_t first, last;
@@ -43,7 +44,7 @@ KelObj newDefaultEncoding(KelDoc doc) {
   return encoding;
 }
 
-/* That of a standard text font which the form has, else a new one. */
+/* Returns the indirect Encoding of a standard text font already in `fonts`, else a new one. */
 KelObj defaultEncodingFor(KelObj fonts) {
   for (const DefaultFont& font : defaultFonts) {
     const KelObj encoding = dictOf(KelDictGetKeyString(fonts, font.resourceName), atoms::Encoding);

@@ -1,4 +1,4 @@
-/* The 14 standard fonts under the short names that forms have for them: Helv, TiRo, ZaDb and so on. */
+/* The 14 standard fonts under their conventional resource names in forms: Helv, TiRo, ZaDb and so on. */
 #pragma once
 
 #include <string_view>
@@ -7,8 +7,9 @@
 
 namespace tovk {
 
-/* Gives the form's default resources the standard font of this name, unless they have a font of the name or
- * it is no such name. A new Font dictionary gets ZaDb too, which check boxes use. */
+/* Adds the standard font called `resourceName` to the form's default resources (DR). Does nothing if the
+ * name is already there or is not one of the 14. A newly created Font dictionary also gets ZaDb, which
+ * check boxes use. */
 void addDefaultFont(KelObj form, std::string_view resourceName);
 
 }  // namespace tovk

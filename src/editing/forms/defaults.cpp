@@ -13,7 +13,8 @@ namespace {
 constexpr double oldestFormVersion = 0xCCCB / 65536.0;
 constexpr std::string_view defaultAppearance = "/Helv 0 Tf 0 g ";
 
-/* Forms have many slightly different dictionaries for the same standard font, so the name decides. */
+/* Compares only BaseFont, without subset tag, since forms have many slightly different dictionaries for
+ * the same standard font. */
 bool sameTypeface(KelObj a, KelObj b) {
   const std::optional<PDMFFontName> first = PDMFSplitFontName(entryOf(a, atoms::BaseFont));
   const std::optional<PDMFFontName> second = PDMFSplitFontName(entryOf(b, atoms::BaseFont));
@@ -69,7 +70,8 @@ DefaultResourceMerge::DefaultResourceMerge(PDMergeCtx& context, KelObj sourceFor
   }
 }
 
-/* Under the first of name+1, name+2 ... that is free, or has this typeface from an earlier insertion. */
+/* Adds `font` under the first of name+1, name+2 ... that is free, or reuses such a name if an earlier
+ * insertion stored the same typeface there. */
 void DefaultResourceMerge::addFont(KelObj fonts, const String& name, KelObj font) {
   const auto suffix = [](int64_t number) { return '+' + toString(number); };
   const int64_t number = findFreeNumber(1, [&](int64_t tried) {
@@ -84,7 +86,8 @@ void DefaultResourceMerge::addFont(KelObj fonts, const String& name, KelObj font
   fontSuffixes_[name] = suffix(number);
 }
 
-/* Returns `appearance` itself when its font keeps its name. */
+/* Returns the DA string with its font name changed to the new one, or `appearance` itself if that font was
+ * not renamed. */
 KelObj DefaultResourceMerge::withNewFontName(KelObj appearance) {
   if (fontSuffixes_.empty() || !isString(appearance)) return appearance;
   const auto [known, isFirst] = appearances_.emplace(KelObjIdentity(appearance), appearance);

@@ -1,5 +1,5 @@
-/* The form dictionary of a document that takes in fields of another, with its default appearance (DA),
- * quadding (Q) and resources (DR). */
+/* Sets up the target's interactive form dictionary when fields of another document are added: its default
+ * appearance (DA), quadding (Q) and default resources (DR). */
 #pragma once
 
 #include "editing/forms/field_keys.h"
@@ -9,23 +9,24 @@ namespace tovk {
 
 /* The catalog's form dictionary, direct or not; the null object when there is none. */
 KelObj FormGetFormDict(PDDoc doc);
-/* False also for a form that is marked as being of an early, incompatible version. */
+/* Whether `form` is a dictionary and is not marked as an early, incompatible form version. */
 bool FormIsFormDict(KelObj form);
-/* Gives the target a form, or takes the version mark off the one that it has. Unless it has a DA it gets the
- * DA and Q of the source, or Helvetica when the source has no DA either. */
+/* Creates the target's form dictionary, or removes the version mark from the existing one, and returns it.
+ * A form without DA gets the source's DA and Q, or Helvetica if the source has no DA either. */
 KelObj FormCreateFormDict(PDMergeCtx& context, KelObj sourceForm);
-/* Adds the font of the form's DA to its resources, if that is a standard font which they lack. */
+/* Adds the font named in the form's DA to DR, if it is a standard font and missing there. */
 void supplyDefaultFont(KelObj form);
 
 /* Brings the default resources of the source's form into the target's. */
 class DefaultResourceMerge {
  public:
-  /* Copies the resources whose names `form` lacks. Another font under a name that it has gets a new name. */
+  /* Copies the resources whose names `form` lacks. A different font whose name is already taken is added
+   * under a new name. */
   DefaultResourceMerge(PDMergeCtx& context, KelObj sourceForm, KelObj form);
 
-  /* The DA and Q that arriving top-level fields had inherited, as objects of the target. */
+  /* Returns the DA and Q that top-level fields inherited from the source's form, copied into the target. */
   InheritedValues inheritedValues();
-  /* Makes the DA of each field in the tree follow the fonts that got new names. */
+  /* Rewrites the DA of each field in the tree to use the new names of renamed fonts. */
   void renameFontsIn(KelObj root);
 
  private:
@@ -34,8 +35,8 @@ class DefaultResourceMerge {
 
   PDMergeCtx& context_;
   KelObj sourceForm_;
-  Map<String, String> fontSuffixes_;      /* by the old name */
-  HashMap<uint64_t, KelObj> appearances_; /* what became of indirect strings */
+  Map<String, String> fontSuffixes_;      /* old font name -> suffix appended to it */
+  HashMap<uint64_t, KelObj> appearances_; /* cache for withNewFontName, by string identity */
 };
 
 }  // namespace tovk

@@ -1,7 +1,7 @@
-/* The fields of a form by their full names. It is built for one insertion of pages, and dropped after it.
+/* An index of a form's fields by fully qualified name, built for one insertion of pages.
  *
- * Full names are never put together: a record is found under the record of the name before its last dot. So
- * the cost is linear in the size of the form, however deep its tree is. */
+ * Full names are never concatenated: a record is keyed by its parent record and its partial name. So the
+ * cost is linear in the size of the form, however deep its tree is. */
 #pragma once
 
 #include <deque>
@@ -12,15 +12,15 @@ namespace tovk {
 
 /* One full name. The record of the empty name stands for the form itself. */
 struct FormFieldRec {
-  KelObj dict = kelNullObj; /* the topmost of that name; null when it is only part of a T like "a.b" */
+  KelObj dict = kelNullObj; /* the topmost field of that name; null for a mere prefix of a T like "a.b" */
   KelObj parentDict = kelNullObj;
   KelObj siblings = kelNullObj; /* the Kids or Fields array that holds `dict` */
-  int32_t position = 0;         /* in that array */
-  InheritedValues values;       /* that its kids inherit */
+  int32_t position = 0;         /* index of `dict` in `siblings` */
+  InheritedValues values;       /* the values that its kids inherit */
   BXAtom fieldType = BXAtomNull;
-  bool hasWidgets = false; /* that bear this very name */
+  bool hasWidgets = false; /* some widget has exactly this full name */
   bool hasNamedKids = false;
-  bool isNew = false; /* it came with the pages */
+  bool isNew = false; /* the field came with the inserted pages */
 
   bool exists() const { return !isNull(dict); }
   bool isTerminal() const { return !hasNamedKids && (hasWidgets || fieldType != BXAtomNull); }
@@ -28,19 +28,19 @@ struct FormFieldRec {
 
 class FormFieldIndex {
  public:
-  /* Reads the form's tree. A field that is met twice counts once, and direct fields become indirect. Raises
-   * tooComplex for names beyond the limit. */
+  /* Indexes the form's field tree. A field reached twice is indexed once, and direct fields are made
+   * indirect. Raises tooComplex when the names exceed the size limit. */
   explicit FormFieldIndex(KelObj form);
 
   FormFieldRec& root() { return records_.front(); }
-  /* The record of parent.name, which is made when it is missing. */
+  /* Returns the record for `name` under `parent`, creating it if needed. */
   FormFieldRec& FormFieldRecRegister(FormFieldRec& parent, const String& name);
-  /* A record that no name leads to. */
+  /* Returns a new record that cannot be looked up by name. */
   FormFieldRec& newRecord() { return records_.emplace_back(); }
 
-  /* Notes that a field or widget dictionary bears the record's name. */
+  /* Associates a field or widget dictionary with the record of its full name. */
   void assign(KelObj dict, FormFieldRec& record) { byDict_[KelObjIdentity(dict)] = &record; }
-  /* Null for a dictionary that is not in the tree. */
+  /* Returns the record of a field or widget; null for a dictionary that is not in the index. */
   FormFieldRec* FormFieldRecFind(KelObj dict) const;
 
  private:

@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* Entries of a field as a whole that its kids do not inherit. */
+/* Keys that belong to the field rather than to its widgets, and are not inheritable. */
 constexpr const char* ownFieldKeys[] = {"T", "TU", "TM", "RV", "I", "TI"};
 /* The triggers in AA that belong to a field, and not to a widget. */
 constexpr BXAtom fieldTriggers[] = {atoms::F, atoms::K, atoms::V, atoms::C};
@@ -24,7 +24,8 @@ BXAtom typeIn(const InheritedValues& values) {
   return isName(values[FieldKey::FT]) ? KelNameValue(values[FieldKey::FT]) : BXAtomNull;
 }
 
-/* Whether a field with these values cannot be the one that the record stands for. */
+/* Whether `field` cannot be merged with the field of `record`: their field types differ, or only one of
+ * them is a terminal field. */
 bool clashes(const FormFieldRec& record, KelObj field, const InheritedValues& values) {
   if (hasNamedKids(field)) return record.isTerminal();
   if (record.hasNamedKids && !record.hasWidgets) return true;
@@ -40,7 +41,8 @@ void setPartialName(KelObj field, std::span<const String> parts) {
   KelDictPut(field, atoms::T, stringFromText(KelObjGetDoc(field), text.get()));
 }
 
-/* A check box or radio button shows the state that the value names, if it has it. */
+/* Sets AS of a check box or radio button to `value`, or to Off if the widget has no appearance for that
+ * state. */
 void applyValue(KelObj widget, KelObj value) {
   if (!KelDictKnown(widget, atoms::AS)) return;
   const KelObj states = dictOf(dictOf(widget, atoms::AP), atoms::N);
@@ -48,7 +50,7 @@ void applyValue(KelObj widget, KelObj value) {
   putName(widget, atoms::AS, hasState ? KelNameValue(value) : atomFromText("Off"));
 }
 
-/* No value means an empty text, or a button that is off. */
+/* Whether a field value is unset: null, an empty string, or Off. */
 bool isBlank(KelObj value) {
   return isNull(value) || isName(value, atomFromText("Off")) ||
          (isString(value) && stringBytes(value).empty());
@@ -77,14 +79,15 @@ void FieldJoiner::place(const Arrival& arrival) {
 
   if (clashes(record, arrival.field, arrival.values)) {
     require(record.isNew, err::badParameter);
-    return adopt(arrival, index_.newRecord()); /* the old form had them side by side too */
+    return adopt(arrival, index_.newRecord()); /* both came from the source: keep both */
   }
   index_.assign(arrival.field, record);
   if (hasKids(arrival.field)) return queueKids(arrival, record, true);
   joinWidget(arrival, record);
 }
 
-/* A widget without any name stays on its page, outside the form. */
+/* Places a field or widget without T. A top-level widget without a name stays on its page but is not added
+ * to the form. */
 void FieldJoiner::placeNameless(const Arrival& arrival) {
   FormFieldRec& parent = *arrival.parent;
   if (hasKids(arrival.field)) return queueKids(arrival, parent, arrival.joins);
@@ -97,7 +100,8 @@ void FieldJoiner::placeNameless(const Arrival& arrival) {
   if (parent.fieldType == BXAtomNull) parent.fieldType = typeIn(arrival.values);
 }
 
-/* A name like a.b.c stands for ancestors, which are made where they are missing. */
+/* Adds a field whose name is not in the form yet. For a T like a.b.c, the missing ancestors a and b are
+ * created. */
 void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
                            std::span<FormFieldRec* const> path) {
   size_t level = 0;
@@ -105,7 +109,7 @@ void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
     FormFieldRec& ancestor = *path[level];
     if (ancestor.isTerminal()) {
       require(ancestor.isNew, err::badParameter);
-      break; /* the old form had both, so the rest of the name stays in one piece */
+      break; /* the source had both names; the rest stays in one dotted T */
     }
     if (!ancestor.exists()) {
       const KelObj dict = KelNewDict(doc_->kel, true, 0);
@@ -139,8 +143,8 @@ void FieldJoiner::adopt(const Arrival& arrival, FormFieldRec& record) {
   }
 }
 
-/* The kids come before any other field, so that a name is complete when another arrival is held against it.
- */
+/* Queues the field's kids at the front, so that its subtree is complete before another arriving field is
+ * compared with it. */
 void FieldJoiner::queueKids(const Arrival& arrival, FormFieldRec& parent, bool joins) {
   const KelObj kids = KelDictGet(arrival.field, atoms::Kids);
   const bool byKid = joins && hasExportValuesByKid(arrival.field);
@@ -159,7 +163,8 @@ void FieldJoiner::attach(KelObj field, FormFieldRec& parent) {
          field);
 }
 
-/* Stores in the field what it had inherited under `key`, if its new parent has something else. */
+/* Stores in the field the value it used to inherit under `key`, if its new parent would supply a different
+ * one. */
 void FieldJoiner::takeAlong(const Arrival& arrival, const FormFieldRec& parent, FieldKey key) {
   const KelObj old = arrival.values[key];
   const KelObj present = parent.values[key];
@@ -171,7 +176,7 @@ void FieldJoiner::takeAlong(const Arrival& arrival, const FormFieldRec& parent, 
   }
 }
 
-/* Thousands of kids may inherit one long value, so it is compared once. */
+/* Deep comparison with a cache, since thousands of kids may inherit one long value. */
 bool FieldJoiner::areEqual(KelObj a, KelObj b) {
   if (!KelObjHasEntry(a) || !KelObjHasEntry(b)) return KelObjDeepEqual(a, b);
   const std::pair key = {KelObjIdentity(a), KelObjIdentity(b)};
@@ -179,7 +184,7 @@ bool FieldJoiner::areEqual(KelObj a, KelObj b) {
   return comparisons_.emplace(key, KelObjDeepEqual(a, b)).first->second;
 }
 
-/* And it is copied once. */
+/* Like `shareable`, but a long direct value becomes one indirect copy that all its users share. */
 KelObj FieldJoiner::forAnotherContainer(KelObj value) {
   constexpr size_t longString = 256;
   const bool isLong = isArray(value) || isDict(value) || stringBytes(value).size() > longString;
@@ -201,7 +206,7 @@ void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   const KelObj oldValue = arrival.values[FieldKey::V], value = present[FieldKey::V];
   if (!(isBlank(oldValue) && isBlank(value)) && !areEqual(oldValue, value)) {
     applyValue(widget, value);
-    putBoolean(form_, atomFromText("NeedAppearances"), true); /* its appearance shows the other value */
+    putBoolean(form_, atomFromText("NeedAppearances"), true); /* the appearance shows the old value */
   }
   joinOptions(arrival, record);
   for (FieldKey key : inheritableKeys)
@@ -214,7 +219,9 @@ void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   if (record.fieldType == BXAtomNull) record.fieldType = typeIn(arrival.values);
 }
 
-/* `present` is what the field's first widget has: some forms repeat the value on each widget. */
+/* Removes the field-level entries from a widget that joins `record`. `present` has the values of the
+ * field's first widget; those that the field itself lacks are copied, since some forms repeat the value on
+ * each widget. */
 void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record,
                                      const InheritedValues& present) {
   const KelObj widget = arrival.field;
@@ -231,7 +238,8 @@ void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec&
     putInteger(widget, atoms::F, flags | asInteger(KelDictGet(widget, atoms::F)).value_or(0));
 }
 
-/* Takes the actions off a widget that its field has too. It gets a new AA, since others may share the old. */
+/* Removes from the widget's AA the field triggers that `field` has too. The widget gets a new AA, since
+ * the old one may be shared. */
 void FieldJoiner::removeFieldActions(KelObj widget, KelObj field) {
   const KelObj actions = dictOf(widget, atoms::AA);
   Vector<BXAtom> triggers;
@@ -248,8 +256,8 @@ void FieldJoiner::removeFieldActions(KelObj widget, KelObj field) {
   KelDictPut(widget, atoms::AA, rest->second);
 }
 
-/* A button's Opt has an export value for each kid, and grows with them. A list keeps its own choices when the
- * field has others. */
+/* Merges Opt. For a button, appends the widget's export value to the field's Opt. A choice widget keeps
+ * its own Opt if it differs from the field's. */
 void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
   const BXAtom key = atomOf(FieldKey::Opt);
   const KelObj own = arrival.values[FieldKey::Opt];
@@ -263,7 +271,7 @@ void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
       !isNull(arrival.exportValue) || lengthOf(own) != 1 ? arrival.exportValue : KelArrayGet(own, 0);
   KelDictRemove(arrival.field, key);
   if (!hasExportValuesByKid(record.dict)) return;
-  if (present.indirect) { /* other fields may share it */
+  if (present.indirect) { /* copy the array: other fields may share it */
     KelDictPut(record.dict, key, KelNewArray(doc_->kel, false, 0));
     for (KelObj option : elementsOf(present))
       append(KelDictGet(record.dict, key), shareable(doc_->kel, option));
@@ -272,8 +280,8 @@ void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
   append(present, isNull(value) ? newString(doc_->kel, {}) : shareable(doc_->kel, value));
 }
 
-/* Turns a dictionary that is both field and widget into a new field, in its place, with the widget as its
- * kid. */
+/* Splits a merged field and widget dictionary: a new field takes its place in the tree, with the widget as
+ * its kid. */
 void FieldJoiner::split(FormFieldRec& record) {
   const KelDoc doc = doc_->kel;
   const KelObj widget = record.dict;

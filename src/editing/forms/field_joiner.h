@@ -1,7 +1,7 @@
-/* Places arriving fields in a form, from the top down.
+/* Adds the fields that arrive with inserted pages to the target's form, from the top down.
  *
- * Equal full names mean one field: the form's own keeps its value, and gains the arriving widgets as kids. A
- * field that gets another parent takes along what it had inherited. */
+ * Fields with the same full name become one: the existing field keeps its value and gains the arriving
+ * widgets as kids. A field that gets a new parent stores the values it used to inherit. */
 #pragma once
 
 #include <span>
@@ -15,8 +15,8 @@ class FieldJoiner {
  public:
   FieldJoiner(PDDoc doc, KelObj form, FormFieldIndex& index) : doc_(doc), form_(form), index_(index) {}
 
-  /* Takes a tree as makeFieldTrees leaves it, and what it inherited from its old form. An error leaves out
-   * one field, and is noted on the document. */
+  /* Adds a tree prepared by makeFieldTrees. `defaults` are the values it inherited from the source's form.
+   * A field that causes an error is left out, and the error is noted on the document. */
   void add(KelObj root, const InheritedValues& defaults);
 
   /* The widgets that could not be placed, mostly because a field of another type has their name. */
@@ -26,9 +26,9 @@ class FieldJoiner {
   struct Arrival {
     KelObj field;
     FormFieldRec* parent;
-    InheritedValues values;          /* of the field in its old form */
-    bool joins = false;              /* `parent` takes the place of an arriving field of the same name */
-    KelObj exportValue = kelNullObj; /* of a button, from the Opt of its old parent */
+    InheritedValues values;          /* the field's effective values in the source */
+    bool joins = false;              /* the field's old parent was merged into `parent` */
+    KelObj exportValue = kelNullObj; /* for a button: its entry in the old parent's Opt */
   };
 
   void place(const Arrival& arrival);
@@ -54,7 +54,7 @@ class FieldJoiner {
   std::deque<Arrival, Allocator<Arrival>> pending_;
   HashMap<uint64_t, KelObj> sharedValues_; /* indirect copies of long direct values */
   Map<std::pair<uint64_t, uint64_t>, bool> comparisons_;
-  Map<std::pair<uint64_t, Vector<BXAtom>>, KelObj> remainingActions_; /* of an AA without some triggers */
+  Map<std::pair<uint64_t, Vector<BXAtom>>, KelObj> remainingActions_; /* cache for removeFieldActions */
   Visited rejected_;
   bool anyRejected_ = false;
 };

@@ -8,8 +8,8 @@
 
 namespace tovk {
 
-/* The entries that a field passes on to its kids. Those from `DA` on describe the look, and may differ
- * between the widgets of one field. */
+/* The inheritable field keys. `DA` and the keys after it describe the appearance, and may differ between
+ * the widgets of one field. */
 enum class FieldKey { FT, Ff, V, DV, Opt, MaxLen, VT, DA, Q, DR, OH };
 inline constexpr std::array inheritableKeys = {FieldKey::FT,  FieldKey::Ff,     FieldKey::V,  FieldKey::DV,
                                                FieldKey::Opt, FieldKey::MaxLen, FieldKey::VT, FieldKey::DA,
@@ -17,12 +17,13 @@ inline constexpr std::array inheritableKeys = {FieldKey::FT,  FieldKey::Ff,     
 inline bool describesLook(FieldKey key) { return key >= FieldKey::DA; }
 BXAtom atomOf(FieldKey key);
 
-/* The value of each inheritable key at one place of a field tree; the null object where there is none. */
+/* The effective value of each inheritable key at one node of a field tree; the null object where there is
+ * none. */
 class InheritedValues {
  public:
-  /* What the top-level fields inherit. */
+  /* Returns the values that top-level fields inherit from the form dictionary. */
   static InheritedValues ofForm(KelObj form);
-  /* The values for a kid of this place: its own entries, else these. */
+  /* Returns these values overridden by the kid's own entries. */
   InheritedValues with(KelObj kid) const;
 
   KelObj& operator[](FieldKey key) { return values_[static_cast<size_t>(key)]; }
@@ -32,10 +33,10 @@ class InheritedValues {
   std::array<KelObj, inheritableKeys.size()> values_ = {};
 };
 
-/* The field's T as UTF-8, split at its dots; empty when it has no name. A name with an empty part, or with
- * too many, stays in one piece. */
+/* Returns the field's T as UTF-8, split at its periods; empty when it has no name. A name with an empty
+ * part, or with too many parts, is not split. */
 Vector<String> partialNames(KelObj field);
-/* The names from the top down to the field, with dots between them. */
+/* Returns the fully qualified field name. */
 String FormFieldFullName(KelObj field);
 
 }  // namespace tovk

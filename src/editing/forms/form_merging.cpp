@@ -23,7 +23,8 @@ void removeWidgets(PDDoc doc, int32_t first, int32_t count, const Visited& widge
   }
 }
 
-/* The copies of the source's calculated fields, in its order. */
+/* Returns the target's copies of the source's calculated fields, in calculation order; null for those not
+ * copied. */
 Vector<KelObj> arrivingCalculations(const PDMergeCtx& context, KelObj sourceForm) {
   Vector<KelObj> fields = calculationOrder(sourceForm);
   for (KelObj& field : fields) field = context.PDMergeLookupCopy(field);
@@ -56,7 +57,7 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   removeWidgets(context.target, first, count, joiner.rejected());
 }
 
-/* A script whose name the target has is left out. */
+/* Copies the document-level JavaScripts, except those whose name the target already uses. */
 void mergeDocumentScripts(PDMergeCtx& context) {
   if (context.source == context.target) return;
   for (const DictEntry& script : treeEntries(PDDocGetNameTree(context.source, atoms::JavaScript))) {
@@ -70,7 +71,8 @@ void mergeDocumentScripts(PDMergeCtx& context) {
   }
 }
 
-/* Pages may have stayed although the insertion reports an error. A page that was created has no source. */
+/* Ignores the error code, since pages may have been inserted despite an error. `source` is null for a
+ * newly created page. */
 void didInsertPages(PDDoc target, int32_t after, PDDoc source, int32_t first, int32_t last, BXErrorCode,
                     void*) {
   PDMergeCtx* const context = source && first <= last ? announcedInsertion(target) : nullptr;

@@ -4,7 +4,7 @@
 
 namespace tovk {
 
-/* Listens to insertions on this thread, unless a plug-in serves the "Forms" table. */
+/* Registers the listener for page insertions on this thread, unless a plug-in provides the "Forms" table. */
 void formsStart();
 
 }  // namespace tovk

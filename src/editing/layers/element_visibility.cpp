@@ -7,8 +7,8 @@
 namespace tovk {
 namespace {
 
-/* Calls `visit` for each place of the element, with a private context whose stack holds all memberships that
- * apply there. `visit` returns whether to go on. */
+/* Calls `visit` for each occurrence of `target`, with a copy of the context whose stack holds all
+ * memberships that apply there. `visit` returns false to stop. */
 template <class Visit>
 void PDEContentWalkWithOC(PDEContent content, PDOCContext original, PDEElement target, Visit&& visit) {
   const OCContextHolder context(PDOCContextMakeCopy(original));

@@ -1,4 +1,4 @@
-/* Reusing a membership that the document has already. */
+/* Finds an existing membership dictionary equal to a requested one, so that it can be reused. */
 #include "editing/layers/references.h"
 #include "optional_content/edits.h"
 #include "optional_content/lists.h"
@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-/* What makes two memberships equal. */
+/* The values compared to decide whether two memberships are equal. */
 struct PDOCMDFindData {
   PDOCMDFindData(Vector<PDOCG> listed, PDOCMDVisPolicy given, KelObj array)
       : groups(std::move(listed)), policy(given), expression(isArray(array) ? array : kelNullObj) {
@@ -16,7 +16,7 @@ struct PDOCMDFindData {
     if (groups.size() == 1 && policy == kPDOCAllOn) policy = kPDOCAnyOn;
   }
 
-  /* A direct dictionary has its container already, and cannot be used again. */
+  /* A direct dictionary never matches: it already belongs to a container and cannot be shared. */
   bool matches(PDOCMD membership) const {
     if (!membership->dict.indirect) return false;
     Vector<PDOCG> listed;

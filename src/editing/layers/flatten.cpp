@@ -1,7 +1,7 @@
-/* Flattening a content, a page or a document.
+/* Flattens the optional content of a PDEContent, a page or a document.
  *
- * Streams are shared between pages. Flattening a document therefore goes through the pages' own content
- * first, and then changes every other stream once, in place. Flattening less than that works on copies of the
+ * Pages may share streams. Flattening a document therefore handles each page's own content first, then
+ * changes every other stream once, in place. Flattening a page or a PDEContent works on copies of the
  * streams. */
 #include "content/elements/form.h"
 #include "content/held_page_content.h"
@@ -21,7 +21,8 @@ namespace {
 
 enum class Streams { copy, leave };
 
-/* Makes forms and images with layers paint flattened copies of their streams. */
+/* Points form and image elements that contain layers at flattened copies of their streams. Returns whether
+ * there were any. */
 bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext context) {
   const KelDoc doc = PDOCContextGetPDDoc(context)->kel;
   std::erase_if(elements, [&](const PDEXObjectElement* element) { return element->xObject->doc() != doc; });
@@ -47,8 +48,8 @@ bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, Streams s
 
 KelObj resourcesOf(PDPage page) { return PDPageGetInheritedAttr(page->page, atoms::Resources); }
 
-/* A page without layers is not parsed, so it may even be damaged. A cached content may have got some since.
- */
+/* Avoids parsing a page without layers, whose content may then even be damaged. Cached content always
+ * counts, since a client may have added layers to it. */
 bool mayHaveLayers(PDPage page, PDOCContext context, Streams streams) {
   const KelObj resources = resourcesOf(page);
   uint32_t flags;
@@ -66,7 +67,8 @@ bool flattenPageContent(PDPage page, PDOCContext context, Streams streams) {
   return true;
 }
 
-/* Patterns, fonts and soft masks. The XObjects in use were replaced with the content. */
+/* Replaces patterns, fonts and soft masks that contain layers by flattened copies. XObjects are skipped:
+ * flattening the content has replaced those in use. */
 bool flattenResourceCopies(PDPage page, PDOCContext context) {
   if (!isDict(resourcesOf(page))) return false;
   const KelObj resources = directCopyOf(resourcesOf(page));
@@ -95,7 +97,8 @@ bool flattenAnnots(PDPage page, PDOCContext context) {
   return changed;
 }
 
-/* The page's own content and its annotations, which are handled even when the content fails. */
+/* Flattens the page's own content and its annotations. The annotations are flattened even when the content
+ * raises. */
 bool flattenPage(PDPage page, PDOCContext context, Streams streams) {
   bool changed = false;
   const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, streams); });

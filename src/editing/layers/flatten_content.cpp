@@ -11,7 +11,8 @@ bool isDrawn(PDOCMD membership, PDOCContext context) {
 }
 
 ContentFlattening::ContentFlattening(PDEContent content, PDOCContext context, bool insideVisible) {
-  Vector<bool> spared{insideVisible || PDOCContextGetNonOCDrawing(context)}; /* at each depth */
+  /* For each depth: whether elements without a membership stay. */
+  Vector<bool> spared{insideVisible || PDOCContextGetNonOCDrawing(context)};
   HashSet<PDEContent> entered{content};
   walkElements(content, [&](const ElementPlace& place) {
     spared.resize(place.depth + 1);
@@ -31,7 +32,8 @@ ContentFlattening::ContentFlattening(PDEContent content, PDOCContext context, bo
 
 bool ContentFlattening::apply() {
   for (PDEElement container : visibleContainers_) PDEElementRemoveOCMD(container);
-  /* Backwards: inner elements go before their container is looked at, and no index moves before its turn. */
+  /* Remove in reverse order, so that inner elements are gone before their container is tested for
+   * emptiness, and the remaining indexes stay valid. */
   bool changed = !visibleContainers_.empty();
   for (auto removal = removals_.rbegin(); removal != removals_.rend(); ++removal) {
     if (removal->onlyIfEmpty && PDEContentGetNumElems(removal->onlyIfEmpty) > 0) continue;

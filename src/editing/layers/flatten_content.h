@@ -1,4 +1,5 @@
-/* Flattens the elements of one content stream: its containers and groups, but not what its forms hold. */
+/* Flattens the elements of one content stream, including those in containers and groups, but not those
+ * inside form XObjects. */
 #pragma once
 
 #include "content/elements/xobject.h"
@@ -6,28 +7,29 @@
 
 namespace tovk {
 
-/* By the group states and the draw type. */
+/* Whether the context draws content of this membership, given its group states and draw type. */
 bool isDrawn(PDOCMD membership, PDOCContext context);
 
-/* Judges all elements first, so that an element or a content that stands at two places is judged alike. */
+/* Decides for all elements before it changes any, so that an element or content that occurs twice is
+ * treated the same both times. */
 class ContentFlattening {
  public:
-  /* `insideVisible` spares elements without a membership when non-OC drawing is off. */
+  /* With `insideVisible`, elements without a membership are kept even when non-OC drawing is off. */
   ContentFlattening(PDEContent content, PDOCContext context, bool insideVisible);
 
-  /* The forms and images that stay. Their OC entries are the caller's matter, since their streams are shared.
-   */
+  /* The forms and images that remain. The caller must handle their OC entries, since their streams may be
+   * shared. */
   const Vector<PDEXObjectElement*>& xObjects() const { return xObjects_; }
 
-  /* Deletes what is hidden, and takes the memberships off the other containers. Returns whether there were
-   * any. */
+  /* Deletes the hidden elements and removes the memberships of the visible containers. Returns whether
+   * anything changed. */
   bool apply();
 
  private:
   struct Removal {
     PDEContent content;
     int32_t index;
-    PDEContent onlyIfEmpty; /* of a plain container, which stays if a visible layer is left in it */
+    PDEContent onlyIfEmpty; /* if not null, remove the element only when this content is empty */
   };
 
   Vector<PDEXObjectElement*> xObjects_;

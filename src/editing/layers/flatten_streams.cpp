@@ -14,14 +14,15 @@
 namespace tovk {
 namespace {
 
-/* BBox and Matrix, which clip and place the stream, stay as they are. */
+/* Rewrites the stream without its hidden content. Its BBox and Matrix are not changed. */
 void flattenContentOf(const LayerGraph::Layered& stream, PDOCContext context) {
   const ContentRef content = PDEContentParse(stream.object, stream.resources);
   content->inheritsState = true;
   if (!ContentFlattening(content.get(), context, true).apply()) return;
   writeIntoStream(*content, stream.object);
   if (stream.use != LayerGraph::Use::glyph) return;
-  /* Not every reader looks for a glyph's resources in its own stream. */
+  /* Not every reader looks for a Type 3 glyph's resources in its own stream, so add them to the enclosing
+   * resources too. */
   const KelObj own = entryOf(stream.object, atoms::Resources);
   PDEMergeResourcesDict(&stream.resources, KelObjGetDoc(stream.object), &own);
 }
@@ -40,11 +41,11 @@ void removeFrom(KelObj holder, const HashSet<uint64_t>& identities) {
   }
 }
 
-/* Nothing paints a hidden XObject any more, but resource dictionaries may still list it. A form is also
- * emptied, since the logical structure may keep it in the file. */
+/* Removes hidden XObjects from the dictionaries and arrays that still list them. A hidden form is also
+ * emptied, since a reference from the structure tree may keep it in the file. */
 void discard(const Vector<const LayerGraph::Layered*>& hidden) {
   HashSet<uint64_t> identities;
-  Map<uint64_t, KelObj> holders; /* each once: one may list thousands */
+  Map<uint64_t, KelObj> holders; /* without repeats: one holder may list thousands */
   for (const LayerGraph::Layered* each : hidden) {
     if (isStream(each->object) && nameOf(each->object, atoms::Subtype) == atoms::Form)
       writeIntoStream(*newContent(), each->object);
@@ -54,7 +55,8 @@ void discard(const Vector<const LayerGraph::Layered*>& hidden) {
   for (const auto& [identity, holder] : holders) removeFrom(holder, identities);
 }
 
-/* Copies what leads to layers, each object once, and shares all the rest with the original. */
+/* Copies the objects from which layers can be reached, each once. All other objects are shared with the
+ * original. */
 KelObj copyOfLayeredParts(KelObj root, const LayerGraph& graph) {
   KelCopyOptions options = {};
   options.decide = [](void* data, KelObj child, KelObj, KelObj, int32_t, KelDoc,
@@ -76,7 +78,8 @@ bool flattenStreamsInPlace(std::span<const KelObj> roots, PDOCContext context) {
   for (const LayerGraph::Layered& stream : graph.layered()) {
     if (isDict(stream.resources) && !isHidden(stream)) flattenContentOf(stream, context);
   }
-  /* Only now, when all who paint them have been judged. */
+  /* Discard hidden XObjects and OC entries only now: flattening the streams that paint them needed those
+   * entries. */
   Vector<const LayerGraph::Layered*> hidden;
   for (const LayerGraph::Layered& layered : graph.layered()) {
     if (isHidden(layered)) hidden.push_back(&layered);

@@ -9,8 +9,8 @@
 
 namespace tovk {
 
-/* Changes the streams themselves, for all who use them. Returns whether there were any layers. Raises when a
- * stream with layers cannot be parsed. */
+/* Changes the streams in place, which affects every user of them. Returns whether there were any layers.
+ * Raises when a stream with layers cannot be parsed. */
 bool flattenStreamsInPlace(std::span<const KelObj> roots, PDOCContext context);
 
 /* Leaves all existing streams as they are: the entries of `root` that lead to layers are replaced by

@@ -8,8 +8,8 @@
 namespace tovk {
 namespace {
 
-/* The keys that lead to painted streams, and how many levels of lists stand before the next record. A stream
- * is always a record. */
+/* The keys that lead to painted streams. The number is the levels of containers below the key in which
+ * every value is followed; below those, only these keys are. A stream always counts as level 0. */
 constexpr std::pair<const char*, int> followedKeys[] = {
     {"Resources", 0}, {"XObject", 1}, {"Pattern", 1},   {"Font", 1},       {"ExtGState", 1},
     {"SMask", 0},     {"G", 0},       {"CharProcs", 1}, {"Alternates", 1}, {"Image", 0},

@@ -1,6 +1,6 @@
-/* Finds the layers in the streams that a page or an annotation paints: forms, images, tiling patterns, soft
- * masks, Type 3 glyphs and appearances. Unlike a resource enumerator it remembers who refers to what, so that
- * the ways to those layers can be copied. No content stream is parsed. */
+/* Finds the layers in the streams that a page or an annotation paints: forms, images, tiling patterns,
+ * soft masks, Type 3 glyphs and appearances. Unlike a resource enumerator it records which objects refer
+ * to each object, so that the paths to those layers can be copied. No content stream is parsed. */
 #pragma once
 
 #include <span>
@@ -16,30 +16,30 @@ bool resourcesNameMembership(KelObj resources);
 
 class LayerGraph {
  public:
-  /* Only an XObject or an alternate image is hidden by its OC entry: that of an appearance or a mask is
-   * ignored. */
+  /* How an object is used. An OC entry hides only an XObject or an alternate image; it is ignored on an
+   * appearance or a mask. */
   enum class Use { xObject, glyph, other };
 
   /* An object with an OC entry, or a stream whose resources name a membership. */
   struct Layered {
     KelObj object;
-    KelObj resources; /* to parse it with; the null object when its content has no layers */
+    KelObj resources; /* for parsing the stream; the null object when its content has no layers */
     Use use;
     Vector<KelObj> holders; /* the dictionaries and arrays that refer to it */
   };
 
-  /* Looks below resource dictionaries and annotations. Their own entries are not judged. */
+  /* `roots` are resource dictionaries and annotations. The OC entries of the roots themselves are ignored. */
   explicit LayerGraph(std::span<const KelObj> roots);
 
   const Vector<Layered>& layered() const { return layered_; }
-  /* Whether the object is layered, or refers to one that is, by whatever way. */
+  /* Whether the object is in layered(), or refers directly or indirectly to one that is. */
   bool leadsToLayers(KelObj object) const;
 
  private:
   struct Node {
     KelObj object;
-    int listLevels;   /* 0: some keys are followed; 1: all values; 2: all values of all values */
-    KelObj resources; /* its own, or the nearest above */
+    int listLevels;   /* 0: follow only followedKeys; 1: all values; 2: all values, two levels deep */
+    KelObj resources; /* the object's own, or those of its nearest ancestor */
     Use use;
     Vector<size_t> parents;
     bool leadsToLayers = false;
@@ -52,7 +52,7 @@ class LayerGraph {
 
   Vector<Node> nodes_;
   HashMap<uint64_t, size_t> indexOf_;
-  HashMap<uint64_t, bool> namesMembership_; /* by resource dictionary, which streams may share */
+  HashMap<uint64_t, bool> namesMembership_; /* cache for resourcesNameMembership, by identity */
   Vector<Layered> layered_;
 };
 

@@ -5,10 +5,11 @@
 
 namespace tovk {
 
-/* The dictionary to store for a membership. Raises for a dead one. */
+/* Returns the dictionary to store in an OC entry. Raises for a destroyed membership. */
 KelObj referenceTo(PDOCMD membership);
 
-/* Checks the permission and the document. A null membership removes the entry. */
+/* Sets the OC entry of `holder`; a null membership removes it. Raises without edit permission, or for a
+ * membership of another document. */
 void setOCEntry(KelObj holder, PDOCMD membership);
 
 }  // namespace tovk

@@ -8,8 +8,8 @@
 namespace tovk {
 namespace {
 
-/* `Walker` decides how far the walk goes. It only collects: a walker skips over errors, and must not see its
- * dictionaries change. */
+/* Collects references to optional content; the base class `Walker` decides which objects are visited. It
+ * changes nothing, since a walker swallows errors and its dictionaries must not change during the walk. */
 template <class Walker>
 class OCEnumerator final : public Walker {
  public:
@@ -51,7 +51,7 @@ class OCEnumerator final : public Walker {
   }
 };
 
-/* In the order in which they are met. */
+/* Returns the groups that the page refers to, each once, in the order found. */
 Vector<PDOCG> groupsOf(PDPage page) {
   OCEnumerator<ResourceEnumerator> enumerator(kPDWalkAnnotations);
   enumerator.EnumPage(checked(page).page);

@@ -11,14 +11,14 @@ struct OCReference {
   PDOCMD membership;
   KelObj holder;
   KelObj key;      /* a name object */
-  bool isProperty; /* content streams know it by that name */
+  bool isProperty; /* `key` is a Properties name that content streams use */
 };
 
 /* All references in the document, whether they are shown or not; some may come twice. Afterwards the registry
  * knows every membership that is in use. */
 Vector<OCReference> PDDocEnumOCMDs(PDDoc doc);
 
-/* After resources changed that any page may share: what was parsed from the pages is out of date. */
+/* Call after changing resources that any page may share: it invalidates the parsed content of all pages. */
 void notifyAllPagesChanged(PDDoc doc);
 
 }  // namespace tovk

@@ -9,20 +9,22 @@
 namespace tovk {
 namespace {
 
-/* With the null object for `replacement` the group leaves OCGs, and becomes an undetermined operand in VE. */
+/* Replaces `group` in a membership dictionary. A null `replacement` removes it from OCGs, and leaves a
+ * null (undetermined) operand in VE. */
 void ReplaceOCG(KelObj membership, KelObj group, KelObj replacement) {
   const KelObj listed = entryOf(membership, atoms::OCGs);
   if (sameObject(listed, group)) KelDictPut(membership, atoms::OCGs, replacement);
   if (isNull(replacement) && OCArrayContains(listed, group)) {
     OCArrayRemoveAll(listed, group);
     if (KelArrayLength(listed) == 0)
-      KelDictRemove(membership, atoms::OCGs); /* some readers hide "any of none" */
+      KelDictRemove(membership, atoms::OCGs); /* some readers hide content with an empty OCGs */
   }
   OCArrayReplaceAll(listed, group, replacement);
   OCArrayReplaceAll(entryOf(membership, atoms::VE), group, replacement);
 }
 
-/* Content streams go on naming a Properties entry, so that cannot be removed. */
+/* Returns an always-visible membership to replace a Properties entry, which cannot be removed while
+ * content streams use its name. */
 KelObj membershipWithoutGroups(KelDoc doc) {
   const KelObj dict = KelNewDict(doc, true, 1);
   KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));

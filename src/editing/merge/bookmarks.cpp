@@ -21,7 +21,8 @@ struct OutlineItem {
   size_t parent; /* an index into the same list */
 };
 
-/* The root first, and each item behind its parent. An item that the outline reaches twice is copied once. */
+/* Copies the outline's items, without linking them. The root comes first, and each item after its parent.
+ * An item reached twice is copied once. */
 Vector<OutlineItem> copyItems(PDMergeCtx& context, KelObj root) {
   Vector<OutlineItem> items{{root, PDMergeCopyBookmark(context, root), 0}};
   Visited visited;
@@ -34,8 +35,8 @@ Vector<OutlineItem> copyItems(PDMergeCtx& context, KelObj root) {
   return items;
 }
 
-/* Works backwards, so that the counts of an item's children are known, and each child goes in front. Closed
- * items stay closed. */
+/* Sets the links and Count of the copies. Works backwards, so that the counts of an item's children are
+ * known, and prepends each child to its siblings. Closed items stay closed. */
 void linkItems(const Vector<OutlineItem>& items) {
   Vector<int32_t> rowsBelow(items.size());
   for (size_t i = items.size() - 1; i > 0; --i) {
@@ -53,7 +54,7 @@ void linkItems(const Vector<OutlineItem>& items) {
   putInteger(items[0].copy, atoms::Count, rowsBelow[0]);
 }
 
-/* As a PDF text string that ends in two zero bytes. */
+/* Returns the document's file name as a PDF text string terminated by two zero bytes. */
 String fileTitle(PDDoc doc) {
   const TextHolder name(BXTextNew());
   PDDocGetFileNameText(doc, name.get());

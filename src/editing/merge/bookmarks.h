@@ -5,10 +5,10 @@
 
 namespace tovk {
 
-/* The source's outline becomes that of an empty target, else its last top-level bookmark, which has the name
- * of the source's file as its title. */
+/* Copies the source's outline. In an empty target it becomes the outline. Otherwise it goes under a new
+ * last top-level bookmark, titled with the source's file name. */
 void PDMergeBookmarks(PDMergeCtx& context);
-/* Undoes it. */
+/* Undoes PDMergeBookmarks. */
 void removeMergedBookmarks(PDMergeCtx& context);
 
 }  // namespace tovk

@@ -8,7 +8,8 @@
 namespace tovk {
 namespace {
 
-/* Most of these dictionaries need no Type, so they are known by the entries that they must have. */
+/* Type is optional in most of these dictionaries, so the following tests recognize them by their required
+ * entries. */
 
 bool PDMergeIsPageNode(PDDoc doc, KelObj dict, BXAtom type) {
   return type == atoms::Page || type == atoms::Pages || PDPageTreeUses(doc, dict) > 0;
@@ -56,7 +57,8 @@ int32_t PDMergeCtx::PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, 
   const BXAtom type = nameOf(obj, atoms::Type);
   if (type == atoms::Font || type == atoms::FontDescriptor) return kelCopyObject;
   if (PDMergeIsPageNode(source, obj, type)) return kelCopyRemember;
-  /* These lead to the whole document. The structure has a merge of its own. */
+  /* The catalog and structure elements would pull in the whole document. The structure tree is merged
+   * separately. */
   if (KelObjEqual(obj, source->catalog) || isStructure(obj, type)) return kelCopyNull;
   if (isBead(obj)) return isArray(container) ? kelCopyNull : kelCopyRemember;
   if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember; /* a thread */
@@ -87,7 +89,7 @@ KelObj PDMergeCtx::copyAnew(KelObj obj) {
         static_cast<PDMergeCtx*>(self)->PDMergeAddPendingRef(containerCopy, container, key, index);
       }};
   const size_t before = copies_.size();
-  const auto forgetUnfinished = onFailure([&] { /* the merge may go on, and must not use them */
+  const auto forgetUnfinished = onFailure([&] { /* a merge that continues must not use partial copies */
                                                 for (; copies_.size() > before; copies_.pop_back())
                                                   copyMap.erase(KelObjIdentity(copies_.back().source));
   });
@@ -158,7 +160,7 @@ void PDMergeCtx::PDMergeResolvePageRefs() {
     if (isNull(made)) continue;
     if (isArray(ref.container))
       KelArrayPut(ref.container, ref.index, made);
-    else if (!KelDictKnownKey(ref.container, ref.key)) /* a page has its new Parent by now */
+    else if (!KelDictKnownKey(ref.container, ref.key)) /* keep a page's new Parent */
       KelDictPutKey(ref.container, ref.key, made);
   }
 }

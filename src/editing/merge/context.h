@@ -1,9 +1,9 @@
-/* What one insertion or replacement of pages has copied.
+/* The state of one insertion or replacement of pages: which source objects were copied, and to what.
  *
- * Every object is copied once, however many pages, bookmarks or destinations reach it. A copy never follows a
- * reference to what belongs to other pages: a page, an annotation, a form field or an article thread. The
- * place is remembered, and gets that object's copy once all pages are there. References to what was not
- * copied stay null. So a page brings nothing of the other pages along. */
+ * Every object is copied once, however many pages, bookmarks or destinations refer to it. Copying never
+ * follows a reference to something that may belong to another page: a page, an annotation, a form field or
+ * an article thread. Such a reference is recorded as pending and resolved once all pages are copied; if
+ * its object was not copied, it stays null. So a page never pulls in other pages. */
 #pragma once
 
 #include "document/document.h"
@@ -21,31 +21,32 @@ class PDMergeCtx {
  public:
   PDMergeCtx(PDDoc target, PDDoc source);
 
-  /* The object as the target can hold it, with all that it refers to. */
+  /* Deep-copies `obj` into the target, reusing earlier copies. */
   KelObj copy(KelObj obj);
-  /* The same for a dictionary or array that many containers will hold: a direct one becomes indirect, once.
-   */
+  /* Like `copy`, for a dictionary or array that many containers will hold: a direct one is copied once, as
+   * an indirect object. */
   KelObj copyShared(KelObj obj);
   /* Stores a copy of the entry, if `from` has it. */
   void copyEntry(KelObj from, KelObj to, BXAtom key);
-  /* An annotation of a page that is being copied, with its pop-up and the fields above it. */
+  /* Copies an annotation of a page that is being copied, with its pop-up and its ancestor fields. */
   KelObj copyAnnot(KelObj annot);
-  /* A new page object outside the page tree, with its annotations and the resources that it inherits. */
+  /* Copies a page with its annotations and inherited resources. The copy is not yet in the page tree. */
   KelObj copyPage(KelObj page);
-  /* The page's own or inherited resources. */
+  /* Copies the page's own or inherited resources. */
   KelObj copyResourcesOf(KelObj page);
 
-  /* The null object for what was not copied. */
+  /* Returns the copy of an indirect source object, or the null object if it was not copied. */
   KelObj PDMergeLookupCopy(KelObj obj) const;
   /* From now on references to `obj` become references to `replacement`. */
   void redirect(KelObj obj, KelObj replacement);
-  /* The indirect objects, in the order of copying. */
+  /* The indirect objects copied so far, in copy order. */
   const Vector<ObjectPair>& copies() const { return copies_; }
 
-  /* Fills the remembered places. Call it when all pages and threads are copied. */
+  /* Resolves the pending references. Call it after all pages and threads are copied. */
   void PDMergeResolvePageRefs();
   void copyOptionalContent(bool appendAtEnd);
-  /* Keys into the source's ParentTree mean nothing in the target. */
+  /* Removes StructParent and StructParents from the copies: keys into the source's ParentTree are invalid
+   * in the target. */
   void dropStructureKeys();
 
   const PDDoc target;
@@ -53,13 +54,13 @@ class PDMergeCtx {
   const bool targetWasEmpty;
   bool wholeDocument = false;
   KelObj createdBookmark = kelNullObj;
-  bool createdThreads = false;         /* the catalog's Threads array */
-  int32_t addedThreads = 0;            /* the last ones in that array */
+  bool createdThreads = false;         /* this merge created the catalog's Threads array */
+  int32_t addedThreads = 0;            /* number of threads appended to that array */
   Vector<ObjectPair> bookmarkElements; /* the SE of a source bookmark, and the bookmark's copy */
 
  private:
   struct PendingRef {
-    KelObj wanted; /* in the source */
+    KelObj wanted; /* the source object referred to */
     KelObj container, key;
     int32_t index;
   };

@@ -3,7 +3,7 @@
 namespace tovk {
 namespace {
 
-/* A direct kid cannot be the widget of any page. */
+/* Keeps only the indirect kids: uncopied kids are null, and a direct kid cannot be the widget of any page. */
 void dropMissingKidsOf(KelObj field) {
   const KelDoc doc = KelObjGetDoc(field);
   const KelObj kids = KelDictGet(field, atoms::Kids);
@@ -38,7 +38,7 @@ void dropMissingKids(const PDMergeCtx& context) {
     if (lists.first(kids))
       dropMissingKidsOf(parent);
     else
-      KelDictRemove(parent, atoms::Kids); /* they are another field's */
+      KelDictRemove(parent, atoms::Kids); /* another field shares this Kids array */
   }
 }
 

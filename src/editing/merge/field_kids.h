@@ -1,5 +1,5 @@
-/* A copied widget brings the fields above it, but not their other kids: those may hold the values of pages
- * that stay behind. */
+/* Copying a widget copies its ancestor fields but not their other kids, which may hold values of pages
+ * that were not copied. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -9,8 +9,8 @@ namespace tovk {
 /* Whether the field is a check box or a set of radio buttons whose Opt has an export value for each kid. */
 bool hasExportValuesByKid(KelObj field);
 
-/* Takes the kids that were not copied out of the Kids of copied fields, with their export values. Call it
- * after the references are resolved. */
+/* Removes uncopied kids, and their export values, from the copied fields. Call it after
+ * PDMergeResolvePageRefs. */
 void dropMissingKids(const PDMergeCtx& context);
 
 }  // namespace tovk

@@ -91,9 +91,9 @@ class Insertion {
 
   int32_t inserted() const { return static_cast<int32_t>(pages_.size()); }
 
-  /* From the last to the first, each to the same index. */
+  /* Copies the pages from last to first, inserting each at the same index. */
   void PDDocCopyPagesForInsert() {
-    Vector<KelObj> originals; /* found first: a document that is inserted into itself shifts */
+    Vector<KelObj> originals; /* collected first: inserting a document into itself shifts its pages */
     for (int32_t index = request_.sourceLast; index >= request_.sourceFirst; --index)
       originals.push_back(PDPageTreeFindPageObj(source_->pagesRoot, index));
     pages_.reserve(originals.size());
@@ -137,8 +137,8 @@ class Insertion {
     raiseVersionToSource(target_, source_);
   }
 
-  /* The pages leave without notifications: nobody was told of them, and labels and structure do not know
-   * them yet. */
+  /* Removes the inserted pages, threads and bookmarks. No notifications are sent: listeners were not told
+   * of the insertion, and page labels and structure have not been updated yet. */
   void PDMergeRollback() {
     for (; !pages_.empty(); pages_.pop_back()) {
       PDPageTreeRemovePage(target_, after_ + 1);
@@ -164,7 +164,8 @@ class Insertion {
     if (context_.targetWasEmpty && PDDocIsTagged(source_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
   }
 
-  /* The default fonts of the source's form will be those of the target's, once its fields are joined. */
+  /* The fonts in the DR of the source's form will go into the target's DR, so mark them as form fonts
+   * before merging. */
   void mergeFonts() {
     const KelObj defaults = entryOf(entryOf(source_->catalog, atoms::AcroForm), atoms::DR);
     for (const DictEntry& font : dictEntries(entryOf(defaults, atoms::Font)))
@@ -181,7 +182,7 @@ class Insertion {
 
   void announceInsertion() {
     PDMergeCtx* const outer =
-        std::exchange(announcedContextOf(target_), &context_); /* a listener may insert */
+        std::exchange(announcedContextOf(target_), &context_); /* a listener may start a nested insertion */
     const auto restore = onExit([&] { announcedContextOf(&checked(target_)) = outer; });
     BXNotifyDocDidInsertPages(target_, after_, source_, request_.sourceFirst, request_.sourceLast, error_);
   }
@@ -210,15 +211,16 @@ class Insertion {
   Vector<KelObj> pages_; /* the copies that are in the page tree, the last page first */
   PDMergeDestRenames renames_;
   BXErrorCode error_ = 0;
-  BXErrorCode deferredError_ = 0; /* of bookmarks or threads, which do not stop the insertion */
+  BXErrorCode deferredError_ = 0; /* from copying bookmarks or threads; raised at the end */
 };
 
-/* Checks the page numbers of a request, and resolves those that stand for "last" and "all". */
+/* Validates the page numbers of a request, and resolves kPDLastPage and kPDAllPages. */
 void resolveRange(PDInsertPagesRec& request, int32_t startPage, int32_t numPages) {
   request.sourceLast = kPDLastPage;
   if (request.flags & kPDInsertAll) {
     request.flags |= kPDInsertBookmarks;
-    /* No page number is meant, so it does not matter if the source had told a wrong count. */
+    /* Repair the source's page count now. The caller named no page numbers, so a changed count does no
+     * harm. */
     unlessDamaged([&] { PDPageTreePrepareChange(request.source); });
   } else {
     require(startPage >= 0 &&

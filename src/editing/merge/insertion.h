@@ -1,11 +1,12 @@
-/* Inserting pages (PDDocInsertPages), for the listeners that finish it. */
+/* Gives the listeners of PDDocInsertPages access to the insertion's state. */
 #pragma once
 
 #include "editing/merge/context.h"
 
 namespace tovk {
 
-/* While the insertion into `target` is being announced as done: what it has copied. Otherwise null. */
+/* During the DocDidInsertPages notification for `target`, returns that insertion's context. Otherwise
+ * returns null. */
 PDMergeCtx* announcedInsertion(PDDoc target);
 
 }  // namespace tovk

@@ -12,7 +12,8 @@
 namespace tovk {
 namespace {
 
-/* `after` counts the pages without the one that moves. A failure puts the page back. */
+/* Moves the page in the page tree. `after` is a page index with the moved page already removed. On failure
+ * the page is put back. */
 void relinkPage(PDDoc doc, int32_t index, int32_t after) {
   const KelObj page = PDPageTreeFindPageObj(doc->pagesRoot, index);
   const PDPageInheritedBoxes boxes = PDPageGetInheritedBoxes(page);

@@ -34,7 +34,8 @@ String withSuffix(const String& name, int64_t number) {
   return result;
 }
 
-/* Many files have the same names, such as page.1, so the search goes on where the last one ended. */
+/* For each destination name, the next suffix to try. Many files use the same names, such as page.1, so
+ * each search resumes where the last one ended. */
 struct NextSuffixes : DocumentPart {
   Map<String, int64_t> byName;
 };
@@ -50,7 +51,7 @@ String PDMergeNewDestName(PDDoc doc, const String& name, const NamedDests& targe
   return withSuffix(name, next++);
 }
 
-/* Of a name or a string; empty for any other object. */
+/* Returns the bytes of a name or a string; empty for any other object. */
 String textOf(KelObj name) { return String(isName(name) ? KelNameGetString(name) : stringBytes(name)); }
 
 const String& renamed(const PDMergeDestRenames& renames, const String& name) {
@@ -77,7 +78,7 @@ class DestRenamer {
  public:
   DestRenamer(KelDoc doc, const PDMergeDestRenames& renames) : doc_(doc), renames_(renames) {}
 
-  /* Takes a bookmark, an annotation or a page. */
+  /* Renames the destinations in Dest, A and AA of a bookmark, an annotation or a page. */
   void fix(KelObj owner) {
     if (!visited_.first(owner)) return;
     PDMergeRenameDestValue(owner, atoms::Dest);
@@ -93,7 +94,7 @@ class DestRenamer {
   }
 
  private:
-  /* GoToR and GoToE name places in other files. */
+  /* Changes only GoTo actions: GoToR and GoToE name destinations in other files. */
   void PDMergeFixActionChain(KelObj first) {
     if (isNull(first)) return;
     walkTree(first, [&](KelObj action, Vector<KelObj>& next) {

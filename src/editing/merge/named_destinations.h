@@ -1,5 +1,5 @@
-/* Carries named destinations along with a whole document. A name that the target has gets a suffix, as in
- * intro.000, and the copied bookmarks and annotations follow it. */
+/* Copies the named destinations when a whole document is inserted. A name that the target already uses
+ * gets a suffix, as in intro.000, and the copied bookmarks and annotations are updated to match. */
 #pragma once
 
 #include <span>
@@ -8,12 +8,12 @@
 
 namespace tovk {
 
-/* New names by the old ones. The catalog's Dests dictionary and the Dests name tree share one set of names,
+/* Maps old names to new ones. The catalog's Dests dictionary and the Dests name tree share one namespace,
  * since readers look a name or a string up in both. */
 using PDMergeDestRenames = Map<String, String>;
 
 PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context);
-/* Renames in the created bookmarks, and in the annotations and actions of the inserted pages. */
+/* Applies `renames` to the copied bookmarks, and to the annotations and actions of the inserted pages. */
 void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames,
                         std::span<const KelObj> pages);
 

@@ -11,26 +11,27 @@ inline constexpr int32_t preparationSteps = 3;
 
 /* Raises unless pages may be taken from `source`. */
 void checkPageSource(PDDoc target, PDDoc source);
-/* Raises when disk space or memory will not do for `count` pages. */
+/* Raises when there is not enough disk space or memory for `count` pages. */
 void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
-/* Registers the fonts that the target has, once, so that arriving ones merge into them. False: cancelled. */
+/* Registers the target's fonts, if not done yet, so that inserted fonts can merge into them. Returns false
+ * when cancelled. */
 bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor);
 void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor);
-/* Makes the counts and types of the source's page tree right, without marking it as modified. Reports
- * the preparation steps. */
+/* Repairs the Count and Type entries of the source's page tree, without marking the source as modified.
+ * Reports the preparation steps to the monitor. */
 void prepareSource(PDDoc source, const ProgressProcs& monitor);
 void raiseVersionToSource(PDDoc target, PDDoc source);
 
-/* What a page may inherit, and must keep under other ancestors. */
+/* The inheritable page attributes that must be preserved when a page gets a new parent. */
 struct PDPageInheritedBoxes {
   int32_t rotate;
   BXFixedRect mediaBox, cropBox;
 };
 PDPageInheritedBoxes PDPageGetInheritedBoxes(KelObj page);
-/* Writes those values onto the page that it does not have or inherit already. */
+/* Stores in the page those values of `boxes` that differ from what it now has or inherits. */
 void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes& boxes);
 
-/* Runs a step that is due even after a failure. Only the first error counts. */
+/* Runs `step` even after an earlier failure. Stores its error code in `error` unless that is already set. */
 template <class Step>
 void keepFirstError(BXErrorCode& error, Step&& step) {
   const BXErrorCode code = attempt(step);

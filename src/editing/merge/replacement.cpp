@@ -1,4 +1,4 @@
-/* Replacing what pages show. The page objects stay, and so does everything that refers to them. */
+/* Replaces the contents of pages. The page objects are kept, so references to them stay valid. */
 #include "document/pages/page_tree.h"
 #include "document/structure/page_removal.h"
 #include "editing/merge/context.h"
@@ -15,7 +15,8 @@ struct Replacement {
   bool mergeTextAnnots;
 };
 
-/* Copies the notes whose text the target page lacks, each behind its pop-up. */
+/* Copies the Text and Popup annotations whose Contents no annotation of the target page has. Each note is
+ * appended after its pop-up. */
 void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
   const KelObj annots = KelDictGet(to, atoms::Annots);
   if (!isNull(annots) && !isArray(annots)) return;
@@ -67,7 +68,7 @@ void replacePage(PDMergeCtx& context, const Replacement& range, int32_t offset) 
 void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const ProgressProcs& monitor) {
   prepareSource(context.source, monitor);
   PDSFixParentTreeForPages(context.target, range.first, range.count);
-  /* Within one document, every page is read before it is replaced. */
+  /* Within one document, choose the direction so that every page is read before it is replaced. */
   const bool backwards = context.source == context.target && range.sourceFirst < range.first;
   for (int32_t done = 0; done < range.count; ++done) {
     replacePage(context, range, backwards ? range.count - 1 - done : done);
@@ -76,7 +77,7 @@ void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const 
   }
 }
 
-/* The pages that were replaced before a cancel or a failure need it too. */
+/* Must also run after a cancel or a failure, for the pages replaced until then. */
 void finishCopies(PDMergeCtx& context) {
   context.PDMergeResolvePageRefs();
   context.dropStructureKeys();

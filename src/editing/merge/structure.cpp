@@ -1,4 +1,5 @@
-/* The elements are copied first, apart from the target's tree, and only then linked into it. */
+/* The structure elements are copied first, and linked into the target's tree only after all copying has
+ * succeeded. */
 #include "editing/merge/structure.h"
 
 #include "document/structure/parent_tree.h"
@@ -17,13 +18,13 @@ KelObj typedEntry(KelObj dict, BXAtom key, KelType type) {
   return value;
 }
 
-/* Pg may be left to the elements above. */
+/* Returns the dictionary's Pg, or `inherited` (that of its ancestors) when it has none. */
 KelObj pageOf(KelObj dict, KelObj inherited) {
   const KelObj own = typedEntry(dict, atoms::Pg, KelTypeDict);
   return isNull(own) ? inherited : own;
 }
 
-/* One item stands alone, several in an array. */
+/* Stores a single item directly and several as an array. Stores nothing for an empty list. */
 void putItems(KelObj dict, BXAtom key, const Vector<KelObj>& items) {
   if (items.size() == 1) return KelDictPut(dict, key, items[0]);
   if (items.empty()) return;
@@ -54,7 +55,7 @@ class StructureMerge {
  private:
   struct Element {
     KelObj source, copy;
-    KelObj page; /* of the source: its own Pg, or that of the nearest ancestor */
+    KelObj page; /* the source element's Pg, or that of its nearest ancestor */
   };
   /* A copied page, XObject or annotation, and what the source's ParentTree holds for it. */
   struct OwnedObject {
@@ -63,7 +64,8 @@ class StructureMerge {
     KelObj owners;
   };
 
-  /* Elements can share one long array or string, so the size of a file does not bound the work. */
+  /* Raises tooComplex beyond a work limit. Elements can share one long array or string, so the file size
+   * does not bound the work. */
   void countWork(size_t items) {
     work_ += items;
     require(work_ <= limits::mergedStructure, err::tooComplex);
@@ -76,7 +78,8 @@ class StructureMerge {
 
   /* ---- Which elements are needed ---- */
 
-  /* A key that the ParentTree lacks is common, and means that nothing is tagged. */
+  /* Marks the elements that own content of the copied objects as needed. A key missing from the ParentTree
+   * is common, and means untagged content. */
   void findOwners() {
     HashMap<int32_t, KelObj> parentTree;
     for (const DictEntry& entry : treeEntries(dictOf(sourceRoot_, atoms::ParentTree)))
@@ -123,7 +126,8 @@ class StructureMerge {
     return found == elementMap.end() ? kelNullObj : found->second;
   }
 
-  /* An empty copy that is filled later; null for an element that is not needed or was met before. */
+  /* Returns an empty copy, queued to be filled later; the null object for an element that is not needed or
+   * was already copied. */
   KelObj startElement(KelObj element, KelObj parentCopy, KelObj page) {
     require(isDict(element), err::badStructure);
     if (!PDStructMergeIsKept(element) || !isNull(copyOfElement(element))) return kelNullObj;
@@ -153,8 +157,8 @@ class StructureMerge {
     putItems(element.copy, atoms::K, kids);
   }
 
-  /* The attribute objects or classes that belong to the element's revision. In an array each may be followed
-   * by its revision. */
+  /* Returns the attribute objects or class names under `key` whose revision number equals the element's R.
+   * In an array, each item may be followed by its revision number. */
   Vector<KelObj> PDStructMergeEachRevision(KelObj element, BXAtom key) {
     const KelObj value = KelDictGet(element, key);
     const Vector<KelObj> items = countedItems(value);
@@ -192,7 +196,7 @@ class StructureMerge {
     withIds_.push_back(element.copy);
   }
 
-  /* The null object for a kid that stays behind. */
+  /* Returns the null object for a kid that is not copied. */
   KelObj PDStructMergeCopyKid(KelObj kid, const Element& parent) {
     if (isInteger(kid)) {
       const bool inserted = context_.wholeDocument || !isNull(context_.PDMergeLookupCopy(parent.page));
@@ -213,7 +217,8 @@ class StructureMerge {
     return reference;
   }
 
-  /* Without its stream a reference would name content of the page itself. */
+  /* Returns the null object unless the page and Stm were copied: without its Stm the reference would point
+   * into the page's own content. */
   KelObj PDStructMergeCopyMCR(KelObj reference, KelObj page) {
     if (isNull(context_.PDMergeLookupCopy(page))) return kelNullObj;
     const KelObj stream = typedEntry(reference, atoms::Stm, KelTypeStream);
@@ -228,7 +233,8 @@ class StructureMerge {
     return copy;
   }
 
-  /* An XObject may have come with another page than the one that is meant. */
+  /* Returns the null object unless Obj was copied. An XObject also needs `page` to be copied, since it may
+   * have come with a different page. */
   KelObj PDStructMergeCopyOBJR(KelObj reference, KelObj page) {
     const KelObj object = context_.PDMergeLookupCopy(KelDictGet(reference, atoms::Obj));
     if (!isDictOrStream(object) || (isStream(object) && isNull(context_.PDMergeLookupCopy(page))))

@@ -6,8 +6,8 @@
 
 namespace tovk {
 
-/* Call when the pages are copied. Raises badStructure for an entry of the wrong type; the target's tree is
- * then as it was. */
+/* Call after the pages are copied. Raises badStructure for an entry of the wrong type, leaving the
+ * target's tree unchanged. */
 void PDStructMergeTrees(PDMergeCtx& context);
 
 }  // namespace tovk

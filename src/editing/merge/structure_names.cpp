@@ -14,7 +14,8 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
   return hasSuffix ? name.substr(0, plus) : name;
 }
 
-/* The first of name+1, name+2 ... that is not taken. `lastNumbers` tells by stem where to go on. */
+/* Returns a free name of the form name+1, name+2 ... `lastNumbers` has the last number used for each stem,
+ * where the search resumes. */
 template <class IsTaken>
 String numberedName(std::string_view name, Map<String, int64_t>& lastNumbers, IsTaken&& isTaken) {
   const String stem = String(PDStructStripNumberSuffix(name)) + '+';
@@ -29,7 +30,7 @@ bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(di
 
 using Copies = HashMap<uint64_t, KelObj>;
 
-/* The client data are the copies made so far. */
+/* Copy options that replace nested dictionaries and streams by null. The client data is the `Copies` map. */
 constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
     [](void* copies, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj* known) -> int32_t {
       if (isDictOrStream(child)) return kelCopyNull;
@@ -51,7 +52,8 @@ StructureNames::StructureNames(KelObj sourceRoot, KelObj targetRoot)
     sourceIds_.emplace(stringBytes(entry.key));
 }
 
-/* A role keeps its name when both trees map it to the same type, and neither maps that any further. */
+/* Renames the source's roles that the target's RoleMap has too, unless both map the role to the same type
+ * and neither maps that type further. */
 void StructureNames::resolveRoles() {
   const KelObj sourceRoles = dictOf(sourceRoot_, atoms::RoleMap);
   const KelObj targetRoles = dictOf(targetRoot_, atoms::RoleMap);
@@ -69,7 +71,8 @@ void StructureNames::resolveRoles() {
   }
 }
 
-/* A class that is named like a role goes on being so, unless the role's new name is that of a class. */
+/* Renames the source's classes that the target's ClassMap has too. A class named like a renamed role takes
+ * the role's new name, unless another class has that name. */
 void StructureNames::resolveClasses() {
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
     const BXAtom name = KelNameValue(entry.key);
@@ -108,7 +111,7 @@ const String& StructureNames::PDStructMergeNewId(const String& id) {
   return idRenames.emplace(id, newId).first->second;
 }
 
-/* A table cell names its header cells by their IDs. */
+/* Updates the element IDs in a table cell's Headers attribute. */
 void StructureNames::renameHeaders(KelObj attributes) {
   const KelObj headers = arrayOf(attributes, atomFromText("Headers"));
   if (!renamedHeaders_.first(headers)) return;

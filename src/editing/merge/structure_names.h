@@ -1,5 +1,5 @@
-/* The roles, classes and element IDs of a structure tree that joins another. Those that clash get new names,
- * as in Chapter+1. */
+/* Maps the role names, class names and element IDs of the source's structure tree to those used in the
+ * target. Names that clash get a suffix, as in Chapter+1. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -8,19 +8,19 @@ namespace tovk {
 
 class StructureNames {
  public:
-  /* Finds the new names of roles and classes. Raises badStructure for a role that is mapped to no name. */
+  /* Computes the new role and class names. Raises badStructure for a RoleMap value that is not a name. */
   StructureNames(KelObj sourceRoot, KelObj targetRoot);
 
   BXAtom role(BXAtom name) const { return renamed(roleRenames, name); }
   BXAtom className(BXAtom name) const { return renamed(classRenames, name); }
-  /* The ID in the target for an ID of the source: the same for each call. */
+  /* Returns the target's ID for a source element ID. Repeated calls return the same ID. */
   const String& PDStructMergeNewId(const String& id);
 
-  /* An indirect copy of an attribute object, made once, without the dictionaries and streams that it refers
-   * to. The IDs in its Headers are the new ones. */
+  /* Returns an indirect copy of an attribute object, made only once. Nested dictionaries and streams are
+   * left out, and the IDs in Headers are updated. */
   KelObj PDStructMergeCopyAttrObj(KelObj attributes);
 
-  /* These add the source's maps to the target's. */
+  /* These add the source's RoleMap and ClassMap entries to the target's. */
   void PDStructMergeCopyRoleMap();
   void PDStructMergeCopyClassMap();
 
@@ -38,7 +38,7 @@ class StructureNames {
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
-  Map<BXAtom, Map<String, int64_t>> lastNumbers_; /* by the root's key of a map, and by stem */
+  Map<BXAtom, Map<String, int64_t>> lastNumbers_; /* by RoleMap or ClassMap, then by stem */
   Visited renamedHeaders_;
   HashMap<uint64_t, KelObj> attributeCopies_; /* by the identity of the source */
 };

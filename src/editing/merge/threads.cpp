@@ -25,7 +25,8 @@ class ThreadCopier {
   }
 
  private:
-  /* A bead that an earlier thread has ends the ring. */
+  /* Copies the thread's beads that lie on copied pages. Stops at a bead already seen in this or an earlier
+   * thread. */
   Vector<KelObj> copyBeads(KelObj thread) {
     Vector<KelObj> copies;
     for (KelObj bead = dictOf(thread, atoms::F); isDict(bead) && seen_.first(bead);
@@ -55,7 +56,8 @@ class ThreadCopier {
     }
   }
 
-  /* The copy of a page has nulls in B where its beads were. */
+  /* Enters the bead in its page's B array, in the first of the null slots that copying the page left
+   * there. */
   void listOnPage(KelObj bead) {
     const KelObj beads = ensureArray(KelDictGet(bead, atoms::P), atoms::B, false);
     int32_t& slot = firstFreeSlots_[KelObjIdentity(beads)];

@@ -5,9 +5,10 @@
 
 namespace tovk {
 
-/* Beads on pages that were not copied are left out, and so are threads without beads. */
+/* Copies the source's threads. Beads on pages that were not copied are left out, and so are threads left
+ * without beads. */
 void PDMergeThreads(PDMergeCtx& context);
-/* Undoes it. */
+/* Undoes PDMergeThreads. */
 void removeMergedThreads(PDMergeCtx& context);
 
 }  // namespace tovk

@@ -11,7 +11,8 @@
 namespace tovk {
 namespace {
 
-/* A reference to a missing stream is no reason to fail a save. */
+/* Raises unless every item is a stream. References to missing objects are skipped, so that they do not
+ * fail the save. */
 void checkContents(KelObj contents) {
   for (KelObj stream : itemsOf(contents)) require(isStream(stream));
 }
@@ -43,7 +44,7 @@ class ContentRecoder {
  private:
   struct Recoded {
     KelObj stream;
-    bool isShared; /* else each use gets a copy */
+    bool isShared; /* if false, each further use gets its own copy */
   };
 
   KelObj recoded(KelObj stream) {
@@ -54,7 +55,7 @@ class ContentRecoder {
     return known->second.isShared ? known->second.stream : KelObjCopy(known->second.stream, doc_, false);
   }
 
-  /* A stream that cannot be decoded to its end stays as it is. */
+  /* Returns a Flate-compressed copy, or `stream` itself if it cannot be decoded to its end. */
   Recoded recode(KelObj stream) const {
     const auto open = [&] { return KelStreamGetDataStm(stream, KelStmModeDecodedOwnData); };
     uint64_t length = 0;
@@ -69,7 +70,7 @@ class ContentRecoder {
 
   const KelDoc doc_;
   const uint32_t threshold_;
-  HashMap<uint64_t, Recoded> streams_; /* by the identity of the old one */
+  HashMap<uint64_t, Recoded> streams_; /* by the identity of the original stream */
   HashMap<uint64_t, KelObj> arrays_;
 };
 

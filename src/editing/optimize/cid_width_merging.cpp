@@ -27,7 +27,8 @@ size_t countCIDs(const Ranges& ranges) {
   return count;
 }
 
-/* Fills `united`, with neighbors of equal metrics as one range. False when the fonts disagree about a CID. */
+/* Fills `united` with the ranges of both fonts, merging adjacent ranges of equal metrics. Returns false
+ * when the fonts give one CID different metrics. */
 bool unite(KelObj firstFont, KelObj secondFont, BXAtom key, MergedCIDWidths& merged, Ranges& united) {
   const Ranges first = PDFontReadCIDWidths(firstFont, key).ranges;
   const Ranges second = PDFontReadCIDWidths(secondFont, key).ranges;
@@ -46,7 +47,7 @@ bool unite(KelObj firstFont, KelObj secondFont, BXAtom key, MergedCIDWidths& mer
   return true;
 }
 
-/* As an integer when it has no hundredths. */
+/* Appends `value`, as an integer if its fraction is below 0.01. */
 void appendNumber(KelObj array, float value) {
   const KelDoc doc = KelObjGetDoc(array);
   const bool whole = std::floor(100 * value) == 100 * std::floor(value);
@@ -54,7 +55,8 @@ void appendNumber(KelObj array, float value) {
                       : KelNewFloat(doc, false, value));
 }
 
-/* W lists the widths of CIDs that follow each other, but keeps a long range as one. W2 has only ranges. */
+/* Builds a W array or, if `vertical`, a W2 array. W uses "c [w1 w2 ...]" for short ranges and "first last
+ * w" for long ones. W2 uses only the range form. */
 KelObj PDMFBuildCIDWidthArray(KelDoc doc, const Ranges& ranges, bool vertical) {
   constexpr int32_t longestListedRange = 32;
   const KelObj array = KelNewArray(doc, false, 0);

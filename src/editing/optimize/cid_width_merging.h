@@ -1,4 +1,4 @@
-/* One W and one W2 array for two CIDFonts. */
+/* Merges the W and W2 arrays of two CIDFonts. */
 #pragma once
 
 #include <optional>
@@ -9,12 +9,12 @@ namespace tovk {
 
 struct MergedCIDWidths {
   Vector<CIDWidthRange> horizontal, vertical; /* sorted; they do not overlap */
-  bool firstLacksSome = false;                /* of these CIDs */
+  bool firstLacksSome = false;                /* the first font has no entry for some of these CIDs */
   bool secondLacksSome = false;
 };
 
-/* The union of the widths. Nothing when the fonts disagree about a CID or a default, or when an array cannot
- * be read. */
+/* Returns the union of the widths; nullopt when the fonts differ in a CID's metrics or in a default, or
+ * when an array cannot be read. */
 std::optional<MergedCIDWidths> WidthsCompatible(KelObj first, KelObj second);
 /* Writes the union into the first font. */
 void MergeWidths(KelObj first, const MergedCIDWidths& widths);

@@ -28,7 +28,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
     KelResourceEnumerator::EnumPage(page);
   }
 
-  /* Property lists may be told apart by their identity, and fonts have a pass of their own. */
+  /* Skips Properties, since equal property lists may be distinguished by object identity, and fonts, which
+   * EnumFont handles. */
   void EnumResourcesDict(KelObj resources) override {
     if (isFirstVisit(resources)) {
       for (const auto& [category, entries] : dictEntries(resources)) {
@@ -41,7 +42,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
     KelResourceEnumerator::EnumResourcesDict(resources);
   }
 
-  /* Fonts stay apart, but may share their bulky parts. */
+  /* Font dictionaries are not merged here; only their Widths, ToUnicode, Type 3 glyphs and programs are
+   * shared. */
   void EnumFont(KelObj name, KelObj font) override {
     if (isDict(font) && isFirstVisit(font)) {
       for (const auto& [key, value] : dictEntries(font)) {
@@ -53,7 +55,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
     KelResourceEnumerator::EnumFont(name, font);
   }
 
-  /* Only after the walk, so that one that fails changes nothing. */
+  /* Makes the replacements. Called after the walk, so that a failed walk changes nothing. */
   void apply() const {
     for (const auto& [place, object] : replacements_) {
       if (isArray(place.container))
@@ -66,7 +68,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
  private:
   struct Place {
     KelObj container, key;
-    int32_t index = 0; /* in an array */
+    int32_t index = 0; /* used when `container` is an array */
   };
 
   bool isFirstVisit(KelObj list) {
@@ -78,7 +80,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
     if (value.indirect && !KelObjEqual(replacement, value)) replacements_.emplace_back(place, replacement);
   }
 
-  /* Font merging passes over descriptors without Type, which old producers wrote. */
+  /* Equal font programs are shared here too, because font merging skips descriptors without Type, which
+   * old producers wrote. */
   void considerProgram(KelObj descriptor) {
     const BXAtom key = fontFileKey(descriptor);
     if (key != BXAtomNull)
@@ -91,7 +94,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
     for (const DictEntry& glyph : dictEntries(glyphs)) consider({glyphs, glyph.key}, glyph.value);
   }
 
-  /* Each page keeps its own array, which a client may extend. */
+  /* Shares content streams but never a Contents array, since a client may append to one page's array. */
   void considerContents(KelObj page) {
     const KelObj contents = KelDictGet(page, atoms::Contents);
     if (isStream(contents))
@@ -105,7 +108,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
   ProgressScope& scope_;
   int32_t pagesDone_ = 0;
   ObjectDigests digests_;
-  HashSet<uint64_t> lists_; /* resources, their categories, fonts, and arrays of contents */
+  HashSet<uint64_t> lists_; /* identities of the dictionaries and arrays already visited */
   Vector<std::pair<Place, KelObj>> replacements_;
 };
 

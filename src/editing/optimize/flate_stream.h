@@ -1,4 +1,4 @@
-/* New streams of the optimizing passes. */
+/* Creates the compressed streams that the optimizing passes write. */
 #pragma once
 
 #include "objects/streams/stream.h"
@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* A stream with all of `data`, which is stored under FlateDecode. `attributes` is a new direct dictionary. */
+/* Returns a new stream with all of `data`, compressed with FlateDecode. `attributes` must be a new direct
+ * dictionary. */
 inline KelObj newFlateStream(KelDoc doc, IOStm data, KelObj attributes) {
   KelDictPut(attributes, atoms::Filter, KelNewName(doc, false, atoms::FlateDecode));
   return KelNewStreamInternal(doc, std::move(data), -1, true, attributes, kelNullObj, -1, false);

@@ -15,7 +15,8 @@ namespace {
 
 bool isCIDFont(BXAtom subtype) { return subtype == atoms::CIDFontType0 || subtype == atoms::CIDFontType2; }
 
-/* It only says which programs to compare, and subsets differ in their first bytes. */
+/* Hashes only the start of a font program. That is enough: the digest only selects candidates for a full
+ * comparison, and subsets differ in their first bytes. */
 KelObjDigest digestOfStart(KelObj program) {
   constexpr uint64_t startBytes = 4096;
   return digestOfStreamData(program, startBytes);
@@ -26,8 +27,8 @@ KelObjDigest digestOfProgram(KelObj descriptor) {
   return key == BXAtomNull ? KelObjDigest{} : digestOfStart(KelDictGet(descriptor, key));
 }
 
-/* Whether text looks the same with either descriptor. With a program only the flags count that decide which
- * glyph a code selects; without one they all choose the substitute. */
+/* Whether text looks the same with either descriptor. With an embedded program only the Symbolic and
+ * Nonsymbolic flags matter; without one, all flags affect the choice of a substitute font. */
 bool sameEffect(KelObj a, KelObj b) {
   constexpr int32_t symbolic = 0x4, nonsymbolic = 0x20;
   const bool hasProgram = fontFileKey(a) != BXAtomNull || fontFileKey(b) != BXAtomNull;
@@ -49,7 +50,7 @@ void CopyEntryFrom(KelObj target, KelObj source, BXAtom key) {
 
 IOStm programIn(KelObj stream) { return KelStreamGetDataStm(stream, KelStmModeDecodedOwnData); }
 
-/* The names with their slashes. */
+/* Returns the glyph names in CharSet, each with its leading slash. */
 Set<String> ReadCharSet(KelObj descriptor) {
   std::string_view text = stringBytes(entryOf(descriptor, atoms::CharSet));
   text = text.substr(0, text.find('\0'));
@@ -72,14 +73,15 @@ void MergeCharSet(KelObj descriptor, KelObj other) {
   putString(descriptor, atoms::CharSet, text);
 }
 
-/* A new stream with the glyphs of both programs; the null object when they do not go together. */
+/* Returns a new stream with the glyphs of both programs; the null object when they cannot be merged. */
 KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
   const BXAtom format = nameOf(own, atoms::Subtype);
   IOStm merged;
   if (key == atoms::FontFile2) {
     merged = MergeTrueTypeFontPrograms(*programIn(own), *programIn(added));
   } else if (key == atoms::FontFile3 && (format == atoms::Type1C || format == atoms::CIDFontType0C)) {
-    /* Merging renumbers the glyphs of a program without CIDs, and a CIDFont selects those by number. */
+    /* Merging renumbers the glyphs of a CFF program that is not CID-keyed, and a CIDFont selects such
+     * glyphs by index. */
     if (isCIDFont(fontSubtype) && !isCIDKeyedCFF(*programIn(own))) return kelNullObj;
     merged = MergeCFFFontPrograms(*programIn(own), *programIn(added));
   }
@@ -93,7 +95,8 @@ KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
   return newFlateStream(doc, merged, attributes);
 }
 
-/* `item` is the descriptor, or its CIDFont; `other` likewise. */
+/* Merges the program of `otherDescriptor` into that of `descriptor`; returns false if that is impossible.
+ * `item` and `other` are the records of the descriptors, or of their CIDFonts. */
 bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
   const BXAtom key = fontFileKey(descriptor);
   const KelObj own = KelDictGet(descriptor, key), added = KelDictGet(otherDescriptor, key);
@@ -106,8 +109,8 @@ bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, Kel
   return true;
 }
 
-/* A complete program also serves a simple font that has none. The CIDs of a CIDFont without a program need
- * not be those of any program. */
+/* Returns false if the descriptors cannot be merged. If only one has a program, it must be a complete
+ * program of a simple font: the CIDs of a CIDFont without a program need not match those of any program. */
 bool mergeDescriptors(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
   if (!sameEffect(descriptor, otherDescriptor)) return false;
   const BXAtom key = fontFileKey(descriptor), otherKey = fontFileKey(otherDescriptor);
@@ -187,7 +190,8 @@ bool PDMFFont::MergeSubset(const PDMFFont& other) {
   const std::optional<MergedCIDWidths> widths = WidthsCompatible(obj, other.obj);
   if (!widths) return false;
   const KelObj own = dictOf(obj, atoms::FontDescriptor), added = dictOf(other.obj, atoms::FontDescriptor);
-  /* Only a program tells that the fonts agree about a CID which one of them leaves at the default width. */
+  /* If one font leaves a CID at the default width, only merging the two programs can show that the fonts
+   * agree about it. */
   const bool hasPrograms = fontFileKey(own) != BXAtomNull && fontFileKey(added) != BXAtomNull;
   if (!hasPrograms && (widths->firstLacksSome || widths->secondLacksSome)) return false;
   if (!isNull(own) && !isNull(added) && !mergeDescriptors(*this, own, other, added)) return false;

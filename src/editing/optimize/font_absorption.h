@@ -1,6 +1,7 @@
-/* Whether one font descriptor or CIDFont can stand for another, and writing the union of both into it.
+/* Tests whether one font descriptor or CIDFont can replace another and, if so, makes it absorb the other
+ * by writing the union of both into it.
  *
- * Every test that can refuse comes before the first write, and the absorbed item is never changed. */
+ * All tests come before the first write, and the absorbed item is never changed. */
 #pragma once
 
 #include <optional>
@@ -13,16 +14,16 @@ struct PDMFFontName {
   String baseName;
   String subsetTag; /* the six letters of "ABCDEF+"; empty for a complete font */
 };
-/* Of a name or a string; nothing for any other object. */
+/* Splits a name or a string into base name and subset tag; nullopt for any other object. */
 std::optional<PDMFFontName> PDMFSplitFontName(KelObj name);
 
-/* The programs that went into the one of a descriptor, so that the same need not be merged in again. */
+/* Records the font programs already merged into a descriptor's program, so that they are not merged again. */
 class AbsorbedPrograms {
  public:
-  /* `own` is the descriptor's program now. When somebody else has replaced it, it is known to hold nothing.
-   */
+  /* Whether `program` was already merged into `own`, the descriptor's current program. False if other code
+   * has replaced that program since. */
   bool contains(KelObj own, KelObj program, const KelObjDigest& digest) const;
-  /* `program` went into `before`, which became `after`. */
+  /* Records that merging `program` into `before` produced `after`. */
   void add(KelObj before, KelObj after, KelObj program, const KelObjDigest& digest);
 
  private:
@@ -35,7 +36,7 @@ struct PDMFBase {
   BXAtom subtype; /* of the font, or of the font that the descriptor is for */
   bool valid = false;
   PDMFFontName name;
-  KelObjDigest program = {}; /* of the font program that it came with */
+  KelObjDigest program = {}; /* digest of the item's original font program */
   AbsorbedPrograms absorbed;
 };
 
@@ -46,7 +47,8 @@ struct PDMFDesc : PDMFBase {
 
 struct PDMFFont : PDMFBase {
   explicit PDMFFont(KelObj font);
-  /* Only CIDFonts absorb: simple fonts share their descriptors, and keep their dictionaries and widths. */
+  /* Absorbs `other` and returns true, if possible. Only CIDFonts do so: simple fonts share descriptors but
+   * keep their own dictionaries and widths. */
   bool MergeSubset(const PDMFFont& other);
 };
 

@@ -20,7 +20,8 @@ const char recordKey = 0;
 
 BXBool PDDocMergedFontPurgeProc(size_t amount, void* doc);
 
-/* A form's fonts must keep their names and all their glyphs for what is typed later, so they merge apart. */
+/* A document's font merging state. Form fonts merge separately from page fonts, since they must keep their
+ * names and all their glyphs for text typed later. */
 struct PDDocMergedFontRec : DocumentPart {
   explicit PDDocMergedFontRec(PDDoc owner) : doc(owner) {
     BXMemoryPurgeProcAdd(PDDocMergedFontPurgeProc, doc, purgePriority);
@@ -28,11 +29,11 @@ struct PDDocMergedFontRec : DocumentPart {
   ~PDDocMergedFontRec() override { BXMemoryPurgeProcRemove(PDDocMergedFontPurgeProc, doc); }
 
   const PDDoc doc;
-  int32_t busyCount = 0; /* passes that use it */
+  int32_t busyCount = 0; /* number of running passes; no purge while above 0 */
   PDDocMergedFontData pageFonts;
   PDDocMergedFontData formFonts;
   Visited arrivingFormFonts;
-  bool programsMayHaveChanged = false; /* of fonts that absorbed others */
+  bool programsMayHaveChanged = false; /* a merge happened: realized fonts must be dropped */
 };
 
 PDDocMergedFontRec* findRecord(PDDoc doc) {
@@ -54,12 +55,13 @@ PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {
   return record;
 }
 
-/* A client's callback may have freed the record, by deleting pages. */
+/* Ends PDDocMergedFontRecAcquire. Looks the record up again, since a client's callback may have freed it
+ * by deleting pages. */
 void release(PDDoc doc) {
   if (PDDocMergedFontRec* record = findRecord(doc); record && record->busyCount > 0) --record->busyCount;
 }
 
-/* A font that cannot be read stays as it is. */
+/* Merges one font. A damaged font is skipped. */
 BXBool PDDocMergeFontsEnumProc(PDFont font, PDFontFlags* flags, void* data) {
   auto& record = *static_cast<PDDocMergedFontRec*>(data);
   const bool ofForm =

@@ -1,9 +1,9 @@
-/* Merging the fonts of a document that duplicate each other.
+/* Merges a document's duplicate fonts.
  *
- * A pass goes over the fonts of some pages. Each is either registered, or absorbed by one that was: subsets
- * of a font come to share a descriptor whose program has the glyphs of all, CIDFonts share one dictionary,
- * and equal encodings are shared. What is registered stays with the document, so that pages inserted later
- * merge into it, until memory gets short. */
+ * A pass visits the fonts of a page range. Each font is either registered, or absorbed by a registered
+ * one: subsets of a font then share one descriptor whose program has all their glyphs, CIDFonts share one
+ * dictionary, and equal encodings are shared. The registered fonts are cached in the document, so that
+ * pages inserted later merge into them. The cache is purged when memory is low. */
 #pragma once
 
 #include "editing/optimize/optimizing.h"
@@ -12,14 +12,15 @@ namespace tovk {
 
 /* `count` may be kPDAllPages, for all from `first` on. Returns false when it was cancelled. */
 bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress);
-/* Over all pages, from a fresh start. Does nothing when memory is short. */
+/* Merges the fonts of all pages, discarding earlier registrations. Does nothing when memory is low. */
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress);
-/* The font dictionary is about to become a default resource of the document's form. */
+/* Marks a font dictionary that is about to be added to the form's DR, so that it merges only with form
+ * fonts. */
 void PDDocNoteFormFont(PDDoc doc, KelObj font);
 
 /* Whether the fonts of the document's pages are registered. */
 bool PDDocHasMergedFontRec(PDDoc doc);
-/* Forgets them; false when there were none. */
+/* Frees the registrations. Returns false when there were none. */
 bool PDDocFreeMergedFontData(PDDoc doc);
 
 }  // namespace tovk

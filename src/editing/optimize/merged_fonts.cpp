@@ -12,8 +12,8 @@ void PDMFSubsetList<Item>::Insert(const Item& item) {
   withProgram_[item.program].push_back(items.size() - 1);
 }
 
-/* An attempt may read two font programs, and a document may hold thousands of subsets that do not go
- * together. So only the latest few are tried: first of those that hold the same program, then of all. */
+/* An attempt may read two font programs, and a document may hold thousands of incompatible subsets. So
+ * only the newest few items are tried: first among those with the same program digest, then among all. */
 template <class Item>
 KelObj PDMFSubsetList<Item>::FindMergeTarget(const Item& item) {
   constexpr size_t mostAttempts = 4;
@@ -77,7 +77,7 @@ KelObj PDDocMergedFontData::FindOrAddDesc(KelObj descriptor, KelObj font) {
   return known ? *known : findOrAdd(trueTypeDescs, type1Descs, PDMFDesc(descriptor, font));
 }
 
-/* A client may have changed the registered encoding since an earlier pass. */
+/* The registered encoding is compared again, since a client may have changed it after an earlier pass. */
 KelObj PDDocMergedFontData::FindOrAddEncoding(KelObj encoding) {
   const std::optional<PDMFEncoding> item = PDMFEncoding::of(encoding);
   if (!item) return kelNullObj;
@@ -87,8 +87,9 @@ KelObj PDDocMergedFontData::FindOrAddEncoding(KelObj encoding) {
   return kelNullObj;
 }
 
-/* The font takes the subset tag of the program that it has now. Without a program its name selects the
- * typeface and style, and stays. */
+/* Points the font at the descriptor that absorbed its own, and copies that descriptor's FontName, with its
+ * subset tag, to BaseFont. Without an embedded program BaseFont is kept, since it selects the typeface and
+ * style. */
 void PDDocMergedFontData::ProcessFontDescriptor(KelObj font) {
   const KelObj absorber = FindOrAddDesc(dictOf(font, atoms::FontDescriptor), font);
   if (isNull(absorber)) return;

@@ -10,17 +10,19 @@ template <class Item>
 class PDMFSubsetList {
  public:
   void Insert(const Item& item);
-  /* The object of an item that has absorbed this one; the null object when none would. */
+  /* Merges `item` into a registered item and returns that item's object; the null object when none accepts
+   * it. */
   KelObj FindMergeTarget(const Item& item);
 
  private:
   Vector<Item> items;                             /* the oldest first */
-  Map<KelObjDigest, Vector<size_t>> withProgram_; /* indexes of the items that hold a program */
+  Map<KelObjDigest, Vector<size_t>> withProgram_; /* program digest -> indexes into `items` */
 };
 
-/* What an encoding dictionary says, however its Differences are written. */
+/* An encoding dictionary in normalized form, independent of how its Differences array is written. */
 struct PDMFEncoding {
-  /* Nothing for what cannot be shared: a name, a direct dictionary, one without sound Differences. */
+  /* Returns nullopt for an encoding that cannot be shared: a name, a direct dictionary, or one without
+   * valid Differences. */
   static std::optional<PDMFEncoding> of(KelObj encoding);
   bool operator<(const PDMFEncoding& other) const {
     return std::tie(baseEncoding, names) < std::tie(other.baseEncoding, other.names);
@@ -33,14 +35,14 @@ struct PDMFEncoding {
 
 class PDDocMergedFontData {
  public:
-  /* Registers what the font dictionary refers to, or makes it refer to what was registered before. */
+  /* Registers the font's descriptor, encoding and descendant fonts, or replaces them by registered ones. */
   void ProcessFont(KelObj font);
-  /* How many references it has replaced so far. */
+  /* The number of references replaced so far. */
   size_t merges() const { return merges_; }
 
  private:
   template <class Item>
-  using ListsByName = Map<String, PDMFSubsetList<Item>>; /* the name without its subset tag */
+  using ListsByName = Map<String, PDMFSubsetList<Item>>; /* keyed by font name without subset tag */
 
   /* Each returns the registered object that now stands for the item. When there is none, it registers the
    * item if it can, and returns the null object. */
@@ -49,7 +51,7 @@ class PDDocMergedFontData {
   KelObj FindOrAddEncoding(KelObj encoding);
   template <class Item>
   KelObj findOrAdd(ListsByName<Item>& trueType, ListsByName<Item>& type1, const Item& item);
-  /* The same answer for an object that was met before; nothing for a new one. */
+  /* Returns the cached FindOrAdd result for an object seen before; nullopt for a new one. */
   std::optional<KelObj> knownAbsorber(KelObj obj, KelObj font) const;
 
   void ProcessFontDescriptor(KelObj font);
@@ -58,7 +60,8 @@ class PDDocMergedFontData {
   ListsByName<PDMFFont> trueTypeFonts, type1Fonts;
   ListsByName<PDMFDesc> trueTypeDescs, type1Descs;
   Map<PDMFEncoding, KelObj> encodings;
-  /* By identity and font subtype; an item that was registered is its own. */
+  /* Maps an object's identity and font subtype to the object that absorbed it. A registered item maps to
+   * itself. */
   Map<std::pair<uint64_t, BXAtom>, KelObj> absorbers_;
   size_t merges_ = 0;
 };

@@ -14,7 +14,7 @@
 namespace tovk {
 namespace {
 
-/* Two of these are two things even when they say the same, as two layers of one name are. */
+/* Whether the object must stay distinct even from an equal one, as two layers with the same name must. */
 bool hasIdentity(KelObj obj) {
   const BXAtom type = nameOf(obj, atoms::Type);
   return type == atoms::Page || type == atoms::Pages || type == atoms::Catalog || type == atoms::Annot ||
@@ -31,8 +31,8 @@ struct Member {
   KelObj value;
 };
 
-/* What lies directly in the object. Neither the order of a dictionary's entries matters, nor how a stream
- * gives its length. */
+/* Returns the elements of an array, or the entries of a dictionary or stream sorted by key. A stream's
+ * Length is left out. */
 Vector<Member> membersOf(KelObj obj) {
   Vector<Member> members;
   for (KelObj element : elementsOf(obj)) members.push_back({{}, element});
@@ -78,8 +78,8 @@ KelObjDigest digestOfStreamData(KelObj stream, uint64_t mostBytes) {
   return finish(context);
 }
 
-/* Appends the object without a stream's data. Counts and lengths stand before what they count, so that no two
- * values give the same bytes. */
+/* Appends a serialization of the object, without stream data. Counts and lengths are written as prefixes,
+ * so that different values never give the same bytes. */
 void ObjectDigests::describe(KelObj obj, String& description) const {
   const KelType type = KelObjGetType(obj);
   addBytes(description, type);
@@ -125,11 +125,12 @@ KelObj ObjectDigests::canonical(KelObj obj) const {
   return found == canonical_.end() ? obj : found->second;
 }
 
-/* An object is its own canonical one from when it is entered, and stays so when it is damaged. */
+/* Finds the canonical objects for `root` and everything it refers to, depth first. An object counts as its
+ * own canonical object while in progress, and permanently if it is damaged. */
 void ObjectDigests::digestAllBelow(KelObj root) {
   struct Open {
     KelObj obj;
-    Vector<KelObj> references; /* that are still to be entered */
+    Vector<KelObj> references; /* referenced objects not yet visited */
   };
   Vector<Open> path;
   const auto enter = [&](KelObj obj) {

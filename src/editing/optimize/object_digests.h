@@ -1,9 +1,9 @@
-/* Finds objects that are equal by what they hold.
+/* Finds indirect objects with equal contents.
  *
- * Every indirect object has a canonical one: the first that was met with the same contents. The contents name
- * what an object refers to by those canonical objects, so they are known after theirs, and each object is
- * read once. A reference that leads back to an object still in progress names just that object: loops end,
- * and never make two objects alike. */
+ * Each indirect object has a canonical object: the first one seen with the same contents. References are
+ * compared by the canonical object of their target, so targets are processed first and each object is read
+ * once. A reference back to an object still in progress is compared by identity, so cycles terminate and
+ * never make two objects equal. */
 #pragma once
 
 #include <array>
@@ -15,12 +15,12 @@ namespace tovk {
 
 using KelObjDigest = std::array<uint8_t, 16>;
 
-/* Of the stream's own data as it is encoded, up to `mostBytes`. */
+/* Returns the MD5 digest of the first `mostBytes` of the stream's own data, without decoding it. */
 KelObjDigest digestOfStreamData(KelObj stream, uint64_t mostBytes = UINT64_MAX);
 
 class ObjectDigests {
  public:
-  /* An object that is equal to `obj` and can take its place; `obj` itself when none was met before. */
+  /* Returns an earlier object equal to `obj` that can replace it, or `obj` itself when there is none. */
   KelObj replacementFor(KelObj obj);
 
  private:

@@ -30,7 +30,8 @@ constexpr SaveOptimizers optimizers = {mergeFonts, removeDuplicates, consolidate
 
 }  // namespace
 
-/* Deleting pages and saving can both destroy fonts that are registered for merging. */
+/* The font merging cache is freed on page deletion and after a save, since both can destroy registered
+ * fonts. */
 void optimizingStart() {
   setSaveOptimizers(&optimizers);
   const BXNotifyDocWillDeletePagesProc beforeDeleting = [](PDDoc doc, int32_t, int32_t, void*) {

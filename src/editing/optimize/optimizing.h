@@ -1,5 +1,5 @@
-/* The passes that a save runs, when it is asked to, to make a document smaller. None changes how a page
- * looks, and none destroys an object: a full save leaves behind what nothing refers to any more. */
+/* The optional passes with which a save makes a document smaller. No pass changes how a page looks or
+ * destroys an object; a full save simply omits the objects that are no longer referenced. */
 #pragma once
 
 #include "editing/progress_procs.h"
@@ -11,11 +11,11 @@ namespace tovk {
  * ToUnicode maps and Type 3 glyphs are shared; the rest is left to font_merging.h. */
 void PDDocRemoveDuplicateObjects(PDDoc doc, const ProgressProcs& progress);
 
-/* Gives every content stream FlateDecode. Pages that share one of more than `threshold` bytes go on sharing
- * it. */
+/* Compresses the pages' content streams with FlateDecode. A shared stream of more than `threshold` decoded
+ * bytes stays shared; a smaller one is copied for each use. */
 void PDDocConsolidatePageBackgrounds(PDDoc doc, uint32_t threshold, const ProgressProcs& progress);
 
-/* Registers the passes with the save. */
+/* Registers these passes with the save code. */
 void optimizingStart();
 
 }  // namespace tovk
