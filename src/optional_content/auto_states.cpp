@@ -8,11 +8,11 @@
 namespace tovk {
 namespace {
 
-/* Pairs of a group and a category. Applications may share their arrays, so the size of a file does not bound
- * these. */
+/* The limit on (group, category) pairs evaluated. Usage application dictionaries may share their arrays,
+ * so the file size does not bound the number of pairs. */
 constexpr uint64_t mostUsages = 1 << 22;
 
-/* The groups whose state differs from what the event asks for, in the order in which AS names them. */
+/* Returns the groups whose state `event` would change, in the order in which AS lists them. */
 Vector<PDOCG> findChanges(PDOCContext context, PDOCConfig config, BXAtom event) {
   const OCProperties& registry = *synced(context, config).registry;
   Vector<PDOCG> named;
@@ -35,7 +35,7 @@ Vector<PDOCG> findChanges(PDOCContext context, PDOCConfig config, BXAtom event) 
 
   Vector<PDOCG> changes;
   for (PDOCG group : named) {
-    const auto mark = marks.extract(group); /* so that a group counts once */
+    const auto mark = marks.extract(group); /* removed, so that a repeated group is returned once */
     if (mark && mark.mapped() != context->GetOCGState(group)) changes.push_back(group);
   }
   return changes;

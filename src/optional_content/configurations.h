@@ -6,11 +6,11 @@
 
 namespace tovk {
 
-/* ON unless the dictionary, which may be the null object, says OFF or Unchanged. */
+/* Returns the BaseState of a configuration dictionary, which may be the null object. The default is ON. */
 PDOCConfigBaseState GetBaseState(KelObj config);
 void setBaseState(KelObj config, PDOCConfigBaseState base);
 
-/* Order or RBGroups: the configuration's own entry, else that of the default configuration. */
+/* Returns the configuration's Order or RBGroups entry, falling back to that of the default configuration. */
 KelObj ownOrInheritedEntry(PDOCConfig config, BXAtom key);
 
 }  // namespace tovk

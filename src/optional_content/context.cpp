@@ -1,4 +1,4 @@
-/* The life of a context, and how it gets its first states. */
+/* Creates, initializes and frees optional-content contexts. */
 #include "optional_content/context.h"
 
 #include <algorithm>

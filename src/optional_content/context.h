@@ -15,18 +15,18 @@ struct OCGStateRec {
   bool userOverride = false;
 };
 
-/* What holds inside a membership, with all that enclose it. */
+/* The visibility inside a membership, taking all enclosing memberships into account. */
 struct OCStackRecord {
   bool visible = true; /* by the group states alone */
   bool drawn = true;   /* after the draw type was applied */
   PDOCMD membership = nullptr;
-  uint32_t node = 0; /* in the registry's OCVisCache */
+  uint32_t node = 0; /* node number in the registry's OCVisCache */
 };
 
-/* What a copy of a context takes over. */
+/* The members that are copied when a context is copied. */
 struct OCContextSettings {
   Vector<OCGStateRec> states;        /* by group index */
-  Vector<BXAtom> intent{atoms::All}; /* All alone, or names in the order of OCProperties::IntentIndex */
+  Vector<BXAtom> intent{atoms::All}; /* either just All, or names sorted by OCProperties::IntentIndex */
   bool nonOCDrawing = true;
   PDOCDrawEnumType drawType = kPDOCDrawVisible;
   uint32_t flags = 0;
@@ -37,9 +37,9 @@ struct OCContextSettings {
 struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
   explicit PDOCContextRec(tovk::OCProperties& owner);
 
-  /* Catches up with the registry: new groups are ON. */
+  /* Adds a state, ON, for each group created since the last call. */
   void Sync();
-  /* The registry ends, while a client still holds the context. */
+  /* Called when the registry is destroyed while a client still holds the context. */
   void detach();
   bool isDocContext() const { return registry && registry->GetDocContext() == this; }
   void noteChange() { ++stamp.changeCount; }
@@ -51,14 +51,15 @@ struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
   void SetOCGState(PDOCG group, bool on);
 
   const tovk::OCStackRecord& current() const { return stack.empty() ? outside : stack.back(); }
-  /* What would hold inside the membership, which may be null, if it stood in `enclosing`. */
+  /* Returns the stack record for `membership` (which may be null) nested in `enclosing`, without pushing
+   * it. */
   tovk::OCStackRecord ApplyOCMD(PDOCMD membership, tovk::OCStackRecord enclosing) const;
   void ResetOCMDStack();
   tovk::Vector<PDOCMD> GetOCMDStack() const; /* outermost first, without the null ones */
 
   tovk::OCProperties* registry; /* null after `detach` */
   uint32_t references = 1;
-  uint32_t registryChanges; /* its change count at the last Sync */
+  uint32_t registryChanges; /* the registry's change count at the last Sync */
   tovk::OCContextStamp stamp;
   bool notificationsSuppressed = false;
   bool recording = false;
@@ -68,14 +69,16 @@ struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
 
 namespace tovk {
 
-/* How every operation on a context begins: raises for null and for a context whose document is gone, and
- * brings it up to date. */
+/* Validates the context and calls Sync; every operation on a context starts with this. Raises for null,
+ * and for a context whose document is closed. */
 PDOCContextRec& synced(PDOCContext context);
-/* The same where it meets a document or a handle; raises differentDocuments for a stranger. */
+/* Like synced(context), and raises differentDocuments when `doc` or `handle` is not of the context's
+ * document. */
 PDOCContextRec& synced(PDOCContext context, PDDoc doc);
 PDOCContextRec& synced(PDOCContext context, const KelObjContainer* handle);
 
-/* Runs `change` between the two notifications; listeners hear of its error, which is then raised again. */
+/* Runs `change` between the OCContextWillChange and OCContextDidChange notifications. An error is passed
+ * to the listeners and then raised again. */
 template <class Change>
 void changeContext(PDOCContext context, PDOCContextChange kind, const void* data, Change&& change) {
   const bool notify = !synced(context).notificationsSuppressed;

@@ -28,7 +28,7 @@ Vector<PDOCG> groupsInState(PDOCConfig config, bool on) {
   return groups;
 }
 
-/* Whether every element is an array that begins with a label. */
+/* Whether every element of the Order array is an array that begins with a label string. */
 bool isGroupedByDocument(KelObj order) {
   for (KelObj element : elementsOf(order)) {
     if (!isArray(element) || !isString(KelArrayGet(element, 0))) return false;
@@ -42,7 +42,7 @@ KelObj PDDocMakeLabelString(PDDoc labelled, KelDoc target) {
   return stringFromText(target, name.get());
 }
 
-/* What is equal for configurations of different documents that are meant as the same one. */
+/* Name, Creator and Intent of a configuration. Configurations of two documents with equal keys are merged. */
 struct ConfigKey {
   explicit ConfigKey(KelObj config) : intent(OCIntentGet(config)) {
     std::ranges::sort(intent);
@@ -88,7 +88,7 @@ class OCCopier {
   }
 
  private:
-  /* Returns whether any group came with the pages. */
+  /* Registers the copied groups in the target, with their current states. Returns whether there were any. */
   bool copyGroups() {
     for (PDOCG group : source_.GetOCGs()) {
       const KelObj dict = mapping_(group->dict);
@@ -101,7 +101,8 @@ class OCCopier {
     return !newGroups_.empty();
   }
 
-  /* Appends a mapped copy of `source` to an array of the configuration, which is made only if needed. */
+  /* Appends a mapped copy of `source` to the configuration's array under `key`. Does not create an empty
+   * array. */
   void append(KelObj config, BXAtom key, KelObj source, OCArrayKind kind) {
     const bool existed = isArray(entryOf(config, key));
     const KelObj array = OCDictGetOrCreateArray(config, key);
@@ -109,7 +110,7 @@ class OCCopier {
     if (!existed && KelArrayLength(array) == 0) KelDictRemove(config, key);
   }
 
-  /* The entries that are appended alike to an old and to a new configuration. */
+  /* Appends Locked, RBGroups and AS, which are handled the same for an existing and a new configuration. */
   void appendRules(KelObj target, KelObj source) {
     append(target, atoms::Locked, entryOf(source, atoms::Locked), OCArrayKind::groups);
     append(target, atoms::RBGroups, entryOf(source, atoms::RBGroups), OCArrayKind::radioButtons);
@@ -119,7 +120,7 @@ class OCCopier {
     }
   }
 
-  /* Appends an Order as one element, under the name of the source document. */
+  /* Appends `sourceOrder` as one nested array, labelled with the source document's file name. */
   void appendLabelled(KelObj order, KelObj sourceOrder) {
     const KelObj labelled = KelNewArray(mapping_.target, false, 0);
     OCArrayAppend(labelled, PDDocMakeLabelString(source_.doc(), mapping_.target));
@@ -154,7 +155,7 @@ class OCCopier {
     appendGroups(dict, atoms::ON, on);
   }
 
-  /* Lists the groups that the base state covered before the copy, so that it can become Unchanged. */
+  /* Lists in ON or OFF the target's own groups that relied on BaseState, then sets BaseState to Unchanged. */
   void spellOutBaseState(PDOCConfig config) {
     const bool on = GetBaseState(config->dict) == kPDOCBaseStateOn;
     Vector<PDOCG> groups = groupsInState(config, on);
@@ -170,7 +171,8 @@ class OCCopier {
     }
   }
 
-  /* Gives the configuration a direct array of its own with what it had, or inherited, before the copy. */
+  /* Returns the configuration's own direct array under `key`. An indirect array, or the one inherited
+   * before this merge, is first copied into the configuration. */
   KelObj takeOverInherited(PDOCConfig config, BXAtom key) {
     const KelObj dict = config->GetOrCreateDict();
     const KelObj own = entryOf(dict, key);

@@ -1,4 +1,5 @@
-/* The bracket around every change of a document's optional content, and the values that edits store. */
+/* The permission check and notifications around every edit of a document's optional content, and helpers
+ * that build the stored values. */
 #pragma once
 
 #include <functional>
@@ -12,15 +13,18 @@ namespace tovk {
 void requireEditPermission(PDDoc doc);
 
 /* Sends DocWillChangeOC with `before`, checks the permission, runs `change`, and sends DocDidChangeOC with
- * what it returned. When that fails listeners get `afterFailure` and the error, which is then raised. */
+ * the result of `change`. On failure DocDidChangeOC is sent with `afterFailure` and the error, which is
+ * then raised. */
 void editDocument(OCProperties& registry, PDOCChange kind, void* before, void* afterFailure,
                   const std::function<void*()>& change);
 
-/* The bracket for one living handle. `change` gets its dictionary. */
+/* editDocument for one group or configuration, which must not be destroyed. `change` receives its
+ * dictionary. */
 void editGroup(PDOCG group, const std::function<void(KelObj dict)>& change);
 void editConfig(PDOCConfig config, const std::function<void(KelObj dict)>& change);
 
-/* A new direct array of the groups' dictionaries. Raises for a stranger or a dead group. */
+/* Returns a new direct array of the groups' dictionaries. Raises for a destroyed group or one of another
+ * document. */
 KelObj OCGListToKelArray(const OCProperties& registry, std::span<const PDOCG> groups);
 
 }  // namespace tovk

@@ -1,7 +1,8 @@
-/* The one reader of visibility expressions (VE): a group, or an array of And, Or or Not and its operands.
+/* Reads visibility expressions (VE): a group, or an array of And, Or or Not and its operands.
  *
- * A file can make an expression contain itself, or name the same array twice at every level. The reader stops
- * at a depth and at a number of nodes; beyond either the whole expression is undetermined. */
+ * A file can make an expression contain itself, or name the same array twice at every level. The reader
+ * therefore limits the depth and the number of nodes; beyond either limit the whole expression is
+ * undetermined. */
 #pragma once
 
 #include "objects/type_tests.h"

@@ -30,7 +30,7 @@ void PDDocEnumOCGs(PDDoc doc, PDOCGEnumProc procedure, void* clientData) {
   });
 }
 
-/* Unlike the other edits, this one tells listeners nothing of a failure. */
+/* Unlike the other edits, this one sends no DocDidChangeOC when it fails. */
 PDOCG PDOCGCreate(PDDoc doc, BXText name) {
   return edge([&] {
     OCProperties& registry = OCProperties::Get(doc);

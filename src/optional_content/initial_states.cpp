@@ -1,5 +1,4 @@
-/* What a configuration says about single groups: whether they start ON or OFF, and whether they are locked.
- */
+/* A configuration's settings for individual groups: their initial state, and whether they are locked. */
 #include "optional_content/arrays.h"
 #include "optional_content/configurations.h"
 #include "optional_content/context.h"
@@ -11,13 +10,13 @@
 namespace tovk {
 namespace {
 
-/* The configuration's dictionary, once both handles are known to be of one document. */
+/* Returns the configuration's dictionary. Raises unless both handles belong to one document. */
 KelObj configDictFor(PDOCG group, PDOCConfig config) {
   requireMember(registryOf(config), group);
   return config->GetDict();
 }
 
-/* Listeners hear of the group's change around that of the configuration. */
+/* Runs `change` with the configuration's notifications nested inside those of the group. */
 void editGroupInConfig(PDOCG group, PDOCConfig config, const std::function<void(KelObj config)>& change) {
   editGroup(group, [&](KelObj) {
     requireMember(*group->registry, config);

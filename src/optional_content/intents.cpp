@@ -14,7 +14,7 @@ template <class Visit>
 void forEachIntent(KelObj dict, Visit&& visit) {
   const KelObj entry = entryOf(dict, atoms::Intent);
   if (!isArray(entry)) return visit(isName(entry) ? KelNameValue(entry) : atoms::View);
-  constexpr int32_t mostIntents = 64; /* the standard knows two, and each is held against each */
+  constexpr int32_t mostIntents = 64; /* bounds the pairwise comparison; the standard defines only two */
   for (int32_t i = 0; i < std::min(lengthOf(entry), mostIntents); ++i) {
     if (const KelObj element = KelArrayGet(entry, i); isName(element)) visit(KelNameValue(element));
   }

@@ -11,7 +11,7 @@ namespace tovk {
 
 Vector<BXAtom> OCIntentGet(KelObj dict);
 
-/* No names remove the entry. Raises badLayerValue for All among several names. */
+/* An empty `intent` removes the entry. Raises badLayerValue for All among several names. */
 void OCIntentSet(KelObj dict, std::span<const BXAtom> intent);
 
 /* Whether the dictionary has one of the wanted intents. Does not allocate. */

@@ -1,4 +1,4 @@
-/* The terminated lists of the interface, to and from the spans and vectors that are used inside. */
+/* Converts between the terminated lists of the C interface and the spans and vectors used internally. */
 #pragma once
 
 #include <algorithm>

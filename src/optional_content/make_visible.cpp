@@ -1,8 +1,8 @@
 /* Finds group states that make hidden content visible.
  *
- * The memberships around the content become one tree of conditions. A group that occurs in it once simply
- * gets the state that its place asks for. The states of groups that occur several times are searched for, by
- * counting through their combinations up to a limit. */
+ * The memberships around the content are combined into one tree of conditions. A group that occurs once in
+ * the tree gets the state that its condition requires. For groups that occur several times, combinations
+ * of states are tried by brute force, up to a limit. */
 #include "optional_content/context.h"
 #include "optional_content/expression.h"
 #include "optional_content/intents.h"
@@ -12,11 +12,13 @@
 namespace tovk {
 namespace {
 
-/* Content can lie in thousands of memberships, each as large as an expression may be. */
+/* Limits on the tree and the search: content can be nested in thousands of memberships, each with an
+ * expression of the maximum size. */
 constexpr size_t mostNodes = size_t{limits::visibilityNodes} * limits::nesting;
 constexpr size_t mostNodesVisited = size_t{limits::visibilityNodes} * limits::visibilityTries;
 
-/* A group that must be ON, or a policy over other conditions. With neither it is empty, and asks nothing. */
+/* A node of the condition tree: a group that must be ON, or a policy over child conditions. A node with
+ * neither is empty and imposes no condition. */
 struct VE {
   PDOCG group = nullptr;
   PDOCMDVisPolicy policy = kPDOCAllOn;
@@ -114,7 +116,7 @@ class StateSearch {
 
   const VE& root_;
   Vector<Mark> marks_;   /* by group index */
-  Vector<PDOCG> groups_; /* of the tree */
+  Vector<PDOCG> groups_; /* the groups that occur in the tree */
 };
 
 }  // namespace

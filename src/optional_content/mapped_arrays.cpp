@@ -41,7 +41,8 @@ class ArrayCopier {
     return kelNullObj;
   }
 
-  /* The copy nests directly what the source may chain by references, and must stay readable. */
+  /* Returns the nesting limit. The source may nest arrays through references, but the copy nests them
+   * directly and must stay within what the parser accepts. */
   int deepest() const {
     if (kind_ == OCArrayKind::order) return limits::layerOrderNesting;
     return kind_ == OCArrayKind::radioButtons ? 1 : 0;

@@ -1,4 +1,5 @@
-/* Copies the arrays of a configuration into another document, keeping only the groups that went there too. */
+/* Copies the arrays of a configuration into another document, keeping only the groups that were copied
+ * there. */
 #pragma once
 
 #include "optional_content/copy.h"
@@ -13,8 +14,9 @@ struct OCMapping {
 
   /* The copy of a group dictionary, or the null object. */
   KelObj operator()(KelObj source) const;
-  /* Counts elements and bytes of labels, and raises tooComplex for too many. Configurations may share their
-   * arrays and labels, and each gets a copy. */
+  /* Adds `items` (array elements or label bytes) to the work count, and raises tooComplex beyond a limit.
+   * Configurations may share arrays and labels but each gets its own copy, so the file size does not bound
+   * the work. */
   void countWork(size_t items) const;
 };
 

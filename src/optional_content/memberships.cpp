@@ -15,7 +15,7 @@
 namespace tovk {
 namespace {
 
-/* Empty when it is undetermined. */
+/* The value of a visibility expression; nullopt when it is undetermined. */
 using Truth = std::optional<bool>;
 
 Truth OCEvalVE(KelObj expression, const PDOCContextRec& context) {
@@ -82,9 +82,10 @@ Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership) {
   return groups;
 }
 
-/* Content may name one long membership a million times. */
+/* The result is cached in the membership, since content may refer to one large membership a million times. */
 bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context) {
-  /* The changes of a direct dictionary are counted only once it has a container. */
+  /* Changes to a direct dictionary without a container do not increment changeCount, so its result cannot
+   * be cached. */
   if (!membership.dict.indirect && KelObjIsNullValue(KelObjGetContainer(membership.dict)))
     return evaluate(membership, context);
   const uint64_t objectChanges = membership.registry->kelDoc()->changeCount;

@@ -8,10 +8,11 @@
 
 namespace tovk {
 
-/* By PDOCMDVisPolicy. */
+/* Indexed by PDOCMDVisPolicy. */
 inline constexpr BXAtom policyNames[] = {atoms::AllOn, atoms::AnyOn, atoms::AnyOff, atoms::AllOff};
 
-/* Calls `visit` for each known group of the OCGs entry, in order; a group used directly is its own. */
+/* Calls `visit` for each registered group in the OCGs entry, in order. If the membership's dictionary is
+ * itself a group, visits that group. */
 template <class Visit>
 void forEachListedGroup(const PDOCMDRec& membership, Visit&& visit) {
   auto visitIfKnown = [&](KelObj dict) {
@@ -22,19 +23,21 @@ void forEachListedGroup(const PDOCMDRec& membership, Visit&& visit) {
   for (KelObj element : elementsOf(groups)) visitIfKnown(element);
 }
 
-/* The groups of OCGs and of the visibility expression, each once, by index. */
+/* Returns the groups in OCGs and in the visibility expression, without repeats, sorted by index. */
 Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership);
 /* Orders groups by index and drops the repeats. */
 void sortGroups(Vector<PDOCG>& groups);
 
-/* By the expression if there is one, else by the policy. Groups of other intents are left out, and what no
- * group decides is visible. The context is up to date and of the same document. Does not allocate. */
+/* Evaluates the visibility expression if there is one, else the policy. Groups of other intents are
+ * ignored, and an undetermined result is visible. The context must be synced and of the same document.
+ * Does not allocate. */
 bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context);
 
-/* Raises unless a membership can be made of these: see PDOCMDCreate. */
+/* Raises for a destroyed group, a group of another document, or an unknown policy. */
 void checkMembershipArguments(const OCProperties& registry, std::span<const PDOCG> groups,
                               PDOCMDVisPolicy policy);
-/* A new indirect dictionary, from checked arguments. The expression counts only if it is an array. */
+/* Creates an indirect membership dictionary from arguments already checked. `expression` is ignored unless
+ * it is an array. */
 PDOCMD CreateOCMDDict(OCProperties& registry, std::span<const PDOCG> groups, PDOCMDVisPolicy policy,
                       KelObj expression);
 

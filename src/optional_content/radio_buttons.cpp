@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* A copy in which the sets are copies too, so that editing it changes no other configuration. */
+/* Copies an RBGroups array and its inner arrays, so that editing the copy changes no other configuration. */
 KelObj copyOfSets(KelDoc doc, KelObj sets) {
   const KelObj copy = KelNewArray(doc, false, lengthOf(sets));
   for (KelObj set : elementsOf(sets)) {

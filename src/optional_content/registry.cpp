@@ -33,7 +33,7 @@ Vector<Handle*> living(const Vector<std::unique_ptr<Handle>>& handles) {
   return result;
 }
 
-/* Calls `take` for each dictionary in an array of OCProperties, as far as they can be read. */
+/* Calls `take` for each dictionary in the array `key` of OCProperties, skipping damaged ones. */
 template <class Take>
 void forEachListed(const OCProperties& registry, BXAtom key, Take&& take) {
   unlessDamaged([&] {
@@ -122,13 +122,14 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
   const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
-  if (lengthOf(listed) == listedCount_) { /* the client has added none, so a search would find nothing */
+  if (lengthOf(listed) == listedCount_) { /* the client has not extended OCGs: skip the search */
     OCArrayAppend(listed, dict);
     ++listedCount_;
   } else {
     OCArrayAddUnique(listed, dict);
   }
-  /* Only here: empty arrays in an alternate configuration would hide the ones that it inherits. */
+  /* Only the default configuration gets empty arrays: in an alternate one they would override the
+   * inherited arrays. */
   const KelObj config = defaultConfig_.GetOrCreateDict();
   for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
     if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
@@ -181,7 +182,7 @@ void OCProperties::DestroyConfig(PDOCConfig config) {
   const KelObj dict = config->dict;
   kill(*config, OCConfigCache);
   OCArrayRemoveAll(entryOf(GetOCPropertiesDict(), atoms::Configs), dict);
-  /* A file may list its default configuration among the others. */
+  /* A file may also list its default configuration in Configs; that dictionary must survive. */
   if (!sameObject(dict, defaultConfig_.GetDict())) KelObjDestroy(dict);
 }
 

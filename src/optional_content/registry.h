@@ -1,7 +1,8 @@
-/* The optional content of one document: a handle for each group, membership and configuration dictionary.
+/* The registry of a document's optional content: a handle for each group, membership and configuration
+ * dictionary.
  *
- * Handles keep nothing from their dictionary across a change of it, so clients may edit the dictionaries
- * themselves. Context stacks, the visibility tree and clients all point to handles; therefore none is deleted
+ * Handles cache nothing across a change of their dictionary, so clients may edit the dictionaries
+ * directly. Context stacks, the visibility cache and clients all point to handles, so no handle is deleted
  * before the registry. A destroyed handle only loses its dictionary, and is called dead. */
 #pragma once
 
@@ -19,21 +20,21 @@ struct KelObjContainer : BXAlloc {
   OCProperties* registry = nullptr;
   KelObj dict = {};
 
-  /* Also false when a save has collected the dictionary as garbage. */
+  /* False once the handle is destroyed, or a save has garbage-collected its dictionary. */
   bool alive() const { return isDictOrStream(dict); }
 };
 
 }  // namespace tovk
 
 struct PDOCGRec : tovk::KelObjContainer {
-  uint32_t index = 0; /* of its state in every context; never used again */
+  uint32_t index = 0; /* into `states` of every context; never reused */
 };
 
 struct PDOCMDRec : tovk::KelObjContainer {
-  /* Whether the dictionary is a group, which stands for a membership of itself alone. */
+  /* Whether the dictionary is a group, which acts as a membership with that one group. */
   bool IsOCG() const { return tovk::nameOf(dict, tovk::atoms::Type) == tovk::atoms::OCG; }
 
-  /* Holds until the context or any object of the document changes. */
+  /* The cached result of isVisible. Valid until the context or any object of the document changes. */
   struct Answer {
     bool visible = true;
     tovk::OCContextStamp askedBy;
@@ -44,7 +45,8 @@ struct PDOCMDRec : tovk::KelObjContainer {
 
 struct PDOCConfigRec : tovk::KelObjContainer {
   bool IsDefault() const;
-  /* The default configuration has no `dict` of its own: it is whatever D is now, or the null object. */
+  /* Returns the dictionary. The default configuration does not use `dict`: it returns the current D entry,
+   * or the null object. */
   KelObj GetDict() const;
   KelObj GetOrCreateDict();
 };
@@ -53,7 +55,8 @@ namespace tovk {
 
 class OCProperties final : public DocumentPart, public BXAlloc {
  public:
-  /* The document's registry. The first call reads the catalog; what is damaged there is left out. */
+  /* Returns the document's registry. The first call reads the catalog's OCProperties, skipping damaged
+   * entries. */
   static OCProperties& Get(PDDoc doc);
   /* The registry of a dictionary's document; null for other types, and for objects outside any PDDoc. */
   static OCProperties* FromKelObj(KelObj dict);
@@ -66,27 +69,28 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   KelObj GetOrCreateOCPropertiesDict();
   bool HasOC() const;
 
-  /* Contexts compare this count to see that groups were added, or that their answers may have changed. */
+  /* Contexts compare this count to detect new groups, and changes that may invalidate cached visibility. */
   uint32_t changeCount() const { return changeCount_; }
   void noteChange() { ++changeCount_; }
 
   /* ---- Groups ---- */
   PDOCG FindOCG(KelObj dict) const;
   PDOCG CreateOCG(KelObj dict); /* also lists it in OCGs */
-  void RemoveOCG(PDOCG group);  /* only from the registry */
+  void RemoveOCG(PDOCG group);  /* leaves the document's objects unchanged */
   Vector<PDOCG> GetOCGs() const;
   size_t groupCount() const { return OCGCache.size(); }
   size_t nextGroupIndex() const { return groups_.size(); }
-  /* The known groups among the elements, in order. None when `array` is no array. */
+  /* Returns the registered groups among the array's elements, in order. Empty when `array` is not an
+   * array. */
   Vector<PDOCG> OCGListFromKelArray(KelObj array) const;
 
   /* ---- Memberships ---- */
   /* The one handle of a dictionary of type OCMD or OCG, made at first use; null for any other object. */
   PDOCMD GetOCMDForKelObj(KelObj dict);
   void DestroyOCMD(PDOCMD membership);
-  /* The living ones that anybody has asked for, oldest first. */
+  /* Returns the live membership handles created so far, oldest first. */
   Vector<PDOCMD> knownMemberships() const;
-  bool knowsMembershipsOfPages = false; /* the pages have been searched for them */
+  bool knowsMembershipsOfPages = false; /* all pages have been scanned for memberships */
 
   /* ---- Configurations ---- */
   PDOCConfig GetDefaultConfig() { return &defaultConfig_; }
@@ -100,7 +104,8 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   PDOCContext NewContext(); /* with one reference, for the caller */
   void forgetContext(PDOCContext context) { OCContextSet.erase(context); }
   uint32_t NextSerial();
-  /* Numbers intents in the order of their first use, after All, View and Design. */
+  /* Returns the intent's index. All, View and Design come first; other intents are numbered in order of
+   * first use. */
   size_t IntentIndex(BXAtom intent);
   OCVisCache visCache;
 
@@ -127,11 +132,11 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   ByIdentity<PDOCConfigRec> OCConfigCache;
   PDOCConfigRec defaultConfig_;
   std::unique_ptr<PDOCContextRec> docContext_;
-  HashSet<PDOCContext> OCContextSet; /* those of clients, who own them */
+  HashSet<PDOCContext> OCContextSet; /* contexts owned by clients */
   Vector<BXAtom> IntentIdxToAtomVec{atoms::All, atoms::View, atoms::Design};
   uint32_t changeCount_ = 0;
   uint32_t lastSerial_ = 0;
-  int32_t listedCount_ = 0; /* the length of OCGs when all its groups were known */
+  int32_t listedCount_ = 0; /* length of OCGs when every group in it was last registered */
 };
 
 /* Raises for a null handle. */
@@ -145,7 +150,8 @@ inline void requireMember(const OCProperties& registry, const KelObjContainer* h
   require(&registryOf(handle) == &registry, err::differentDocuments);
 }
 
-/* The same for a handle that is about to be changed or stored: it must also be alive. */
+/* Like requireMember, and raises badLayerValue for a dead handle. For handles about to be changed or
+ * stored. */
 inline void requireLivingMember(const OCProperties& registry, const KelObjContainer* handle) {
   requireMember(registry, handle);
   require(handle->alive(), err::badLayerValue);

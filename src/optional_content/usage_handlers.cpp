@@ -12,7 +12,7 @@ namespace tovk {
 
 struct UsageHandler::Candidate {
   PDOCG group;
-  KelObj usage; /* its dictionary of the handler's category */
+  KelObj usage; /* the group's Usage entry for the handler's category */
 };
 
 struct UsageHandler::Request {
@@ -37,7 +37,8 @@ void ZoomUsageHandler(const Request& request) {
   }
 }
 
-/* The categories that store a state for the event of the same name. */
+/* The handler for Print, Export and View: on the event of the same name, marks each group with its state
+ * under `stateKey`. */
 template <BXAtom event, BXAtom stateKey>
 void markByState(const Request& request) {
   if (request.event != event) return;
@@ -50,7 +51,7 @@ constexpr auto PrintUsageHandler = markByState<atoms::Print, atoms::PrintState>;
 constexpr auto ExportUsageHandler = markByState<atoms::Export, atoms::ExportState>;
 constexpr auto ViewUsageHandler = markByState<atoms::View, atoms::ViewState>;
 
-/* Whether a string, or one of an array's strings, is the text. */
+/* Whether `names`, a string or an array of strings, contains `text`. */
 bool namesInclude(KelObj names, BXText text) {
   auto matches = [&](KelObj name) {
     return isString(name) && BXTextCmp(TextHolder(textFromString(name)).get(), text) == 0;
@@ -75,7 +76,8 @@ void UserUsageHandler(const Request& request) {
   }
 }
 
-/* An exact match wins. Without one, the preferred groups of the same language are ON. */
+/* Groups whose Lang matches exactly are ON. If none does, Preferred groups with the same first two letters
+ * are ON. Other groups with a Lang are OFF. */
 void LanguageUsageHandler(const Request& request) {
   const auto currentLanguage = reinterpret_cast<PDOCLanguageProc>(preferences().ocLanguageProc);
   const Owned<char> tag(currentLanguage ? currentLanguage() : nullptr);

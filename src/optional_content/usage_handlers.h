@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* What the handlers have decided during one search. OFF is final. */
+/* The states that the handlers have chosen for one event. Once a group is marked OFF, it stays OFF. */
 using UsageMarks = HashMap<PDOCG, bool>;
 
 class UsageHandler {
@@ -16,8 +16,8 @@ class UsageHandler {
   /* Null for an unknown category. */
   static const UsageHandler* forCategory(BXAtom category);
 
-  /* Leaves alone groups without an entry of its category, and on the event View those that the user has
-   * switched. */
+  /* Marks the groups ON or OFF. Skips groups without a Usage entry for this category and, for the View
+   * event, groups that the user has switched. */
   void Apply(std::span<const PDOCG> groups, PDOCContext context, BXAtom event, UsageMarks& marks) const;
 
   struct Candidate;

@@ -18,8 +18,9 @@ void putUnlessEmpty(VYSDict& dict, const char* key, CVYSObject value) {
   if (value) dict.Put(CTAVStringAtom(key), std::move(value));
 }
 
-/* Converts objects to values. An indirect object is converted once and then shared. Values are reference
- * counted and must not form a ring, so a reference to an object that is still being converted is left out. */
+/* Converts PDF objects to value objects. An indirect object is converted once and then shared. Values are
+ * reference-counted and must not form a cycle, so a reference to an object that is still being converted
+ * is left out. */
 class KEL2VYS {
  public:
   CVYSObject Convert(KelObj obj, int depth = 0) {
@@ -39,10 +40,11 @@ class KEL2VYS {
   }
 
  private:
-  /* A shared value brings its levels to each place, and freeing values recurses through them. */
+  /* A cached conversion. Its depth counts toward the nesting limit wherever it is reused, since freeing
+   * values is recursive. */
   struct Converted {
     CVYSObject value;
-    int levels = 0; /* below it */
+    int levels = 0; /* nesting depth below the value */
   };
 
   CVYSObject convertValue(KelObj obj, int depth) {
@@ -77,7 +79,7 @@ class KEL2VYS {
   }
 
   Map<uint64_t, Converted> converted_;
-  int deepest_ = 0; /* that the object being converted reaches */
+  int deepest_ = 0; /* greatest depth reached within the object being converted */
 };
 
 }  // namespace

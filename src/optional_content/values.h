@@ -1,4 +1,4 @@
-/* Optional content as value objects, the form in which a port is told about it. */
+/* Converts optional content to value objects (CVYSObject), the form in which it is passed to a port. */
 #pragma once
 
 #include "platform/values/values.h"
@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Any object but a stream, with all that it refers to. */
+/* Converts an object and everything it refers to. Streams are not converted. */
 CVYSObject KelObjToVYS(KelObj obj);
 
 /* A dictionary with OCGs, D and Configs, in which each group has its index as OCGID. Empty for a document

@@ -15,7 +15,8 @@ uint32_t OCVisCache::FindOrAddChild(uint32_t parent, PDOCMD membership) {
   return child;
 }
 
-/* Sequences may nest without limit, so the walk up ends at the first node that knows its answer. */
+/* Walks up only to the first ancestor with a valid cached result, since marked content may nest without
+ * limit. */
 bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
   const uint64_t objectChanges = context.registry->kelDoc()->changeCount;
   Vector<uint32_t> unanswered;

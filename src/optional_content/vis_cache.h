@@ -1,7 +1,7 @@
-/* The tree of all nestings of memberships that recording contexts have met in a document.
+/* The tree of all nestings of memberships that recording contexts have seen in a document.
  *
- * A node is a membership inside its parent node; node 0 is outside all of them. The tree only grows, so a
- * node number means the same on every page and in every run. */
+ * A node is a membership inside its parent node; node 0 is outside all memberships. Nodes are never
+ * removed, so a node number means the same on every page and in every interpreter run. */
 #pragma once
 
 #include "optional_content/visibility.h"
@@ -12,7 +12,7 @@ namespace tovk {
 class OCVisCache {
  public:
   uint32_t FindOrAddChild(uint32_t parent, PDOCMD membership);
-  /* In both, a number that was never given out counts as 0. */
+  /* Both treat an unknown node number as 0. */
   bool NodeIsVisible(const PDOCContextRec& context, uint32_t node);
   Vector<PDOCMD> GetOCMDPath(uint32_t node) const; /* innermost first */
 
@@ -20,7 +20,8 @@ class OCVisCache {
   struct OCVisCacheEntry {
     uint32_t parent = 0;
     PDOCMD membership = nullptr;
-    /* With all that enclose it. Holds until the context or any object of the document changes. */
+    /* The cached visibility, including enclosing memberships. Valid until the context or any object of the
+     * document changes. */
     bool visible = true;
     OCContextStamp askedBy = {};
     uint64_t objectChanges = 0;

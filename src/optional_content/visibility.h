@@ -11,8 +11,8 @@
 
 namespace tovk {
 
-/* Counts another reference, which PDOCContextRelease or PDOCContextFree drops. Both ignore null and a
- * document's own context. */
+/* Adds a reference, which PDOCContextRelease or PDOCContextFree drops. AddRef and Release ignore null and
+ * a document's own context. */
 PDOCContext PDOCContextAddRef(PDOCContext context);
 void PDOCContextRelease(PDOCContext context);
 
@@ -27,22 +27,23 @@ uint32_t PDOCContextGetOCMDStackDepth(PDOCContext context);
 /* The membership of a form XObject; null when it has none, or is no form. */
 PDOCMD PDOCFormXObjectGetOCMD(KelObj form);
 
-/* Flags of a context, copied with it. With this one the interpreter skips hidden content altogether; without
- * it hidden content is still processed, though not painted. */
+/* A context flag; flags are copied with the context. With it the interpreter skips hidden content
+ * altogether. Without it hidden content is processed but not painted. */
 inline constexpr uint32_t kOCSkipHiddenContent = 0x1;
 bool PDOCContextTestFlags(PDOCContext context, uint32_t mask); /* whether any of them is set */
 void PDOCContextSetFlags(PDOCContext context, uint32_t mask, bool on);
 
 /* ---- Results that depend on a context ---- */
 
-/* Moves with every change of the context, and of its document's optional content. 0 for a null context. */
+/* Increases with every change of the context or of its document's optional content. 0 for a null context. */
 uint32_t PDOCContextGetChangeCount(PDOCContext context);
 /* The context's serial number, unique in its document. 0 for a null context. */
 uint32_t PDOCContextGetStateCount(PDOCContext context);
 
-/* Names one state of one context. Keep it beside a result that was computed with that context. */
+/* Identifies a context and its change count. Store it with a cached result to detect when that is out of
+ * date. */
 struct OCContextStamp {
-  uint32_t serial = 0; /* no context has 0 */
+  uint32_t serial = 0; /* 0 matches no context */
   uint32_t changeCount = 0;
   bool operator==(const OCContextStamp&) const = default;
 };
@@ -56,11 +57,12 @@ bool PDOCContextCheckChanged(PDOCContext context, OCContextStamp* saved);
 
 /* Starts the recording. Raises badLayerValue when the membership stack is not empty. */
 void PDOCContextCreateVisCache(PDOCContext context);
-/* The node of the present stack; 0 when the context is not recording. */
+/* Returns the node for the current membership stack; 0 when the context is not recording. */
 uint32_t PDOCContextGetVisCacheNode(PDOCContext context);
 /* Ends the recording. */
 void PDOCContextSavePageVisCache(PDOCContext context, PDPage page);
-/* By the group states alone: draw type and non-OC drawing play no part. An unknown node counts as 0. */
+/* Whether content at `node` is visible by the group states alone, ignoring draw type and non-OC drawing.
+ * An unknown node counts as 0. */
 bool PDOCPageContentIsVisible(PDPage page, PDOCContext context, uint32_t node);
 /* PDOCMDsMakeContentVisible for the memberships of the node. */
 bool PDOCPageContentMakeVisible(PDPage page, PDOCContext context, uint32_t node);
