@@ -153,7 +153,10 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
                                             int32_t last, bool wholeDocument) {
   if (!doc) return;
   const int32_t pages = PDDocGetNumPages(doc);
-  if (wholeDocument) first = 0, last = pages - 1;
+  if (wholeDocument) {
+    first = 0;
+    last = pages - 1;
+  }
   require(wholeDocument || (first >= 0 && first <= last && last < pages));
   DocHold hold(doc);
   Groups groups;

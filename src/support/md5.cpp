@@ -49,9 +49,15 @@ void transform(uint32_t (&state)[4], const uint8_t* block) {
         break;
     }
     uint32_t sum = b + std::rotl(a + mixed + sines[n] + words[word], rotations[n / 16][n % 4]);
-    a = d, d = c, c = b, b = sum;
+    a = d;
+    d = c;
+    c = b;
+    b = sum;
   }
-  state[0] += a, state[1] += b, state[2] += c, state[3] += d;
+  state[0] += a;
+  state[1] += b;
+  state[2] += c;
+  state[3] += d;
 }
 
 }  // namespace
@@ -67,12 +73,15 @@ void MD5Update(MD5Context* context, const void* data, size_t length) {
   while (length > 0) {
     if (filled == 0 && length >= 64) {
       transform(context->state, next);
-      next += 64, length -= 64;
+      next += 64;
+      length -= 64;
       continue;
     }
     size_t part = std::min(length, 64 - filled);
     std::memcpy(context->block + filled, next, part);
-    next += part, length -= part, filled += part;
+    next += part;
+    length -= part;
+    filled += part;
     if (filled < 64) break;
     transform(context->state, context->block);
     filled = 0;

@@ -163,8 +163,10 @@ bool isText(KelObj stream) {
 void writeData(BXStmRec& out, KelObj stream) {
   if (isText(stream)) {
     StmWriteCString(out, "<DATA MODE=\"FILTERED\" ENCODING=\"ASCII\">");
-    forEachByte(stream, KelStmModeDecoded,
-                [&](uint8_t byte) { return writeEscaped(out, static_cast<char>(byte)), true; });
+    forEachByte(stream, KelStmModeDecoded, [&](uint8_t byte) {
+      writeEscaped(out, static_cast<char>(byte));
+      return true;
+    });
   } else {
     StmWriteCString(out, "<DATA MODE=\"RAW\" ENCODING=\"HEX\">");
     int at = rawTagLength;
@@ -202,7 +204,10 @@ BXBool XMLDumpObject(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
   BXStmRec& out = *stream;
   openElement(out, obj, repeated, static_cast<KelObjWalker>(walker));
   KelType type = KelObjGetType(obj);
-  if (repeated || type == KelTypeNull) return StmWriteCString(out, "/>\n"), true;
+  if (repeated || type == KelTypeNull) {
+    StmWriteCString(out, "/>\n");
+    return true;
+  }
   if (type == KelTypeString) {
     writeString(out, KelStringValueAsView(obj));
     closeElement(out, obj);

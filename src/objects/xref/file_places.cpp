@@ -49,9 +49,18 @@ class RebindSink final : public KelXRefSink {
     entry->state = kelAtOffset;
     return true;
   }
-  bool Free(uint32_t number, uint32_t, uint16_t) override { return isFirst(number), true; }
-  bool Compressed(uint32_t number, uint32_t, uint32_t) override { return isFirst(number), true; }
-  bool OtherType(uint32_t number, const KelXRefEntry&) override { return isFirst(number), true; }
+  bool Free(uint32_t number, uint32_t, uint16_t) override {
+    isFirst(number);
+    return true;
+  }
+  bool Compressed(uint32_t number, uint32_t, uint32_t) override {
+    isFirst(number);
+    return true;
+  }
+  bool OtherType(uint32_t number, const KelXRefEntry&) override {
+    isFirst(number);
+    return true;
+  }
 
  private:
   /* Old sections may list more numbers than the table has. */

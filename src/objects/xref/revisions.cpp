@@ -39,11 +39,21 @@ class ChangeSink final : public KelXRefSink {
   }
 
   bool InUse(uint32_t number, uint64_t, uint16_t generation) override {
-    return note(number, generation), true;
+    note(number, generation);
+    return true;
   }
-  bool Compressed(uint32_t number, uint32_t, uint32_t) override { return note(number, 0), true; }
-  bool Free(uint32_t number, uint32_t, uint16_t) override { return isFirst(number), true; }
-  bool OtherType(uint32_t number, const KelXRefEntry&) override { return isFirst(number), true; }
+  bool Compressed(uint32_t number, uint32_t, uint32_t) override {
+    note(number, 0);
+    return true;
+  }
+  bool Free(uint32_t number, uint32_t, uint16_t) override {
+    isFirst(number);
+    return true;
+  }
+  bool OtherType(uint32_t number, const KelXRefEntry&) override {
+    isFirst(number);
+    return true;
+  }
 
   /* Appends the objects that later revisions list and the given revision does not have. */
   void addNew(Vector<KelObjIDItem>& added) const {
@@ -94,9 +104,13 @@ class KeepSink final : public KelXRefSink {
   explicit KeepSink(KelDoc doc) : doc_(doc) {}
 
   bool InUse(uint32_t number, uint64_t, uint16_t generation) override {
-    return keep(number, generation), true;
+    keep(number, generation);
+    return true;
   }
-  bool Compressed(uint32_t number, uint32_t, uint32_t) override { return keep(number, 0), true; }
+  bool Compressed(uint32_t number, uint32_t, uint32_t) override {
+    keep(number, 0);
+    return true;
+  }
   bool Free(uint32_t number, uint32_t, uint16_t) override {
     KelIndirectEntry* entry = entryOf(number);
     if (entry && entry->state == kelFree) entry->flags |= kelEntryModified;

@@ -84,10 +84,13 @@ void appendUTF8(String& text, char32_t c) {
     tail(0);
   } else if (c < 0x10000) {
     text += static_cast<char>(0xE0 | c >> 12);
-    tail(6), tail(0);
+    tail(6);
+    tail(0);
   } else {
     text += static_cast<char>(0xF0 | c >> 18);
-    tail(12), tail(6), tail(0);
+    tail(12);
+    tail(6);
+    tail(0);
   }
 }
 

@@ -67,7 +67,10 @@ void DCTDecoder::restart(bool sound) {
     startRestartInterval();
     return;
   }
-  if (marker != endOfData) source_.Unget(), source_.Unget();
+  if (marker != endOfData) {
+    source_.Unget();
+    source_.Unget();
+  }
   if (!error) error = DCTError::truncated;
   lostUnits_ = UINT64_MAX;
   scanOver_ = cutOff_ = true;

@@ -55,8 +55,10 @@ void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes)
     put16(data, 1 + 5 * notes.scanEnds.size());
     data.push_back(static_cast<uint8_t>(notes.scanEnds.size()));
     for (const DCTNotes::ScanEnd& end : notes.scanEnds) data.push_back(end.scan);
-    for (const DCTNotes::ScanEnd& end : notes.scanEnds)
-      put16(data, end.offset >> 16), put16(data, end.offset);
+    for (const DCTNotes::ScanEnd& end : notes.scanEnds) {
+      put16(data, end.offset >> 16);
+      put16(data, end.offset);
+    }
   }
   if (notes.creator > 0) {
     data.push_back(DCTNotes::creatorBlock);

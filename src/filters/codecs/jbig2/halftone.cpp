@@ -56,7 +56,10 @@ void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Pa
   const bool skips = flags >> 3 & 1;
   const auto how = static_cast<JBIG2Operator>(flags >> 4 & 7);
   require(how <= JBIG2Operator::replace && !patterns.empty(), JBIG2Error::damaged);
-  if (flags >> 7) bitmap.bytes.assign(bitmap.bytes.size(), 0xFF), JBIG2BitmapClearPadding(bitmap);
+  if (flags >> 7) {
+    bitmap.bytes.assign(bitmap.bytes.size(), 0xFF);
+    JBIG2BitmapClearPadding(bitmap);
+  }
   const uint32_t columns = in.number(4), rows = in.number(4);
   const int64_t left = static_cast<int32_t>(in.number(4)), top = static_cast<int32_t>(in.number(4));
   const int64_t stepX = in.number(2), stepY = in.number(2);
