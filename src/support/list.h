@@ -26,7 +26,7 @@ void BXListInsertSorted(BXList* list, uintptr_t item, BXListCompareProc compare,
 void BXListRemove(BXList* list, int32_t n);
 void BXListSort(BXList* list, BXListCompareProc compare, void* clientData);
 
-/* Calls the procedure for one item after the other until it answers false; that item is the result, else 0.
+/* Calls the procedure for one item after the other until it returns false; that item is the result, else 0.
  */
 uintptr_t BXListEnum(BXList* list, BXListEnumProc procedure, void* clientData);
 

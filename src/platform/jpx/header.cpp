@@ -295,10 +295,11 @@ std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
     if (!header.channels.empty())
       out.box(code("cdef"), [&] {
         out.number(static_cast<uint32_t>(header.channels.size()), 2);
-        for (const Channel& channel : header.channels)
-          out.number(static_cast<uint32_t>(channel.number), 2),
-              out.number(static_cast<uint32_t>(channel.type), 2),
-              out.number(static_cast<uint32_t>(channel.association), 2);
+        for (const Channel& channel : header.channels) {
+          out.number(static_cast<uint32_t>(channel.number), 2);
+          out.number(static_cast<uint32_t>(channel.type), 2);
+          out.number(static_cast<uint32_t>(channel.association), 2);
+        }
       });
     if (header.resolution) writeResolution(out, *header.resolution);
   });

@@ -28,7 +28,10 @@ Rect boundsOf(const Path& path, const Matrix& matrix) {
   bool any = false;
   for (Point p : path.points) {
     p = matrix.map(p);
-    if (!any) box = {p.x, p.y, p.x, p.y}, any = true;
+    if (!any) {
+      box = {p.x, p.y, p.x, p.y};
+      any = true;
+    }
     box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
   }
   return box;
@@ -197,7 +200,10 @@ class Map {
         cells_(static_cast<size_t>(columns_) * rows_) {}
 
   void add(const IntRect& box) {
-    each(box, [](uint8_t* cells, int count) { return std::memset(cells, 1, count), false; });
+    each(box, [](uint8_t* cells, int count) {
+      std::memset(cells, 1, count);
+      return false;
+    });
   }
   bool touches(const IntRect& box) {
     return each(box, [](uint8_t* cells, int count) { return std::memchr(cells, 1, count) != nullptr; });

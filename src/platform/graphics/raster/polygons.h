@@ -24,7 +24,10 @@ struct Polygons {
   std::vector<Point> points;
   std::vector<Chain> chains;
 
-  void clear() { points.clear(), chains.clear(); }
+  void clear() {
+    points.clear();
+    chains.clear();
+  }
   void endChain(bool closed) {
     if (points.size() > (chains.empty() ? 0 : chains.back().end))
       chains.push_back({static_cast<uint32_t>(points.size()), closed});
