@@ -56,11 +56,11 @@ void dropParts(PDDocRec& doc) {
 /* Closing must not fail: the errors of each step are ignored, and the next step runs anyway. */
 void tearDown(PDDoc doc) {
   doc->closing = true;
-  if (doc->announced) {
-    BXNotifyDocWillClose(doc);
-    BXNotifyDocDidClose(doc);
-  }
   auto step = [](auto&& body) { ignoreErrors(body); };
+  if (doc->announced) {
+    step([&] { BXNotifyDocWillClose(doc); });
+    step([&] { BXNotifyDocDidClose(doc); });
+  }
   step([&] { dropParts(*doc); });
   step([&] { PDDocFreePageRecords(doc); });
   step([&] { doc->linearized.reset(); });
@@ -75,10 +75,9 @@ void tearDown(PDDoc doc) {
 }
 
 void closeUnreferenced() {
-  const Vector<PDDoc> all = globals().documents;
-  for (PDDoc doc : all) {
-    if (isOpen(doc) && doc->references == 0 && !doc->closing && !doc->saving) tearDown(doc);
-  }
+  auto& all = globals().documents;
+  const auto isUnreferenced = [](PDDoc doc) { return doc->references == 0 && !doc->closing && !doc->saving; };
+  for (auto doc = all.end(); (doc = std::ranges::find_if(all, isUnreferenced)) != all.end();) tearDown(*doc);
 }
 
 void PDDocCloseAll() {

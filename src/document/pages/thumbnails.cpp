@@ -26,10 +26,9 @@ struct ThumbCache : DocumentPart {
   bool changing = false;
 };
 
-ThumbCache& cacheOf(PDDocRec& doc) {
-  static const char key = 0;
-  return documentPart<ThumbCache>(doc, &key);
-}
+const char cacheKey = 0;
+
+ThumbCache& cacheOf(PDDocRec& doc) { return documentPart<ThumbCache>(doc, &cacheKey); }
 
 int32_t componentsOf(BXAtom base) {
   return base == atoms::DeviceGray ? 1 : base == atoms::DeviceRGB ? 3 : base == atoms::DeviceCMYK ? 4 : 0;
@@ -237,7 +236,10 @@ bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
   return any;
 }
 
-bool PDDocFlushThumbCache(PDDoc doc) { return !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0); }
+/* Runs when memory is short, so it must not make the cache. */
+bool PDDocFlushThumbCache(PDDoc doc) {
+  return doc->parts.contains(&cacheKey) && !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0);
+}
 
 void PDDocRetryThumbs(PDDoc doc) { cacheOf(checked(doc)).unusable = false; }
 

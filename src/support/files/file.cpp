@@ -186,9 +186,12 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   return takePath(open, copy);
 }
 
+/* Like all closing, this allocates nothing: it also runs when memory has run out. */
 BXErrorCode BXFileCloseAndRemove(BXFile file) {
-  PathName path(file);
-  BXErrorCode closed = BXFileClose(file), removed = path ? path->Remove() : 0;
+  const auto place = placeOf(file);
+  const std::shared_ptr<BXFileRec> open = place != block().files->open.end() ? *place : nullptr;
+  const BXErrorCode closed = BXFileClose(file);
+  const BXErrorCode removed = open && open->path ? BXFileSysRemove(open->fileSys, open->path) : 0;
   return closed ? closed : removed;
 }
 
@@ -203,11 +206,10 @@ bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path) {
 }
 
 void closeFilesOn(BXFileSys fileSys) {
-  Vector<BXFile> left;
-  for (const auto& open : block().files->open) {
-    if (!fileSys || open->fileSys == fileSys) left.push_back(open.get());
-  }
-  for (BXFile file : left) BXFileClose(file);
+  Files& files = block().files->open;
+  const auto isOnIt = [&](const auto& open) { return !fileSys || open->fileSys == fileSys; };
+  for (Files::iterator file; (file = std::ranges::find_if(files, isOnIt)) != files.end();)
+    BXFileClose(file->get());
 }
 
 /* Threads of the process that use files. The frame starts and stops one thread at a time. */
