@@ -19,8 +19,7 @@ void build(BXHFTServer server, const TableLine* table, bool second) {
   HFT made = HFTNew(server, &descriptor);
   for (const TableLine* line = table + 1; line != endOf(table); ++line) {
     const BXProcedure procedure = second ? line->secondProcedure : line->procedure;
-    HFTReplaceEntryRaw(made, line->number, procedure ? procedure : HFTEntryStub,
-                       line->replaceable ? kHFTEntryReplaceable : 0);
+    HFTReplaceEntryRaw(made, line->number, procedure, line->replaceable ? kHFTEntryReplaceable : 0);
   }
 }
 

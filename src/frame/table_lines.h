@@ -3,8 +3,7 @@
  *     TABLE("Kel", 0, 0x70000, 0x70000, 103, 1, kAtStart)
  *     SELECTOR(1, KelObjEqual)
  *
- * A function that the library does not have leaves its selector unset: nothing is to be done here when it
- * comes. It needs C linkage, exported or not. */
+ * A function that a line names needs C linkage, exported or not. A selector without a line raises. */
 #pragma once
 
 #include <cstdint>

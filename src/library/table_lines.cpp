@@ -1,10 +1,8 @@
-/* No header of the interface may be included here: the functions are declared once more, all of one type and
- * weak, so that the address of one that does not exist is null. (So would be the address of one that only a
- * table names, were the library linked from an archive.) */
+/* No header of the interface may be included here: the functions are declared once more, all of one type. */
 #include "frame/table_lines.h"
 
 #define TABLE(...)
-#define SELECTOR(number, name) extern "C" __attribute__((weak)) void name();
+#define SELECTOR(number, name) extern "C" void name();
 #define REPLACEABLE(number, name) SELECTOR(number, name)
 #define CHECKED(number, checked, name) SELECTOR(number, checked) SELECTOR(number, name)
 #include "all_tables.inc"

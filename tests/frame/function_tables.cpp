@@ -1,5 +1,9 @@
 #include "frame/function_tables.h"
 
+#include <map>
+#include <set>
+
+#include "frame/table_lines.h"
 #include "raises.h"
 #include "support/atoms.h"
 #include "tovk/tovk.h"
@@ -120,3 +124,23 @@ TEST(BuiltInTables, OfTwoKindsChangeTogether) {
 }
 
 }  // namespace
+
+/* A misspelt name does not link. This finds a line that is missing altogether. */
+TEST(BuiltInTables, OnlyTheReservedSelectorsAreUnset) {
+  std::map<std::string, std::set<int32_t>> unset;
+  std::string server;
+  for (const TableLine& line : tableLines()) {
+    if (line.server) {
+      server = line.server;
+      for (int32_t selector = 1; selector <= line.number; ++selector) unset[server].insert(selector);
+    } else {
+      EXPECT_EQ(unset[server].erase(line.number), 1u) << server << " " << line.number;
+    }
+  }
+  std::erase_if(unset, [](const auto& table) { return table.second.empty(); });
+  const decltype(unset) reserved = {{"CoreTool", {81, 89, 130, 265, 266, 267}},
+                                    {"PDModel", {277, 278, 279, 289}},
+                                    {"PDFEditPrivate", {4, 5}},
+                                    {"TOVKPriv", {10}}};
+  EXPECT_EQ(unset, reserved);
+}
