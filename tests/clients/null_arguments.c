@@ -31,8 +31,11 @@ int main(void) {
   TOVKInitRec start = {.size = sizeof start};
   CHECK(TOVKInit(&start) == 0);
   const PDEFontAttrs courier = {.name = BXAtomFromString("Courier"), .type = BXAtomFromString("Type1")};
-  raisers(PDDocGetKelDoc(PDDocCreate()), PDETextCreate(),
-          PDEFontCreate(&courier, 0, 0, 0, NULL, NULL, BXAtomNull, NULL, 0, 0, 0));
+  PDEFont font = PDEFontCreate(&courier, 0, 0, 0, NULL, NULL, BXAtomNull, NULL, 0, 0, 0);
+  PDEText text = PDETextCreate();
+  raisers(PDDocGetKelDoc(PDDocCreate()), text, font);
+  PDERelease((PDEObject)text);
+  PDERelease((PDEObject)font);
 
   CHECK(BXFileSysOpenFile(NULL, NULL, kBXFileRead, NULL) == kBXErrBadParameter);
   CHECK(!BXFileSysNextFolderItem(NULL, NULL, NULL, NULL));

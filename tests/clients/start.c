@@ -1,6 +1,7 @@
 /* The library starts and stops: on threads in any order, more than once on a thread, and with too little
  * memory. */
 #include <pthread.h>
+#include <stdatomic.h>
 #include <string.h>
 
 #include "check.h"
@@ -11,7 +12,7 @@ static TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns}
 /* ---- Memory that runs out ---- */
 
 static long budget = -1; /* how many more blocks there are; -1: no end */
-static long blocks = 0;
+static atomic_long blocks;
 
 static void* allocate(void* clientData, size_t size) {
   (void)clientData;
