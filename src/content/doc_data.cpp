@@ -106,6 +106,7 @@ KelDoc PDEGetScratchKelDoc() {
   if (!state.scratch) {
     const PDDocCreateParams params = {sizeof params, kPDDocCreateNoMetadata};
     state.scratch = PDDocCreateWithParams(&params);
+    const auto undo = onFailure([&] { PDDocClose(std::exchange(state.scratch, nullptr)); });
     PDEDocDataGet(state.scratch->kel);
   }
   return state.scratch->kel;

@@ -138,7 +138,9 @@ class PDEContentWriterState : public BXAlloc {
   const uint32_t flags_;
   const bool inheritsState_;
   const GStateRef defaultState_ = PDEAttrIntern(defaultGraphicState());
-  const CountedPointer<PDEWriteBuf> buffer_{new PDEWriteBuf};
+  /* Not a plain `new`: in a member initializer, GCC 12 does not free the block when the constructor raises.
+   */
+  const CountedPointer<PDEWriteBuf> buffer_{std::make_unique<PDEWriteBuf>().release()};
   ContentTokens out_{*buffer_};
   ResourceNames names_;
   WrittenExtGStates extGStates_;

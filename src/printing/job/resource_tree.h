@@ -29,7 +29,9 @@ struct CPDRes : BXAlloc {
 class CPDResTree : private ResourceEnumerator {
  public:
   /* `options` holds kPDWalk flags. */
-  explicit CPDResTree(uint32_t options = kPDWalkForPrinting) : ResourceEnumerator(options) {}
+  explicit CPDResTree(uint32_t options = kPDWalkForPrinting) : ResourceEnumerator(options) {
+    eachListOnce = false; /* every page needs its own list, even if it shares its Resources */
+  }
 
   /* Adds the resources reachable from the page and from its annotation `appearances`. Adding a page again
    * only updates `lastUser`. Damaged resources are skipped. */
