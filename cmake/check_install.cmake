@@ -24,6 +24,6 @@ endforeach()
 # The C code in the README and the guides compiles and links.
 file(GLOB texts ${SOURCE}/README.md ${SOURCE}/docs/*.md)
 foreach(text ${texts})
-  execute_process(COMMAND sh -c "sed -n '/^```c$/,/^```$/{/^```/!p}' '${text}' | ${CC} -x c - -shared -fPIC -Wall -Werror \
+  execute_process(COMMAND sh -c "sed '/^```c$/,/^```$/!d; /^```/d' '${text}' | ${CC} -x c - -shared -fPIC -Wall -Werror \
     -Wl,--no-undefined $(pkg-config --cflags --libs yarv70) -o snippet.so" WORKING_DIRECTORY ${FOLDER} COMMAND_ERROR_IS_FATAL ANY)
 endforeach()
