@@ -39,7 +39,8 @@ bool isDest(KelObj obj) {
 }
 
 /* Finds the corner of `rect` that appears at the top left of the rotated page. `single` is for the fit
- * types with one coordinate, which lies on the other axis when the page is rotated by 90 or 270 degrees. */
+ * types with one coordinate (FitH, FitV and their B forms): `left` and `top` are swapped when the page is
+ * rotated by 90 or 270 degrees. */
 void cornerSeen(const BXFixedRect& rect, int32_t rotation, bool single, BXFixed* left, BXFixed* top) {
   BXFixed minX = std::min(rect.left, rect.right), maxX = std::max(rect.left, rect.right);
   BXFixed minY = std::min(rect.top, rect.bottom), maxY = std::max(rect.top, rect.bottom);
@@ -196,7 +197,8 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
   });
 }
 
-/* A name in the host encoding also matches a key in UTF-16. */
+/* A `key` that is not found as it is and is not UTF-16 is taken as host-encoded text, and looked up again
+ * in UTF-16. */
 KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length) {
   return edge([&] {
     KelObj value = KelNewNull();

@@ -1,9 +1,9 @@
-/* A document as clients hold it: a counted record over the objects of one file, with what the layers above
- * keep about it.
+/* A document as clients hold it: a reference-counted record over the objects of one file, with the state
+ * that higher layers attach to it.
  *
- * Clients and handles (pages, thumbnails, fonts) hold references alike, so a page handle stays usable after
- * the client closed its document. The last reference of a client ends the document; one that a handle gives
- * back last leaves it open, until the thread next opens or closes a document. */
+ * Clients and handles (pages, thumbnails, fonts) share one reference count, so a page handle stays usable
+ * after the client closed its document. If PDDocClose drops the last reference, the document is destroyed
+ * at once; if a handle drops it, only when the thread next opens or closes a document. */
 #pragma once
 
 #include <memory>
@@ -31,10 +31,11 @@ namespace tovk {
 
 class PDLinFileRec; /* document/read_ahead.h */
 
-/* What a part of the library keeps with a document. It goes before the document's objects do. */
+/* State that a higher layer attaches to a document. It is destroyed before the document's PDF objects. */
 struct DocumentPart {
   virtual ~DocumentPart() = default;
-  /* True for a part whose destructor still needs the others, such as the fonts. */
+  /* True for a part that must be destroyed first, because its destructor uses other parts (the fonts,
+   * say). */
   virtual bool goesFirst() const { return false; }
 };
 
@@ -54,9 +55,9 @@ struct PDDocRec : tovk::BXAlloc {
   KelDoc kel = nullptr;
   BXFile file = nullptr;
   bool ownsFile = false;
-  uint32_t flags = 0; /* all but the modified flag, which the objects keep */
+  uint32_t flags = 0; /* kPDDoc flags; kPDDocModified is kept by `kel` instead */
   uint32_t creationFlags = 0;
-  bool announced = false; /* listeners were told that it opened */
+  bool announced = false; /* the DocDidOpen notification was sent */
   bool closing = false;
   bool saving = false;
 
@@ -70,25 +71,26 @@ struct PDDocRec : tovk::BXAlloc {
 
   std::shared_ptr<tovk::PDLinFileRec> linearized;
   tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>>
-      parts; /* by an address that their owner chose */
+      parts; /* Keyed by an address that each part's owner chooses. */
 
-  BXFileSys updateFileSys = nullptr; /* a file beside it that takes its changes */
+  /* With updatePath: a separate file that holds the changes to this document; null if there is none. */
+  BXFileSys updateFileSys = nullptr;
   BXPathName updatePath = nullptr;
 
-  uint32_t notedOnce = 0; /* problems that are noted a single time */
+  uint32_t notedOnce = 0; /* a bit for each problem that was reported already */
   tovk::Vector<tovk::NotedError> notedErrors;
-  bool guardFlag = false; /* a linearized save leaves the first page's contents in one piece */
+  bool guardFlag = false; /* If set, a linearized save does not split the content stream of the first page. */
 };
 
 namespace tovk {
 
-/* Raises unless it is one of the thread's open documents. Nothing is read through a pointer before it is
- * found. */
+/* Raises unless `doc` is one of the thread's open documents. The pointer is not dereferenced before that
+ * is known. */
 void PDDocCheckValid(PDDoc doc);
 PDDocRec& checked(PDDoc doc);
 
 void PDDocAddRef(PDDoc doc);
-void PDDocDropRef(PDDoc doc); /* never closes */
+void PDDocDropRef(PDDoc doc); /* does not close the document, even at a count of 0 */
 void PDDocCloseAll();
 
 uint32_t PDDocGetSerial(PDDoc doc);
@@ -96,12 +98,14 @@ void PDDocGetFileNameText(PDDoc doc, BXText text);
 KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
 
 void PDDocNoteError(PDDoc doc, BXErrorCode code,
-                    BXText text); /* keeps the first three, with copies of the texts */
+                    /* Records an error and a copy of its text in notedErrors, unless three are there
+                     * already. */
+                    BXText text);
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
-PDDoc PDDocOpenFromBXFileSimply(BXFile file); /* only if it needs no password and no repair */
+PDDoc PDDocOpenFromBXFileSimply(BXFile file); /* raises if the file needs a password or repair */
 void PDDocSetNotedOnce(PDDoc doc, uint32_t bits);
 uint32_t PDDocGetNotedOnce(PDDoc doc);
 void PDDocClearNotedOnce(PDDoc doc, uint32_t bits);
@@ -109,18 +113,19 @@ BXBool PDDocGetGuardFlag(PDDoc doc);
 void PDDocSetGuardFlag(PDDoc doc, BXBool on);
 }
 
-/* Adds a new record to the thread's list, or takes it out and frees it with everything it holds. */
+/* newDocument adds an empty record to the thread's list of documents; tearDown removes one and frees it
+ * with everything it holds. */
 PDDoc newDocument();
 void tearDown(PDDoc doc);
 /* Destroys all DocumentParts, also those that are made meanwhile. */
 void dropParts(PDDocRec& doc);
-/* Ends documents that nothing refers to any more. */
+/* Destroys the documents whose reference count is 0. */
 void closeUnreferenced();
 
-/* After the objects were read: the catalog, and what hangs on it. */
+/* Sets `catalog` and `pagesRoot`, once the cross-reference data was read. Raises if either is missing. */
 void readCatalog(PDDocRec& doc);
 
-/* The record that is kept under `key`, made when it is first asked for. */
+/* Returns the document part stored under `key`, creating it on first use. */
 template <class Part>
 Part& documentPart(PDDocRec& doc, const void* key) {
   auto& slot = doc.parts[key];

@@ -27,7 +27,8 @@ namespace {
 struct AttachmentFilters {
   const BXAtom* names;
   int32_t count;
-  KelObj decodeParams; /* the null object, a dictionary for one filter, or an array with one for each */
+  /* DecodeParms: the null object, a dictionary for one filter, or an array with an element per filter. */
+  KelObj decodeParams;
 };
 
 struct AttachmentProgress {

@@ -16,10 +16,11 @@ struct CPDFileAttachmentOpenParams {
   String annotationName;
 };
 
-extern "C" { /* for plug-ins */
+extern "C" { /* C linkage: plug-ins reach these through a table */
 
-/* The decoding parameters are the null object, a dictionary for one filter, or an array with one for each.
- * `filters`, `monitor` and `text` may be null. */
+/* Both embed data and return a new file specification for it. `decodeParams` is the null object, a
+ * dictionary for one filter, or an array with an element per filter. `filters`, `monitor` and `text` may
+ * be null. */
 PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
                                        KelObj decodeParams, const BXProgressMonitorProcs* monitor,
                                        BXText text, void* clientData);
@@ -49,7 +50,7 @@ bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
 KelObj PDFileSpecIsEmbeddable(KelObj spec);
 bool PDFileSpecHasEmbeddedStream(KelObj spec);
 
-/* The null object when there is no such file. */
+/* Returns the file specification that `target` names, or the null object if there is none. */
 PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target);
 
 }  // extern "C"

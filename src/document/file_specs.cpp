@@ -47,7 +47,7 @@ KelObj pathString(KelDoc doc, PDFileSpec spec) {
   return isString(path) ? path : KelNewNull();
 }
 
-/* File names are text in a PDF file, and UTF-8 in paths. */
+/* Returns the specification's path as a text object, decoded by fileNameText; null if it has no path. */
 TextHolder pathText(KelDoc doc, PDFileSpec spec) {
   KelObj string = pathString(doc, spec);
   if (!isString(string)) return nullptr;

@@ -18,7 +18,7 @@ inline constexpr uint16_t noCounterpart = 0xFFFF;
 struct PDGlobals {
   uint32_t hostEncoding = 0;
   std::array<uint8_t, 256> trailingBytes = {}; /* the number of trail bytes after each lead byte */
-  std::array<uint16_t, 256> toHost = {};       /* from PDFDocEncoding; may be noCounterpart */
+  std::array<uint16_t, 256> toHost = {};       /* indexed by PDFDocEncoding byte; may hold noCounterpart */
   std::array<uint16_t, 256> fromHost = {};
 
   Vector<PDDoc> documents;

@@ -17,7 +17,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size);
 
 /* Parses a PDF date string, whose trailing fields may be missing. Returns false for any other text. */
 bool PDParseDateString(std::string_view text, BXTimeRec* time);
-extern "C" BXBool PDParseDateString(const char* text, BXTimeRec* time); /* for plug-ins */
+extern "C" BXBool PDParseDateString(const char* text, BXTimeRec* time); /* C linkage, for plug-ins */
 
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 

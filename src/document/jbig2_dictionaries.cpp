@@ -22,7 +22,7 @@ BXAtom postponed() { return BXAtomFromString("ZMRA_JBIG2Unoptimized"); }
 
 struct SharedImage {
   KelObj image;
-  KelObj params; /* the dictionary that names the shared stream */
+  KelObj params; /* the image's DecodeParms, which holds JBIG2Globals */
   KelObj globals;
 };
 
@@ -46,8 +46,8 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
 
-/* Calls `use` for each image with shared JBIG2 segments on the pages, and `step` before each page. Gives
- * up if the first `look` pages have none. Unreadable pages are skipped. */
+/* Calls `use` for each image with shared JBIG2 segments on pages `first` to `last`, and `step` before each
+ * page. Gives up if the first `look` pages have no such image. Unreadable pages are skipped. */
 template <class Step, class Use>
 void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step step, Use use) {
   bool found = false;

@@ -28,7 +28,8 @@ void readCatalog(PDDocRec& doc) {
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* In a partly downloaded linearized file, the first page can be shown before the page tree has arrived. */
   require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isDict(doc.pagesRoot), err::noPages);
-  if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
+  /* The catalog's Version entry may have been unreadable until the decryption key was set. */
+  if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel);
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);
   if (major > 1) doc.flags |= kPDDocNewerMajorVersion;
@@ -193,7 +194,7 @@ bool covers(KelObj a, KelObj b, int32_t depth) {
 }
 
 bool sameValue(KelObj a, KelObj b, int32_t depth) {
-  constexpr int32_t deepest = 8; /* an encryption dictionary needs three */
+  constexpr int32_t deepest = 8; /* an encryption dictionary nests three levels deep */
   KelType type = KelObjGetType(a);
   if (type != KelObjGetType(b) || depth > deepest) return false;
   if (type == KelTypeString) return KelStringValueAsView(a) == KelStringValueAsView(b);
@@ -201,7 +202,7 @@ bool sameValue(KelObj a, KelObj b, int32_t depth) {
   return KelObjEqual(a, b);
 }
 
-/* Swaps the newly read state into `doc`; the old one is freed with `fresh`. */
+/* Swaps the newly read state of `fresh` into `doc`; the old state is freed with `fresh`. */
 void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   constexpr uint32_t ofTheFile = kPDDocLinearized | kPDDocNewerMajorVersion;
   dropParts(doc);

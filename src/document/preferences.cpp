@@ -31,7 +31,7 @@ void tellPageAreas(uint32_t areas) {
   }
 }
 
-/* The preference that PDPrefGet and PDPrefSet reach under a key; null for an unknown key. */
+/* Returns the member that PDPrefGet and PDPrefSet access for `key`; null for an unknown key. */
 void* PDPreferences::*namedPreference(BXAtom key) {
   static constexpr std::pair<std::string_view, void * PDPreferences::*> named[] = {
       {"BlendingColorSpace", &PDPreferences::blendingColorSpace}, {"OCZoomProc", &PDPreferences::ocZoomProc},

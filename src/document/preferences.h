@@ -27,7 +27,7 @@ struct PDPreferences {
   void* blendingColorSpace = nullptr;
   float blendingGamma = 1.0f;
   bool largeImages = true;
-  uint8_t suppressICCSpaces = 0;      /* a bit for each family: 1 gray, 3 RGB, 4 CMYK */
+  uint8_t suppressICCSpaces = 0;      /* bit n for spaces of n components: 1 gray, 3 RGB, 4 CMYK */
   uint8_t useDefaultWorkingSpace = 0; /* bits as in suppressICCSpaces */
   bool useLocalFonts = true;
   bool usePageLabels = true;
@@ -42,7 +42,7 @@ struct PDPreferences {
   bool keepFileMode = false;
   bool readFirstPageAhead = true;
 
-  /* The host's callbacks of tovk/pdoc/usage.h. */
+  /* The client's callbacks for optional content usage (tovk/pdoc/usage.h). */
   void* ocZoomProc = nullptr;
   void* ocLanguageProc = nullptr;
   void* ocUserProc = nullptr;

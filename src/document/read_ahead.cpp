@@ -9,8 +9,8 @@ namespace {
 
 constinit MakeLinFileRec makeReader = nullptr;
 
-/* Returns the linearized-file reader; null unless the file arrives in pieces. The pointer is shared
- * because a client may change the pages while a read waits, which drops the document's reference. */
+/* Returns the linearized-file reader; null unless the file arrives in pieces. Callers get a shared pointer
+ * because, while a read waits, a client may change the pages, which resets `doc->linearized`. */
 std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
   return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
 }

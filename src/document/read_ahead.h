@@ -30,7 +30,9 @@ class PDLinFileRec {
 };
 
 using MakeLinFileRec = std::shared_ptr<PDLinFileRec> (*)(PDDoc doc);
-void setLinearizedReader(MakeLinFileRec make); /* for all threads; called when the reader's layer starts */
+/* Registers the factory of readers, for all threads. The layer that implements them calls this at
+ * start-up. */
+void setLinearizedReader(MakeLinFileRec make);
 
 /* At open: finds out whether the file is linearized. Returns the offset of its first cross-reference section,
  * or 0. */

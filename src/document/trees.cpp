@@ -63,8 +63,8 @@ Side limitsSide(KelObj node, const Key& key) {
 }
 
 struct KidSearch {
-  Side side;     /* unknown: a kid has no usable limits, and all must be tried */
-  int32_t index; /* of the kid whose limits hold the key; else of the last one before it, or 0 */
+  Side side;     /* unknown: a kid has no usable Limits, so all must be tried */
+  int32_t index; /* The kid whose Limits hold the key; else the last kid before the key, or 0. */
 };
 
 KidSearch searchKids(KelObj kids, const Key& key) {
@@ -225,7 +225,7 @@ void writeLimits(KelObj node, BXAtom pairsName) {
   KelDictPut(node, atoms::Limits, limits);
 }
 
-/* Elements from `first` on move to a new node of the same kind. */
+/* Moves the elements from `first` on of the node's array `arrayName` into a new node, and returns that. */
 KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   KelDoc doc = KelObjGetDoc(node);
   KelObj from = arrayOf(node, arrayName);

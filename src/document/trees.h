@@ -9,7 +9,7 @@ namespace tovk {
 bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value);
 void PDTreePut(KelObj tree, KelObj key, KelObj value);
 void PDTreeRemove(KelObj tree, KelObj key);
-/* Calls `procedure` for each pair in tree order. Returns false if it stopped the enumeration. */
+/* Calls `procedure` for each pair in tree order. Returns false if `procedure` stopped the enumeration. */
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData);
 
 }  // namespace tovk

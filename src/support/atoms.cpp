@@ -1,6 +1,6 @@
-/* The table of names: texts by number, and an open-addressed index from texts to numbers.
+/* The table of atoms: their texts by number, and an open-addressed hash index from text to number.
  *
- * Names come from files, so the index is keyed with random bytes: nobody can choose names that collide. */
+ * Names come from files, so the hash is keyed with random bytes: nobody can choose names that collide. */
 #include "support/atoms.h"
 
 #include <bit>
@@ -76,7 +76,7 @@ struct AtomState : BXAlloc {
 
   KeyedHash hash;
   Vector<std::string_view> texts;
-  Vector<Slot> slots;        /* a power of two, at most half of them used */
+  Vector<Slot> slots;        /* the size is a power of two; at most half are used */
   char* chunkNext = nullptr; /* where the next text goes */
   size_t chunkLeft = 0;
   Vector<Owned<char>> chunks;
@@ -108,7 +108,7 @@ struct AtomState : BXAlloc {
     return atom;
   }
 
-  /* A copy that stays where it is. */
+  /* Copies the text, zero-terminated, into a chunk, where its address never changes. */
   std::string_view keep(std::string_view text) {
     if (text.size() >= chunkLeft) {
       size_t size = std::max<size_t>(text.size() + 1, 8000);

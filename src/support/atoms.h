@@ -15,7 +15,7 @@ inline constexpr BXAtom empty = 0;
 #include "resources/atoms.def"
 #undef RESERVED
 #undef ATOM
-inline constexpr BXAtom last = 1640; /* the highest of them */
+inline constexpr BXAtom last = 1640; /* the highest predefined atom */
 }  // namespace atoms
 
 /* As BXAtomFromString, for text that need not end in a zero. It is cut at a zero inside. */
@@ -24,7 +24,7 @@ BXAtom atomFromText(std::string_view text);
 /* The atom of a text if it has one, else BXAtomNull. */
 BXAtom findAtom(std::string_view text);
 
-/* The text of an atom; empty for a number not given yet. It ends in a zero and stays where it is. */
+/* The text of an atom; empty for a number not assigned yet. The text is zero-terminated and never moves. */
 std::string_view atomText(BXAtom atom);
 
 void BXAtomTableInit();

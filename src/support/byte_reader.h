@@ -25,7 +25,7 @@ class CheckedReader {
   void seek(size_t position) { position_ = atMost(position, data_.size()); }
   void skip(size_t count) { bytes(count); }
 
-  /* With `zerosPastEnd` these may be fewer than `count`. */
+  /* Returns the next `count` bytes; with `zerosPastEnd`, fewer at the end of the data. */
   ByteSpan bytes(size_t count) {
     count = atMost(count, left());
     position_ += count;

@@ -41,7 +41,7 @@ constexpr bool rangeFits(uint64_t offset, uint64_t length, uint64_t size) {
 template <std::integral To>
 constexpr To saturate(double value) {
   if (value != value) return 0;
-  /* The largest To may not be a double; the first double above it is. */
+  /* The largest To may have no exact double, but that number plus one is a power of two and has one. */
   constexpr double above = 2.0 * static_cast<double>(std::numeric_limits<To>::max() / 2 + 1);
   if (value >= above) return std::numeric_limits<To>::max();
   if (value < static_cast<double>(std::numeric_limits<To>::min())) return std::numeric_limits<To>::min();

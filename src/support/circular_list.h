@@ -18,8 +18,11 @@ void BXDLListInit(BXDLList* head);
 void BXDLListAppend(BXDLList* head, BXDLList* node);
 void BXDLListRemove(BXDLList* node);
 BXDLList* BXDLListNext(BXDLList* head,
-                       BXDLList* node); /* the next older; of null, the newest; null at the end */
-void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData); /* until it returns false */
-void BXDLListFree(BXDLList* head); /* the entries and the head, all of them from BXmalloc */
+                       /* Returns the next older entry, or null after the oldest. For a null `node`,
+                        * returns the newest. */
+                       BXDLList* node);
+/* Calls `procedure` for each entry until it returns false. */
+void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData);
+void BXDLListFree(BXDLList* head); /* Frees the entries and the head, which must all come from BXmalloc. */
 
 }  // namespace tovk

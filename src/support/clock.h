@@ -15,7 +15,8 @@ inline int32_t BXCurrentLocalOffset() { return localOffsetAt(currentSeconds()); 
 
 /* False for an instant that the record cannot hold. */
 bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record);
-/* Now; in test mode always the same morning of 1999. Plug-ins reach it through a table: C linkage. */
+/* The current local time; with kTOVKInitTestMode a fixed time in 1999. Plug-ins reach this through a
+ * table, so it has C linkage. */
 extern "C" BXBool BXGetLocalTimeRec(BXTimeRec* record);
 
 /* Grows by one every 16 milliseconds, on the monotonic clock. */

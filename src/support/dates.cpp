@@ -41,7 +41,8 @@ int64_t wrappingSub(int64_t a, int64_t b) {
 int64_t floorDiv(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 int64_t floorMod(int64_t a, int64_t b) { return a - floorDiv(a, b) * b; }
 
-/* Years are counted from March, so that the leap day is the last of its year; 400 of them repeat exactly. */
+/* The days in an era of 400 years, after which the calendar repeats, and the days from 1 March of the year
+ * 0 to 1970. Years are counted from March here, so that the leap day comes last. */
 constexpr int64_t eraDays = 146097, daysTo1970 = 719468;
 
 /* Days from the start of 1970 to the first of a month. */
@@ -106,7 +107,7 @@ int64_t add(int64_t seconds, const BXCalendarTimeSpan& span) {
   return wrappingAdd(addMonths(seconds, int64_t{span.years} * 12 + span.months), timePart(span));
 }
 
-/* Years stop at the year 0. */
+/* Subtracts a calendar span. Its years and months do not take the date below the year 0. */
 int64_t subtract(int64_t seconds, const BXCalendarTimeSpan& span) {
   Fields fields = fieldsOf(seconds);
   int64_t first = std::min<int64_t>(fields.year, 0);
@@ -116,7 +117,8 @@ int64_t subtract(int64_t seconds, const BXCalendarTimeSpan& span) {
   return wrappingSub(secondsOf(fields), timePart(span));
 }
 
-/* As many whole months as fit, and the rest: added to the earlier date, it gives the later one. */
+/* Returns the span that leads from the earlier instant to the later: as many whole months as fit, then
+ * days and time. */
 BXCalendarTimeSpan difference(int64_t a, int64_t b) {
   auto [earlier, later] = std::minmax(a, b);
   Fields from = fieldsOf(earlier), to = fieldsOf(later);
@@ -136,7 +138,7 @@ BXCalendarTimeSpan difference(int64_t a, int64_t b) {
 
 struct Style {
   const char* fields;
-  const char* zone; /* sign, hours, minutes */
+  const char* zone; /* the printf format of the zone's sign, hours and minutes */
 };
 constexpr Style styles[] = {{},
                             {"D:%04d%02d%02d%02d%02d%02d", "%c%02d'%02d'"},
@@ -160,7 +162,8 @@ class DateReader {
   void skipDigits() {
     while (atDigit()) text_.remove_prefix(1);
   }
-  /* Exactly so many digits, from `least` to `most`; `value` becomes the distance from `least`. */
+  /* Reads exactly `digits` digits, whose number must lie from `least` to `most`. Sets `value` to the
+   * number minus `least`. */
   bool number(size_t digits, int64_t least, int64_t most, int64_t& value) {
     int64_t read = 0;
     if (text_.size() < digits) return false;
@@ -184,8 +187,8 @@ bool readHour(DateReader& in, Fields& f) { return in.number(2, 0, 23, f.hour); }
 bool readMinute(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.minute); }
 bool readSecond(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.second); }
 
-/* The part of a zone after its sign. `mark` stands behind the hours and, in loose writing, may be left out
- * with all that follows. */
+/* Reads a time zone: sign, hours, `mark`, minutes. If `mark` is not empty, the text may also end after the
+ * hours or the mark. */
 bool readZone(DateReader& in, std::string_view mark, int32_t& offset) {
   bool west = in.skip("-");
   if (!west && !in.skip("+")) return false;
@@ -204,7 +207,7 @@ BXDateRec inZone(const Fields& fields, int32_t offset) {
   return date;
 }
 
-/* Local time of the machine, as its zone was then. */
+/* Takes the fields as local time of this computer, with the zone offset that was in force then. */
 BXDateRec inLocalTime(const Fields& fields) {
   int64_t near = secondsOf(fields);
   return inZone(fields, localOffsetAt(near - localOffsetAt(near) * minuteLength));

@@ -11,12 +11,13 @@ namespace tovk {
 struct ErrorTextState : BXAlloc {
   BXErrorStringProc procedure = TOVKErrorToString;
   Vector<String> registered;
-  Map<std::pair<int32_t, String>, BXErrorCode> raised; /* by severity and text */
+  /* The codes that BXRaiseWithText registered, by severity and text. */
+  Map<std::pair<int32_t, String>, BXErrorCode> raised;
 };
 
 namespace {
 
-/* The system of an error, in bits 16 to 23 of its code. */
+/* Bits 16 to 23 of an error code name its subsystem. This is the subsystem of BXRegisterErrorString. */
 constexpr uint32_t registeredSystem = 12;
 constexpr uint32_t systemOf(BXErrorCode code) { return code >> 16 & 0xFF; }
 constexpr bool hasTexts(uint32_t system) { return system <= 18 && system != 14 && system != 15; }

@@ -34,7 +34,7 @@ bool isDamage(BXErrorCode code) {
   const int subsystem = code >> 16 & 0xFF;
   if (subsystem == fileSubsystem || subsystem == operatingSystem)
     return code == err::unexpectedEnd ||
-           code == err::fileNotFound; /* both can follow from what a file says */
+           code == err::fileNotFound; /* A bad offset or file name inside a document can cause these two. */
   return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 
@@ -50,7 +50,8 @@ void handToClient(_BXExceptionInfo error) {
       frame->extra = error.extra;
       longjmp(frame->jump, 1);
     }
-    /* It may leave by a jump or an exception: the frame is still its owner's to pop. */
+    /* The handler may leave by a jump or an exception; the frame then stays linked until its owner pops
+     * it. */
     frame->handler(frame, error.code, error.extra);
     exceptionFrames = previous;
   }

@@ -43,8 +43,8 @@ inline bool insideLibrary() {
   return exceptionFrames != nullptr && exceptionFrames->handler == &BXCxxExceptionFrameHandler;
 }
 
-/* While it lives, errors below it are exceptions. At its end the chain is as it was, whatever a callback
- * left on it. */
+/* While a guard lives, BXRaise throws C++ exceptions. Its destructor restores the chain of exception
+ * frames, dropping any that a callback left on it. */
 class BXExceptionFrameGuard {
  public:
   BXExceptionFrameGuard() : saved_(exceptionFrames) {
@@ -152,7 +152,7 @@ ScopeAction<F, true> onFailure(F undo) {
   return ScopeAction<F, true>(std::move(undo));
 }
 
-/* The same for clean-up that is due however the scope is left. */
+/* Like onFailure, but `cleanUp` runs however the scope is left. */
 template <class F>
 ScopeAction<F, false> onExit(F cleanUp) {
   return ScopeAction<F, false>(std::move(cleanUp));

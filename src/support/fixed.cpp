@@ -66,8 +66,8 @@ float BXFixedToFloat(BXFixed number) { return static_cast<float>(BXFixedToDouble
 
 BXFixed FloatToBXFixed(double number) { return BXFloatToFixed(static_cast<float>(number)); }
 
-/* The fraction is counted in units of 2^-28, which holds nine digits with room for the next one above them.
- */
+/* A fraction is held in units of 2^-28: enough for about nine decimal places, while multiplying by 10 for the
+ * next digit still fits 32 bits. */
 constexpr uint32_t fractionOne = 1 << 28;
 
 /* For each number of decimal places, the remainder (in units of 2^-28) below which no more digits are

@@ -12,7 +12,7 @@ inline constexpr BXFixed fixedOne = 0x10000;
 inline constexpr BXFixed fixedMax = INT32_MAX;
 inline constexpr BXFixed fixedMin = INT32_MIN;
 
-/* A sum that wraps, as sums of coordinates do. */
+/* Addition and subtraction that wrap around on overflow. */
 constexpr BXFixed fixedAdd(BXFixed a, BXFixed b) {
   return static_cast<BXFixed>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
 }
@@ -23,7 +23,7 @@ constexpr BXFixed fixedSub(BXFixed a, BXFixed b) {
 /* The product that matrices use: exact where a factor is 1, -1 or a whole number. */
 BXFixed BXFixedMulFast(BXFixed a, BXFixed b);
 BXFixed BXFixedAddClamped(BXFixed a, BXFixed b);
-BXFixed BXFixedSqrt(BXFixed x); /* of its absolute value */
+BXFixed BXFixedSqrt(BXFixed x); /* the root of the absolute value of x */
 BXFixed BXFixedHypot(BXFixed x, BXFixed y);
 BXFixed BXInt16RatioToFixed(int16_t a, int16_t b);
 

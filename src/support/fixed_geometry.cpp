@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* The linear part of a matrix on a vector. */
+/* Transforms a vector by the matrix, without the translation. */
 BXFixedPoint turn(const BXFixedMatrix& m, BXFixed x, BXFixed y) {
   return {fixedAdd(BXFixedMulFast(m.a, x), BXFixedMulFast(m.c, y)),
           fixedAdd(BXFixedMulFast(m.b, x), BXFixedMulFast(m.d, y))};
@@ -192,8 +192,7 @@ bool BXFixedSegmentCrossesQuad(const BXFixedPoint* from, const BXFixedPoint* to,
   return false;
 }
 
-/* Scans the line through the point, from right of the quadrilateral to left of it, and counts what it crosses
- * on either side. */
+/* Counts the edges that a horizontal line through the point crosses to its left and to its right. */
 bool BXFixedPointInQuad(const BXFixedPoint* point, const BXFixedQuad* quad) {
   constexpr BXFixed margin = 10 * fixedOne;
   auto [least, most] = std::minmax({quad->p0.h, quad->p1.h, quad->p2.h, quad->p3.h});

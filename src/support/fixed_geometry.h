@@ -28,7 +28,7 @@ void BXFixedRectNormalize(BXFixedRect* rect);
 void BXFixedRectNormalizeCopy(BXFixedRect* result, const BXFixedRect* rect);
 bool BXFixedRectIsEmpty(const BXFixedRect* rect); /* true for zero width or height too */
 bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a,
-                          const BXFixedRect* b);                     /* whether it is not empty */
+                          const BXFixedRect* b);                     /* false if `result` is empty */
 bool BXFixedRectOverlap(const BXFixedRect* a, const BXFixedRect* b); /* touching edges count */
 bool BXFixedPointInRect(BXFixed h, BXFixed v, const BXFixedRect* rect);
 bool BXFixedRectContains(const BXFixedRect* inner, const BXFixedRect* outer);
@@ -41,8 +41,8 @@ bool BXFixedQuadsOverlap(const BXFixedQuad* a, const BXFixedQuad* b);
 bool BXFixedPointInQuad(const BXFixedPoint* point, const BXFixedQuad* quad);
 bool BXFixedSegmentCrossesQuad(const BXFixedPoint* from, const BXFixedPoint* to, const BXFixedQuad* quad);
 
-/* 0: apart; 1: they cross at `result`; 2: they lie on one line and touch. Coordinates count in whole units.
- */
+/* Intersects the segments p1-p2 and p3-p4, with coordinates rounded to integers. Returns 0 if they are
+ * apart, 1 if they cross at `result`, 2 if they lie on one line and touch. */
 int BXFixedSegmentsIntersect(const BXFixedPoint* p1, const BXFixedPoint* p2, const BXFixedPoint* p3,
                              const BXFixedPoint* p4, BXFixedPoint* result);
 

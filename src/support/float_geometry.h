@@ -43,10 +43,10 @@ void FloatRectAddPoint(FloatRect* result, const FloatRect* rect, const BXRealPoi
 void FloatRectIntersectInPlace(FloatRect* rect, const FloatRect* other); /* no test for empty operands */
 void FloatRectIntersect(FloatRect* result, const FloatRect* a, const FloatRect* b);
 void FloatRectUnion(FloatRect* result, const FloatRect* a, const FloatRect* b);
-bool FloatRectsDisjoint(const FloatRect* a, const FloatRect* b); /* touching rectangles are not */
+bool FloatRectsDisjoint(const FloatRect* a, const FloatRect* b); /* false for rectangles that touch */
 void FloatRectNormalize(FloatRect* result, const FloatRect* rect);
 void FloatRectFromPoints(FloatRect* result, float x0, float y0, float x1, float y1);
-void FloatRectIntegralize(FloatRect* result, const FloatRect* rect); /* outwards */
+void FloatRectIntegralize(FloatRect* result, const FloatRect* rect); /* rounds outwards to integers */
 void FloatRectRoundToInt(IntRect* result, const FloatRect* rect);
 void FloatQuadBounds(FloatRect* result, const FloatQuad* quad);
 void BXFixedRectToFloatRect(FloatRect* result, const BXFixedRect* rect);
@@ -55,7 +55,7 @@ void FloatRectToBXFixedRect(BXFixedRect* result, const FloatRect* rect);
 void FloatMatrixSet(FloatMatrix* matrix, float a, float b, float c, float d, float e, float f);
 bool FloatMatrixIsEqual(const FloatMatrix* m1, const FloatMatrix* m2);
 bool FloatMatrixIsSingular(const FloatMatrix* matrix);
-bool FloatMatrixIsInvertible(const FloatMatrix* matrix); /* and the inverse can be stored */
+bool FloatMatrixIsInvertible(const FloatMatrix* matrix); /* not singular, and the inverse fits floats */
 /* The matrix that applies `first`, then `second`: the other order than BXFixedMatrixConcat. */
 void FloatMatrixConcat(FloatMatrix* result, const FloatMatrix* first, const FloatMatrix* second);
 void FloatMatrixInvert(FloatMatrix* result,
@@ -78,6 +78,6 @@ void FloatQuadTransform(FloatQuad* result, const FloatQuad* quad, const FloatMat
 void FloatMatrixTransformRect(FloatRect* result, const FloatRect* rect, const FloatMatrix* matrix);
 void FloatMatrixDTransformRect(FloatRect* result, const FloatRect* rect, const FloatMatrix* matrix);
 void FloatMatrixTransformRectAlt(FloatRect* result, const FloatRect* rect,
-                                 const FloatMatrix* matrix); /* by the inverse */
+                                 const FloatMatrix* matrix); /* transforms by the inverse */
 
 }  // namespace tovk

@@ -19,7 +19,7 @@ int32_t equalBytes(const void* key, const void* stored, uint32_t keySize) {
   return std::memcmp(key, stored, keySize) == 0;
 }
 
-/* The key follows, then the value at the next multiple of 8. */
+/* In memory a node is followed by its key, then by its value at the next multiple of 8. */
 struct Node {
   Node* next;
   void* key() { return this + 1; }

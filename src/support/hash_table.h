@@ -1,5 +1,5 @@
-/* A hash table of plain records, for plug-ins, which reach these functions through a table of theirs. Keys
- * and values have a fixed size and are copied; a value stays where it is. Code of our own uses HashMap. */
+/* A hash table of plain records, for plug-ins, which reach these functions through an HFT. Keys and values
+ * have a fixed size and are copied; a stored value never moves. The library's own code uses HashMap. */
 #pragma once
 
 #include <cstdint>
@@ -17,17 +17,17 @@ using BXHashEnumProc = BXBool (*)(void* clientData, const void* key, void* value
 
 extern "C" {
 
-/* Without procedures the bytes of the keys count. */
+/* If `hash` or `equal` is null, the key's bytes are hashed or compared. */
 BXHashTable* BXHashTableNew(uint16_t bucketCount, uint16_t keySize, uint16_t valueSize, BXHashProc hash,
                             BXHashEqualProc equal);
 void BXHashTableDispose(BXHashTable* table);
 
-/* Look the key up first: it may stand in the table twice, and then the first is found. */
+/* Does not check for duplicates: look the key up first, or the table may hold it twice. */
 void BXHashTableInsert(BXHashTable* table, const void* key, const void* value);
 void* BXHashTableLookup(BXHashTable* table, const void* key); /* the stored value, or null */
 BXBool BXHashTableRemove(BXHashTable* table, const void* key);
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure,
-                     void* clientData); /* until it returns false */
+                     void* clientData); /* stops when `procedure` returns false */
 
 }  // extern "C"
 

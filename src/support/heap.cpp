@@ -13,7 +13,7 @@
 namespace tovk {
 namespace {
 
-/* In front of each payload, and poisoned as the bytes there would be. */
+/* Precedes each payload. It is poisoned, so that the sanitizer still reports an access before the payload. */
 struct alignas(16) Header {
   size_t size;
 };
@@ -52,7 +52,7 @@ void Heap::release(void* pointer) { BXClientFree(unpoisonedHeaderOf(pointer)); }
 
 namespace tovk {
 
-/* A small block. Its payload begins where a free one keeps the link to the next. */
+/* A small block. While it is in use, the payload overlays `next`, the link of the free list. */
 struct Heap::Block {
   Page* page;
   Block* next;
@@ -64,16 +64,16 @@ struct Heap::Block {
 };
 
 struct alignas(16) Heap::Page {
-  Block* free;           /* given back */
+  Block* free;           /* the list of released blocks */
   uint32_t used;         /* blocks in use */
-  uint32_t fresh;        /* where the part begins that was never used */
-  uint32_t reconsiderAt; /* at this many blocks in use the page moves to another list */
+  uint32_t fresh;        /* the offset of the first block that was never used */
+  uint32_t reconsiderAt; /* release calls reconsider when `used` falls to this */
   uint16_t stride;
   uint8_t sizeClass;
   Page* next;
   Page* previous;
 
-  static constexpr uint32_t firstBlock() { return sizeof(Page) + 8; } /* which aligns the payloads */
+  static constexpr uint32_t firstBlock() { return sizeof(Page) + 8; } /* the 8 aligns payloads to 16 bytes */
 
   void* take() {
     Block* block = free;
@@ -94,7 +94,8 @@ struct alignas(16) Heap::Large {
   static Large* of(void* payload) { return static_cast<Large*>(payload) - 1; }
 };
 
-/* Steps of 16 bytes up to 256, then eight for each doubling. */
+/* The block sizes (strides) of the size classes: steps of 16 bytes up to 256, then eight classes for each
+ * doubling. */
 struct Heap::Sizes {
   uint16_t stride[classCount] = {};
   uint8_t classOf[largestStride / 16 + 1] = {}; /* by the stride that is needed, in units of 16 */
@@ -165,7 +166,7 @@ void* Heap::allocateSlowly(int sizeClass) {
       block->page = page;
       return block->payload();
     }
-    /* A full page becomes open again when an eighth of its blocks are free, not at the first. */
+    /* The page is full. It returns to the open list only when an eighth of its blocks are free again. */
     unlink(first, page);
     link(full_, page);
     page->reconsiderAt = page->used - std::max(page->used / 8, 1u);
@@ -173,8 +174,8 @@ void* Heap::allocateSlowly(int sizeClass) {
   return nullptr;
 }
 
-/* When memory is short, the caches are purged during the request, which may free a page or blocks of this
- * size. */
+/* Adds a page to the size class. A failed BXClientMalloc has purged the caches, which may have freed a
+ * spare page or blocks of this class, so both are checked again. */
 bool Heap::openPage(int sizeClass) {
   Page* page = std::exchange(spare_, nullptr);
   if (!page) page = static_cast<Page*>(BXClientMalloc(pageSize));
@@ -202,7 +203,8 @@ void Heap::release(void* pointer) {
   if (--page->used == page->reconsiderAt) reconsider(page);
 }
 
-/* A page that was full has room again, or an open one has become empty. The last page of a size stays. */
+/* Moves a full page that has room again to the open list, or gives up an open page that has become empty,
+ * unless it is the only one of its size class. */
 void Heap::reconsider(Page* page) {
   Page*& first = open_[page->sizeClass];
   if (page->reconsiderAt > 0) {

@@ -14,7 +14,8 @@ namespace tovk {
 
 #ifdef TOVK_SANITIZED
 
-/* Sanitizers see no overrun inside blocks of ours, so each request goes to the client's allocator. */
+/* A sanitizer cannot see overruns inside this heap's pages, so here each request goes to the client's
+ * allocator. */
 class Heap {
  public:
   void* allocate(size_t size);
@@ -43,7 +44,7 @@ class Heap {
   struct Sizes;
 
   static constexpr size_t pageSize = 16256;
-  static constexpr size_t largestStride = 2048; /* of a small block; seven fit into a page */
+  static constexpr size_t largestStride = 2048; /* the largest small block; seven fit into a page */
   static constexpr int classCount = 39;
   static const Sizes sizes;
 

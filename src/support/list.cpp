@@ -16,7 +16,7 @@ void BXListDispose(BXList* list) {
     delete list;
   } else {
     list->items.clear();
-    list->disposed = true; /* the outermost walk deletes it */
+    list->disposed = true; /* the outermost BXListEnum deletes the list */
   }
 }
 

@@ -1,5 +1,6 @@
-/* A list of words that may change while it is walked: whatever a callback inserts or removes, BXListEnum
- * meets every item that was there and stayed exactly once. For everything else a Vector does. */
+/* A list of uintptr_t items that may change during enumeration: whatever a callback inserts or removes,
+ * BXListEnum visits each item that was there and stays there exactly once. Where that is not needed, use a
+ * Vector. */
 #pragma once
 
 #include <cstdint>
@@ -21,7 +22,7 @@ BXList* BXListNew(int32_t capacity);
 void BXListDispose(BXList* list);
 uintptr_t BXListGetNth(const BXList* list, int32_t n);          /* 0 beyond the list */
 int32_t BXListIndexOf(const BXList* list, uintptr_t item);      /* -1 when it is not there */
-void BXListInsert(BXList* list, int32_t index, uintptr_t item); /* the index is brought into the list */
+void BXListInsert(BXList* list, int32_t index, uintptr_t item); /* `index` is clamped to the list's bounds */
 void BXListInsertSorted(BXList* list, uintptr_t item, BXListCompareProc compare, void* clientData);
 void BXListRemove(BXList* list, int32_t n);
 void BXListSort(BXList* list, BXListCompareProc compare, void* clientData);

@@ -16,7 +16,7 @@ namespace tovk {
 
 struct MemoryState {
   struct Cache {
-    BXMemoryPurgeProc drop; /* null once it is removed */
+    BXMemoryPurgeProc drop; /* null: unregistered, to be erased after the purge */
     void* clientData;
     int32_t priority;
   };
@@ -47,7 +47,8 @@ size_t readAvailableMemory() {
   return sum * 1024;
 }
 
-/* Reading the figure is slow and callers ask often, so it is cached for one tick while memory is ample. */
+/* Reading /proc/meminfo is slow and callers ask often, so while memory is ample the result is cached for
+ * one BXTickCount tick. */
 size_t availableMemory(void*) {
   constexpr size_t ample = 1 << 28;
   thread_local size_t available = 0;
@@ -58,8 +59,8 @@ size_t availableMemory(void*) {
   return available;
 }
 
-/* Set once, before any heap exists. Sizes from 1 TB on are refused here, since sanitizers would abort on
- * them. */
+/* The allocator under the heaps; a client may replace it once, before any heap exists. These defaults
+ * refuse sizes from 1 TB on, since sanitizers would abort on them. */
 BXMemProcs client = {
     [](void*, size_t size) { return size >> 40 ? nullptr : std::malloc(size); },
     [](void*, void* pointer, size_t size) { return size >> 40 ? nullptr : std::realloc(pointer, size); },
@@ -68,7 +69,7 @@ BXMemProcs client = {
     nullptr,
 };
 
-/* Repeats a request as long as there are caches that give something back for it. */
+/* Repeats a failed allocation as long as purging the caches frees something. */
 template <class Request>
 void* withPurging(Request request) {
   void* result = request();

@@ -21,13 +21,13 @@ struct BXMemProcs;
 
 namespace tovk {
 
-/* The plain allocators return null when there is no memory; the others raise. */
+/* BXcalloc returns null when there is no memory; the OrRaise functions raise. */
 void* BXcalloc(size_t count, size_t size);
 void* BXmallocOrRaise(size_t size);
 void* BXreallocOrRaise(void* pointer, size_t size);
 void* BXcallocOrRaise(size_t count, size_t size);
 
-/* Classes whose objects live on the heap. */
+/* The base of classes whose `new` allocates from the thread's heap. */
 struct BXAlloc {
   static void* operator new(size_t size) { return BXmallocOrRaise(size); }
   static void* operator new(size_t, void* place) { return place; }
@@ -74,7 +74,7 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
-/* Clears a secret; the compiler may not leave it out. */
+/* Zeroes a secret in a way that the compiler cannot optimize away. */
 void wipe(void* data, size_t size);
 
 /* ---- Caches that can give memory back ---- */
@@ -88,7 +88,7 @@ void BXMemoryPurgeProcRemove(BXMemoryPurgeProc procedure, void* clientData);
 /* Asks one procedure after the other, the highest priority first, until one has dropped something. */
 bool BXMemoryPurgeRound(size_t amount);
 
-size_t BXGetAvailableMemory(); /* of the machine, as the client's procedure or the system tells */
+size_t BXGetAvailableMemory(); /* in bytes, as the client's procedure or the system reports */
 
 /* ---- Below the heap ---- */
 

@@ -27,7 +27,7 @@ const char* BXParseInt32(const char* text, int32_t* value) {
 double BXatofChecked(std::string_view text) {
   static const locale_t plainC = newlocale(LC_ALL_MASK, "C", nullptr);
   while (!text.empty() && isSpace(text[0])) text.remove_prefix(1);
-  /* C also reads hexadecimal numbers, and words such as "nan": not here. */
+  /* strtod also reads hexadecimal numbers and words such as "nan", so cut the text before them. */
   text = text.substr(0, text.find_first_not_of("0123456789.+-eE"));
   return strtod_l(String(text).c_str(), nullptr, plainC);
 }

@@ -1,5 +1,5 @@
-/* Numbers as decimal text, and conversions that raise what does not fit (err::outOfRange). Conversions
- * between integers are checkedCast (support/checked.h). */
+/* Numbers as decimal text, and conversions that raise err::outOfRange for a value that does not fit.
+ * Conversions between integers are checkedCast (support/checked.h). */
 #pragma once
 
 #include <concepts>
@@ -14,11 +14,11 @@ namespace tovk {
 /* Reads white space, a sign, white space and digits; the value wraps. Returns the end of the number. */
 const char* BXParseInt32(const char* text, int32_t* value);
 
-/* The longest decimal number in front, after white space, whatever the host's locale; 0 when there is none.
- * What is too large is infinite. */
+/* Parses the decimal number at the start of the text, after white space, whatever the locale. Returns 0 if
+ * there is none, and infinity if it is too large. */
 double BXatofChecked(std::string_view text);
 
-/* The whole part of a real number. NaN does not fit anywhere. */
+/* Truncates toward zero. Raises for NaN and for a value that does not fit. */
 template <std::integral To>
 To checkedTruncate(double value) {
   constexpr double above = 2.0 * static_cast<double>(std::numeric_limits<To>::max() / 2 + 1);

@@ -11,14 +11,14 @@
 namespace tovk {
 
 struct PlugInFrame {
-  BXExceptionFrame frame; /* first, so that one address serves both */
+  BXExceptionFrame frame; /* first, so that its address is that of the PlugInFrame */
   void* clientData;
   BRExceptionProc callback;
   bool used;
 };
 
 struct PlugInFrameState : BXAlloc {
-  std::deque<PlugInFrame, Allocator<PlugInFrame>> frames; /* they do not move */
+  std::deque<PlugInFrame, Allocator<PlugInFrame>> frames; /* a deque, so that linked frames never move */
   BXErrorCode lastCode = 0;
 };
 
@@ -40,7 +40,8 @@ bool linked(const PlugInFrame& wanted) {
   return frame != nullptr;
 }
 
-/* Frames that an error passed by, or whose owner returned without popping them. */
+/* Frees frames that are no longer in the thread's chain: an error unwound past them, or their owner
+ * returned without popping them. */
 void dropUnlinked(PlugInFrameState& state) {
   while (!state.frames.empty() && !linked(state.frames.back())) state.frames.pop_back();
 }

@@ -11,7 +11,7 @@ struct TOVKInitRec;
 
 namespace tovk {
 
-/* One line for each owner; its record is defined in its own folder. */
+/* The state records of the subsystems; each is defined in its subsystem's folder. */
 struct MemoryState;
 struct AtomState;
 struct ContainerState;
@@ -54,8 +54,8 @@ struct BXThreadBlock {
   uint32_t number;     /* unique among living blocks; numbers given back are used again */
   BXThreadBlock* next; /* the process-wide list */
   int32_t startCount;  /* how often the library was started on this thread */
-  uint32_t startFlags; /* and with which flags, the first time */
-  void* clientData;    /* TOVKInitThreadLocalData */
+  uint32_t startFlags; /* the flags of the first start */
+  void* clientData;    /* set by TOVKInitThreadLocalData */
 
   MemoryState* memory;
   AtomState* atoms;

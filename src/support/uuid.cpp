@@ -11,7 +11,7 @@ using namespace tovk;
 
 namespace {
 
-/* The sixteen bytes in the order of the text. */
+/* Writes the UUID's sixteen bytes big-endian, the order in which its text form shows them. */
 void toBytes(const BXUUID& uuid, uint8_t* bytes) {
   for (int n = 0; n < 4; ++n) bytes[n] = static_cast<uint8_t>(uuid.data1 >> (24 - 8 * n));
   for (int n = 0; n < 2; ++n) bytes[4 + n] = static_cast<uint8_t>(uuid.data2 >> (8 - 8 * n));

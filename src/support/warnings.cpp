@@ -50,7 +50,8 @@ bool BXWarningHandlerWants(uint32_t type) {
 
 void BXWarningDispatch(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
                        const void* information) {
-  const auto handlers = block().warnings->handlers; /* a handler may register others, and unregister them */
+  /* A copy: a handler may register or unregister handlers. */
+  const auto handlers = block().warnings->handlers;
   for (const auto& [procedure, clientData, mask] : handlers)
     if (mask & type && block().warnings->find(procedure, clientData))
       procedure(type, first, second, third, fourth, information, clientData);

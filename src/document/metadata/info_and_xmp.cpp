@@ -93,7 +93,7 @@ void XMPMetaSetInfoDate(TXMPMeta& xmp, std::string_view key, std::string_view ra
   }
 }
 
-/* `raw` is the entry's text string. */
+/* Copies one Info entry into the XMP. `raw` is the entry's value as a PDF text string. */
 void PDDocMirrorInfoToXMP(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
   if (PDInfoKeyIsDate(key)) {
     XMPMetaSetInfoDate(xmp, key, raw);
@@ -164,7 +164,8 @@ std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view 
 void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view schema,
                                 const String& name) {
   String key = XMLNameEscaper(name).Unescape();
-  /* A standard key among the custom ones does not override the standard property. */
+  /* A standard Info key (such as Title) in the schema of custom entries, pdfx, does not override the same
+   * key in the pdf schema. */
   if (schema == xmp::pdfx && PDInfoKeyIsStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
   if (schema == xmp::pdf && infoAgrees(doc, xmp, key)) return;
   if (key == "Trapped") {
@@ -297,7 +298,7 @@ void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time) {
 
 void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options) {
   TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
-  if (!xmp) return; /* a packet that cannot be read stays as it is */
+  if (!xmp) return; /* a Metadata stream that does not parse is left unchanged */
   XMPMetaEnsureDocumentID(*xmp);
   XMPMetaSetNewInstanceID(*xmp);
   XMPMetaEnsureFormat(*xmp);

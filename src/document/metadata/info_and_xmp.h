@@ -23,8 +23,8 @@ void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time);
 /* ---- For a save ---- */
 
 struct MetadataOptions {
-  bool packet = true;   /* a packet that can be changed in place */
-  int32_t padding = 0;  /* in bytes; 0 is the default */
+  bool packet = true;   /* write a padded XMP packet that can be edited in place */
+  int32_t padding = 0;  /* in bytes; 0 selects the default padding */
   bool inClear = false; /* the file is encrypted, but its metadata is not */
 };
 

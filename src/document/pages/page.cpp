@@ -13,7 +13,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t idleRecords = 16; /* up to this many records, unused ones are kept */
+constexpr size_t idleRecords = 16; /* unused page records are reused only from this many on */
 
 PDPageRec* findRecord(PDPage page) {
   PDGlobals* state = PDGetGlobals();

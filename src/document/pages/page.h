@@ -26,7 +26,7 @@ namespace tovk {
 struct PageCache {
   Vector<std::unique_ptr<PDPageRec>> records; /* pointers, so that handles stay valid as it grows */
   uint32_t useCounter = 0;
-  Map<int32_t, uint32_t> changed; /* by page: what changed since the pages were last numbered */
+  Map<int32_t, uint32_t> changed; /* by page index: change bits since the last renumbering */
 };
 
 /* Raises unless `page` belongs to one of the thread's open documents. */
@@ -63,8 +63,8 @@ void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page);
 void PDPageContentsChanged(PDPage page);
 void PDPageFlushCachedContent(PDPageRec& record);
 bool PDPageLastAnnotIsTrapNet(PDPage page);
-/* Calls `procedure` for each entry in one category of the page's resources. Returns false if it stopped
- * the enumeration. */
+/* Calls `procedure` for each entry in one category of the page's resources. Returns false if `procedure`
+ * stopped the enumeration. */
 bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc procedure, void* clientData);
 
 /* Frees the records of pages that nobody holds, and returns whether there were any. */

@@ -136,7 +136,7 @@ int64_t readStyled(BXAtom style, std::string_view text) {
 /* ---- Labels ---- */
 
 int64_t startOf(PDPageLabel label) {
-  constexpr int64_t highest = int64_t{1} << 40; /* so that counting on from there never overflows */
+  constexpr int64_t highest = int64_t{1} << 40; /* so that adding a page index cannot overflow */
   KelObj start = KelDictGet(label, atoms::St);
   return isInteger(start) ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest) : 1;
 }

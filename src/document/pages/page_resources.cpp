@@ -1,4 +1,5 @@
-/* Changing a page's resources and contents as objects, below the content model. */
+/* Changes to a page's Resources and Contents as plain PDF objects, without parsing the content into
+ * elements. */
 #include "document/document.h"
 #include "document/pages/page_tree.h"
 #include "objects/type_tests.h"

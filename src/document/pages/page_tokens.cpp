@@ -1,4 +1,4 @@
-/* Page contents token by token, for clients that do without the content model. */
+/* Page contents token by token, for clients that do not want them parsed into elements. */
 #include <algorithm>
 #include <cstring>
 

@@ -13,17 +13,19 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t fullNode = 10;   /* a node with so many kids is split when a new page goes through it */
-constexpr int32_t keptBySplit = 5; /* the kids that stay in it */
-/* A node this large is split in half, or insertions would take linear time. */
+constexpr int32_t fullNode = 10;   /* a node with this many kids is split when a page is inserted below it */
+constexpr int32_t keptBySplit = 5; /* the kids that a split node keeps */
+/* A node this large is split in half instead of after keptBySplit kids, or insertions would take linear
+ * time. */
 constexpr int32_t hugeNode = 1000;
-constexpr int32_t checkedAtOpen = 64;      /* kids that counting the pages loads at most */
-constexpr int32_t checkedInFlatNode = 256; /* kids that one lookup loads at most, if the counts agree */
+constexpr int32_t checkedAtOpen = 64; /* the most kids that countsAgree loads */
+/* The most kids that leadingSinglePages loads in one call before it trusts the node's Count. */
+constexpr int32_t checkedInFlatNode = 256;
 
 /* Cached facts about a document's page tree. */
 struct TreeState : DocumentPart {
   bool exact = false;              /* every Count and Parent was checked */
-  HashMap<uint64_t, int32_t> uses; /* when exact: in how many places each page object stands */
+  HashMap<uint64_t, int32_t> uses; /* Valid if `exact`: how often each page object occurs in the tree. */
   /* By node, for nodes with many kids: the number of leading kids known to hold one page each. */
   HashMap<uint64_t, int32_t> singlePages;
 };
@@ -106,7 +108,7 @@ int32_t PDPageTreeNodeCount(KelObj node) {
 /* Removes the kids at the sorted indices `places` in one pass: a file may list one kid a million times. */
 static void removeKids(KelObj kids, const Vector<int32_t>& places) {
   if (places.empty()) return;
-  Vector<KelObj> behind; /* those that stay, from the last on */
+  Vector<KelObj> behind; /* the kids to keep, in reverse order */
   size_t left = places.size();
   for (int32_t i = lengthOf(kids); i-- > places.front();) {
     if (left > 0 && places[left - 1] == i) {
@@ -311,7 +313,7 @@ int32_t PDPageNumFromKelObjInternal(KelObj page) {
 
 namespace {
 
-/* A node with the same attributes and no kids of its own. */
+/* Returns a new node with the entries of `node`, except Kids, Count and Parent. */
 KelObj PDPageTreeCopyNodeWithoutKids(KelObj node, KelDoc doc) {
   KelObj copy = KelNewDict(doc, true, 0);
   struct Target {
@@ -331,7 +333,8 @@ KelObj PDPageTreeCopyNodeWithoutKids(KelObj node, KelDoc doc) {
   return copy;
 }
 
-/* Moves kids [first, last) of a node into a new one beside it, which takes over their pages. */
+/* Moves kids [first, last) of `node` into a new node and returns that. The caller links it into the tree
+ * and corrects the Count of `node`. */
 KelObj moveKids(KelObj node, int32_t first, int32_t last, KelDoc doc) {
   KelObj kids = kidsOf(node);
   KelObj fresh = PDPageTreeCopyNodeWithoutKids(node, doc);
@@ -438,7 +441,7 @@ RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index) {
     int32_t count = std::max(0, PDPageTreeNodeCount(node) - 1);
     setInteger(node, atoms::Count, count);
     position = -1;
-    if (count == 0 && depth > 0) { /* an empty node goes too, but never the root */
+    if (count == 0 && depth > 0) { /* remove an emptied node from its parent, except the root */
       KelObj siblings = kidsOf(spot.nodes[depth - 1]);
       for (int32_t i = lengthOf(siblings); i-- > 0;) {
         if (same(KelArrayGet(siblings, i), node)) position = i;

@@ -19,12 +19,13 @@ int32_t PDPageTreeNodeCount(KelObj node);
 void PDPageTreeRecount(KelObj root);
 /* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
-/* Counts the whole tree, once. Call it before validating the page numbers of a change. Raises, once, if
- * the count differs from the one reported to the client, whose page numbers may then mean other pages. */
+/* Counts and repairs the whole tree, unless that was done before. Call it before validating the page
+ * numbers of a change. Raises, that one time, if the count differs from the one reported to the client,
+ * whose page numbers may then mean other pages. */
 void PDPageTreePrepareChange(PDDoc doc);
 
-/* Where a page stands: in the Kids of the last node, at `position`. The Parent entries of a file may say
- * otherwise. */
+/* Where a page stands: at `position` in the Kids of the last of `nodes`. In a damaged file the page's
+ * Parent may name another node. */
 struct PageSpot {
   KelObj page = {};
   Vector<KelObj> nodes; /* from the root down */
@@ -36,10 +37,10 @@ PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index);
 KelObj PDPageTreeFindPageObj(KelObj root, int32_t index);
 /* Like PDPageTreeFindPageObj, but raises err::bytesNotReady if the file's mode forbids waiting. */
 KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index);
-/* -1 for an object that is in no page tree. */
+/* Returns the index of a page dictionary, or -1 if it is not in the page tree. */
 int32_t PDPageNumFromKelObjInternal(KelObj page);
 
-/* Puts a page in after the given index; before all others for -1. */
+/* Inserts `page` after the page at index `insertAfter`; -1 inserts at the front. */
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
 
 /* Returns how often a page object occurs in the tree: once, unless the file is damaged. */
@@ -49,8 +50,7 @@ struct RemovedPage {
   KelObj page;
   bool stillInTree; /* a damaged tree may hold one page object in several places */
 };
-/* Takes a page out of the tree, with the nodes above it that it leaves empty. The page object stays as it is.
- */
+/* Removes a page from the tree, and any ancestors that become empty. The page object is not changed. */
 RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index);
 
 }  // namespace tovk

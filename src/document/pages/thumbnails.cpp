@@ -236,7 +236,7 @@ bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
   return any;
 }
 
-/* Runs when memory is short, so it must not make the cache. */
+/* Runs when memory is short, so it first tests that the cache exists: cacheOf would allocate one. */
 bool PDDocFlushThumbCache(PDDoc doc) {
   return doc->parts.contains(&cacheKey) && !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0);
 }

@@ -12,7 +12,7 @@ struct ThumbColors {
   BXAtom base = 0; /* DeviceGray, DeviceRGB or DeviceCMYK */
   int32_t components = 1;
   int32_t bitsPerComponent = 8;
-  Vector<uint8_t> lookup; /* of an indexed space: the components of each color */
+  Vector<uint8_t> lookup; /* the palette of an Indexed space; else empty */
 
   bool isIndexed() const { return !lookup.empty(); }
   int32_t bitsPerPixel() const { return isIndexed() ? bitsPerComponent : components * bitsPerComponent; }

@@ -13,7 +13,7 @@ constexpr PaddedPassword padding = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x
                                     0x56, 0xFF, 0xFA, 0x01, 0x08, 0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68,
                                     0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
 
-constexpr int rounds = 20; /* from revision 3 on, data is encrypted this often under related keys */
+constexpr int rounds = 20; /* RC4 passes from revision 3 on, each with a varied key */
 
 using Digest = std::array<uint8_t, 16>;
 
@@ -114,7 +114,7 @@ void PasswordEntries::setUserEntry(const DocumentKey& key) { userEntry = expecte
 
 std::optional<DocumentKey> PasswordEntries::tryUser(const PaddedPassword& user) const {
   DocumentKey key = makeKey(user);
-  size_t compared = revision == 2 ? 32 : 16; /* the remaining bytes are arbitrary padding */
+  size_t compared = revision == 2 ? 32 : 16; /* from revision 3 on, the rest of U is arbitrary */
   if (memcmp(expectedUserEntry(key).data(), userEntry.data(), compared)) return std::nullopt;
   return key;
 }

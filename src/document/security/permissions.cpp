@@ -56,7 +56,7 @@ void eachSignature(PDDocRec& doc, F visit) {
   if (!isDict(form)) return;
   struct Field {
     KelObj obj;
-    BXAtom type; /* inherited */
+    BXAtom type; /* the parent's FT, unless the field has its own */
   };
   Vector<Field> stack;
   HashSet<int32_t> seen;

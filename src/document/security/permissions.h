@@ -17,8 +17,8 @@ struct DocumentPermissions {
   struct Grant {
     int32_t object, operation, count;
   };
-  Vector<Grant> grants;                     /* for the duration of a PermissionScope */
-  Vector<const PDPermHandlerRec*> handlers; /* applied to the document, in this order */
+  Vector<Grant> grants;                     /* operations that a PermissionScope allows at present */
+  Vector<const PDPermHandlerRec*> handlers; /* those that apply to the document, in asking order */
   Vector<BXAtom> appliedNames;
   Vector<const PDPermHandlerRec*> running; /* handlers whose request callback is running */
   bool announced = false;
@@ -27,7 +27,7 @@ struct DocumentPermissions {
 /* Raises unless the document allows the operation. */
 void PDDocRequirePerm(PDDoc doc, int32_t object, int32_t operation);
 
-/* Allows an operation for as long as it lives. */
+/* While this object lives, requests for the operation are granted without asking a handler. */
 class PermissionScope {
  public:
   PermissionScope(PDDoc doc, int32_t object, int32_t operation);
@@ -44,7 +44,7 @@ class PermissionScope {
 int32_t judgePermission(uint32_t permissionWord, int32_t revision, int32_t object, int32_t operation);
 bool permissionPairIsValid(int32_t object, int32_t operation);
 
-/* Registers a handler under the name by which documents call it. */
+/* Registers a handler for documents whose Perms dictionary has the key `name`. */
 extern "C" void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
 extern "C" void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
 

@@ -1,4 +1,5 @@
-/* What plug-ins can ask about a document's security through the table "CoreTool", beside what is exported. */
+/* Functions about a document's security that are not exported: plug-ins reach them through the HFT
+ * "CoreTool". */
 #include <algorithm>
 
 #include "document/document.h"

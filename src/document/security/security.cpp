@@ -25,7 +25,7 @@ void freeSecurityData(PDDoc doc, SecuritySet& set) {
   if (auto release = handler ? TOVK_CRYPT_PROC(handler, freeSecurityData) : nullptr) {
     ignoreErrors([&] { release(doc, data); });
   } else {
-    wipe(data, *static_cast<const uint32_t*>(data)); /* it begins with its size */
+    wipe(data, *static_cast<const uint32_t*>(data)); /* the data begins with its size */
     BXfree(data);
   }
 }
@@ -52,7 +52,7 @@ int32_t integerOr(KelObj dict, BXAtom key, int32_t other) {
 struct Method {
   BXAtom name;
   int32_t method;
-  uint32_t derivation; /* from 4 on, the keys of objects are salted for AES */
+  uint32_t derivation; /* how per-object keys are derived; 4 adds the AES salt */
 };
 
 constexpr Method methods[] = {
@@ -69,7 +69,7 @@ const Method* findMethod(BXAtom name) {
   return nullptr;
 }
 
-/* The key of one crypt filter, from the handler. */
+/* Asks the security handler for the key of one crypt filter, and stores it in `target`. */
 void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filter, KelDocCryptKey& target) {
   const PDCryptFilterProcs* procs = TOVK_CRYPT_PROC(&handler, cryptFilter);
   if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return;
@@ -175,7 +175,7 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
   if (!isDict(encrypt)) return;
   int32_t version = integerOr(encrypt, atoms::V, 0);
   require(version <= 4, err::newerEncryption);
-  require(version != 3, err::unsupportedCipher); /* how its keys are made was never published */
+  require(version != 3, err::unsupportedCipher); /* the algorithm of V 3 was never published */
   const RegisteredCryptHandler* handler = findCryptHandler(nameOr(encrypt, atoms::Filter, BXAtomNull));
   require(handler, err::cannotDecrypt);
 

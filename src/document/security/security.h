@@ -28,8 +28,9 @@ struct SecuritySet {
 struct DocumentSecurity {
   SecuritySet current;
   SecuritySet next;
-  SecuritySet offered;         /* made for a client that fills it in */
-  uint32_t permissionWord = 0; /* the authenticated roles and the file's permission bits */
+  SecuritySet offered; /* handed out by PDDocNewSecurityData for the client to fill in */
+  /* The file's permission bits, with kPDPermOpen and kPDPermOwner for the passwords that were accepted. */
+  uint32_t permissionWord = 0;
 };
 
 /* The record registered under a name; null for none. */

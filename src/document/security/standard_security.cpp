@@ -14,13 +14,13 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t oldAESMethod = 5; /* AESV1, which is read but never written anew */
+constexpr int32_t oldAESMethod = 5; /* AESV1: kept where a file has it, never chosen for new settings */
 
 constexpr int32_t v1 = 1, v2 = 2, v4 = 4; /* values of the encryption dictionary's V */
 
 constexpr uint32_t roles = kPDPermOpen | kPDPermOwner;
-/* The bits taken from the file's P entry. The role bits are excluded: a file must not claim that a user is
- * authenticated. */
+/* The bits taken from the file's P entry. `roles` is excluded: a file must not claim that its user or
+ * owner password was given. */
 constexpr uint32_t permissionBits = ~(roles | 0x8000);
 /* The bits of P that are reserved as 1. */
 constexpr uint32_t reservedInRevision2 = 0xFFFFFFC0, reservedFromRevision3 = 0xFFFFF0C0;
@@ -215,8 +215,8 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
   return result | record.permissions;
 }
 
-/* Returns the roles in `mode` that the password authenticates, with the permission bits. A wrong password
- * returns 0 and is not stored. */
+/* Returns the roles in `mode` (kPDPermOpen, kPDPermOwner) that the password authenticates, with the
+ * permission bits. A wrong password returns 0 and is not stored. */
 uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   std::string_view password = given ? std::string_view(given, strnlen(given, 256)) : std::string_view();
   if (record.legacy.is) {
@@ -241,7 +241,7 @@ uint32_t authorize(Record& record, const char* given, uint32_t mode) {
     auto user = entries.tryOwner(candidate);
     if (!user && useStored) user = entries.tryOwner(candidate = stored(record.userPassword));
     if (user) {
-      if (result) record.hasOwnerPassword = 0; /* one password for both */
+      if (result) record.hasOwnerPassword = 0; /* the user password is the owner password too */
       result |= mode;
       store(record.ownerPassword, candidate);
       store(record.userPassword, *user);
@@ -471,7 +471,7 @@ void StdSecFillEncryptDict(PDDoc doc, KelObj encrypt) {
     return;
   }
   for (BXAtom old : {atoms::Owner, atoms::User, atoms::Perms}) write.remove(old);
-  if (record->hasKey) { /* else the passwords stay as they were read */
+  if (record->hasKey) { /* without a key, U stays as it was read */
     record->entries.fileID = fileID(doc);
     record->key = record->entries.makeKey(stored(record->userPassword));
     record->entries.setUserEntry(record->key);

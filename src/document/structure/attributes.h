@@ -11,7 +11,8 @@ struct RevisedValue {
   int32_t revision;
 };
 
-/* The values of A (dictionaries and streams) or of C (names). A single value counts whatever its type. */
+/* Returns the values of A (dictionaries and streams) or of C (names). An entry that is not an array is
+ * returned as the only value, whatever its type. */
 Vector<RevisedValue> revisedValuesOf(KelObj element, BXAtom key);
 
 }  // namespace tovk

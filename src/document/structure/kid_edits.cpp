@@ -25,7 +25,8 @@ bool passesPageOn(KelObj element) {
   });
 }
 
-/* Back links (P, ParentTree) can only refer to an indirect object. */
+/* Raises for a direct parent: a kid's link back to its parent (P, or a ParentTree entry) must be an
+ * indirect reference. */
 void requireLinkable(KelObj parent) { require(parent.indirect, err::hasContainer); }
 
 /* Validates a new kid and creates its back link. `replaced` is the kid whose place it takes, if any. */
@@ -100,7 +101,8 @@ bool canTakePage(KelObj element, KelObj page, bool hasOtherKids) {
   return !isDict(entryOf(element, atoms::Pg)) && !passesPageOn(element);
 }
 
-/* Registers the element as the owner, fills in the MCID, and returns the value for K. */
+/* Registers the element in the ParentTree as the content's owner, assigns an MCID if the content has none,
+ * and returns the value for K. */
 KelObj linkMarkedContent(KelObj element, MarkedContent& content, bool hasOtherKids) {
   requireLinkable(element);
   for (KelObj obj : {content.page, content.stream, content.streamOwner}) requireStorable(element, obj);

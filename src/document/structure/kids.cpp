@@ -28,7 +28,7 @@ StructKid readKidOrRaise(KelObj value, KelObj inheritedPage) {
 /* An element whose kids are being visited. */
 struct OpenNode {
   KelObj node;
-  KelObj kids; /* its K */
+  KelObj kids; /* the node's K entry */
   KelObj page;
   int32_t count;
   int32_t next = 0;

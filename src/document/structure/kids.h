@@ -18,7 +18,7 @@ struct StructKid {
   KidKind kind = KidKind::unreadable;
   KelObj value = {};       /* as stored: an element, an MCID, an MCR or an OBJR */
   KelObj page = {};        /* its own Pg, else the inherited one; the null object when there is neither */
-  int32_t mcid = -1;       /* of marked content */
+  int32_t mcid = -1;       /* only for KidKind::markedContent */
   KelObj stream = {};      /* Stm; the null object for the page's own content */
   KelObj streamOwner = {}; /* StmOwn */
   KelObj object = {};      /* Obj of an OBJR */
@@ -36,8 +36,8 @@ KelObj PDSElementGetPage(KelObj element);
 
 /* Counts the kids of the root or an element. A single value that cannot be a kid counts as none. */
 int32_t PDSNodeGetNumKids(KelObj node);
-/* Raises badStructure for an index out of range and for an unreadable kid. An element inherits no page here.
- */
+/* Returns the kid at `index`. Only marked-content and object kids get an inherited `page`. Raises
+ * badStructure for an index out of range and for an unreadable kid. */
 StructKid PDSElementGetKidInternal(KelObj node, int32_t index);
 /* The index of the node's first kid that `test` accepts, or -1. */
 int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test);
@@ -48,7 +48,7 @@ struct KidPlace {
   int32_t index;
   size_t depth; /* 0 for the kids of the node where the walk began */
 };
-enum class WalkStep { enter, skip, stop }; /* the first two differ only for elements */
+enum class WalkStep { enter, skip, stop }; /* enter and skip differ only for elements */
 
 /* Visits all kids below the root or an element in reading order, an element before its own kids. The visitor
  * must not add or remove kids. Returns false when it was stopped. */

@@ -26,8 +26,9 @@ PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
   return pages;
 }
 
-/* Finds the kids to remove in one walk. It also records what the remaining kids still need, since pages
- * may share forms, XObjects and even StructParents keys. */
+/* Finds, in one walk of the structure tree, the kids that lie on the deleted pages. The walk also records
+ * which ParentTree entries the other kids still need, since pages may share forms, XObjects and even
+ * StructParents keys. */
 class PageRemoval {
  public:
   explicit PageRemoval(PagesByIdentity pages) : pages_(std::move(pages)) {}
@@ -82,8 +83,8 @@ class PageRemoval {
     KelDictRemove(place.holder, atoms::K);
   }
 
-  /* Transfers the back link of an object or of a form's content to a remaining kid with the same target,
-   * or removes it. */
+  /* For a removed kid that is an object or marked content of a form: hands its ParentTree entry to the
+   * owner of a remaining kid with the same target, or else removes the entry. */
   void unregisterShared(const StructKid& kid, KelObj holder) {
     if (isPageContent(kid)) return;
     const auto remaining = remainingOwners_.find(targetOf(kid));
@@ -94,8 +95,8 @@ class PageRemoval {
       if (heir.indirect) PDSRegisterOBJParent(kid.object, heir);
       return;
     }
-    /* Transfer only an existing link: creating a slot for an arbitrary MCID from the file could take
-     * megabytes. */
+    /* Hand over only a ParentTree slot that `holder` really owns: creating a slot for an arbitrary MCID
+     * from the file could take megabytes. */
     if (!KelObjEqual(ownerInSlot(findInParentTree(kid.stream, atoms::StructParents), kid.mcid), holder))
       return;
     PDSUnregisterMC(kid.stream, kid.mcid, holder);

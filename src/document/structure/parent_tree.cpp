@@ -51,7 +51,8 @@ int64_t highestLeftOverKey(KelObj catalog) {
   return highest;
 }
 
-/* ParentTreeNextKey is optional, and too low in some files. */
+/* Returns an unused ParentTree key. ParentTreeNextKey alone is not trusted: it is optional, and too low in
+ * some files. */
 int32_t nextFreeKey(KelObj root) {
   const KelObj tree = entryOf(root, atoms::ParentTree);
   const int64_t highest = isDict(tree) ? highestKey(tree) : highestLeftOverKey(catalogOf(root));
@@ -73,7 +74,8 @@ int32_t reserveKey(KelDoc doc) {
   return key;
 }
 
-/* Stores the key in the object first, so that it is there when listeners are notified of the new entry. */
+/* Adds `value` to the ParentTree under a new key. The key is stored in `object` first, so that listeners
+ * notified of the new entry find it there. */
 void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   const KelDoc doc = KelObjGetDoc(object);
   const int32_t key = reserveKey(doc);
@@ -83,8 +85,8 @@ void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   PDNumTreePut(parentTreeIfAny(object), key, value);
 }
 
-/* Removes the object's key. Its ParentTree entry is removed only if it has `type`; otherwise it belongs to
- * another object. */
+/* Removes the entry `keyName` from the object. The ParentTree value that it pointed to is removed only if
+ * that has `type`; otherwise the value belongs to another object. */
 void removeWithKey(KelObj object, BXAtom keyName, KelType type) {
   const bool ownsEntry = KelObjGetType(findInParentTree(object, keyName)) == type;
   const KelObj key = entryOf(object, keyName);

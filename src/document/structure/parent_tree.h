@@ -11,7 +11,8 @@
 
 namespace tovk {
 
-/* The null object when there is none; raises badStructure for a value that is no dictionary. */
+/* Returns the catalog's StructTreeRoot, or the null object. Raises badStructure for a value that is no
+ * dictionary. */
 KelObj PDSKelDocGetStructTreeRoot(KelDoc doc);
 
 /* ---- Reading ---- */
@@ -21,16 +22,16 @@ KelObj PDSKelDocGetStructTreeRoot(KelDoc doc);
 KelObj findInParentTree(KelObj object, BXAtom keyName);
 /* Like findInParentTree, but raises badStructure if the object has a key that is not in the tree. */
 KelObj PDSParentTreeLookup(KelObj object, BXAtom keyName);
-/* Raises badStructure unless there is an array. */
+/* Returns the array of owners of a page or stream; raises badStructure if it has none. */
 KelObj PDSGetStructParentsArray(KelObj pageOrStream);
 /* Returns the element at index `mcid` of a StructParents array, or the null object. Invalid arguments are
  * safe. */
 KelObj ownerInSlot(KelObj owners, int32_t mcid);
 
-/* Finds owners for one operation, and looks the array of each page or form up only once. */
+/* A short-lived cache, so that the array of owners of each page or form is looked up only once. */
 class OwnerArrays {
  public:
-  /* The null object when there is none. */
+  /* Returns the element that owns the MCID, or the null object. */
   KelObj ownerOf(KelObj pageOrStream, int32_t mcid);
 
  private:
@@ -39,8 +40,9 @@ class OwnerArrays {
 
 /* ---- Writing ---- */
 
-/* Stores the value under a new key in the ParentTree of the object's document, and returns the key. Makes the
- * tree if needed; raises badStructure without a tree root. Listeners of number trees are told. */
+/* Stores the value under a new key in the ParentTree of the object's document, and returns the key.
+ * Creates the ParentTree if needed; raises badStructure without a StructTreeRoot. Sends the
+ * NumTreeNumAdded notification. */
 int32_t PDSParentTreeAdd(KelObj object, KelObj value);
 KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream);
 /* Removes StructParents from the page or stream, and its array from the ParentTree. */
@@ -48,9 +50,9 @@ void PDSRemoveStructParents(KelObj pageOrStream);
 
 /* Raises badStructure for an MCID that cannot be an index, duplicateEntry when another element owns it. */
 void PDSRegisterMCParent(KelObj pageOrStream, int32_t mcid, KelObj element);
-/* Empties the slot if the element owns it. */
+/* Clears the owner of the MCID, if that is `element`. */
 void PDSUnregisterMC(KelObj pageOrStream, int32_t mcid, KelObj element);
-/* Calls PDSRemoveStructParents if no slot has an owner any more. */
+/* Calls PDSRemoveStructParents if no MCID of the page or stream has an owner any more. */
 void removeStructParentsIfUnused(KelObj pageOrStream);
 
 /* Raises duplicateEntry when the object has an owner. */

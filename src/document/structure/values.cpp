@@ -39,7 +39,8 @@ int32_t PDSDictFindValue(KelObj dict, BXAtom key, KelObj value) {
   return !isNull(entry) && KelObjEqual(entry, value) ? 0 : -1;
 }
 
-/* A direct value can have only one container, so here and below it is removed from the old one first. */
+/* A direct value can have only one container. So the array replaces the old value in `dict` before that
+ * value is put into the array. */
 KelObj PDSDictMakeArray(KelObj dict, BXAtom key) {
   const KelObj old = KelDictGet(dict, key);
   if (isArray(old)) return old;
@@ -53,7 +54,7 @@ void PDSDictCollapseArray(KelObj dict, BXAtom key) {
   const KelObj array = KelDictGet(dict, key);
   if (!isArray(array) || KelArrayLength(array) > 1) return;
   const KelObj only = KelArrayGet(array, 0);
-  if (isArray(only)) return; /* its elements would become the values */
+  if (isArray(only)) return; /* the inner array would be read as several values */
   if (KelObjIsDirectTableHeld(only)) KelArrayRemoveNth(array, 0);
   KelDictPut(dict, key, only);
 }

@@ -12,7 +12,7 @@ void requireStorable(KelObj holder, KelObj value);
 /* Returns a copy of the keys, so that the dictionary may change during iteration. */
 Vector<BXAtom> keysOf(KelObj dict);
 
-/* A single value counts whatever its type. */
+/* Returns an array's length, 1 for any other value, and 0 for a missing entry. */
 int32_t PDSDictCountValues(KelObj dict, BXAtom key);
 KelObj PDSDictGetNthValue(KelObj dict, BXAtom key, int32_t index); /* the null object out of range */
 int32_t PDSDictFindValue(KelObj dict, BXAtom key, KelObj value);   /* -1 when it is not there */

@@ -1,8 +1,9 @@
-/* The entries of cabinets: finding them by key paths, putting, getting and detaching values.
+/* The entries of cabinets: finding them by key paths ("outer:inner"), putting, getting and detaching
+ * values.
  *
  * A put does all that can fail first, while the value is still the caller's. Old values are destroyed only
- * when the cabinet is consistent again, since a client's destroy procedure may look at it. An error of
- * that procedure is raised at the end. */
+ * when the cabinet is consistent again, since a client's destroy procedure may read the cabinet. An error
+ * of that procedure is raised at the end of the call. */
 #include "support/cabinets/cabinet.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ namespace tovk {
 
 struct CabinetState : BXAlloc {
   HashMap<void*, std::weak_ptr<PointerRecord>> pointers;
-  BXErrorCode lateError = 0; /* of a client's destroy procedure */
+  BXErrorCode lateError = 0; /* raised by a client's destroy procedure; `change` passes it on */
 };
 
 void cabinetsStart() { block().cabinets = new CabinetState; }
@@ -142,8 +143,8 @@ void releaseOld(BXCab cabinet, const char* key) {
   if (BXErrorCode error = block().cabinets->lateError) BXRaise(error);
 }
 
-/* The place for a put, made when it is missing. There is none when the path leads through another value than
- * a cabinet. */
+/* Returns the entry for a put, creating it and the cabinets on its path if needed. Returns an empty Place
+ * if the path leads through a value that is not a cabinet. */
 Place makePlace(BXCab cabinet, const char* key) {
   require(cabinet != nullptr);
   BXCabValidateKey(key);
@@ -188,7 +189,7 @@ Value take(Place place) {
   return value;
 }
 
-/* What a put of a null value does. */
+/* Putting a null pointer removes the entry. */
 void putNothing(BXCab cabinet, const char* key) {
   require(cabinet && key);
   BXCabValidateKey(key);
@@ -222,7 +223,7 @@ void putCabinet(BXCab cabinet, const char* key, BXCab inner) {
   adopt(place.cabinet, inner);
 }
 
-/* The value under a key as a scalar of its own type, or the default. */
+/* Returns the value under `key` as a Scalar; `defaultValue` if it is missing or not of `type`. */
 template <int type, class Scalar>
 Scalar get(BXCab cabinet, const char* key, Scalar defaultValue) {
   auto* value = findValueOf<type>(cabinet, key);
@@ -250,7 +251,7 @@ Value detach(BXCab cabinet, const char* key) {
   return place.cabinet && typeOf(place.entry->second) == type ? take(place) : makeValue<kBXCabNull>();
 }
 
-/* The block of a value that goes to the caller; null when the value has another type. */
+/* Hands the memory of a string or binary value over to the caller; null if the value is not of `type`. */
 template <int type>
 void* releaseBlock(Value value, int32_t* length) {
   auto* block = std::get_if<type>(&value);
@@ -407,7 +408,8 @@ void BXCabPutCab(BXCab cabinet, const char* key, BXCab inner) {
 void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
                         BXCabPointerDestroyProc destroy) {
   change([&] {
-    SharedPointer known = findShared(pointer); /* held, since the old value may be the last that has it */
+    /* Hold the record, which replacing the old value could otherwise destroy. */
+    SharedPointer known = findShared(pointer);
     put(cabinet, key, [&] { return Value(known ? known : share(typeName, pointer, destroy)); });
   });
 }

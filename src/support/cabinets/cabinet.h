@@ -14,9 +14,8 @@ struct CabDestroyer {
 /* Owns a cabinet. */
 using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
 
-/* Raises for a key that a put does not take: each name of the path must have 1 to 1,023 letters, digits,
- * spaces or
- * "_", without a space at either end. */
+/* Raises for an invalid key. Each name of the colon-separated path must have 1 to 1,023 letters, digits,
+ * spaces or underscores, without a space at either end. */
 void BXCabValidateKey(const char* key);
 
 /* As BXCabGetPathNameCopy, but the path name stays the cabinet's. Plug-ins reach it through a table, so it

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-/* Calls `visit(key, value)` for each entry until it returns false. It may change the cabinet: entries
+/* Calls `visit(key, value)` for each entry until it returns false. `visit` may change the cabinet: entries
  * added meanwhile are not visited, nor are removed ones. */
 template <class Visit>
 void forEachEntry(BXCab cabinet, Visit visit) {
@@ -100,7 +100,7 @@ BXBool BXCabEqual(BXCab a, BXCab b) {
     require(a && b);
     if (a == b) return true;
     if (a->entries.size() != b->entries.size()) return false;
-    /* Both are in the same order. */
+    /* Entries are sorted by key, so they can be compared pairwise. */
     for (auto inA = a->entries.begin(), inB = b->entries.begin(); inA != a->entries.end(); ++inA, ++inB)
       if (inA->first != inB->first || !valuesEqual(inA->second, inB->second)) return false;
     return true;

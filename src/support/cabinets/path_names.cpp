@@ -1,5 +1,5 @@
-/* Paths in cabinets. Such a value is a cabinet of its own: the path as text, which outlives the session, and
- * beside it the path name that the file system made. */
+/* File paths in cabinets. Such a value is a nested cabinet: "FS" names the file system, "DI" and "DIText"
+ * hold the device-independent path, which can be saved, and "Bundle" holds the live BXPathName. */
 #include <utility>
 
 #include "support/atoms.h"
@@ -22,7 +22,7 @@ void BXCabPathNameBundleDestroy(void* pointer) {
   if (BXFileSysIsRegistered(bundle->fileSys)) BXFileSysReleasePathName(bundle->fileSys, bundle->path);
 }
 
-/* The cabinet takes the path name, unless this raises. */
+/* Stores `path` under "Bundle". The cabinet then owns it, unless this raises. */
 Bundle* putBundle(BXCab value, BXFileSys fileSys, BXPathName path) {
   auto bundle = std::make_unique<Bundle>();
   bundle->fileSys = fileSys;
@@ -31,7 +31,7 @@ Bundle* putBundle(BXCab value, BXFileSys fileSys, BXPathName path) {
   return bundle.release();
 }
 
-/* The path name from the text beside it. */
+/* Makes a path name from the stored device-independent path; null if there is none. */
 BXPathName pathFromText(BXCab value, BXFileSys fileSys) {
   if (BXText text = BXCabGetText(value, "DIText")) return BXFileSysPathFromDIPathEx(fileSys, text, nullptr);
   const char* text = BXCabGetString(value, "DI");

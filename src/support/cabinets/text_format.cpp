@@ -71,7 +71,7 @@ struct ValueWriter {
 
   template <class... Format>
   void number(std::string_view tag, Format... format) {
-    char digits[330]; /* the largest double has 309 before the point */
+    char digits[330]; /* the largest double has 309 digits before the point */
     writeText(stream, tag);
     writeText(stream,
               {digits, static_cast<size_t>(std::to_chars(digits, std::end(digits), format...).ptr - digits)});
@@ -113,7 +113,7 @@ enum class TokenKind { end, word /* also names and delimiters */, integer, real,
 
 struct Token {
   TokenKind kind = TokenKind::end;
-  String text; /* a name has its slash */
+  String text; /* a name includes its slash */
   double number = 0;
 
   bool is(std::string_view word) const { return kind == TokenKind::word && text == word; }
@@ -154,7 +154,8 @@ void joinLineEnd(BXStmRec& stream, int c) {
 
 void readEscape(BXStmRec& stream, String& text) {
   int c = need(stream);
-  if (c == '\r' || c == '\n') return joinLineEnd(stream, c); /* the line goes on */
+  /* A backslash before a line end joins the lines. */
+  if (c == '\r' || c == '\n') return joinLineEnd(stream, c);
   if (c >= '0' && c <= '7') {
     int value = c - '0';
     for (int i = 0; i < 2; ++i) {
@@ -312,7 +313,7 @@ Value readValue(BXStmRec& stream, char tag, int depth) {
   }
 }
 
-/* The entries and the ">>" after them. */
+/* Reads the entries after a "<<", and the closing ">>". */
 CabHolder readCabinet(BXStmRec& stream, int depth) {
   require(depth <= limits::nesting, err::tooComplex);
   CabHolder cabinet(BXCabNew());

@@ -66,7 +66,8 @@ namespace tovk {
 bool valuesEqual(const Value& a, const Value& b);
 Value copyValue(const Value& value);
 
-/* Puts a value; it is lost when the path leads through another value than a cabinet. */
+/* Stores a value under a key path. The value is dropped if the path leads through a value that is not a
+ * cabinet. */
 void putValue(BXCab cabinet, const char* key, Value value);
 
 /* The value that a key path leads to, or null. */

@@ -13,7 +13,8 @@ bool isRange(int64_t offset, int64_t length) {
   return length > 0 && offset >= 0 && !__builtin_add_overflow(offset, length, &end);
 }
 
-/* Ranges in the order of their additions; parts of one addition lie in file order. */
+/* Returns the ranges in the order in which they were added; the pieces of one BXRangeListAdd call are
+ * sorted by offset. */
 Vector<ByteRange> inOrder(const ByteRanges& set) {
   Vector<ByteRange> ranges;
   ranges.reserve(set.byOffset.size());

@@ -14,7 +14,7 @@ namespace tovk {
 struct ByteRange {
   int64_t offset;
   int64_t end;
-  uint64_t addition; /* which addition brought it in */
+  uint64_t addition; /* the serial number of the BXRangeListAdd call that added it */
 };
 
 struct ByteRanges : BXAlloc {
@@ -27,13 +27,14 @@ using BXRangeList = ByteRanges*;
 BXRangeList BXRangeListNew();
 void BXRangeListDispose(BXRangeList list);
 
-/* False, and nothing happens, for a range that is empty or lies outside any file. */
+/* Returns false, and adds nothing, for a range that is empty, negative or overflows. */
 bool BXRangeListAdd(BXRangeList list, int64_t offset, int64_t length);
 void BXRangeListRemove(BXRangeList list, int64_t offset, int64_t length);
 void BXRangeListClear(BXRangeList list);
 
 int32_t BXRangeListCount(const ByteRanges* list);
-/* The ranges as a file system takes them (it knows only the first 2 GB). Valid until the next call. */
+/* Returns the ranges in the 32-bit form that file systems take; raises for one beyond 2 GB. Valid until
+ * the next call. */
 const BXFileRange* BXRangeListGetArray(BXRangeList list);
 
 /* Adds to `result` what `wanted` has and `held` lacks. */

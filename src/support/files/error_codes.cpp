@@ -33,7 +33,7 @@ constexpr Meaning meanings[] = {
     {ESTALE, err::diskMissing},
     {EISDIR, err::fileOpenFailed},
     {ESPIPE, err::fileOpenFailed},
-    {EBADF, err::fileWrite}, /* it was opened to be read */
+    {EBADF, err::fileWrite}, /* a write to a file opened for reading */
     {ENOMEM, err::outOfMemory},
     {EMFILE, err::systemTooManyFiles},
     {ENFILE, err::systemTooManyFiles},

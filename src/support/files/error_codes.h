@@ -1,4 +1,4 @@
-/* The errors of files, and the system's errors as such. */
+/* The error codes of files, and their mapping from errno values. */
 #pragma once
 
 #include "support/error_codes.h"

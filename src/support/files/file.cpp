@@ -50,11 +50,12 @@ BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   BXErrorCode code = attempt([&] {
     if (isPushed(file)) file.pushed = std::make_unique<PushedData>();
   });
-  file.mode &= ~kBXFileCreate; /* it exists now */
+  file.mode &= ~kBXFileCreate; /* the file exists now; a reopen must not create it again */
   return code;
 }
 
-/* A file system may leave a handle anywhere after a rename. */
+/* Seeks to 0, since after a rename the handle's position is unknown. The -1 keeps BXFileSetPos64 from
+ * skipping the seek. */
 BXErrorCode rewind(BXFileRec& file) {
   file.position = -1;
   return attempt([&] { BXFileSetPos64(&file, 0); });
@@ -73,7 +74,8 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   files.push_back(file);
   BXErrorCode code = attempt([&] {
     check(restart(*file, mode));
-    /* An empty request tells the file system which BXFile to push data to. It cannot fail. */
+    /* An empty read request tells a file system that delivers bytes by BXFilePushData which BXFile to use.
+     * The result is ignored. */
     if (file->pushed) fileSys->mreadRequest(file->handle, file.get(), nullptr, 0);
     bool mayBeLarger = procedureOf(fileSys, &BXFileSysRec::getEOF64);
     if (mayBeLarger) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
@@ -97,7 +99,7 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
 
   PathName aside(BXFileSysGetTempPathName(fileSys, target), fileSys, false, true);
   if (aside) {
-    BXFileSysRemove(fileSys, aside.Get()); /* some file systems make the file that they name */
+    BXFileSysRemove(fileSys, aside.Get()); /* some file systems create the file along with the name */
     code = BXFileRename(old, aside.Get());
   } else {
     code = err::noTemporaryName;
@@ -118,7 +120,8 @@ BXErrorCode takePath(BXFileRec& file, PathName& path) {
   return rewind(file);
 }
 
-/* Advances the position by the bytes that the file system moved, then raises its error. */
+/* Advances the position by the `done` bytes that were read or written, then raises `code` if it is an
+ * error. Raises `otherwise` if `done` is not from 0 to `count`. */
 void advance(BXFileRec& file, int32_t done, int32_t count, BXErrorCode code, BXErrorCode otherwise) {
   bool possible = 0 <= done && done <= count;
   if (possible) file.position += done;
@@ -174,7 +177,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   auto replace = procedureOf(open.fileSys, &BXFileSysRec::replace);
   if (!replace) {
     BXErrorCode code =
-        BXFileReopen(file, kBXFileRead); /* closes what was written, while the old file is there */
+        /* Reopening closes the written file, so that a write error shows before the old file is touched. */
+        BXFileReopen(file, kBXFileRead);
     return code ? code : replaceByRenaming(open, target);
   }
   PathName copy(target, open.fileSys);
@@ -212,7 +216,8 @@ void closeFilesOn(BXFileSys fileSys) {
     BXFileClose(file->get());
 }
 
-/* Threads of the process that use files. The frame starts and stops one thread at a time. */
+/* The number of threads between BXFileStart and BXFileStop. No lock: the library starts and stops one
+ * thread at a time. */
 int threads = 0;
 
 void BXFileStart() {
@@ -227,7 +232,7 @@ void BXFileStop() {
   closeFilesOn(nullptr);
   ignoreErrors([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
   if (!files->temporaryFolder.empty())
-    rmdir(files->temporaryFolder.c_str()); /* unless a client left files there */
+    rmdir(files->temporaryFolder.c_str()); /* fails, harmlessly, if a client left files there */
   delete files;
   block().files = nullptr;
   if (--threads == 0) BXRamFileSysTerm();

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* Gives an open file another name, which nothing may have yet. It can only be read afterwards. */
+/* Renames an open file; `newPath` must not exist yet. The file can only be read afterwards. */
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath);
 BXErrorCode BXFileCloseAndRemove(BXFile file);
 
@@ -21,6 +21,7 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
 uint32_t BXFileGetStatus(BXFile file);
 bool BXFileReadAheadAll(BXFile file); /* requests the whole file; false when there is nothing to request */
-bool BXFileSetModeFlag4(BXFile file, bool on); /* sets kBXFileNoWait, and returns what it was */
+/* Sets or clears the file's kBXFileNoWait mode, and returns the previous setting. */
+bool BXFileSetModeFlag4(BXFile file, bool on);
 
 }  // namespace tovk

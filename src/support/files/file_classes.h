@@ -15,7 +15,8 @@ struct PathNameRec : BXAlloc {
   PathNameRec(const PathNameRec&) = delete;
   PathNameRec& operator=(const PathNameRec&) = delete;
 
-  BXErrorCode Remove(); /* once; a failed removal may be tried again */
+  /* Deletes the file unless that was done already; a failed removal may be tried again. */
+  BXErrorCode Remove();
 
   BXPathName path;
   BXFileSys fileSys;
@@ -41,7 +42,7 @@ class PathName {
   std::shared_ptr<PathNameRec> record_;
 };
 
-/* A new temporary name near another path. Its file is removed with the last owner. */
+/* A new temporary path, in the folder of `near` if that is given. Its file is removed with the last owner. */
 class TempPathName : public PathName {
  public:
   explicit TempPathName(BXFileSys fileSys, const PathName& near = {});
@@ -49,7 +50,7 @@ class TempPathName : public PathName {
 
 struct FileRec : BXAlloc {
   FileRec(BXFile file, bool closeAtEnd);
-  FileRec(PathName path, uint16_t mode, bool closeAtEnd, bool removeOnClose); /* opens it, or raises */
+  FileRec(PathName path, uint16_t mode, bool closeAtEnd, bool removeOnClose); /* opens the file, or raises */
   ~FileRec();
   FileRec(const FileRec&) = delete;
   FileRec& operator=(const FileRec&) = delete;
@@ -80,7 +81,7 @@ class File {
   std::shared_ptr<FileRec> record_;
 };
 
-/* Sets or clears the file's kBXFileNoWait mode for as long as it lives. */
+/* Sets or clears the file's kBXFileNoWait mode for the lifetime of this object. */
 class BXFileModeScope {
  public:
   BXFileModeScope(BXFile file, bool noWait, bool active = true);

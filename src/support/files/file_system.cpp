@@ -13,7 +13,7 @@ Result call(BXFileSys fileSys, Result (*BXFileSysRec::*slot)(Parameters...), Arg
   return edge([&] { return needProcedure(orDefault(fileSys), slot)(arguments...); });
 }
 
-/* Calls one that it may lack. */
+/* Calls an optional procedure of the file system; returns `absent` if there is none. */
 template <class Result, class... Parameters, class... Arguments>
 Result callOr(Result absent, BXFileSys fileSys, Result (*BXFileSysRec::*slot)(Parameters...),
               Arguments... arguments) {
@@ -23,7 +23,7 @@ Result callOr(Result absent, BXFileSys fileSys, Result (*BXFileSysRec::*slot)(Pa
   });
 }
 
-/* A copy of a file on another file system, under a temporary name there. */
+/* Copies a file to a temporary name on the file system `target`, and returns the copy's path. */
 BXPathName copyTo(BXFileSys target, BXFileSys fileSys, BXPathName path) {
   PathName copy(BXFileSysGetTempPathName(target, nullptr), target, true, true);
   require(copy.Get(), err::fileError);

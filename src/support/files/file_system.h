@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* A procedure of a file system; null when its record ends before it or leaves it out. */
+/* Returns a procedure of a file system; null if the slot is empty or lies beyond the record's `size`. */
 template <class Procedure>
 Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
   const Procedure& place = fileSys->*slot;
@@ -37,7 +37,7 @@ BXErrorCode getNarrow(BXMDFile handle, int32_t* value) {
   return 0;
 }
 
-/* Whether a client set the size of its record. */
+/* Whether the record is not null and has a valid `size`. */
 inline bool isUsable(const BXFileSysItemPropsRec* properties) {
   return properties && properties->size > 0 && properties->size <= sizeof *properties;
 }
@@ -47,8 +47,8 @@ inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGet
 BXAtom BXFileSysGetName(BXFileSys fileSys);
 bool BXFileSysIsRegistered(BXFileSys fileSys);
 bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* on this thread */
-/* Whether a path leads to a regular file in the folder of another one, or below it, links resolved. Always
- * false on any file system but the machine's own. */
+/* Whether `path` is a regular file in the folder of `other` or in a subfolder, with symbolic links
+ * resolved. Always false on any file system but the default one. */
 bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other);
 BXPathName BXPathFromPlatformPathDefault(const char* path, BXFileSys* fileSys);
 
@@ -66,17 +66,18 @@ struct NamedFileSys {
 struct FileState : BXAlloc {
   Vector<std::shared_ptr<BXFileRec>> open;
   Vector<NamedFileSys> registered;
-  BXFileSys temporary = nullptr; /* null: the default one */
+  BXFileSys temporary = nullptr; /* the file system for temporary files; null: the default */
   BXFileSys defaultTempFileSys = nullptr;
-  BXPathName defaultTempPath = nullptr; /* of defaultTempFileSys */
-  String temporaryFolder;               /* the machine's, once it was needed */
-  BXErrorCode temporaryNameError = 0;   /* why the last BXFileSysGetTempPathName failed, if that is known */
+  BXPathName defaultTempPath = nullptr; /* a path name of defaultTempFileSys */
+  /* This thread's folder in the system's temporary folder; made on first use. */
+  String temporaryFolder;
+  BXErrorCode temporaryNameError = 0; /* why the last BXFileSysGetTempPathName failed, if that is known */
   std::weak_ptr<PushedPages> pushedPages;
 };
 
 /* Unregisters the file systems of a plug-in that is unloaded. */
 void forgetFileSystemsOf(BXExtension owner);
-void closeFilesOn(BXFileSys fileSys); /* closes this thread's files on it; null: on all */
+void closeFilesOn(BXFileSys fileSys); /* closes this thread's files on `fileSys`; null: all of them */
 
 void BXFileStart();
 void BXFileStop();

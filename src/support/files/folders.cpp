@@ -10,7 +10,7 @@ namespace {
 constexpr int16_t typeFolder = 1;
 constexpr int16_t typeUnknown = -1;
 
-/* Empties all but the size. */
+/* Resets every field of the record except `size`. */
 void clear(BXFileSysItemPropsRec* properties) {
   uint32_t size = properties->size;
   if (size <= sizeof size) return;
@@ -26,7 +26,7 @@ void prepare(BXFileSysItemPropsRec* properties, BXPathName* item) {
   if (item) *item = nullptr;
 }
 
-/* From the top down. */
+/* Creates the missing ancestor folders of `path`, the outermost first. */
 BXErrorCode createParents(BXFileSys fileSys, BXPathName path) {
   Vector<PathName> missing;
   for (BXPathName below = path;; below = missing.back().Get()) {

@@ -1,4 +1,4 @@
-/* Item properties as a cabinet, an entry for each field. */
+/* The properties of a file or folder (BXFileSysItemPropsRec) as a cabinet, with an entry for each field. */
 #include <algorithm>
 #include <cstring>
 
@@ -13,7 +13,7 @@ enum class Kind { flag, small, number, positive, date };
 struct Field {
   const char* key;
   Kind kind;
-  size_t offset; /* of a date: of the flag before it that says whether it is known */
+  size_t offset; /* in the record; for a date, the offset of its "known" flag */
 };
 
 #define FIELD(name, kind) \
@@ -38,7 +38,7 @@ struct Date {
   BXTimeRec time;
 };
 
-/* A field of a full record, by its type. */
+/* Accesses a field as type T. The record must have its full size. */
 template <class T>
 T& at(BXFileSysItemPropsRec& properties, const Field& field) {
   return *reinterpret_cast<T*>(reinterpret_cast<char*>(&properties) + field.offset);
@@ -122,7 +122,7 @@ BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRe
       for (const Field& field : fields) put(cab, field, all);
       return;
     }
-    /* A cabinet with entries tells by its keys what is wanted. */
+    /* If the cabinet has entries, their keys select the fields to store. */
     for (const String& key : keysOf(cab)) {
       BXCabRemove(cab, key.c_str());
       auto field =

@@ -53,7 +53,7 @@ BXFileSys BXFileGetFileSysByName(BXAtom name) {
     for (const NamedFileSys& named : registered()) {
       if (BXFileSysGetName(named.fileSys) == name) return named.fileSys;
     }
-    /* Clients ask for the machine's own by either name. */
+    /* The default file system answers to both Unix and DOS. */
     return name == atoms::Unix || name == atoms::DOS ? BXGetDefaultFileSys() : nullptr;
   });
 }

@@ -8,13 +8,13 @@
 
 struct BXFileRec : tovk::BXAlloc {
   BXFileSys fileSys;
-  BXPathName path = nullptr; /* a copy */
+  BXPathName path = nullptr; /* owned by this record */
   BXMDFile handle = nullptr;
   uint16_t mode = 0;
-  bool closed = false; /* the file system closed it after a failure; only BXFileClose is left */
+  bool closed = false; /* closed by a failed reopen; only BXFileClose may follow */
   int64_t position = 0;
 
-  /* Of a file whose bytes are pushed. */
+  /* These fields serve a file whose bytes the client delivers with BXFilePushData. */
   std::unique_ptr<tovk::PushedData> pushed;
   bool stopped = false;
   int waiting = 0;         /* reads that wait for bytes */
@@ -26,14 +26,14 @@ struct BXFileRec : tovk::BXAlloc {
 
 namespace tovk {
 
-/* The open file of a client's handle; raises when the thread has none there. */
+/* Returns the record of a client's handle; raises unless it is an open file of this thread. */
 BXFileRec& openFile(BXFile file);
-/* Keeps the record while a client's procedure may close the file. */
+/* Like openFile, but the result keeps the record alive even if a client's procedure closes the file. */
 std::shared_ptr<BXFileRec> holdFile(BXFile file);
-/* Null for a handle that is not one. */
+/* Like openFile, but returns null instead of raising. */
 BXFileRec* findFile(BXFile file);
 
-/* Files whose bytes are pushed (pushed_file.cpp). */
+/* For files whose bytes the client delivers with BXFilePushData (pushed_file.cpp). */
 bool isPushed(const BXFileRec& file);
 int32_t readPushed(BXFileRec& file, void* buffer, int32_t count);
 

@@ -35,7 +35,8 @@ int32_t PushedPages::acquire(PushedData* owner, int64_t page) {
 
 void PushedPages::release(int32_t slot) { free_.push_back(slot); }
 
-/* Grows the temporary file by 2,000,000 bytes, if twice that much space is free. */
+/* Grows the temporary file by about 2 MB, if twice that much space is free. The first growth may be
+ * smaller. */
 bool PushedPages::grow() {
   constexpr int64_t step = 2048000 / pageSize;
   int64_t room = BXFileSysGetStorageFreeSpace(path_.GetFileSys(), path_.Get()) / 2 / pageSize;

@@ -1,8 +1,8 @@
-/* The bytes that a client has pushed for a file, until they are read.
+/* The bytes of a file that a client has delivered with BXFilePushData.
  *
- * They are kept in one temporary file for all files of the thread, in pages. While the temporary file system
- * has room, that file grows; then the pages filled longest ago make place for new ones, and their bytes count
- * as missing again. */
+ * They are kept in one temporary file for all files of the thread, in fixed-size pages. That file grows
+ * while its file system has room; after that the pages filled longest ago are reused, and their bytes
+ * count as missing again. */
 #pragma once
 
 #include "support/files/byte_ranges.h"
@@ -55,15 +55,15 @@ class PushedData : public BXAlloc {
   void drop(int64_t page);
 
   ByteRanges held;
-  ByteRanges requested; /* and not yet arrived */
+  ByteRanges requested; /* asked for, but not yet arrived */
 
  private:
-  /* Calls f(slot, offset in the page, count) for the pages of a range. */
+  /* Calls f(page number, offset in the page, count) for each page that the range touches. */
   template <class F>
   void eachPage(int64_t offset, int64_t length, F&& f);
 
   std::shared_ptr<PushedPages> pages_;
-  Map<int64_t, int32_t> slots_; /* by page */
+  Map<int64_t, int32_t> slots_; /* page number to slot of the temporary file */
 };
 
 }  // namespace tovk

@@ -50,7 +50,7 @@ void yieldTo(BXFileRec& file) {
   requireStillPushed(file);
 }
 
-/* So that the next read asks again. */
+/* Clears the list of requested ranges, so that the next read requests them again. */
 void forgetRequests(BXFileRec& file) { BXRangeListClear(&file.pushed->requested); }
 
 void checkPatience(BXFileRec& file) {
@@ -87,7 +87,7 @@ void waitFor(BXFileRec& file, int64_t offset, int32_t count) {
   }
 }
 
-/* Gives the source one chance to run, and reports the bytes as missing. */
+/* Lets the file system's `yield` run once, unless the mode forbids it, then raises bytesNotReady. */
 [[noreturn]] void reportNotReady(BXFileRec& file) {
   checkStopped(file);
   require(!file.stopped, err::fileStopped);
@@ -109,7 +109,7 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
   checkStopped(file);
   require(!file.stopped || (modeFlags(file) & kBXFileReadWhenStopped), err::fileStopped);
 
-  int64_t end = BXFileGetEOF64(&file); /* 0 while it is not known */
+  int64_t end = BXFileGetEOF64(&file); /* 0 while the length is not known */
   if (end != 0) {
     if (file.position >= end) {
       file.position = end;
@@ -139,7 +139,7 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
 bool BXFileReadAheadAll(BXFile file) {
   int64_t end = BXFileGetEOF64(file);
   if (end == 0) return false;
-  int64_t reach = std::min<int64_t>(end, INT32_MAX); /* of a request */
+  int64_t reach = std::min<int64_t>(end, INT32_MAX); /* a BXFileRange has only 32 bits */
   BXFileRange all = {0, static_cast<int32_t>(reach)};
   BXFileMReadRequest(file, &all, 1);
   return true;

@@ -53,9 +53,11 @@ void RamFile::makeRoom(int64_t size) {
   constexpr int64_t smallest = 8192;
   int64_t room = std::max({size, memory_.size * 2, smallest});
   bool tooMuch = limit != 0 && bytesInMemory + room - memory_.size > limit;
-  if (tooMuch && attempt([&] { moveToDisk(); }) == 0) return; /* else the disk has no room either */
+  /* If that fails, exceed the limit and stay in memory. */
+  if (tooMuch && attempt([&] { moveToDisk(); }) == 0) return;
   Block bigger(room);
-  if (disk_ || bigger.size <= memory_.size) return; /* done meanwhile */
+  /* A purge procedure that ran during the allocation may have made room already. */
+  if (disk_ || bigger.size <= memory_.size) return;
   if (length_) memcpy(bigger.data, memory_.data, static_cast<size_t>(length_));
   bigger.swap(memory_);
 }

@@ -39,10 +39,11 @@ class RamFile {
   void makeRoom(int64_t size);
   void moveToDisk();
 
-  std::recursive_mutex lock_; /* allocating may run purge procedures, which may come back here */
+  /* Recursive, because an allocation may run low-memory purge procedures that use this file. */
+  std::recursive_mutex lock_;
   int64_t length_ = 0;
   Block memory_;
-  os::Descriptor disk_; /* in place of the memory */
+  os::Descriptor disk_; /* once open, holds the data instead of memory_ */
 };
 
 }  // namespace tovk

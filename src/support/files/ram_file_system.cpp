@@ -1,4 +1,4 @@
-/* Files without names on the disk, shared by all threads of the process: scratch space. A path name is any
+/* The RAM file system: scratch files in memory, shared by all threads of the process. A path name is any
  * string; there are no folders. */
 #include <cstring>
 #include <map>
@@ -157,7 +157,7 @@ BXPathName getTempPathName(BXPathName near) {
 
 BXPathName copyPathName(BXPathName path) { return path ? pathName(textOf(path)) : nullptr; }
 
-/* A relative path lies beside the other one. */
+/* Returns a copy of `path`; a relative one is prefixed with the folder part of `relativeTo`. */
 char* resolve(const char* path, BXPathName relativeTo) {
   if (!path) return nullptr;
   std::string_view folder = *path == '/' ? std::string_view() : viewOf(textOf(relativeTo));

@@ -14,7 +14,7 @@
 namespace tovk::os {
 namespace {
 
-/* Returns 0 or the errno of a system call, which is repeated after EINTR. */
+/* Runs a system call, again after each EINTR, and returns its result. */
 template <class F>
 auto call(F&& f) {
   auto result = f();
@@ -127,7 +127,7 @@ bool isSame(int file, const char* path) {
 int renameToNew(const char* from, const char* to) {
   int error = errorOf([&] { return renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE); });
   if (error != EINVAL && error != ENOSYS) return error;
-  struct stat facts; /* this file system does not know the flag */
+  struct stat facts; /* RENAME_NOREPLACE is not supported: test first, then rename */
   if (lstat(to, &facts) == 0) return EEXIST;
   return errorOf([&] { return rename(from, to); });
 }

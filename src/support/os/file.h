@@ -54,9 +54,9 @@ int renameToNew(const char* from, const char* to);
 /* The two files trade their names in one step; EINVAL where the file system cannot do that. */
 int exchange(const char* a, const char* b);
 
-/* A new file that only its owner can read, with a name that nobody can guess; the name stays. */
+/* Creates a file with an unguessable name that only its owner can read. Closing does not remove it. */
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
-/* One without a name, which is gone when it is closed. */
+/* Creates a temporary file without a name, which is gone when it is closed. */
 int createAnonymous(Descriptor& file);
 /* Where temporary files go, and a new folder there for this user alone. */
 std::string temporaryFolder();

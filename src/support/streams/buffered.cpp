@@ -20,7 +20,8 @@ void BufferIOStm::Restart(uint64_t target) {
   ended = false;
 }
 
-/* Copies the last bytes read in front of the buffer, so that Unget can step back over them. */
+/* Empties the buffer, but copies the last bytes read (up to `pushBack`, ending at `end`) in front of it,
+ * so that Unget can step back over them. */
 void BufferIOStm::Keep(const uint8_t* end, size_t count) {
   count = std::min(count, pushBack);
   position = readLimit = buffer_.get() + pushBack;

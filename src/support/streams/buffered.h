@@ -1,4 +1,4 @@
-/* The base of most kinds of stream: a buffer of its own, and one procedure to supply. */
+/* The base classes of most streams: they supply the buffer, and a subclass implements only Pull or Push. */
 #pragma once
 
 #include "support/streams/stream.h"
@@ -27,7 +27,7 @@ class BufferIOStm : public BXStmRec {
   void Keep(const uint8_t* end, size_t count);
 
   size_t size_;
-  Owned<uint8_t> buffer_; /* `pushBack` bytes already read, then `size_` */
+  Owned<uint8_t> buffer_; /* `pushBack` bytes for Unget, then `size_` bytes of data */
 };
 
 /* A stream to write to. */
@@ -37,11 +37,11 @@ class BufferOutIOStm : public BXStmRec {
   void Write(const void* source, size_t count) override;
 
  protected:
-  /* Takes data and returns how much; the rest is offered again, with more behind it. Except at a flush it
-   * is offered at least `size` bytes, and must then take some. */
+  /* Consumes data and returns how many bytes it took; the rest is offered again, followed by newer data.
+   * Except at a flush, `count` is at least the constructor's `size`, and Push must then take some. */
   virtual size_t Push(const uint8_t* data, size_t count) = 0;
 
-  /* What Push has left over: the end of the data, for Finish. */
+  /* The number of buffered bytes that Push has not taken; Finish must deal with them. */
   size_t Pending() const { return static_cast<size_t>(position - base); }
 
  private:

@@ -7,7 +7,7 @@ namespace tovk {
 struct Digits {
   static constexpr int most = 17;
   char text[most];
-  int count; /* of digits in `text`; those behind them are zeros */
+  int count; /* the digits in `text`; all later ones are zeros */
   int point;
   bool negative;
 
@@ -17,9 +17,9 @@ struct Digits {
   }
 };
 
-/* The value rounded to 1 to 17 digits. Numbers too small for full precision count as 0. */
+/* The value rounded to `count` (1 to 17) significant digits. Subnormal numbers count as 0. */
 Digits significantDigits(double value, int count);
-/* The value rounded behind the point. */
+/* The value rounded to `places` decimal places. */
 Digits digitsAfterPoint(double value, int places);
 
 }  // namespace tovk

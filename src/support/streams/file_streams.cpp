@@ -14,7 +14,7 @@ struct HeldFile {
   }
   BXFile file;
   bool close;
-  File shared; /* keeps it open, when it has several owners */
+  File shared; /* keeps `file` open when the stream shares it */
 };
 
 int32_t pieceOf(uint64_t count) { return static_cast<int32_t>(std::min<uint64_t>(count, 1 << 30)); }
@@ -49,7 +49,7 @@ class FileReadIOStm final : public BufferIOStm {
   HeldFile held_;
   uint64_t start_;
   uint64_t length_;
-  uint64_t end_ = 0; /* of the file, when it was asked last */
+  uint64_t end_ = 0; /* the file's length at the last query */
 };
 
 class FileWriteIOStm final : public BufferOutIOStm {

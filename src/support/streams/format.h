@@ -1,6 +1,6 @@
-/* The library's own printf and scanf, which no locale changes. Size letters do not widen: all integers have
- * 32 bits, whatever C's long has. They serve the formats that clients bring and texts for printing; tokens.h
- * writes PDF and PostScript syntax. */
+/* The library's own printf and scanf, independent of the locale. The size letter "l" does not widen
+ * integers: they have 32 bits, whatever C's long has. These functions serve clients' format strings and
+ * texts for printing; tokens.h writes PDF and PostScript syntax. */
 #pragma once
 
 #include <cstdarg>

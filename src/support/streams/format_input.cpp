@@ -55,7 +55,7 @@ ScanDirective readDirective(const char*& format) {
   return directive;
 }
 
-/* Both return whether a value was stored. `ended` is set when the input ran out. */
+/* This and ScanField return whether a value was stored, and set `ended` when the input ran out. */
 bool ScanStringField(BXStmRec& stream, const ScanDirective& directive, char* destination, bool& ended) {
   int32_t width = directive.conversion == 'c' && directive.width == longestText ? 1 : directive.width;
   if (directive.conversion == 's') skipBlanks(stream);
@@ -78,7 +78,7 @@ bool ScanStringField(BXStmRec& stream, const ScanDirective& directive, char* des
   return true;
 }
 
-/* The text of a number, as long as it can be one. */
+/* The characters of a number that were read, without its sign. */
 struct NumberText {
   char text[longestNumber + 2];
   int length = 0;

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-constexpr int mostPlaces = 60; /* behind the point; then only zeros are added */
+constexpr int mostPlaces = 60; /* decimal places; beyond them only zeros are added */
 
 struct Directive {
   bool space = false, alternate = false, plus = false, left = false, zero = false, trim = false;

@@ -6,15 +6,16 @@
 
 namespace tovk {
 
-/* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each
- * keeps its own place. A stream may read only a stretch of the file, and counts from there. A file is written
- * from its end on, and positions in that stream too may count from another place than the file's start. */
+/* Streams over files. With `closeFile`, destroying the stream closes the file. Several streams may share a
+ * file: each keeps its own position, counted from `start`. A reading stream covers at most `length` bytes;
+ * a writing stream begins at the file's end. */
 IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0,
                        uint64_t length = toTheEnd);
-IOStm BXFileReadStmNew(File file); /* which it shares */
+IOStm BXFileReadStmNew(File file); /* the stream becomes a co-owner of the file */
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0);
 
-/* Room for data that is written once and then read, and gone when nobody reads it any more. */
+/* A temporary file that is written once and then read. It is removed when this object and its readers are
+ * gone. */
 class ScratchStm {
  public:
   ScratchStm();
@@ -33,7 +34,7 @@ IOStm BXMemReadStmNew(const void* data, size_t length);
 IOStm BXMemWriteStmNew(void* data, size_t length);
 /* Memory that the stream owns, to read. */
 IOStm BXVectorReadStmNew(Vector<uint8_t> data);
-/* Appends to a vector, which must outlive the stream. It is complete after Flush. */
+/* Appends to a vector, which must outlive the stream. The vector is complete after Flush. */
 IOStm BXVectorWriteStmNew(Vector<uint8_t>& data);
 /* Drops what is written and only counts it (Tell). */
 IOStm BXCountStmNew();
@@ -41,10 +42,10 @@ IOStm BXCountStmNew();
 /* Client procedures (see BXProcStmRdExRec in tovk/bx.h). */
 IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
 
-/* A client procedure that lends its own buffer. Reading: it is told how many bytes of its last buffer were
- * used, and returns how many the next one holds; 0 ends the data. Writing: it is told how many bytes are
- * in its buffer, and returns the size of the next. At the first call *buffer is null; at the last,
- * `closing` is set. A negative result is an error. */
+/* A client procedure that lends its own buffers to a stream. When reading, `count` is the bytes used of
+ * the last buffer, and the result is the bytes in the next; 0 ends the data. When writing, `count` is the
+ * bytes written to the buffer, and the result is the size of the next. At the first call *buffer is null;
+ * at the last, `closing` is set. A negative result is an error. */
 typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

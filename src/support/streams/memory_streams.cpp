@@ -4,11 +4,11 @@
 namespace tovk {
 namespace {
 
-/* The block is the buffer, and holds all there is. */
+/* The caller's memory serves as the stream's buffer, so there is never anything to refill. */
 class MemReadIOStm : public BXStmRec {
  public:
   MemReadIOStm(const void* data, size_t length) {
-    base = position = static_cast<uint8_t*>(const_cast<void*>(data)); /* only read */
+    base = position = static_cast<uint8_t*>(const_cast<void*>(data)); /* never written through */
     readLimit = base + length;
     offset = length;
   }

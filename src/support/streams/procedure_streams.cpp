@@ -68,7 +68,7 @@ class ProcWriteStm final : public BufferOutIOStm {
   void* clientData_;
 };
 
-/* The buffers of these two belong to the procedure. */
+/* LentReadStm and LentWriteStm use buffers that the client's procedure lends to them. */
 class LentReadStm final : public BufferIOStm {
  public:
   LentReadStm(BXFilterStmProc procedure, void* clientData) : procedure_(procedure), clientData_(clientData) {}

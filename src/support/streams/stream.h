@@ -62,7 +62,7 @@ struct BXStmRec : tovk::BXAlloc {
   template <class Print>
   void WriteText(Print print);
   static constexpr size_t longestText = 64;
-  /* Hands on what is buffered, down to the last stream. */
+  /* Writes out what is buffered, here and in the streams that this one writes to. */
   virtual void Flush();
   /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go,
    * finish it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
@@ -94,9 +94,9 @@ struct BXStmRec : tovk::BXAlloc {
  protected:
   BXStmRec() = default;
 
-  /* Reading kinds put fresh data between position and readLimit, or return false at the end. */
+  /* A reading subclass puts fresh data between position and readLimit, or returns false at the end. */
   virtual bool Fill() { return false; }
-  /* Writing kinds take data from base on, and leave room between position and writeLimit. */
+  /* A writing subclass consumes data from base on, and leaves room between position and writeLimit. */
   virtual void Overflow();
 
   /* The buffer. Of the two limits, the one that the direction does not use stays null. */
@@ -104,7 +104,7 @@ struct BXStmRec : tovk::BXAlloc {
   uint8_t* position = nullptr;
   uint8_t* readLimit = nullptr;
   uint8_t* writeLimit = nullptr;
-  uint64_t offset = 0; /* where in the stream readLimit stands, or base of a writing stream */
+  uint64_t offset = 0; /* the stream position of readLimit; when writing, of base */
 
   /* Writes out what is buffered. */
   void Spill();
@@ -137,7 +137,8 @@ using IOStm = CountedPointer<BXIOStmRec>;
 /* A stream as a client's handle. It holds a reference, which BXStmClose drops. */
 inline BXStm BXIOStmToStm(IOStm stream) { return stream.detach(); }
 
-/* The stream behind a client's handle. It takes over the handle, unless that stays open for the client. */
+/* The stream behind a client's handle. The result takes over the handle's reference, unless `keepOpen` is
+ * set. */
 inline IOStm BXStmToIOStm(BXStm stream, bool keepOpen) {
   return keepOpen ? IOStm(stream) : IOStm::adopt(stream);
 }
@@ -152,7 +153,7 @@ CountedPointer<BXIOStmRec> makeStream(Arguments&&... arguments) {
 uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination);
 inline constexpr uint64_t toTheEnd = UINT64_MAX;
 
-/* Sets a position for as long as it lives. */
+/* Seeks to `position`; the destructor seeks back to where the stream was. */
 class IOStmPositionSaver {
  public:
   IOStmPositionSaver(IOStm stream, uint64_t position) : stream_(std::move(stream)), saved_(stream_->Tell()) {

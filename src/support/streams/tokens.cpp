@@ -198,7 +198,7 @@ void StmPrintfV(BXStmRec& stream, bool binary, const char* format, va_list given
       case 'F':
         if (double value = va_arg(arguments, double); !binary) {
           StmWriteReal(stream, value);
-        } else { /* the token needs no space behind it */
+        } else { /* A PostScript binary token (139: real, low byte first), which needs no space after it. */
           auto bits = std::bit_cast<uint32_t>(static_cast<float>(value));
           stream.PutByte(139);
           for (int shift = 0; shift < 32; shift += 8) stream.PutByte(static_cast<uint8_t>(bits >> shift));

@@ -17,7 +17,7 @@ inline void StmWriteChar(BXStmRec& stream, char byte) { stream.PutByte(static_ca
 inline void StmWriteSpace(BXStmRec& stream) { stream.PutByte(' '); }
 inline void StmWriteCR(BXStmRec& stream) { stream.PutByte('\r'); }
 inline void StmWriteCRLF(BXStmRec& stream) { stream.Write("\r\n", 2); }
-void StmWriteLine(BXStmRec& stream, std::string_view text); /* and CR LF */
+void StmWriteLine(BXStmRec& stream, std::string_view text); /* appends CR LF */
 
 void StmWriteInt32(BXStmRec& stream, int32_t value);
 void StmWriteUns32(BXStmRec& stream, uint32_t value);
@@ -28,10 +28,11 @@ void StmWriteFixed(BXStmRec& stream, BXFixed value); /* at most 5 decimals */
 /* Six significant digits, always with a point and never with an exponent. A number that is not finite raises.
  */
 void StmWriteReal(BXStmRec& stream, double value);
-/* The shortest such text that reads back as the same float: for the objects of a document. */
+/* Like StmWriteReal, but with the fewest digits that read back as the same float: for the objects of a
+ * document. */
 void StmWriteFloat(BXStmRec& stream, float value);
 
-void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the text as it is */
+void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the atom's text, without escapes */
 
 /* A PDF name without its slash; bytes that may not stand in one are written as "#" and two digits. */
 void StmWriteName(BXStmRec& stream, std::string_view name);
@@ -47,8 +48,8 @@ void StmWriteOctalEscape(BXStmRec& stream, uint8_t byte);
 void StmWriteHex(BXStmRec& stream, std::string_view bytes);
 void StmWriteHexString(BXStmRec& stream, std::string_view bytes); /* in angle brackets */
 
-/* A PostScript name and a space. What is no regular name goes out as a string that is converted ("cvn
- * cvlit"), unless `plain` leaves the conversion out. */
+/* A PostScript name and a space. A name with special characters is written as a string followed by "cvn
+ * cvlit"; with `plain`, as the string alone. */
 void StmWritePSName(BXStmRec& stream, std::string_view name, bool raw, bool plain);
 void StmWritePSNameAtom(BXStmRec& stream, BXAtom name, bool raw, bool plain);
 

@@ -50,7 +50,8 @@ uint32_t BXUnicodeAddDirection(uint32_t bits, char16_t c) {
   return bits & (kCharNeutral | kCharHebrew | kCharArabic) ? bits : bits | kCharLeftToRight;
 }
 
-/* `decompositions` as it is handed out, and where each entry of it starts. */
+/* `decompositions` in big-endian order, as BXUnicodeDecompose returns it; below, the index at which each
+ * entry starts. */
 constexpr auto decompositionsBE = [] {
   std::array<char16_t, std::size(decompositions)> swapped{};
   for (size_t i = 0; i < swapped.size(); ++i) swapped[i] = swapUnit(decompositions[i]);

@@ -28,7 +28,7 @@ enum CharClass : uint32_t {
   kCharLeftToRight = 0x20000,
   kCharHebrew = 0x40000,
   kCharArabic = 0x80000,
-  kCharBesideNumber = 0x100000, /* currency signs, signs and the like */
+  kCharBesideNumber = 0x100000, /* currency signs, plus, minus and the like */
   kCharInNumber = 0x200000,     /* separators of digits */
   kCharCombining = 0x400000,
   kCharBracket = 0x800000,
@@ -44,13 +44,14 @@ uint32_t BXUCS2BECharClass(char16_t c); /* the older, smaller set of bits, up to
 extern "C" {
 char16_t BXUnicodeToUpperBE(char16_t c);
 char16_t* BXUCS2BEStrToUpper(char16_t* string);
-const char16_t* BXUnicodeDecomposeBE(char16_t c); /* as below */
+const char16_t* BXUnicodeDecomposeBE(char16_t c); /* BXUnicodeDecompose for a big-endian `c` */
 }
 
 /* These return false when the character has no such mapping. */
-bool BXUnicodeNormalizeChar(char16_t c, char16_t* out); /* Greek letters for their symbols */
+bool BXUnicodeNormalizeChar(char16_t c, char16_t* out); /* maps symbols to Greek letters */
 bool BXUnicodeMirrorChar(char16_t c, char16_t* out);
-bool BXUnicodePrivateUseMap(char16_t context, char16_t c, char16_t* out); /* Thai in old fonts */
+/* Maps a private-use code of old Thai fonts to its character, if `context` is a Thai character. */
+bool BXUnicodePrivateUseMap(char16_t context, char16_t c, char16_t* out);
 
 /* The decomposition, big-endian and ended by a zero unit, or null. */
 const char16_t* BXUnicodeDecompose(char16_t c);

@@ -11,7 +11,7 @@ namespace {
 
 #include "resources/code_pages.inc"
 
-/* In the order of their bits. */
+/* In the order of their CodePageBit values. */
 constexpr CodePage codePages[] = {
     {932, kCodePage932, bytes932, &doubleBytes932}, {936, kCodePage936, bytes936, &doubleBytes936},
     {949, kCodePage949, bytes949, &doubleBytes949}, {950, kCodePage950, bytes950, &doubleBytes950},
@@ -27,16 +27,16 @@ constexpr size_t unitCount = 0x10000;
 char16_t doubleByte(const CodePage& page, uint8_t lead, uint8_t trail) {
   if (lead < 0x81 || lead > 0xFE || trail < 0x40 || trail > 0xFE) return replacementCharacter;
   char16_t c = (*page.doubleBytes)[lead - 0x81][trail - 0x40];
-  return c ? c : replacementCharacter; /* rows end at their last character */
+  return c ? c : replacementCharacter; /* 0 pads a table row after its last character */
 }
 
-/* Codes that are read but not written: another code of the page has the same character. */
+/* Codes that are decoded but never produced by encoding: another code of the page has the same character. */
 bool isSecondary(int32_t page, int code) {
   return (page == 932 && code >= 0xED40 && code <= 0xEEFC) ||
          (page == 950 && (code == 0xA2CC || code == 0xA2CE));
 }
 
-/* Calls `visit(character, code)` for all that a code page writes. */
+/* Calls `visit(character, code)` for each code of the page, except the secondary ones. */
 template <class Visit>
 void forEachCode(const CodePage& page, Visit visit) {
   for (int byte = 0; byte < 0x80; ++byte) visit(static_cast<char16_t>(byte), byte);

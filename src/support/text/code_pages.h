@@ -27,7 +27,7 @@ enum CodePageBit : uint32_t {
 
 inline constexpr char16_t replacementCharacter = 0xFFFD; /* what undefined codes read as */
 
-using UpperHalf = char16_t[129];        /* the bytes from 0x80 */
+using UpperHalf = char16_t[129];        /* the characters of the bytes from 0x80 on */
 using DoubleBytes = char16_t[126][192]; /* lead bytes from 0x81, trail bytes from 0x40 */
 
 struct CodePage {

@@ -105,8 +105,8 @@ class BXTextEvalLexer {
 
 struct EvalValue {
   enum Kind { empty, plain, entry } kind = empty;
-  String16 text; /* of a plain value */
-  String key;    /* of an entry: its path from the root */
+  String16 text; /* for kind `plain` */
+  String key;    /* for kind `entry`: its key path in the root cabinet */
 };
 
 EvalValue plainValue(String16 text) {
@@ -135,7 +135,7 @@ int32_t compare(View a, View b) {
 struct Operator {
   View sign;
   int precedence;
-  double (*apply)(View a, View b); /* null joins the texts */
+  double (*apply)(View a, View b); /* null for the operator that concatenates */
 };
 constexpr Operator operators[] = {
     {u"||", 1, [](View a, View b) -> double { return truth(a) || truth(b); }},
@@ -182,10 +182,11 @@ struct EvaluationState {
   EvaluationState(const EvaluationState&) = delete;
   EvaluationState& operator=(const EvaluationState&) = delete;
 
-  /* Appends the value of the expression in front, and returns its length with both percent signs. */
+  /* Evaluates the expression at the start of the input and appends its value to `result`. Returns the
+   * expression's length, with both percent signs. */
   size_t run(String16& result) {
     advance();
-    advance(); /* over the opening sign */
+    advance(); /* skip the opening percent sign */
     String16 text = textOf(expression());
     if (token_.kind != TokenKind::delimiter) throw SyntaxError();
     result += text;
@@ -317,7 +318,8 @@ struct EvaluationState {
     return {EvalValue::entry, {}, container.empty() ? key : container + ':' + key};
   }
 
-  /* An entry of the cabinet that a value stands for; of the root for the empty value. */
+  /* Evaluates container[name]. An empty `container` stands for the root cabinet; one that is no cabinet
+   * gives the empty value. */
   EvalValue BXTextEvalLookup(const EvalValue& container, View name) const {
     if (container.kind == EvalValue::plain) return {};
     if (container.kind == EvalValue::entry && !BXCabGetCab(root_, container.key.c_str())) return {};

@@ -1,5 +1,5 @@
-/* Changes to whole texts, mostly to those of a user interface. Several step over the placeholders of format
- * strings ("%5.2f", "%NAME%", "$NAME$"), which stay usable. */
+/* The filters of BXTextFilter, which transform a whole text, mostly for user interfaces. Several skip the
+ * placeholders of format strings ("%5.2f", "%NAME%", "$NAME$"), so that those stay usable. */
 #include <algorithm>
 
 #include "support/errors.h"
@@ -44,7 +44,7 @@ size_t BXSkipFormatSpec(View text) {
   if (mark != u'%' && mark != u'$') return 0;
   size_t end = 1;
   while (end < text.size() && (isAlpha(text[end]) || text[end] == u'_')) ++end;
-  bool named = end < text.size() && text[end] == mark; /* a doubled mark is one too: it stands for itself */
+  bool named = end < text.size() && text[end] == mark; /* also true for "%%", the escaped percent sign */
   if (named && (end > 1 || mark == u'%')) return end + 1;
   return mark == u'%' ? conversionLength(text) : 0;
 }
@@ -129,7 +129,8 @@ struct Rewriting {
   View from, to;
   int when = 0;
 };
-/* The first that fits is used. */
+/* Letter substitutions that garble English into a mock foreign language. The first rule that matches is
+ * used. */
 constexpr Rewriting rewritings[] = {
     {u"an", u"un"},
     {u"An", u"Un"},

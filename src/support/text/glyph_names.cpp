@@ -15,7 +15,7 @@ constexpr GlyphName glyphNames[] = {
 #include "resources/glyph_names.inc"
 };
 
-/* Upper-case hexadecimal digits to the end, or 0. */
+/* Parses upper-case hexadecimal digits as a code point; 0 if the text holds anything else. */
 char32_t numberIn(std::string_view digits) {
   uint32_t value = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);

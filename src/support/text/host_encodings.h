@@ -21,8 +21,8 @@ int32_t hostCodePage();
 
 uint32_t BXCodePageToCharset(int32_t codePage);
 
-/* Characters that the encoding lacks become "." (in PDFDocEncoding the byte 0x95, or their simpler parts) and
- * set `lossy`; codes that it leaves undefined become U+FFFD. */
+/* Characters that the encoding lacks become "." (in PDFDocEncoding their Unicode decomposition, or the
+ * byte 0x95) and set `lossy`; codes that the encoding leaves undefined become U+FFFD. */
 String toHostEncoding(uint32_t charset, std::u16string_view text, bool* lossy = nullptr);
 String16 fromHostEncoding(uint32_t charset, std::string_view bytes);
 
@@ -44,11 +44,12 @@ int32_t BXUCS2BEToPDFDoc(const char16_t* units, int32_t length, char* out, int32
 uint32_t BXUCS2BestCharset(std::u16string_view text, uint32_t preferred);
 uint32_t BXUCS2BEBestCharset(const char16_t* units, int32_t length, uint32_t preferred);
 
-/* The host's side of a standard character collection, by its ordering ("Japan1", ...). */
+/* The CMap name and the code page of the host encoding for a standard character collection, by its
+ * Ordering ("Japan1", ...). */
 const char* BXOrderingToHostCMapName(const char* ordering); /* null when there is none */
 int32_t BXOrderingToCodePage(const char* ordering);
 
-/* Zero-terminated UTF-16 of either byte order. */
+/* The length, in 16-bit units, of zero-terminated UTF-16 of either byte order. */
 int32_t BXUCS2Length(const char16_t* string); /* 0 for null */
 
 /* ---- Plug-ins reach these through a table, so they have C linkage. ---- */
@@ -56,7 +57,7 @@ int32_t BXUCS2Length(const char16_t* string); /* 0 for null */
 extern "C" {
 
 int32_t BXCharsetToCodePage(uint32_t charset);
-BXBool BXHostEncodingIsUsable(uint32_t charset); /* all are: the code pages are built in */
+BXBool BXHostEncodingIsUsable(uint32_t charset); /* always true: the code pages are built in */
 
 int32_t BXUCS2ToHostEncoding(uint32_t charset, const char16_t* units, int32_t length, char* out,
                              int32_t outSize, int32_t* status);

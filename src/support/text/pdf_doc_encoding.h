@@ -7,10 +7,10 @@
 
 namespace tovk {
 
-/* Marks of writing direction go, and a no-break space becomes a space. Any other character that the encoding
- * lacks sets `lossy`, and its simpler parts stand for it, or the byte 0x95. */
+/* Drops the marks of writing direction, and turns a no-break space into a space. Any other character that
+ * the encoding lacks sets `lossy`, and is replaced by its Unicode decomposition, or by the byte 0x95. */
 String toPDFDocEncoding(std::u16string_view text, bool* lossy = nullptr);
-/* The two ligatures become two letters each. */
+/* The ligatures fi and fl become two letters each. */
 String16 fromPDFDocEncoding(std::string_view bytes);
 
 }  // namespace tovk

@@ -103,7 +103,8 @@ void readPDText(BXTextRec& text, std::string_view bytes) {
     for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
     bytes = swapped;
   }
-  if (take(bytes, utf8Mark)) return text.setUnits(readUnicode(bytes, kBXTextUTF8)); /* of newer files */
+  /* Allowed from PDF 2.0 on. */
+  if (take(bytes, utf8Mark)) return text.setUnits(readUnicode(bytes, kBXTextUTF8));
   if (!take(bytes, bigEndianMark)) return text.setUnits(fromPDFDocEncoding(bytes));
   if (take(bytes, escapeUnit)) {
     text.language = takeLetters(bytes);
@@ -133,7 +134,8 @@ String writePDText(BXTextRec& text) {
   return bytes += writeUnicode(units, kBXTextUTF16BE);
 }
 
-/* The length of a terminated PDF text string: UTF-16 ends at a zero unit, not at a zero byte. */
+/* Returns the bytes of a PDF text string up to its terminator: UTF-16 ends at a zero unit, not at a zero
+ * byte. */
 std::string_view terminatedPDText(const char* bytes) {
   std::string_view text = viewOf(bytes);
   return text.starts_with(bigEndianMark) || text.starts_with(littleEndianMark)
@@ -317,7 +319,8 @@ BXText BXTextFromUns32(uint32_t value) {
 
 /* ---- Replacing the contents ---- */
 
-/* The new contents may point into the old ones, so each setter makes a new text first. */
+/* Moves `made` into `text`. The setters build `made` first because their input may point into the old
+ * contents. */
 static void become(BXText text, BXText made) {
   TextHolder owner(made);
   *text = std::move(*made);

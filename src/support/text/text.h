@@ -24,7 +24,8 @@ void setTextUnits(BXText text, String16 units);
 /* Writes the text into a buffer, cut to its size and always terminated. */
 void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int32_t size);
 
-/* Hand a zero-terminated UTF-16 buffer of the library's heap from and to a text. Lengths are in bytes. */
+/* Detach empties the text and returns its characters in a zero-terminated UTF-16 buffer, to be freed with
+ * BXfree. Attach sets the text from such a buffer, and frees the buffer. Lengths are in bytes. */
 char16_t* BXTextDetachUnicode(BXText text, int32_t* length);
 void BXTextAttachUnicode(BXText text, char16_t* buffer, int32_t length);
 

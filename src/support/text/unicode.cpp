@@ -19,7 +19,7 @@ bool swapsBytes(int16_t format) {
 char16_t swapped(char16_t unit) { return __builtin_bswap16(unit); }
 char32_t swapped(char32_t unit) { return __builtin_bswap32(unit); }
 
-/* The next unit of bytes that need not be aligned. */
+/* Takes one unit off the front of `bytes`, which need not be aligned. */
 template <class Unit>
 Unit takeUnit(std::string_view& bytes, bool swap) {
   Unit unit;

@@ -23,7 +23,7 @@ void appendUTF16(String16& text, char32_t codePoint);
 /* `format` is one of the kBXTextUTF... numbers; another one raises. */
 String16 readUnicode(std::string_view bytes, int16_t format);
 String writeUnicode(std::u16string_view text, int16_t format);
-/* The bytes before the zero that ends them. */
+/* Returns the bytes of a Unicode string up to its terminating zero unit. */
 std::string_view terminatedUnicode(const void* characters, int16_t format);
 /* The size of a unit in bytes; 0 for an unknown format. */
 size_t unicodeUnitSize(int16_t format);

@@ -23,7 +23,7 @@ BXErrorCode codeFor(int error, uint16_t mode) {
   return writes(mode) && (error == EACCES || error == EPERM) ? err::fileReadOnly : codeForErrno(error);
 }
 
-/* Moves bytes at the position, by readAt or writeAt. */
+/* Reads or writes at the file's position and advances it. `move` is os::readAt or os::writeAt. */
 template <class Move, class Buffer>
 int32_t move(Move move, Buffer* buffer, int32_t itemSize, int32_t count, BXMDFile handle,
              BXErrorCode* error) {
@@ -58,7 +58,8 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
   return 0;
 }
 
-/* The path must still name the same file, or what is appended would be lost. */
+/* Fails unless the path still names the file that is open: otherwise later writes would go to another
+ * file. */
 BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
   OpenFile& open = OpenFile::of(handle);
   bool unnamed = open.mode & kBXFileTemporary;

@@ -26,7 +26,7 @@ bool dateOf(const struct statx_timestamp& time, BXTimeRec* record) {
   return true;
 }
 
-/* Sets a field that the record is long enough for. */
+/* Sets a field, if the record's `size` covers it. */
 #define SET(record, field, value) \
   if (TOVK_HAS_FIELD(record, field)) (record)->field = value
 
@@ -116,7 +116,7 @@ uint32_t getStorageFreeSpace(BXPathName path) {
 
 BXErrorCode getItemProps(BXPathName path, BXFileSysItemPropsRec* properties) {
   if (!path) return 0;
-  if (strlen(textOf(path)) >= PATH_MAX) return codeForErrno(ENAMETOOLONG); /* nothing can be there */
+  if (strlen(textOf(path)) >= PATH_MAX) return codeForErrno(ENAMETOOLONG); /* the path is too long to exist */
   describe(textOf(path), properties);
   return 0;
 }

@@ -21,7 +21,7 @@ BXPathName pathName(const Path& path);
 /* The path with all symbolic links resolved. */
 Path realPath(BXPathName path);
 
-/* The procedures of the file system's record, by the file that holds them. */
+/* The procedures of the file system's record, grouped by the source file that defines them. */
 
 /* paths.cpp */
 BXPathName createPathName(BXAtom type, const void* data, const void* second);
@@ -37,7 +37,7 @@ BXErrorCode acquirePlatformPath(BXPathName path, BXAtom type, BXPlatformPath* re
 void releasePlatformPath(BXPlatformPath path);
 
 /* texts.cpp */
-Owned<char> utf8Of(const void* argument); /* a BXText */
+Owned<char> utf8Of(const void* argument); /* `argument` is a BXText */
 BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text);
 BXPathName pathFromDIPathEx(BXText text, BXPathName relativeTo);
 BXErrorCode getNameAsText(BXPathName path, BXText text);

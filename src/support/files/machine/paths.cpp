@@ -29,7 +29,8 @@ Path physical(const Path& path) {
   return orRaise(std::move(result), error);
 }
 
-/* Makes a client's path absolute. ".." behind a symbolic link leads where the kernel would lead. */
+/* Makes a client's path absolute. A ".." after a symbolic link goes to the parent of the link's target, as
+ * in the kernel. */
 Path fullPath(const Path& text) {
   Path result;
   for (const Path& part : text.is_absolute() ? text : currentFolder() / text) {

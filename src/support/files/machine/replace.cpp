@@ -1,5 +1,5 @@
-/* A finished file takes the place of an old one. The two trade names, so that the old file is there until the
- * new one has its name for good, and comes back if that fails. */
+/* A finished file takes the place of an old one. The two swap names, so that the old file exists until the
+ * new name is safely on disk, and can be swapped back if that fails. */
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -38,7 +38,7 @@ int openTarget(const char* path, bool& made, os::Descriptor& target) {
   bool writable =
       facts.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH) && faccessat(AT_FDCWD, path, W_OK, AT_EACCESS) == 0;
   if (!writable) return EPERM;
-  return os::lock(target.get(), false); /* nobody is writing it */
+  return os::lock(target.get(), false); /* the shared lock fails if somebody is writing the file */
 }
 
 /* Reopens the new file read-only, with a shared lock. */

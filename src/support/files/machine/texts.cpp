@@ -21,7 +21,7 @@ Owned<char> utf8Of(const void* argument) {
 
 BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text) {
   Owned<char> bytes(diPathFromPath(path, relativeTo));
-  /* Bytes that are no UTF-8 would come back from the text as the name of another file. */
+  /* A path that is not valid UTF-8 would be altered by the conversion to text, and then name another file. */
   if (!bytes || !BXIsValidUTF8(bytes.get(), checkedCast<int32_t>(strlen(bytes.get())))) return err::fileError;
   return setText(text, bytes.get());
 }
