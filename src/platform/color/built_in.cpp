@@ -23,7 +23,7 @@ double linear(double v) {
 
 Lab labOf(double red, double green, double blue) {
   const double r = linear(red), g = linear(green), b = linear(blue);
-  /* The primaries under D50. */
+  /* The matrix holds the sRGB primaries, adapted to D50. */
   const cmsCIEXYZ xyz{0.4360747 * r + 0.3850649 * g + 0.1430804 * b,
                       0.2225045 * r + 0.7168786 * g + 0.0606169 * b,
                       0.0139322 * r + 0.0971045 * g + 0.7141733 * b};
@@ -105,7 +105,7 @@ ProfileRef builtInByDescription(std::string_view description) {
 }
 
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets) {
-  double range[3], offset[3]; /* as fractions of the largest sample */
+  double range[3], offset[3]; /* `offset`: a fraction of the largest sample */
   for (int i = 0; i < 3; ++i) {
     if (depths[i] < 1 || depths[i] > 32) return {};
     range[i] = rangesAndOffsets[2 * i];

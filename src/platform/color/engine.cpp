@@ -18,8 +18,8 @@ constexpr uint32_t notFound = fourCharacters("none");
 constexpr uint32_t compensationOption = fourCharacters("kptc");
 constexpr uint32_t chunk = 256; /* pixels that are converted at a time */
 
-/* The functions below raise when they fail. `method<function>` returns 'gen ' instead, and otherwise what the
- * function returns, or 0. */
+/* The functions below raise when they fail. `method<function>` wraps one for the interface: it returns
+ * umvGeneralError if the function raises, and otherwise the function's result (0 for void). */
 template <auto function>
 struct Method;
 
@@ -156,7 +156,7 @@ void profileOutputCapable(const UMVProfile* profile, uint32_t* capable) {
 
 void profileColorSpace(const UMVProfile* profile, uint32_t* code) {
   constexpr uint32_t codes[] = {fourCharacters("GRAY"), fourCharacters("RGB "), fourCharacters("CMYK"),
-                                fourCharacters("Lab ")}; /* by Space */
+                                fourCharacters("Lab ")}; /* indexed by Space */
   notNull(code) = codes[static_cast<int>(notNull(profile).space())];
 }
 
@@ -174,7 +174,8 @@ void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32
   require(*count > 0);
 }
 
-/* A baseline JPEG 2000 reader only takes gray by a curve, and RGB by curves and primaries. */
+/* Baseline JPEG 2000 allows only profiles without tables: one curve for gray, or curves and a matrix for
+ * RGB. For any other profile, `restricted` receives a standard replacement. */
 void restrictJPEG2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
   notNull(isRestricted) = notNull(profile).isSimple();
   if (!*isRestricted) give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
@@ -197,7 +198,7 @@ void makeColorTransform(UMVTransform** made, UMVProfile* from, UMVProfile* to, u
   makeTransform(made, from, to, static_cast<Intent>(std::min(intent, lastIntent)));
 }
 
-/* 'abc ' stands for whatever the profile has. */
+/* The layout code 'abc ' is a wildcard that suits every space. */
 bool suitsLayout(Space space, uint32_t layout) {
   if (layout == fourCharacters("abc ") || layout == umvLayoutOf(space)) return true;
   return channels(space) == 3 && (layout == fourCharacters("rgb ") || layout == fourCharacters("lab "));
@@ -313,7 +314,7 @@ uint32_t getNumber(const UMVSettings* settings, uint32_t key, uint32_t* value) {
   return 0;
 }
 
-/* A key has one value, of one type. */
+/* Removes the key from all three maps first, so that it never has values of two types. */
 template <auto values, class Value>
 void setValue(UMVSettings* settings, uint32_t key, Value value) {
   notNull(settings).profiles.erase(key);

@@ -37,16 +37,16 @@ struct UMVSettings : TAVObject {
   std::map<uint32_t, uint32_t> numbers;
 };
 
-/* The profiles that this machine offers. */
+/* The built-in and installed profiles. */
 struct UMVProfileList : TAVObject {
   struct Item {
     std::string description;
-    uint32_t code; /* of a built-in one, or 0 */
+    uint32_t code; /* four-character code of a built-in profile, or 0 */
   };
   std::vector<Item> items;
 };
 
-/* The color settings files that came with the machine. The built-in engine has none. */
+/* A list of predefined color settings files. Always empty in the built-in engine. */
 struct UMVPresetList : TAVObject {};
 
 /* The layout code of packed 8-bit pixels of a space, for ApplyTransform. */
@@ -135,7 +135,7 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
   METHOD(UnReferenceSettings, "UMV_UnReferenceSettingsProc2", uint32_t, UMVSettings*)
 TAV_INTERFACE(UMVInterface2, UMV_METHODS)
 
-/* 16-bit samples, filling their range and in the machine's order, to 8-bit samples of another profile. */
+/* Converts 16-bit samples (0 to 65535, native byte order) of one profile to 8-bit samples of another. */
 #define UMV_BIT_DEPTH_METHODS(METHOD)                                                                     \
   METHOD(NewColorSpaceConverter, "UMVNewBitDepthConverterColorSpaceProc", uint32_t, uint32_t space,       \
          UMVProfile* to, UMVTransform** made)                                                             \
@@ -145,7 +145,7 @@ TAV_INTERFACE(UMVInterface2, UMV_METHODS)
          uint8_t* to, uint32_t pixels)
 TAV_INTERFACE(UMVBitDepthConverterInterface, UMV_BIT_DEPTH_METHODS)
 
-/* Registers the built-in engine under both interface names, and takes it out again. */
+/* Register and unregister the built-in engine under both interface names. */
 void UMVRegister();
 void UMVUnregister();
 

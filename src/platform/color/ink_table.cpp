@@ -11,7 +11,8 @@ constexpr int nodeBits = 4, nodesPerInk = 1 << nodeBits;
 constexpr int nodeStep = 255 / (nodesPerInk - 1);
 constexpr int fullWeight = 256;
 
-/* For each ink value: the grid node below it, and above bit 8 the fraction of the way to the next. */
+/* For each ink value: in the low byte the grid node below the value, and from bit 8 up the fraction of the
+ * way to the next node. */
 constexpr auto places = [] {
   std::array<uint32_t, 256> table{};
   for (int value = 0; value < 256; ++value) {
@@ -21,7 +22,7 @@ constexpr auto places = [] {
   return table;
 }();
 
-/* Three bytes at bits 0, 32 and 16, so that one multiplication weighs them all. */
+/* Moves a node's three bytes to bits 0, 32 and 16, so that one multiplication weights them all. */
 uint64_t spread(uint32_t node) { return (uint64_t{node} << 24 | node) & 0x000000FF00FF00FF; }
 
 void order(uint32_t& larger, uint32_t& smaller) {
@@ -44,10 +45,12 @@ InkTable::InkTable(int outputs, const Convert& convert) : outputs_(outputs), nod
   }
 }
 
-/* Interpolates between the five corners of the simplex that the color lies in: from the node below it, one
- * step along each ink, that with the largest fraction first. */
+/* Interpolates between the five corners of the simplex that contains the color. Starts at the grid node
+ * below the color and takes one step along each ink, in order of decreasing fraction. */
 inline uint32_t InkTable::lookUp(const uint8_t* inks) const {
-  uint32_t steps[4], index = 0; /* the fraction in the high half, the distance to the next node in the low */
+  /* A step holds the ink's fraction in its high half, and the index offset of the next node in its low
+   * half. */
+  uint32_t steps[4], index = 0;
 #pragma GCC unroll 4
   for (int ink = 0; ink < 4; ++ink) {
     const uint32_t place = places[inks[ink]];

@@ -1,4 +1,4 @@
-/* Converts CMYK to RGB or gray through a lookup table, several times as fast as the engine's general
+/* Converts CMYK to RGB or gray through a lookup table, several times as fast as the color engine's general
  * interpolation. CMYK images spend most of their time here. */
 #pragma once
 
@@ -16,14 +16,14 @@ class InkTable {
   /* `outputs` is 1 or 3. */
   InkTable(int outputs, const Convert& convert);
 
-  /* A byte for each component. */
+  /* Converts interleaved pixels with 8 bits per component. */
   void apply(const uint8_t* in, uint8_t* out, size_t pixels) const;
 
  private:
   uint32_t lookUp(const uint8_t* inks) const;
 
   const int outputs_;
-  std::vector<uint32_t> nodes_; /* the outputs in the low bytes, the first one lowest */
+  std::vector<uint32_t> nodes_; /* one output color per grid node; first component in the lowest byte */
 };
 
 }  // namespace tovk::color

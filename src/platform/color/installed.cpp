@@ -17,13 +17,13 @@ constexpr int deepest = 8;
 constexpr size_t mostFiles = 5000;
 constexpr int64_t largest = int64_t{1} << 28;
 
-/* Returns nothing when the file is not an ICC profile. */
+/* Returns an empty string when the file is not an ICC profile. */
 std::string descriptionOf(const std::string& path) {
   os::Descriptor file;
   if (os::open(path.c_str(), O_RDONLY, file)) return {};
   FILE* stream = fdopen(file.get(), "rb");
   if (!stream) return {};
-  file.release(); /* the stream owns it now, and the engine will own the stream */
+  file.release(); /* `stream` now owns the descriptor, and `reader` will own `stream` */
   cmsIOHANDLER* reader = cmsOpenIOhandlerFromStream(nullptr, stream);
   if (!reader) {
     std::fclose(stream);

@@ -16,8 +16,8 @@ namespace {
 
 using Inks = std::array<double, 4>;
 
-/* Solid inks on coated paper under D50, as the printing standards give them. Bits: cyan 1, magenta 2, yellow
- * 4, black 8. */
+/* Lab colors of the overprints of solid inks on coated paper under D50, from the printing standards. The
+ * index has a bit for each ink: cyan 1, magenta 2, yellow 4, black 8. */
 constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {24, 17, -46},
                                   {89, -5, 93}, {50, -66, 26},  {47, 68, 48}, {23, 0, 0},
                                   {16, 0, 0},   {12, -3, -5},   {12, 5, 0},   {9, 1, -5},
@@ -96,7 +96,8 @@ Fit fitOf(const Mixture& mixture, const cmsCIELab& wanted) {
   return fit;
 }
 
-/* One step of least squares. An ink that is at its limit and would have to go beyond it stays. */
+/* One step of damped least squares. An ink at 0 or 1 that would leave this range is held in place by a
+ * huge damping term. */
 Inks stepFrom(Inks inks, const Fit& fit, double damping) {
   constexpr double immovable = 1e15;
   double m[3][4];
@@ -122,7 +123,7 @@ class Press {
     for (int i = 0; i < 16; ++i) {
       cmsCIEXYZ v;
       cmsLab2XYZ(nullptr, &v, &solids[i]);
-      xyz_[i] = {v.X / paper.X, v.Y / paper.Y, v.Z / paper.Z}; /* the paper is white */
+      xyz_[i] = {v.X / paper.X, v.Y / paper.Y, v.Z / paper.Z}; /* scaled so that the paper is white */
     }
   }
 
@@ -161,7 +162,7 @@ class Press {
     return inks;
   }
 
-  std::array<Triple, 16> xyz_; /* relative to the paper */
+  std::array<Triple, 16> xyz_; /* `solids` in XYZ, relative to the paper */
 };
 
 }  // namespace

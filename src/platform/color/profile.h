@@ -26,7 +26,7 @@ struct CalRgb {
       gamma[3]; /* the matrix holds X Y Z of red, then of green and of blue */
 };
 struct CalLab {
-  float white[3], black[3], range[4]; /* of a and b */
+  float white[3], black[3], range[4]; /* `range`: minimum and maximum of a, then of b */
 };
 
 class Profile : public TAVObject {
@@ -47,17 +47,17 @@ class Profile : public TAVObject {
   ~Profile() override;
 
   Space space() const { return space_; }
-  const std::vector<uint8_t>& data() const; /* as an ICC file */
+  const std::vector<uint8_t>& data() const; /* the bytes of the ICC file */
   std::string description() const;
-  /* Whether it can also be the destination of a transform. */
+  /* Whether the profile can also be the destination of a transform. */
   bool isOutput() const;
-  /* Whether it is a matrix and curves, or one curve for gray, and no tables. */
+  /* Whether the profile has no tables: only a matrix and curves, or one curve for gray. */
   bool isSimple() const;
   bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
   /* What a calibrated profile was made from. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
-  /* The engine's handle; null when a deferred profile could not be made. */
+  /* The cmsHPROFILE; null when a deferred profile (see below) could not be made. */
   void* handle() const;
 
   Profile(void* handle, Space space, std::vector<uint8_t> data = {})
@@ -74,7 +74,7 @@ class Profile : public TAVObject {
   const Space space_;
   TAVRef<Profile> (*const make_)() = nullptr;
   mutable std::once_flag made_;
-  mutable std::once_flag saved_; /* profiles are shared between threads */
+  mutable std::once_flag saved_; /* guards the filling of `data_`: threads share profiles */
   mutable std::vector<uint8_t> data_;
   std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;
 };

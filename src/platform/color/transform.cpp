@@ -28,7 +28,7 @@ cmsUInt32Number formatOf(Space space, int bytes) {
 }  // namespace tovk::color
 
 struct tovk::ColorState {
-  std::list<color::TransformRef> kept; /* most recently used first */
+  std::list<color::TransformRef> kept; /* cache, most recently used first */
   bool compensation = true;
 };
 

@@ -37,7 +37,7 @@ class Transform : public TAVObject {
   struct Close {
     void operator()(void* handle) const;
   };
-  using Handle = std::unique_ptr<void, Close>; /* the engine's */
+  using Handle = std::unique_ptr<void, Close>; /* owns a cmsHTRANSFORM */
   enum class Method { undecided, copy, inkTable, engine };
 
   Handle open(int sampleBytes, uint32_t flags) const;
@@ -46,7 +46,7 @@ class Transform : public TAVObject {
 
   const Handle exact_;
   mutable Handle deep_, bytes_;
-  mutable Method method_ = Method::undecided; /* for bytes */
+  mutable Method method_ = Method::undecided; /* how 8-bit pixels are converted */
   mutable std::unique_ptr<InkTable> inkTable_;
 };
 
@@ -56,7 +56,7 @@ using TransformRef = TAVRef<Transform>;
 void start();
 void stop();
 
-/* The thread's setting for black point compensation. */
+/* Get and set the thread's black point compensation. */
 bool blackPointCompensation();
 void setBlackPointCompensation(bool on);
 

@@ -14,7 +14,8 @@ using ColorSpaceRef = TAVRef<ColorSpace>;
 
 class ColorSpace : public TAVObject {
  public:
-  /* The first four are process families: device spaces without a profile, calibrated ones with a profile. */
+  /* The first four are the process families. A space of these is a device space if it has no profile, and
+   * calibrated if it has one. */
   enum Family { gray, rgb, cmyk, lab, separation, deviceN, indexed };
 
   /* `device` makes a device space; `calibrated` makes a space from an ICC profile. `range` has one
@@ -45,15 +46,16 @@ class ColorSpace : public TAVObject {
   const Family family;
   const uint32_t flags; /* bit 0: pixels carry an opacity; bit 1: overprint mode 1 */
 
-  ProfileRef profile;          /* of a calibrated space */
-  std::vector<Interval> range; /* of the components; empty for 0 to 1 */
+  ProfileRef profile;          /* null unless the space is calibrated */
+  std::vector<Interval> range; /* one interval per component; empty means 0 to 1 */
 
-  ColorSpaceRef base;         /* of an indexed space; the alternate of a Separation or DeviceN space */
-  std::vector<uint8_t> table; /* of an indexed space: the base's components, a byte each, over their range */
+  /* The base of an Indexed space; the alternate of a Separation or DeviceN space. */
+  ColorSpaceRef base;
+  std::vector<uint8_t> table; /* Indexed lookup table: a byte per base component, spanning its range */
   int entries = 0;
   int bytesPerEntry = 0;
 
-  std::vector<CTAVStringAtom> colorants; /* of Separation and DeviceN */
+  std::vector<CTAVStringAtom> colorants; /* the colorant names of a Separation or DeviceN space */
   FunctionRef tint;                      /* the tint transform: from the colorants to the alternate space */
   bool isSpot = false;
   std::vector<float> fullInk;          /* the color at full tint, if the tint transform was made from one */

@@ -89,7 +89,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   ProfileRef target = to->profile ? to->profile : options.destination;
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
   const bool sameFamily = from->family == to->family;
-  /* Within a family, colors are copied unless both sides have a profile. Device RGB counts as sRGB. */
+  /* Within a family, colors are copied unless both sides have a profile. RGB is also converted when the
+   * source or the target space has a profile: the side without one then counts as sRGB. */
   if (sameFamily && (options.keepsNumbers || (!source && !to->profile) ||
                      (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
@@ -267,7 +268,7 @@ void Converter::exact(const float* in, float* out) const {
     in = values;
   }
   const auto isLight = [&](int ink) { return additive_ && ink < process_; };
-  for (int ink = 0; ink < inks_; ++ink) out[ink] = isLight(ink) ? 1.0f : 0.0f; /* paper */
+  for (int ink = 0; ink < inks_; ++ink) out[ink] = isLight(ink) ? 1.0f : 0.0f; /* start with blank paper */
   if (!channels_.empty()) {
     float layer[2 * mostComponents];
     for (size_t i = 0; i < channels_.size(); ++i) {

@@ -12,7 +12,7 @@
 namespace tovk::graphics {
 
 struct ColorOptions {
-  ProfileRef gray, rgb, cmyk; /* for device colors; null: the formulas are used */
+  ProfileRef gray, rgb, cmyk; /* default profiles of device colors; null: the formulas are used */
   ProfileRef destination;     /* the profile of a surface that has a device space */
   color::Intent intent = color::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
@@ -27,7 +27,7 @@ class EngineTransform : public TAVObject {
   static TAVRef<EngineTransform> make(const ProfileRef& from, const ProfileRef& to, color::Intent intent);
   ~EngineTransform() override;
 
-  /* Converts one color. Each component spans 0 to 65535. */
+  /* Converts one color, whose components span 0 to 65535. */
   void one(uint16_t* in, uint16_t* out) const;
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
@@ -63,8 +63,8 @@ class Converter {
  public:
   Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
 
-  /* Converts one color, given as the operands of a color operator, to all inks of the surface: normalized to
-   * 0..1, or as bytes. */
+  /* Convert one color, given as the operands of a color operator, to all inks of the surface. `exact`
+   * writes values from 0 to 1, `one` writes bytes. */
   void exact(const float* in, float* out) const;
   void one(const float* in, uint8_t* out) const;
   /* Converts 8-bit pixels. Samples span the range of their component; indexes are not scaled. */

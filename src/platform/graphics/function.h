@@ -15,7 +15,8 @@
 
 namespace tovk::graphics {
 
-inline constexpr int mostComponents = 32; /* of a color, and inputs or outputs of a function */
+/* Most components of a color, and most inputs or outputs of a function. */
+inline constexpr int mostComponents = 32;
 
 struct Interval {
   float low = 0, high = 1;
@@ -53,7 +54,7 @@ class Function : public TAVObject {
   size_t size_ = 1;
 
  private:
-  /* The inputs lie within the domain. */
+  /* Called by `apply`, with inputs that are already clipped to the domain. */
   virtual void evaluate(const float* in, float* out, int count) const = 0;
   virtual bool sameParts(const Function& other) const = 0;
   const int outputs_;
@@ -132,9 +133,9 @@ class CalculatorFunction : public Function {
   struct Token {
     enum Kind { integer, real, boolean, procedure, operation };
     Kind kind = integer;
-    int32_t value = 0; /* a boolean as 0 or 1; the number of an operation */
-    float number = 0;  /* of a real */
-    Program program;   /* of a procedure */
+    int32_t value = 0; /* an integer, a boolean as 0 or 1, or an Operation */
+    float number = 0;  /* the value of a real */
+    Program program;   /* the body of a procedure */
     friend bool operator==(const Token& a, const Token& b) {
       return a.kind == b.kind && a.value == b.value && a.number == b.number && a.program == b.program;
     }
@@ -198,7 +199,8 @@ class CalculatorFunction : public Function {
     size_t target = 0; /* the instruction index of a jump */
   };
   static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
-  /* Both append to the code, and return the steps of its longest path. `whenFalse` may be null. */
+  /* Both append instructions to `code_`, and return the number of steps on the longest path through them.
+   * `whenFalse` may be null. */
   int flatten(const Program& program);
   int flattenBranches(const Program& whenTrue, const Program* whenFalse);
 

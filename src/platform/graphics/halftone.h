@@ -20,7 +20,7 @@ struct Halftone : TAVObject {
   float frequency = 0, angle = 0;
   FunctionRef spot;
   bool accurateScreens = false;
-  CTAVStringAtom name; /* of a predefined spot function */
+  CTAVStringAtom name; /* the name of the spot function, if it is a predefined one */
 
   /* Types 6, 10 and 16 */
   int width = 0, height = 0, secondWidth = 0, secondHeight = 0;

@@ -85,7 +85,8 @@ class ImageProducer : public TAVObject {
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
                      int* missing = nullptr);
 
-/* Unpacks samples to bytes, scaled to 0..255. Indexes are not scaled. */
+/* Unpacks `count` samples of `bits` bits to bytes, starting at sample `first`. With `scale`, samples of
+ * fewer than 8 bits are stretched to 0..255; pass false for indexes. */
 void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
 
 /* Copies `count` bits into `row`, starting at `firstBit`. The destination bits must be zero. */

@@ -31,8 +31,8 @@ class ImageRows {
   ImageRef source_;
   IntRect covered_;
   bool inMemory_ = false;
-  TAVRef<ImageIterator> iterator_; /* null after its last tile */
-  ImageTile band_;                 /* as wide as the source */
+  TAVRef<ImageIterator> iterator_; /* null after the last tile */
+  ImageTile band_;                 /* the current row of tiles, joined to the full width of the source */
 };
 
 }  // namespace tovk::graphics

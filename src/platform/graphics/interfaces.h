@@ -1,5 +1,5 @@
-/* The factory interfaces of the drawing layer, which are looked up by name. All other operations are methods
- * of the objects' classes. A factory returns null when it rejects its arguments. */
+/* The factory interfaces of the graphics layer, which are looked up by name. All other operations are
+ * methods of the objects' classes. A factory returns null when it rejects its arguments. */
 #pragma once
 
 #include "platform/graphics/paints/replay_paint.h"
@@ -74,8 +74,9 @@ TAV_INTERFACE(QELNewImageInterface, QEL_NEW_IMAGE)
   METHOD(NewCompositeServer, "QELNewCompositeServerProcV4", TAVRef<qel::CompositePaint>, qel::ImageList)
 TAV_INTERFACE(QELNewPaintInterface, QEL_NEW_PAINT)
 
-/* Windows and device contexts belong to a window system, so the built-in layer returns null for them; a
- * client's implementation may support them. To draw into memory, wrap it in an image. */
+/* Windows and device contexts belong to a window system, so the built-in NewWindowPort and NewBitmapPort
+ * return null; a client's implementation may support them. To draw into memory, wrap the memory in an
+ * image and call NewImagePort. */
 #define QEL_NEW_RASTER_PORT(METHOD)                                                                        \
   METHOD(NewImagePort, "QELRasterPortNewImagePortV3Proc", TAVRef<qel::RasterPort>, qel::ImageRef)          \
   METHOD(NewWindowPort, "QELRasterPortNewWindowPortV3Proc", TAVRef<qel::RasterPort>, void* window)         \

@@ -1,5 +1,5 @@
-/* Limits on the time and memory that the drawing layer spends on an untrusted document. Each lies far above
- * what valid files need. */
+/* Limits on the time and memory that the graphics layer spends on an untrusted document. Each lies far
+ * above what valid files need. */
 #pragma once
 
 #include <cstddef>
@@ -13,23 +13,22 @@ inline constexpr size_t functionSamples = size_t{1} << 24;
  * pixels. */
 inline constexpr int shadingStepsPerPixel = 512;
 inline constexpr int imageStepsPerPixel = 2048;
-inline constexpr int latticeRow = 1 << 18; /* vertices */
+inline constexpr int latticeRow = 1 << 18; /* vertices per row of a lattice mesh */
 inline constexpr int functionDepth = 32;   /* nesting of stitching functions and calculator procedures */
 inline constexpr size_t calculatorSteps = 1 << 16;
 inline constexpr int savedStates = 10000;
 inline constexpr size_t clipBytes = size_t{1} << 28; /* memory of a clip and its enclosing clips */
 inline constexpr int64_t imageBytes = int64_t{1} << 32;
-/* Memory of all open groups; further groups are drawn directly on the surface below. */
+/* Memory of all open transparency groups; further groups are drawn directly on the surface below. */
 inline constexpr int64_t groupBytes = int64_t{1} << 29;
-/* Nesting of groups; deeper ones are drawn directly. */
+/* Nesting of transparency groups; deeper ones are drawn directly on the surface below. */
 inline constexpr size_t groups = 100;
 inline constexpr int replayDepth = 32; /* nesting of pattern cells and soft masks */
-inline constexpr int64_t meshWork =
-    int64_t{1} /* Work for one mesh: pixels painted, plus a cost for each triangle. */
-    << 27;
+/* Work for one mesh: pixels painted, plus a cost for each triangle. */
+inline constexpr int64_t meshWork = int64_t{1} << 27;
 /* Pixels per page; a larger page is flattened at a lower resolution. */
 inline constexpr double flattenedPixels = 1e9;
-inline constexpr double flattenedSide = 4e6; /* pixels per side of a page; likewise */
+inline constexpr double flattenedSide = 4e6; /* the same for the pixels along one side of a page */
 /* Display list calls replayed for patterns and masks on one port. */
 inline constexpr int64_t replayedCalls = 50000000;
 

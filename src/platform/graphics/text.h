@@ -36,7 +36,7 @@ class Text : public TAVObject {
   Text(TAVRef<GlyphSource> font, const Matrix& matrix, std::vector<Glyph> glyphs)
       : font(std::move(font)), matrix(matrix), glyphs(std::move(glyphs)) {}
 
-  const TAVRef<GlyphSource> font; /* null for a text that only carries attached data */
+  const TAVRef<GlyphSource> font; /* null for a text that only carries data attached with RegisterInstance */
   const Matrix matrix;            /* from ems to user space; its translation is ignored */
   const std::vector<Glyph> glyphs;
 

@@ -15,8 +15,8 @@ namespace {
 
 constexpr int mostComponents = 64;
 constexpr int64_t mostTilePixels = int64_t{1} << 28;
-constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each */
-constexpr int64_t mostTileParts = 1 << 16; /* tiles times components */
+constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each tile */
+constexpr int64_t mostTileParts = 1 << 16; /* limit on tiles times components */
 constexpr std::chrono::seconds longestSearch{1};
 
 int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }
@@ -79,11 +79,11 @@ int64_t endOf(Source& source, int64_t start, int64_t most) {
 
 }  // namespace
 
-/* The bytes that complete a truncated code stream. The last packet is padded with ones, which add no detail.
- * Empty packets follow: a zero byte each, and an EPH marker if the stream uses them. */
+/* The bytes that complete a truncated code stream. The last packet is padded with one bits, which add no
+ * detail. Empty packets follow: a zero byte each, and an EPH marker if the stream uses them. */
 struct Decoder::Completion {
-  int tile = 0;          /* that the data ends in */
-  int64_t packetEnd = 0; /* of the packet that was cut off */
+  int tile = 0;          /* index of the tile in which the data ends */
+  int64_t packetEnd = 0; /* file position where the truncated packet ends */
   int64_t tileEnd = 0;
   bool marksHeaders = false;
 
@@ -96,8 +96,8 @@ struct Decoder::Completion {
   }
 };
 
-/* The code stream for the codec. No exception may cross the codec's own frames: it is kept, and raised again
- * when the codec has given up. */
+/* The code stream for the codec. No exception may cross the codec's stack frames, so one is kept in
+ * `failure`, and raised again when the codec has given up. */
 struct Decoder::Stream {
   Source& source;
   int64_t start, end, at = 0;
@@ -230,13 +230,14 @@ void Decoder::findColors() {
 
 /* Creates the codec and has it read the main header. */
 void Decoder::open() {
-  codec_.reset(); /* first: it may still look at the stream */
+  codec_.reset(); /* destroyed first, since the old codec may still use the old stream */
   stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_, completion_.get());
   codec_ = std::make_unique<Codec>();
   require(codec_->codec != nullptr, err::outOfMemory);
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
-  /* Strict mode: in lenient mode the codec reads past truncated data. We complete the data instead. */
+  /* The default parameters keep the codec in strict mode: in lenient mode it reads past truncated data. We
+   * complete the data instead. */
   stream_->check(opj_setup_decoder(codec_->codec, &parameters));
   stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
 }
@@ -258,7 +259,7 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
     if (marker == codingStyle) found->marksHeaders = number(at + 4, 1) & 4;
   while (at + 12 <= end_ && number(at, 2) == tileStart) {
     const int64_t length = number(at + 6, 4);
-    if (length < 12) return {}; /* up to the end, wherever that is */
+    if (length < 12) return {}; /* 0 means that the tile-part runs to the end: its length is unknown */
     found->tile = static_cast<int>(number(at + 4, 2));
     at += length;
   }
@@ -274,9 +275,10 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
 void Decoder::complete() {
   /* If the source raises, its data is still arriving and is not truncated. */
   if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
-  /* Only a packet's header gives its length, so the end is found by trial: ones past the end are not a valid
-   * next header, and the codec fails. Each trial can take as long as decoding the image, which a hostile file
-   * can make huge. When the time is up the packet is padded with zeros, which only adds some noise. */
+  /* Only a packet's header gives its length, so the end of the truncated packet is found by binary search:
+   * one bits past that end are not a valid next header, and the codec fails. Each trial can take as long
+   * as decoding the image, which a hostile file can make huge. When the time is up the packet is padded
+   * with zeros, which only adds some noise. */
   const auto latest = std::chrono::steady_clock::now() + longestSearch;
   int64_t low = end_, high = completion_->tileEnd;
   while (low < high && std::chrono::steady_clock::now() < latest) {
@@ -291,7 +293,7 @@ void Decoder::complete() {
   open();
 }
 
-/* The samples go to the codec's image. */
+/* Decodes a tile into `codec_->image`. */
 void Decoder::decode(int tile, int level) {
   stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
   stream_->check(
@@ -341,7 +343,7 @@ std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, const S
       const OPJ_INT32* samples = component.data + sy * component.w;
       uint8_t* to = out.data() + static_cast<size_t>(y) * rowBytes;
       if (bits == 8 && depth == 8 && component.w == static_cast<OPJ_UINT32>(box.width())) {
-        for (size_t x = 0; x < component.w; ++x) /* the codec has clamped them */
+        for (size_t x = 0; x < component.w; ++x) /* the codec has already clamped the samples */
           to[x * n + k] = static_cast<uint8_t>(samples[x] + offset);
         continue;
       }

@@ -32,8 +32,9 @@ class Decoder {
   ~Decoder();
 
   const Header& header() const { return header_; }
-  const std::vector<int>& depths() const { return depths_; } /* of each component */
-  bool mixesComponents() const { return mixesComponents_; }  /* by the code stream's color transform */
+  const std::vector<int>& depths() const { return depths_; } /* bits per sample of each component */
+  /* Whether the code stream uses the multiple component transform. */
+  bool mixesComponents() const { return mixesComponents_; }
   int levels() const { return levels_; }
   int tilesWide() const { return tilesWide_; }
   int tilesHigh() const { return tilesHigh_; }
@@ -42,14 +43,15 @@ class Decoder {
 
   /* The components that hold colors, in the order of the colors. A palette's index counts as one. */
   const std::vector<int>& colorComponents() const { return colors_; }
-  /* The component with the opacity of the whole picture, and whether colors are multiplied by it. */
+  /* The component with the opacity of the whole image, and whether the colors are premultiplied by that
+   * opacity. */
   std::optional<int> opacityComponent() const { return opacity_; }
   bool premultiplied() const { return premultiplied_; }
 
-  /* Samples of a tile, interleaved by pixel in rows of whole bytes. Those of 16 bits are in the machine's
-   * order. */
+  /* Returns the samples of a tile, interleaved by pixel in rows of whole bytes. 16-bit samples are in
+   * native byte order. */
   std::vector<uint8_t> decodeTile(int column, int row, int level, const SampleFormat& format);
-  /* The same, as indexes when there is a palette. */
+  /* As above; samples are unscaled indexes when the file has a palette. */
   std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components) {
     return decodeTile(column, row, level,
                       {{components.begin(), components.end()}, bits, header_.palette.has_value()});
@@ -66,9 +68,9 @@ class Decoder {
   void decode(int tile, int level);
 
   const std::unique_ptr<Source> source_;
-  int64_t end_ = 0; /* of the data */
+  int64_t end_ = 0; /* position of the end of the data in `source_` */
   Header header_;
-  std::unique_ptr<Completion> completion_; /* of data that was cut off */
+  std::unique_ptr<Completion> completion_; /* bytes that complete truncated data; null when not needed */
   std::unique_ptr<Stream> stream_;
   std::unique_ptr<Codec> codec_;
   std::vector<int> depths_, colors_;

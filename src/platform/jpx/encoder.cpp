@@ -113,7 +113,8 @@ Box Encoder::tileBox(int column, int row) const {
           std::min((row + 1) * height, options_.height)};
 }
 
-/* The codec takes the components one after the other, a sample in one or two bytes. */
+/* Rearranges the interleaved samples into what the codec takes: one plane per component, with each sample
+ * in one or two bytes. */
 void Encoder::compressTile(std::span<const uint8_t> samples) {
   require(next_ < tilesWide_ * tilesHigh_, err::outOfRange);
   const Box box = tileBox(next_ % tilesWide_, next_ / tilesWide_);

@@ -10,12 +10,12 @@
 namespace tovk::jpx {
 
 struct EncoderOptions {
-  int width = 0, height = 0, components = 1, bits = 8; /* 1 to 16 bits a sample */
+  int width = 0, height = 0, components = 1, bits = 8; /* `bits`: 1 to 16 per sample */
   int tileWidth = 0, tileHeight = 0;                   /* 0: one tile */
   bool lossless = false;
   int quality = 100;           /* 1 to 100, when lossy */
-  double bitsPerPixel = 0;     /* in place of the quality */
-  bool mixesComponents = true; /* the color transform, of three components */
+  double bitsPerPixel = 0;     /* if above 0, a target rate that replaces `quality` */
+  bool mixesComponents = true; /* use the multiple component transform, if there are three components */
   int levels = 6;
   int smallestSize = 0; /* instead of `levels`: the longest side of the lowest resolution, in pixels */
   Header header;        /* colors, palette, channels and resolution */
@@ -30,9 +30,9 @@ class Encoder {
   int tilesHigh() const { return tilesHigh_; }
   Box tileBox(int column, int row) const;
 
-  /* Tiles come in order, row by row, as Decoder::decodeTile gives them. */
+  /* Tiles must be passed in order, row by row, with samples laid out as Decoder::decodeTile returns them. */
   void compressTile(std::span<const uint8_t> samples);
-  /* The whole file, once all tiles are in. */
+  /* Returns the whole file. Call it after the last tile. */
   std::vector<uint8_t> finish();
 
  private:

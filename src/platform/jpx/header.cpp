@@ -15,7 +15,7 @@ constexpr uint32_t code(const char (&text)[5]) {
          static_cast<uint32_t>(text[2]) << 8 | static_cast<uint32_t>(text[3]);
 }
 
-constexpr int64_t largestBox = 16 << 20; /* of those that are read into memory */
+constexpr int64_t largestBox = 16 << 20; /* bytes; limits a box that is read into memory */
 constexpr int mostBoxes = 10000;
 
 using Reader = CheckedReader<zerosPastEnd>;
@@ -33,7 +33,8 @@ void readColor(Reader box, Header& header) {
   if (spec.method == ColorMethod::enumerated) {
     spec.space = box.number(4);
     if (spec.space == labSpace || spec.space == jabSpace) {
-      /* Without parameters: L from 0 to 100, a from -85 to 85, b from -75 to 125, of 8 bits under D50. */
+      /* The defaults, if the box has no parameters: L from 0 to 100, a from -85 to 85, b from -75 to 125,
+       * for 8-bit samples under D50. */
       spec.lab = {100, 0, 170, 128, 200, 96, 0x00443530};
       const size_t values = spec.space == labSpace ? 7 : 6; /* Jab has no illuminant */
       if (box.left() >= 4 * values)
@@ -87,7 +88,7 @@ void readResolution(Reader box, Header& header) {
   header.resolution = {numbers[2] / numbers[3] * power(across), numbers[0] / numbers[1] * power(down)};
 }
 
-/* The boxes within a box. */
+/* Reads the child boxes that lie between `from` and `to` in `data`. */
 void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int depth, Header& header) {
   while (from + 8 <= to) {
     Reader head(ByteSpan(data).first(to), from);
@@ -98,7 +99,8 @@ void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int dep
     const Reader body(ByteSpan(data).first(from + length), from + 8);
     switch (type) {
       case code("colr"): readColor(body, header); break;
-      case code("pclr"): /* only the first counts: thousands would be small in the file but slow to read */
+      /* Only the first palette counts: thousands would be small in the file but slow to read. */
+      case code("pclr"):
         if (!header.palette) readPalette(body, header);
         break;
       case code("cdef"): readChannels(body, header); break;
@@ -148,7 +150,7 @@ Header readHeader(Source& source, int64_t length) {
     const std::vector<uint8_t> start = fill(at, 16);
     Reader head(start);
     const uint32_t size = head.number(4), type = head.number(4);
-    if (size == 0xFF4FFF51) { /* a code stream without a file around it */
+    if (size == 0xFF4FFF51) { /* SOC and SIZ markers: a bare code stream, without JP2 boxes */
       header.codeStream = at;
       return header;
     }
@@ -303,7 +305,7 @@ std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
       });
     if (header.resolution) writeResolution(out, *header.resolution);
   });
-  out.number(0, 4); /* the last box, as long as the file */
+  out.number(0, 4); /* length 0: the box extends to the end of the file */
   out.number(code("jp2c"), 4);
   return std::move(out.data);
 }

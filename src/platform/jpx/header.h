@@ -13,7 +13,8 @@ namespace tovk::jpx {
 class Source {
  public:
   virtual ~Source() = default;
-  /* Returns the number of bytes read; 0 at the end. What it raises reaches the caller of the decoder. */
+  /* Returns the number of bytes read; 0 at the end. An error raised here reaches the caller of the
+   * decoder. */
   virtual size_t read(int64_t position, void* buffer, size_t count) = 0;
 };
 
@@ -26,7 +27,7 @@ class MemorySource : public Source {
   const std::vector<uint8_t> data_;
 };
 
-/* The numbers of the file format. */
+/* The values of both enums are those of the JP2 file format. */
 enum class ColorMethod { enumerated = 1, restrictedIcc = 2, anyIcc = 3, vendor = 4 };
 enum EnumeratedSpace {
   cmykSpace = 12,
@@ -44,45 +45,45 @@ struct ColorSpec {
   ColorMethod method = ColorMethod::enumerated;
   int precedence = 0;
   int approximation = 0;
-  uint32_t space = 0;       /* enumerated */
-  std::vector<uint8_t> icc; /* of the two ICC methods */
-  /* Of Lab and Jab: range and offset of each component, and the illuminant as a four-character code or, with
-   * "CT" in the high half, a color temperature. */
+  uint32_t space = 0;       /* an EnumeratedSpace, for the enumerated method */
+  std::vector<uint8_t> icc; /* the profile, for the two ICC methods */
+  /* For the Lab and Jab spaces: range and offset of each component, then the illuminant as a
+   * four-character code or, with "CT" in the high half, a color temperature. */
   std::optional<std::array<uint32_t, 7>> lab;
 };
 
-/* Illuminants that have a name, in the order of the numbers that parameters give them: D50, D65, D75, SA, SC,
- * F2, F7, F11. The codes are the names' characters. */
+/* The codes of the named illuminants D50, D65, D75, SA, SC, F2, F7 and F11: each is its name in ASCII.
+ * Encoding parameters select one by its position in this list. */
 inline constexpr uint32_t illuminants[] = {0x00443530, 0x00443635, 0x00443735, 0x00005341,
                                            0x00005343, 0x00004632, 0x00004637, 0x00463131};
-/* Marks a color temperature, which stands in the low half. */
+/* "CT" in the high half of an illuminant code: the low half is then a color temperature. */
 inline constexpr uint32_t temperatureMark = 0x43540000;
 
 struct Palette {
   int entries = 0;
-  std::vector<int> depths;                    /* of each column */
-  std::vector<std::vector<uint16_t>> columns; /* deeper values keep their high bits */
+  std::vector<int> depths;                    /* bits per value of each column */
+  std::vector<std::vector<uint16_t>> columns; /* values of more than 16 bits keep their high 16 */
 };
 
 struct Channel {
   enum Type { color = 0, opacity = 1, premultipliedOpacity = 2, unspecified = 65535 };
-  int number = 0; /* the component or palette column that holds it */
+  int number = 0; /* the component or palette column that holds the channel */
   Type type = color;
-  int association = 0; /* 0 the whole picture; else the number of a color */
+  int association = 0; /* 0: applies to the whole image; else the number of a color, from 1 */
 };
 
 struct Header {
   std::vector<ColorSpec> colors; /* in the order of the file; none in a bare code stream */
   std::optional<Palette> palette;
-  std::vector<Channel> channels;                   /* none: each component is a color */
+  std::vector<Channel> channels;                   /* empty: each component is a color */
   std::optional<std::array<double, 2>> resolution; /* pixels per meter, horizontal and vertical */
-  int64_t codeStream = 0;                          /* where it begins */
+  int64_t codeStream = 0;                          /* position in the source where the code stream begins */
 
-  /* The one that readers should follow: of the highest precedence, the first among equals. */
+  /* The color specification with the highest precedence, the first among equals; null when there is none. */
   const ColorSpec* bestColor() const;
 };
 
-/* Raises when there is no code stream. `length` ends the file earlier than its source; 0 does not. */
+/* Raises when there is no code stream. `length` is the length of the file; 0 means all of `source`. */
 Header readHeader(Source& source, int64_t length = 0);
 
 /* Adds fallback color specifications for readers that support no ICC profiles, or only restricted ones. Later
@@ -90,7 +91,7 @@ Header readHeader(Source& source, int64_t length = 0);
  * palette. */
 void completeColors(std::vector<ColorSpec>& colors, int channels);
 
-/* The file up to the beginning of its code stream, which must be all that follows. */
+/* Returns the bytes of a JP2 file that precede the code stream. Nothing may follow the code stream. */
 std::vector<uint8_t> writeHeader(const Header& header, int width, int height, const std::vector<int>& depths);
 
 }  // namespace tovk::jpx

@@ -47,7 +47,8 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   Capabilities capabilities;
   capabilities.model = model();
   capabilities.raster = takes(rasterType);
-  capabilities.postScript = takes(postScriptType) || !capabilities.raster; /* a raw queue names no format */
+  /* A raw queue reports no formats and gets PostScript. */
+  capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
   return capabilities;
@@ -122,7 +123,7 @@ void Connection::send(const std::string& title, const char* mimeType, BXStmRec& 
       cups().cupsCreateDestJob(http, destination, info_.get(), &job, title.c_str(), 0, nullptr);
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
   auto cancel =
-      /* Otherwise the printer stays busy. */
+      /* Cancel the job on failure, or the printer stays busy. */
       onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
 
   http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job, title.c_str(),

@@ -1,6 +1,6 @@
-/* The functions of libcups. It depends on some thirty other shared objects, so it is loaded at first use:
- * a program that never prints runs without it. Once in use, libcups makes the whole process ignore
- * SIGPIPE. */
+/* The functions of libcups. That library depends on some thirty other shared objects, so it is loaded at
+ * first use: a program that never prints runs without it. Once in use, libcups makes the whole process
+ * ignore SIGPIPE. */
 #pragma once
 
 #include <cups/cups.h>

@@ -1,7 +1,7 @@
-/* Errors of the platform layers. Their methods return one; the empty error means success.
+/* Errors of the platform layers. Their methods return a CTAVError; the empty error means success.
  *
- * The library does not check each result. It latches them: the first stays pending on the thread until it
- * is taken, usually after a run of calls. */
+ * The library does not check each result. It latches errors instead: the first stays pending on the thread
+ * until it is taken, usually after a series of calls. */
 #pragma once
 
 #include <exception>
@@ -42,7 +42,7 @@ bool TAVErrorIsLatched();
 /* Returns and clears the pending error; empty when there is none. */
 CTAVError TAVTakePendingError();
 
-/* The per-thread state: made when the library starts on a thread, and released when it stops. */
+/* Create and release the per-thread error state, when the library starts and stops on a thread. */
 void TAVThreadInit();
 void TAVThreadTerm();
 

@@ -20,7 +20,7 @@ struct Entry {
 
 struct Registry {
   std::mutex lock;
-  std::vector<Entry> entries; /* in the order of their names */
+  std::vector<Entry> entries; /* sorted by key() */
   std::atomic<uint32_t> stamp = 1;
 
   void changed() {
@@ -62,7 +62,7 @@ void TAVOffer(TAVReplaceProc replace, void* clientData) {
   Registry& all = registry();
   std::unique_lock hold(all.lock);
   const std::vector<Entry> offered = all.entries;
-  hold.unlock(); /* the client may ask for procedures itself */
+  hold.unlock(); /* the callback may call TAVGetProcedure, which locks too */
   for (const Entry& entry : offered) {
     const char* const names[] = {entry.interfaceName.data(), entry.method.data(), entry.procedure.data()};
     const BXProcedure present = entry.address == notImplemented ? nullptr : entry.address;

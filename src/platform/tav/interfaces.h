@@ -44,7 +44,7 @@ struct TAVMethod {
 
 /* ---- Registering ---- */
 
-/* Registers one procedure. A null address stands for a method that is never called. */
+/* Registers one procedure. With a null address, calling the method raises "not implemented". */
 void TAVRegisterProcAddress(const char* interfaceName, const char* method, const char* procedure,
                             BXProcedure address);
 void TAVUnregisterInterface(const char* interfaceName);
@@ -77,13 +77,13 @@ void TAVOffer(TAVReplaceProc replace, void* clientData);
 /* Null when none is registered. */
 BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure);
 
-/* Never 0; changes whenever an interface is registered, removed or replaced. */
+/* Returns a counter that changes whenever an interface is registered, removed or replaced. Never 0. */
 uint32_t TAVGetRegistrationStamp();
 
 /* Fills `slots` with the procedures of `methods`; false when one is missing. */
 bool TAVAcquireProcTable(const TAVMethod* methods, size_t count, const char* interfaceName, void* slots);
 
-/* The interface with its current procedures, or null. The address stays the same. */
+/* Returns the interface with its current procedures, or null. Every call returns the same static table. */
 template <class Interface>
 const Interface* TAVGet() {
   static Interface table;

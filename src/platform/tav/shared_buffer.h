@@ -16,8 +16,8 @@ class CTAVSharedBuff {
   CTAVSharedBuff() = default;
   /* A new block, all 0; empty when there is no memory. */
   explicit CTAVSharedBuff(size_t size);
-  /* Wraps the caller's memory without a copy. `release` runs when the last owner is gone, and also when
-   * this fails. */
+  /* Wraps the caller's memory without a copy. `release(data, word)` runs when the last owner is gone, and
+   * also when this constructor fails. */
   CTAVSharedBuff(void* data, size_t size, ReleaseProc release = nullptr, void* word = nullptr);
 
   uint8_t* data() const { return bytes_ ? bytes_->data : nullptr; }

@@ -9,7 +9,7 @@ namespace tovk {
 
 class TAVSimpleStream : public TAVObject {
  public:
-  /* `read` is 0 on entry. No bytes and no error means the end. */
+  /* Sets `read`, which is 0 on entry, to the number of bytes read. No bytes and no error means the end. */
   virtual CTAVError Read(size_t& read, void* buffer, size_t size) = 0;
   virtual CTAVError Write(const void* buffer, size_t size);
 };
@@ -39,13 +39,13 @@ class TAVDataStore : public TAVObject {
  public:
   struct Block {
     const uint8_t* data = nullptr; /* valid until the next call */
-    size_t size = 0;               /* 0 is the end */
+    size_t size = 0;               /* 0 at the end of the data */
   };
   virtual CTAVError GetBlock(int64_t position, Block& block) = 0;
-  virtual CTAVError GetSize(int64_t& size); /* sized stores only */
+  virtual CTAVError GetSize(int64_t& size); /* fails unless the store knows its size */
 };
 
-/* A store over a stream of the library. */
+/* Returns a store that reads its bytes from `stream`. */
 TAVRef<TAVDataStore> TAVClientDataStoreNew(TAVRef<TAVPositionableStream> stream);
 
 /* A store with a copy of all of the source's bytes; empty, with a latched error, when they cannot be read. */
@@ -53,7 +53,7 @@ TAVRef<TAVDataStore> TAVPersistDataStoreNew(TAVDataStore& source);
 
 class TAVProgress : public TAVObject {
  public:
-  /* `fraction` runs from 0 to 1; returning false cancels. The default never does. */
+  /* `fraction` runs from 0 to 1; returning false cancels. The default implementation never cancels. */
   virtual bool Update(float fraction, uintptr_t, uintptr_t);
 };
 

@@ -9,7 +9,8 @@ namespace {
 
 struct Atoms {
   std::mutex lock;
-  std::unordered_map<std::string, size_t> references; /* nodes do not move, and neither does a key's text */
+  /* Count per text; keys never move, so atoms can point at them. */
+  std::unordered_map<std::string, size_t> references;
 };
 
 Atoms& atoms() {

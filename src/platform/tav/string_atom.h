@@ -1,6 +1,6 @@
 /* Interned strings of the platform layers: dictionary keys, colorant names, instance keys. Atoms with the
- * same text share one pointer, which is valid as long as one of them, so they are compared by pointer.
- * They are shared by all threads. */
+ * same text share one pointer, so they are compared by pointer; the text lives as long as any of these
+ * atoms. Atoms are shared by all threads. */
 #pragma once
 
 #include <utility>

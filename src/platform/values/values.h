@@ -36,12 +36,12 @@ struct VYSArray : VYSObject {
 
 struct VYSDict : VYSObject {
   void Put(CTAVStringAtom key, CVYSObject value);
-  CVYSObject Get(const CTAVStringAtom& key) const; /* empty when it has none */
+  CVYSObject Get(const CTAVStringAtom& key) const; /* null when the key is absent */
 
   std::vector<std::pair<CTAVStringAtom, CVYSObject>> entries;
 };
 
-/* A value as an array or a dictionary. For another type the result is empty, with a latched error unless
+/* Cast a value to an array or a dictionary. For another type they return null, and latch an error unless
  * `quiet`. */
 TAVRef<VYSArray> asArray(const CVYSObject& value, bool quiet = false);
 TAVRef<VYSDict> asDict(const CVYSObject& value, bool quiet = false);

@@ -1,4 +1,4 @@
-/* Paints the result of a composite port onto another port. */
+/* Paints a color-separated rendering (one image of process colors, and one for each spot ink) onto a port. */
 #include <cstring>
 
 #include "platform/graphics/paints/sample_reader.h"

@@ -54,7 +54,8 @@ class FunctionShader final : public PointShader {
     if (!refines_)
       for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
 
-    /* Origins are often whole numbers; the offset keeps them away from the rounding boundary. */
+    /* The shading's origin often lies at whole coordinates; the offset keeps rounding errors from moving
+     * the anchor by a pixel. */
     constexpr double offset = 0.3183;
     const Matrix toSurface = shading.fromDomain * shading.parts.matrix * target.matrix;
     anchorX_ = pixelBelow(toSurface.e + offset) % cellSize_;
@@ -188,7 +189,7 @@ class FunctionShader final : public PointShader {
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
   bool refines_;                 /* steep cells are evaluated pixel by pixel */
   int anchorX_, anchorY_;        /* a pixel that is a corner of the grid */
-  int firstCell_, cells_;        /* the columns of cells in the target's area */
+  int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */
   int cellRow_ = INT_MIN;        /* the cell row that `top_`, `bottom_` and `isSteep_` describe */
   std::vector<uint8_t> top_, bottom_;
   std::vector<bool> isSteep_;

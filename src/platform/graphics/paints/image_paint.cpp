@@ -22,13 +22,13 @@ constexpr double largestSmoothedSample = 3.3; /* pixels */
 struct Placement {
   int width, height;
   Matrix toPicture;
-  bool onPixels; /* its pixels coincide with those of the surface */
+  bool onPixels; /* the picture's pixels coincide with those of the surface */
 };
 
 /* `toSurface` maps the unit square, which the image fills. Returns nothing when the image is invisible. */
 std::optional<Placement> place(const Image& image, Matrix toSurface) {
   const Rect box = toSurface.map(Rect{0, 0, 1, 1});
-  constexpr double negligible = 0.01; /* pixels over the whole image */
+  constexpr double negligible = 0.01; /* skew, in pixels across the whole image */
   const bool upright = std::fabs(toSurface.b) + std::fabs(toSurface.c) < negligible;
   const bool turned = !upright && std::fabs(toSurface.a) + std::fabs(toSurface.d) < negligible;
   const bool isNear = box.x0 > -farAway && box.y0 > -farAway && box.x1 < farAway && box.y1 < farAway;
@@ -195,8 +195,7 @@ class PictureMaker {
   std::vector<uint8_t> colors_, alpha_;
 };
 
-/* Shades from an in-memory image whose samples map one-to-one to pixels, such as the opacity of a
- * composite. */
+/* Shades from an in-memory image whose samples map one-to-one to the pixels of the surface. */
 class UnscaledShader : public Shader {
  public:
   UnscaledShader(ImageRef image, const ShaderTarget& target)

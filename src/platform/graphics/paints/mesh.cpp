@@ -35,7 +35,7 @@ class TrianglePainter {
 
   int components() const { return components_; }
   bool exhausted() const { return workLeft_ <= 0; }
-  /* Whether the bounding box of these points intersects the area. */
+  /* Whether the bounding box of these points intersects the area being painted. */
   bool sees(const Point* points, int count) const {
     Rect box{points->x, points->y, points->x, points->y};
     for (int i = 1; i < count; ++i)
@@ -61,8 +61,8 @@ class TrianglePainter {
  private:
   static constexpr int parts = 4; /* subpixels per pixel along each axis */
 
-  /* Calls f(y, start, end) for each row of subpixels whose centers lie inside. A pixel has `scale` subpixels
-   * along each axis. */
+  /* Calls f(y, start, end) for each row of subpixels whose centers lie inside the triangle. A pixel has
+   * `scale` subpixels along each axis. */
   template <class F>
   void eachSpan(Point a, Point b, Point c, int scale, F&& f) {
     for (Point* corner : {&a, &b, &c}) *corner = *corner * scale;
@@ -213,7 +213,7 @@ class TrianglePainter {
   const bool smooth_;
   const int components_, inks_;
   const Converter converter_;
-  std::shared_ptr<const ColorRamp> ramp_; /* of shadings with functions */
+  std::shared_ptr<const ColorRamp> ramp_; /* null unless the shading has functions */
   std::vector<uint8_t> background_;
   std::vector<uint16_t> covered_; /* per pixel, a bit for each covered sample point */
   Surface picture_;
@@ -234,7 +234,8 @@ constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {
 /* Computes the four inner control points that turn a Coons patch into a tensor-product patch. */
 void fillInner(Point (&p)[4][4]) {
   auto inner = [&](int r, int c) {
-    const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc; /* near and far borders */
+    /* Fr, fc: nearest border row and column; or_, oc: the opposite ones. */
+    const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc;
     p[r][c] = (p[fr][fc] * -4 + (p[fr][c] + p[r][fc]) * 6 - (p[fr][oc] + p[or_][fc]) * 2 +
                (p[or_][c] + p[r][oc]) * 3 - p[or_][oc]) *
               (1.0 / 9);

@@ -7,7 +7,7 @@
 namespace tovk::graphics {
 
 struct Vertex {
-  Point at;                                /* on the surface */
+  Point at;                                /* position on the surface */
   std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
 };
 
@@ -49,7 +49,7 @@ class MeshReader {
       vertex.color[c] = hasParameter_ ? static_cast<float>(part) : space_.rangeOf(c).partOf(value);
     }
   }
-  /* A point and a color, and the padding behind them. */
+  /* Reads a point and a color, and skips the padding after them. */
   Vertex vertex() {
     Vertex read;
     read.at = point();

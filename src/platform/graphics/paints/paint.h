@@ -28,7 +28,7 @@ struct ShaderTarget {
   bool smoothImages = true;
   bool smoothEdges = true;          /* anti-alias the edges of shadings */
   bool background = true;           /* whether a shading's Background is painted; not for the sh operator */
-  std::shared_ptr<int64_t> replays; /* the remaining budget of calls for patterns and masks */
+  std::shared_ptr<int64_t> replays; /* how many more display list calls patterns and soft masks may replay */
   int depth = 0;                    /* nesting depth of replayed pattern cells and mask groups */
 };
 
@@ -63,7 +63,7 @@ using PaintRef = TAVRef<Paint>;
 
 class ConstantPaint : public Paint {
  public:
-  /* One number for each component, and the opacity for spaces that have one. */
+  /* `values` has one number for each component, followed by the opacity if the space has one. */
   static TAVRef<ConstantPaint> make(ColorSpaceRef space, std::vector<float> values);
   const std::vector<float> values;
 
@@ -79,7 +79,7 @@ class ImagePaint : public Paint {
   enum Flags { interpolate = 4, alphaIsShape = 8 };
   static TAVRef<ImagePaint> make(ImageRef image, const Matrix& matrix, uint32_t flags);
   const ImageRef picture;
-  const Matrix matrix; /* from samples to the paint's space */
+  const Matrix matrix; /* maps image samples to the paint's space */
   const uint32_t flags;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
@@ -88,8 +88,8 @@ class ImagePaint : public Paint {
       : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
 };
 
-/* The result of a composite port: an image of process colors, then one for each spot ink. An ink whose decode
- * range is empty is not shown. */
+/* A color-separated rendering, as RasterPort::makeComposite draws it: an image of process colors, then one
+ * for each spot ink. An ink whose decode range is empty is not shown. */
 class CompositePaint : public Paint {
  public:
   static TAVRef<CompositePaint> make(ImageList images);

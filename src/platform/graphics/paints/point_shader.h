@@ -26,7 +26,7 @@ class PointShader : public Shader {
   virtual void colorAt(Point point, uint8_t* color) const = 0;
 
   Point pointAt(double x, double y) const { return toShading_.map(Point{x, y}); }
-  /* From one pixel to the next in a row. */
+  /* The vector from one pixel to its right neighbor, in the space that `toShading` maps to. */
   Point step() const { return {toShading_.a, toShading_.b}; }
 
   const int inks_;
@@ -39,7 +39,7 @@ class PointShader : public Shader {
   const bool smooth_, isConvex_;
   std::vector<uint8_t> background_;             /* empty when there is none */
   std::vector<uint8_t> upper_, lower_;          /* whether the corners of the row's pixels have a color */
-  int cornersX_ = INT_MIN, cornersY_ = INT_MIN; /* where `lower_` begins */
+  int cornersX_ = INT_MIN, cornersY_ = INT_MIN; /* surface position of the first corner in `lower_` */
 };
 
 }  // namespace tovk::graphics

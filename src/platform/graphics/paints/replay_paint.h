@@ -41,7 +41,7 @@ class SoftMaskPaint : public Paint {
     Rect box;
     Kind kind = luminosity;
     ColorSpaceRef space;
-    std::vector<float> backdrop; /* of a luminosity mask */
+    std::vector<float> backdrop; /* the backdrop color (BC) of a luminosity mask */
     FunctionRef transfer;
   };
   static TAVRef<SoftMaskPaint> make(Parts parts);

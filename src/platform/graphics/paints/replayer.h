@@ -1,4 +1,5 @@
-/* Replays the display list of a pattern cell or a soft mask into pixels, within the budget of a port. */
+/* Replays the display list of a pattern cell or a soft mask into pixels, and limits the work spent on
+ * that. */
 #pragma once
 
 #include "platform/graphics/limits.h"
@@ -27,9 +28,9 @@ class Replayer {
   TAVRef<RasterPort> port_;
 };
 
-/* Charges the budget for replaying `calls` calls on a new surface of `area`, and returns whether it allows
- * that. Nested patterns would otherwise take exponential time. Pixels are free at depth 0 and cost more
- * with each level of nesting. */
+/* Charges `target.replays`, the budget, for replaying `calls` calls on a new surface of `area`. Returns
+ * false when the budget is used up; without it, nested patterns would take exponential time. Pixels are
+ * free at depth 0 and cost more with each level of nesting. */
 inline bool mayReplay(const ShaderTarget& target, int64_t calls, const IntRect& area) {
   constexpr int64_t pixelsPerCall = 128;
   if (target.depth >= limits::replayDepth || !target.replays) return false;

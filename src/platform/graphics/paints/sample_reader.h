@@ -15,8 +15,9 @@ class SampleReader {
   bool averagesSamples() const { return !isIndexed_ && !transparent(); }
   int components() const { return components_; }
 
-  /* `count` pixels of `row`, from the image's column `x` on, as a byte for each component over its range, or
-   * as indexes. `alpha` receives their opacities, and may be null unless the image is transparent. */
+  /* Reads `count` pixels of `row`, from the image's column `x` on, as a byte for each component over its
+   * range, or as indexes. `alpha` receives their opacities, and may be null unless the image is
+   * transparent. */
   void read(const uint8_t* row, int x, int count, uint8_t* samples, uint8_t* alpha);
   /* Converts the output of `read` to the inks of the surface. */
   void convert(const uint8_t* samples, uint8_t* colors, int count) const {

@@ -109,7 +109,7 @@ class CirclesGeometry {
     const double b = dot(from, way_) + radius * growth_, c = dot(from, from) - radius * radius;
     if (isLinear_) return partOf(c / (2 * b));
     const double discriminant = b * b - a_ * c;
-    /* Rounding can make the discriminant negative at the apex. */
+    /* With nested circles (a_ < 0) the discriminant is negative only through rounding, at the cone's apex. */
     if (!(discriminant >= 0)) return a_ < 0 ? partOf(b * inverseA_) : noColor;
     const double middle = b * inverseA_, spread = std::sqrt(discriminant) * std::fabs(inverseA_);
     const double larger = partOf(middle + spread);

@@ -115,7 +115,7 @@ struct MeshSource {
   Interval x, y;
   int componentBits = 8;
   std::vector<Interval> colors;
-  int flagBits = 0; /* none in a lattice */
+  int flagBits = 0; /* 0 for a lattice mesh, which has no edge flags */
   /* Null, or an Indexed space whose base is the shading's space; vertices then hold indexes into it. */
   ColorSpaceRef palette;
 };

@@ -45,7 +45,7 @@ class MaskShader : public Shader {
 
     Surface surface = newSurface(area, inks, false);
     if (!byAlpha_) {
-      surface.alpha = {}; /* the backdrop covers everything */
+      surface.alpha = {}; /* no alpha plane: the backdrop makes the surface opaque */
       for (int y = area.y0; y < area.y1; ++y)
         repeatPixel(surface.at(surface.colors[0], area.x0, y), backdrop, inks.count(), area.width());
     }

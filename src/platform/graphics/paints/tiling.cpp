@@ -20,7 +20,7 @@ struct PatternTile {
 
 namespace {
 
-constexpr double largestUprightTile = 256 * 256; /* in pixels of the surface */
+constexpr double largestUprightTile = 256 * 256; /* area, in pixels of the surface */
 constexpr double largestTurnedTile = 96 * 96;
 constexpr double longestTileSide = 4096;
 constexpr int64_t mostOverlappingCells = 16; /* along one axis of a tile */
@@ -160,9 +160,10 @@ class UprightTileShader : public Shader {
 
   const std::shared_ptr<const Surface> tile_;
   const Matrix toTile_;
-  const bool turned_; /* by 90 degrees: a row of the surface runs down a column of the tile */
+  const bool turned_; /* rotated by 90 degrees: a surface row runs down a tile column */
   const int left_;
-  std::vector<int> alongRow_; /* for each column of the area */
+  /* For each column of the area: the tile column it shows, or the tile row if `turned_`. */
+  std::vector<int> alongRow_;
 };
 
 class TurnedTileShader : public PictureShader {
@@ -209,8 +210,8 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
                        std::max(width, height) > longestTileSide;
   if (isLarge && std::min(width, height) >= 1) return cellByCell(parts, toSurface, *toCell, target);
 
-  /* The size of an axis-aligned tile is rounded down: a row of it may then show twice, but none is skipped. A
-   * rotated tile is finer than the surface, since interpolation blurs it. */
+  /* The size of an axis-aligned tile is rounded down: a row of the tile may then show twice, but none is
+   * skipped. A rotated tile is finer than the surface, since interpolation blurs the tile. */
   const auto side = [&](double size) {
     const double pixels = upright || size < 2 ? size + 0.01 : 1.5 * size;
     return static_cast<int>(std::clamp(pixels, 1.0, longestTileSide));

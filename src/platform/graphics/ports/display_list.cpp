@@ -42,7 +42,7 @@ void DisplayListPort::Play(Port& target) const {
       target.GRestore();
 }
 
-/* The list's own device space is the target's user space. */
+/* On replay, `matrix` is relative to the matrix that the target had when the replay began. */
 void DisplayListPort::SetMatrix(const Matrix& matrix) {
   keepError([&] {
     recordPath();

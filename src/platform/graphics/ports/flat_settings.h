@@ -1,4 +1,5 @@
-/* How a page with transparency is flattened. */
+/* How a page with transparency is flattened. A "mark" is one painting operation; a "picture" is an image
+ * into which marks are rasterized. */
 #pragma once
 
 #include "platform/graphics/ports/display_list.h"

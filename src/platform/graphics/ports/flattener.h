@@ -10,7 +10,8 @@ namespace tovk::graphics {
 
 class FlatteningPort : public DisplayListPort {
  public:
-  /* `bounds` is in page units of 1/72 inch. Returns null unless `compositeSpace` is a process color space. */
+  /* `bounds` is in page units of 1/72 inch. `compositeSpace` is the space in which the pictures are
+   * blended; returns null unless it is gray, RGB or CMYK. */
   static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
                                      const Rect& bounds);
 

@@ -12,13 +12,13 @@ namespace {
 
 struct Mark {
   IntRect box;
-  bool opaque;     /* the target can paint it without rasterizing */
-  bool colorful;   /* an image or a shading, whose colors the target converts by itself */
-  bool overprints; /* the marks beneath it show through */
-  bool inked;      /* its color differs from the paper's */
+  bool opaque;     /* the target port can paint the mark without rasterizing */
+  bool colorful;   /* the paint is no constant color; the target converts its colors itself */
+  bool overprints; /* overprint is on, so earlier marks show through */
+  bool inked;      /* the mark's color differs from blank paper */
 };
 
-/* The marks between BeginGroup and EndGroup. */
+/* A marked-content sequence: the index range of the marks between BeginGroup and EndGroup. */
 struct Group {
   size_t first, end;
 };
@@ -43,7 +43,7 @@ bool isStencil(const Paint& mask) {
   return image && image->picture->parts.bitsPerPixel == 1;
 }
 
-/* A port that draws nothing, but records the bounds and kind of each mark. */
+/* A port that draws nothing, but records the bounds and kind of each mark (painting operation). */
 class MarkFinder : public StatePort {
  public:
   MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
@@ -248,7 +248,7 @@ class Map {
   }
 
  private:
-  static constexpr int most = 256; /* cells across and down */
+  static constexpr int most = 256; /* most cells across and down */
 
   template <class F>
   bool each(const IntRect& box, F&& f) {
@@ -330,11 +330,12 @@ class SomeMarks : public DisplayListPort {
 
   const Selection wanted_;
   size_t nextMark_ = 0, nextGroup_ = 0;
-  std::vector<bool> openGroups_; /* whether each is wanted */
+  std::vector<bool> openGroups_; /* whether each open group is selected */
 };
 
 /* Records opaque marks, without the calls that set up transparency. With `matchesPictures`, constant
- * colors are converted as in the rasterized pictures, so that both match. */
+ * colors are converted in the same way as in the rasterized parts of the page ("pictures"), so that both
+ * match. */
 class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(Selection wanted, const TAVRef<MarkFinder>& finder, const SortOptions& options,
@@ -459,14 +460,14 @@ void mixOverprintingMarks(std::vector<Mark>& marks, const IntRect& area) {
   }
 }
 
-/* Fills in `marks` and `pictures`. */
+/* Assigns each mark to a layer in `layers.marks`, and puts the areas to rasterize in `layers.pictures`. */
 void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayers& layers) {
   Map covering(area), pictured(area);
   layers.marks.resize(marks.size());
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    /* A covered image or shading is rasterized whole; otherwise the target's color conversion and ours
-     * would meet in a visible seam. */
+    /* An image or shading that is partly covered by a lower-layer mark is rasterized whole; otherwise the
+     * target's color conversion and ours would meet in a visible seam. */
     const Layer layer = mark.opaque && !covering.touches(mark.box) ? Layer::above
                         : mark.opaque && !mark.colorful            ? Layer::below
                                                                    : Layer::picture;
@@ -480,7 +481,8 @@ void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayer
       pictured.boxes(std::clamp<size_t>(mostCalls / (layers.page->size() + 1), 1, mostPictures));
 }
 
-/* Flags the opaque marks inside a complex region for rasterizing. Returns whether any mark changed. */
+/* A complex region is a picture that shows more than `mostMarks` marks. Flags the top-layer marks inside
+ * one as not opaque, so that they are rasterized too. Returns whether any mark changed. */
 bool takeIntoComplexRegions(std::vector<Mark>& marks, const PageLayers& layers, size_t mostMarks) {
   bool changed = false;
   for (const IntRect& picture : layers.pictures) {
@@ -498,8 +500,8 @@ bool takeIntoComplexRegions(std::vector<Mark>& marks, const PageLayers& layers, 
   return changed;
 }
 
-/* Selects the marks of `layer`, and the groups whose marks all lie in it. An empty group goes to the top
- * layer. */
+/* Selects the marks of `layer`, and the groups whose marks all lie in that layer. An empty group goes to
+ * the top layer. */
 Selection selectionOf(Layer layer, const PageLayers& layers, const std::vector<Group>& groups) {
   Selection selection;
   std::vector<size_t> othersBefore = {0};

@@ -1,10 +1,10 @@
-/* Sorts the marks of a recorded page for a target without transparency.
+/* Sorts the marks (painting operations) of a recorded page for a target without transparency.
  *
  * Opaque marks can go to the target unchanged. Everything else is rasterized into images ("pictures"),
  * together with the marks beneath it. So the page is output in three layers: opaque marks that lie below
  * other content, the pictures, and on top the opaque marks that are covered only by other top-layer marks.
  *
- * A group (BeginGroup) reaches the target when all its marks lie in one opaque layer. */
+ * A marked-content group (BeginGroup) reaches the target when all its marks lie in one opaque layer. */
 #pragma once
 
 #include "platform/graphics/ports/flat_settings.h"
@@ -20,7 +20,8 @@ struct PageLayers {
 
   /* The marks of `pictured` that touch the box. */
   TAVRef<DisplayListPort> picturedIn(const IntRect& box) const;
-  /* Boxes within `box`, which may overlap, around the marks that only a picture shows. */
+  /* The boxes of the marks in Layer::picture, clipped to `box`; they may overlap. Just `box` if there are
+   * too many. */
   std::vector<IntRect> outlineOf(const IntRect& box) const;
 
   struct SortedMark {
@@ -32,7 +33,7 @@ struct PageLayers {
 };
 
 struct SortOptions {
-  IntRect area; /* in pixels, as all boxes are */
+  IntRect area; /* the page area; in pixels, like all boxes here */
   double scale; /* pixels per unit of the page */
   /* Constant colors in the opaque layers are converted to `space`, except those that use an ink in
    * `spots`. */

@@ -73,9 +73,9 @@ class Port : public Dictionary {
   /* The current point is the first control point. */
   virtual void CurveToV(Point control2, Point to) {}
   virtual void ClosePath() {}
-  /* By two opposite corners. */
+  /* Adds a rectangle, given by two opposite corners, to the path. */
   virtual void Rectangle(double x0, double y0, double x1, double y1) {}
-  virtual void Fill() {} /* paint the path and clear it, as do the next two */
+  virtual void Fill() {} /* Fill, EOFill and Stroke paint the path and clear it */
   virtual void EOFill() {}
   virtual void Stroke() {}
   virtual void Clip() {} /* does not clear the path */
@@ -119,7 +119,7 @@ class Port : public Dictionary {
   virtual void Show(const TextList& texts, ShowMode mode, const Matrix& toUser) {}
   virtual void TextClip(const TextList& texts) {}
 
-  /* Marked content. */
+  /* Begin and end a marked-content sequence. */
   virtual void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) {}
   virtual void EndGroup(const CTAVStringAtom& tag) {}
 

@@ -38,7 +38,7 @@ struct DrawingState {
   DictionaryRef colorOptions;
   FunctionList transfer;
 
-  uint64_t colorSerial = 0; /* states with the same serial paint alike, except for the soft mask */
+  uint64_t colorSerial = 0; /* equal in states that produce the same colors, soft mask aside */
 };
 
 /* Overrides the options by the color conversion settings of the state. */
@@ -114,8 +114,8 @@ class StatePort : public Port {
 
  protected:
   DrawingState& changed() { return states_.back(); }
-  /* Returns the state for a change that affects color, and gives it a new colorSerial, which invalidates
-   * cached brushes. */
+  /* Returns the state for a change that affects color, with a new colorSerial, so that ports notice that
+   * their cached colors are stale. */
   DrawingState& recolored() {
     changed().colorSerial = ++colorSerials_;
     return changed();
@@ -126,8 +126,9 @@ class StatePort : public Port {
   uint32_t options() const { return options_; }
 
  private:
-  std::vector<DrawingState> states_; /* the present one last */
-  std::vector<size_t> groups_;       /* how many states there were when each open group began */
+  std::vector<DrawingState> states_; /* a stack; the current state is last */
+  /* For each open transparency group, the size of `states_` at its start. */
+  std::vector<size_t> groups_;
   uint64_t colorSerials_ = 0;
   uint32_t options_ = smoothText | smoothLines | smoothImages;
 };

@@ -17,7 +17,7 @@ void pick(const uint8_t* colors, int inks, int first, int components, int count,
 }
 
 /* In a knockout group each mark is composited with the group's backdrop, and replaces earlier marks in
- * proportion to its shape. */
+ * proportion to its shape. These are the weights of the three colors in a pixel's new color. */
 struct KnockoutWeights {
   float old, backdrop, paint;
 };
@@ -80,7 +80,8 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
   if (allAre(0, row.alpha, row.count)) return;
   if (surface.ownAlpha) uniteRow(surface.at(surface.ownAlpha, row.x, row.y), row.alpha, row.count);
 
-  /* The weight of the paint in each pixel's new color; 255 where the pixel was transparent. */
+  /* `parts`: the weight of the paint in each pixel's new color; 255 where the pixel was transparent.
+   * `under`: the pixels' opacity before painting. */
   uint8_t parts[chunk], under[chunk];
   const uint8_t* weights = row.alpha;
   const uint8_t* backdropAlpha = nullptr;

@@ -27,7 +27,7 @@ enum class BlendMode {
 };
 
 struct PaintRow {
-  int x, y, count;       /* within the surface */
+  int x, y, count;       /* a span of pixels, which must lie within the surface */
   const uint8_t* colors; /* all inks of each pixel */
   const uint8_t* shape;  /* how much of each pixel the mark covers */
   const uint8_t* alpha;  /* the shape times the opacity */

@@ -16,12 +16,12 @@ namespace {
 constexpr size_t budget = 2 << 20;
 constexpr size_t overheadBytes = 128; /* estimated overhead per entry, outline or glyph */
 constexpr int32_t purgePriority = 150;
-constexpr double largestEm = 200; /* pixels */
+constexpr double largestEm = 200; /* em size in pixels; larger glyphs are not cached */
 constexpr double tolerance = 0.1; /* pixels that lines may stray from curves */
 constexpr int phaseBits = 2, phases = 1 << phaseBits;
 constexpr Matrix noSize{0, 0, 0, 0, 0, 0};
 
-/* A rectangle for each run of samples that paint. */
+/* Returns a path with a rectangle for each run of painting samples of a stencil mask. */
 Path outlineOf(const Image& stencil) {
   const IntRect& bounds = stencil.parts.bounds;
   const bool zeroPaints =
@@ -164,7 +164,7 @@ bool GlyphStrike::suits(const Matrix& m) {
 }
 
 bool GlyphStrike::standsOnWholeRows(const Matrix& m) {
-  constexpr double largestSize = 64; /* pixels */
+  constexpr double largestSize = 64; /* em size in pixels */
   return m.b == 0 && std::fabs(m.d) < largestSize && suits(m);
 }
 
@@ -174,8 +174,8 @@ GlyphStrike::GlyphStrike(GlyphSource& font, const Matrix& emToDevice)
       onWholeRows_(standsOnWholeRows(emToDevice)),
       use_(font, emToDevice) {}
 
-/* A stencil is not snapped to whole rows: its origin is not on the baseline, so letters would get uneven
- * baselines. */
+/* A stencil is not snapped to whole pixel rows: its origin is not on the baseline, so letters would get
+ * uneven baselines. */
 GlyphStrike::GlyphStrike(Image& stencil, const Matrix& samplesToDevice)
     : stencil_(&stencil), matrix_(samplesToDevice), onWholeRows_(false), use_(stencil, samplesToDevice) {}
 

@@ -16,7 +16,8 @@
 
 namespace tovk::graphics {
 
-/* Small glyphs are kept as a stamp, large ones as a shape, empty ones as neither. */
+/* A small glyph is kept in `stamp` (a coverage bitmap), a large one in `shape` (runs), an empty one in
+ * neither. */
 struct CachedGlyph {
   uint64_t key = 0; /* glyph id and subpixel position; 0 in a free slot */
   IntRect bounds;
@@ -46,7 +47,7 @@ struct PlacedGlyph {
 
 class GlyphCache {
  public:
-  /* Creates and destroys the thread's cache, when the library starts and stops on that thread. */
+  /* Create and destroy the thread's cache, when the library starts and stops on that thread. */
   static void start();
   static void stop();
   static size_t bytesInUse();
@@ -57,7 +58,7 @@ class GlyphCache {
 
   struct Key {
     const TAVObject* owner;
-    float a, b, c, d; /* from ems to pixels; all 0 for the entry with the outlines */
+    float a, b, c, d; /* matrix from ems to pixels; all 0 for the entry that holds a font's outlines */
     friend bool operator==(const Key&, const Key&) = default;
   };
   struct Hash {
@@ -96,7 +97,7 @@ class GlyphCache {
   size_t bytes_ = 0;
   Rasterizer rasterizer_;
   Polygons polygons_;
-  Shape shape_; /* of the glyph that is being rasterized */
+  Shape shape_; /* scratch space for the glyph being rasterized */
 };
 
 /* The outlines of one font, in ems. */
@@ -114,8 +115,8 @@ class CachedOutlines {
 /* One font at one size, for as long as a run of text is painted. */
 class GlyphStrike {
  public:
-  /* A little more than a half, so that a glyph midway between two places, a common case, does not depend on
-   * rounding errors. */
+  /* Added before rounding a position down. A little more than a half, so that a glyph midway between two
+   * positions, a common case, is not placed by rounding errors. */
   static constexpr double roundingOffset = 0.501;
 
   /* Whether glyphs of this size are cached; larger ones are filled like any path. */
@@ -132,7 +133,7 @@ class GlyphStrike {
 
   /* `origin` is in device space. The result is valid until the next call. */
   PlacedGlyph place(uint32_t glyph, Point origin);
-  /* Valid until the next call. */
+  /* Returns the glyph's coverage as a Shape, valid until the next call. */
   const Shape& shapeOf(const CachedGlyph& glyph);
 
  private:

@@ -34,7 +34,8 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
 
 void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   const Point step{toPicture_.a, toPicture_.b};
-  /* A pixel that the border runs through may have its center outside. */
+  /* Widen the bounds by one surface pixel: a pixel that the border runs through may have its center
+   * outside. */
   const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
                y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
   const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};

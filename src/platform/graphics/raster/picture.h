@@ -11,8 +11,8 @@ class PictureShader : public Shader {
   /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders either the whole picture
    * repeats, or its edge pixels do. `smooth` selects bilinear interpolation. */
   PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats = false);
-  /* Makes everything outside these bounds transparent, except for a margin for anti-aliased edges. They are
-   * in pixels of the surface. */
+  /* Makes everything outside `bounds` transparent, except for a margin for anti-aliased edges. `bounds` is
+   * in pixels of the picture. */
   void endAt(const Rect& bounds) { ends_ = bounds; }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 

@@ -18,7 +18,7 @@ inline bool bringNear(Point& p) {
 
 struct Polygons {
   struct Chain {
-    uint32_t end; /* one past its last point */
+    uint32_t end; /* index in `points`, one past the chain's last point */
     bool closed;  /* closed explicitly; a fill closes every chain anyway */
   };
   std::vector<Point> points;

@@ -167,8 +167,9 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 
 /* ---- Painting ---- */
 
-/* Shaders for the paint and the mask are first made for this mark's bounds only, and for the whole visible
- * area when more marks follow. */
+/* Makes `brush_`, the current paint prepared for the target surface, or reuses a cached one. A shader is
+ * first made only for `mark`, the bounds being painted, and for the whole visible area `sight` when more
+ * marks follow. */
 void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   const DrawingState& s = state();
   if (brush_ && brush_->isGroup) return;

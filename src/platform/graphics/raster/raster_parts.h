@@ -16,7 +16,7 @@ struct RasterPort::Group {
 /* The current color, prepared for the current target surface. */
 struct RasterPort::Brush {
   uint64_t serial = 0;    /* colorSerial of the state that it was made from */
-  uint32_t smoothing = 0; /* the options that its shader was made with */
+  uint32_t smoothing = 0; /* the anti-aliasing options that `shader` was made with */
   bool isGroup = false;
   uint64_t keep = 0; /* inks that overprinting leaves alone */
   int alpha = 255;
@@ -35,7 +35,7 @@ struct RasterPort::ColorCache {
     std::unique_ptr<Converter> converter;
   };
   const Converter& converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
-  /* Empty when no function is given. */
+  /* Returns a 256-byte table for each ink; empty when all functions are null. */
   const std::vector<uint8_t>& transferTables(const FunctionList& functions, const Surface& surface);
 
   std::vector<KeptConverter> converters;

@@ -35,7 +35,8 @@ Plane planeOf(const Image& image) {
   return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
 }
 
-/* A 1-bit image is painted in 8 bits, and packed when the port is asked for the image or is destroyed. */
+/* A 1-bit image is painted in 8 bits, and packed by Flush when the port is asked for the image or is
+ * destroyed. */
 bool isBitmap(const Image& image) { return image.parts.bitsPerPixel == 1; }
 
 }  // namespace
@@ -100,8 +101,8 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
   return port;
 }
 
-/* Makes a port whose images are single-ink plates. It paints on a surface that also has all process inks;
- * Flush copies those to their plates. */
+/* Makes a port whose images are single-ink plates. The port paints on a surface of its own, which has all
+ * process inks and the spot inks; Flush copies each plate's ink to its image. */
 TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
   Surface surface;
   surface.bounds = images[0]->parts.bounds;

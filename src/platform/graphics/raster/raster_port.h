@@ -18,8 +18,9 @@ class RasterPort : public StatePort {
  public:
   /* Returns null when the image cannot be painted on. The image is not erased. */
   static TAVRef<RasterPort> make(ImageRef image);
-  /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask, if there is
-   * one. The first image has the process colors, unless all are plates of single inks. */
+  /* Makes a port that paints on all images at once, each taking its own ink, and stores the opacity in
+   * `mask`, which may be null. The first image has the process colors, unless all are plates of single
+   * inks. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* The surface's memory must outlive the port. `depth` is the number of enclosing pattern and mask
    * replays. */
@@ -27,14 +28,15 @@ class RasterPort : public StatePort {
   ~RasterPort() override;
 
   Type GetPortType() const override { return raster; }
-  ImageRef GetImage(size_t index); /* null past the last one */
+  ImageRef GetImage(size_t index); /* null when `index` is past the last image */
   /* Clears to white, or to transparent where the surface has opacity. */
   void Erase();
   /* Sets the profile of the image's device colors. Returns whether it was accepted. */
   bool SetDstProfile(ProfileRef profile);
   /* Like Fill, but colors of the surface's family are not converted. */
   void SourceCopy();
-  /* Updates the images that are not painted in place: 1-bit images and plates of process inks. */
+  /* Updates the images that are not painted in place: 1-bit images, and the plates of a port that has only
+   * plates. */
   void Flush();
 
   void Fill() override { fillPath(false); }
@@ -52,12 +54,14 @@ class RasterPort : public StatePort {
   void TextClip(const TextList& texts) override;
   bool IsSpotColorCs(const ColorSpace& space) override;
 
-  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path stays. */
+  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path is not
+   * cleared. */
   bool InFill(const IntRect& box) { return touches(box, false, false); }
   bool InEOFill(const IntRect& box) { return touches(box, true, false); }
   bool InStroke(const IntRect& box) { return touches(box, false, true); }
 
-  /* For shaders that replay into a port of their own. */
+  /* Moves the surface out of the port, for shaders that draw a pattern cell or soft mask on a port of
+   * their own. */
   Surface takeSurface() { return std::move(base_); }
   void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
   /* Paints all marks with this paint and ignores later color changes, for uncolored patterns. */
@@ -104,7 +108,8 @@ class RasterPort : public StatePort {
   void paintPixels(int x, int y, int count, Shader* mask);
   void prepareBrush(const IntRect& mark, const IntRect& sight);
   void makeConstantBrush(const ConstantPaint& paint);
-  /* Call this when the target changes, or anything else that the color serial does not reflect. */
+  /* Discards the cached brushes. Call this when the target surface changes, or anything else that
+   * DrawingState::colorSerial does not reflect. */
   void dropBrushes();
   Shader* maskShader(const IntRect& mark, const IntRect& sight);
 
@@ -114,7 +119,8 @@ class RasterPort : public StatePort {
   ImageList images_;
   std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
-  const std::shared_ptr<int64_t> replays_; /* replay budget, shared with the ports of patterns and masks */
+  /* Remaining display list calls; shared with the ports of patterns and masks. */
+  const std::shared_ptr<int64_t> replays_;
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;
   ProfileRef destination_;
@@ -124,11 +130,11 @@ class RasterPort : public StatePort {
   Rasterizer rasterizer_;
   Polygons polygons_;
   Shape shape_;
-  std::unique_ptr<Brush> brush_;      /* the current color on the present target */
+  std::unique_ptr<Brush> brush_;      /* the current paint, prepared for the target surface */
   std::unique_ptr<Brush> savedBrush_; /* cached brush of a saved state */
   std::unique_ptr<ColorCache> colorCache_;
   std::unique_ptr<Mask> mask_;                                 /* the current soft mask */
-  std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* of the row being painted */
+  std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* buffers for the row being painted */
 };
 
 /* All pixels of a box. */

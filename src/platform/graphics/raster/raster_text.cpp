@@ -98,8 +98,8 @@ void RasterPort::outlineShape(const Path& outlines, const Matrix& toDevice) {
   rasterizer_.fill(polygons_, false, state().clip.box, shape_);
 }
 
-/* All glyphs as one shape: from their cached shapes where they lie close together, else from their outlines.
- */
+/* Sets `shape_` to all glyphs together: from their cached shapes if they lie close together, else from
+ * their outlines. */
 void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   const Matrix toDevice = matrix * state().matrix;
   IntRect box;
@@ -173,9 +173,9 @@ void RasterPort::TextClip(const TextList& texts) {
   });
 }
 
-/* Bitmap font glyphs are not fitted to whole pixels like other images, which would give them uneven
- * weights. Stencils of a single row or column are excluded: they are rules, or slices of a larger image
- * that must not show seams. */
+/* Paints a small stencil mask, probably a glyph of a bitmap font, through the glyph cache: fitting it to
+ * whole pixels like other images would give glyphs uneven weights. Stencils of a single row or column are
+ * excluded: they are rules, or slices of a larger image that must not show seams. */
 bool RasterPort::fillSmallStencil(const Rect& filled) {
   constexpr int64_t mostSamples = 1 << 16;
   constexpr double largestSide = 128; /* pixels */

@@ -6,12 +6,13 @@
 namespace tovk::graphics {
 namespace {
 
-/* Both coordinates count 1/256 pixels. The area of a cell is height times twice the mean width, so that a
- * full pixel is 2^17. */
+/* Coordinates are in 1/256 pixels. A cell accumulates the area covered in one pixel, as height times twice
+ * the mean width, so that a full pixel is 2^17. */
 constexpr int unit = 256;
 constexpr uint32_t fullPixel = 2 * unit * unit;
 
-/* The size of a band in cells. A small band fits the CPU cache, but every band must scan all edges. */
+/* Polygons are filled in horizontal bands of this many cells. A small band fits the CPU cache, but every
+ * band must scan all edges. */
 constexpr size_t leastBandCells = 1 << 16, mostBandCells = 1 << 21;
 
 /* Rounds to an integer by adding and subtracting 1.5 x 2^52, which avoids a library call. */
@@ -68,8 +69,8 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   }
 }
 
-/* Splits an edge into rows. Its points are in 1/256 pixels from the corner of the band. The crossings are
- * computed from its end points alone, so a pixel gets the same coverage under any clip. */
+/* Splits an edge into rows. The end points are in 1/256 pixels from the corner of the band. The crossings
+ * are computed from the end points alone, so a pixel gets the same coverage under any clip. */
 void Rasterizer::edge(Point from, Point to) {
   int sign = 1;
   if (from.y > to.y) {

@@ -21,7 +21,7 @@ class Rasterizer {
   void rowEdge(int row, double left, double right, int height);
   void sweep(bool evenOdd, int left, Shape& out);
 
-  int width_ = 0, height_ = 0; /* of the band being filled */
+  int width_ = 0, height_ = 0; /* size in pixels of the horizontal band being filled */
   size_t stride_ = 0, words_ = 0;
   std::vector<uint32_t> cells_; /* all zero between fills; sums may wrap at extreme winding numbers */
   std::vector<uint64_t> touched_;

@@ -40,7 +40,7 @@ void filterGray(const ScalerTaps& columns, const uint8_t* from, uint8_t* __restr
   }
 }
 
-/* The four bytes of a pixel, spread to 16 bits each so that one multiplication weighs them all. */
+/* The four bytes of a pixel, spread to 16 bits each so that one multiplication weights them all. */
 uint64_t spread(const uint8_t* pixel) {
   uint32_t bytes;
   std::memcpy(&bytes, pixel, sizeof bytes);
@@ -142,7 +142,8 @@ const uint8_t* Scaler::sourceRow(int y) {
 void Scaler::scaleAcross(const uint8_t* from, uint8_t* to) const {
   const int samples = columns_.high - columns_.low;
   const size_t pixels = columns_.starts.size();
-  if (channels_ == 1 && equalBytes(from, samples) == samples) /* fast path for the blank rows of a scan */
+  /* Fast path for the blank rows of scanned pages. */
+  if (channels_ == 1 && equalBytes(from, samples) == samples)
     std::memset(to, *from, pixels);
   else if (const RowFilter filter = filterFor(channels_, columns_.taps))
     filter(columns_, from, to);

@@ -42,8 +42,8 @@ class Scaler {
   const ScalerTaps& rows() const { return rows_; }
 
   void start(int channels, ReadRow read);
-  /* Writes output row `index`, counted from 0; indexes must increase. Returns false when its first source row
-   * is missing. Later missing rows are replaced by the last available one. */
+  /* Writes output row `index`, counted from 0; indexes must increase. Returns false when the first source
+   * row that it needs is missing. Later missing rows are replaced by the last available one. */
   bool row(int index, uint8_t* out);
 
  private:

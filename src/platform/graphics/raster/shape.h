@@ -54,7 +54,7 @@ class Shape {
   }
 
   IntRect bounds() const;
-  /* Whether it covers every pixel of its bounds fully. */
+  /* Whether the shape fully covers every pixel of its bounds. */
   bool isBox() const;
 
  private:

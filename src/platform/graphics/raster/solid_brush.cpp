@@ -30,7 +30,8 @@ template <int components, int part = 0>
   Bytes under, over;
   std::memcpy(&under, pixels + first, sizeof under);
   std::memcpy(&over, color + first, sizeof over);
-  /* As `mix`, with one multiplication: the difference may wrap, the sum does not. */
+  /* The formula of mix() in pixel_rows.h, rearranged for one variable multiplication: `to - from` may wrap
+   * around, but the sum does not. */
   const Words from = __builtin_convertvector(under, Words), to = __builtin_convertvector(over, Words);
   const Words sum = from * 255 + (to - from) * __builtin_convertvector(parts, Words) + 128;
   under = __builtin_convertvector((sum + (sum >> 8)) >> 8, Bytes);
@@ -56,7 +57,8 @@ TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, co
   }
 }
 
-/* `block` is the color, repeated for `blockBytes`. */
+/* Mixes a color into `count` bytes with the weight `part` (0 to 255). `block` holds the color, repeated to
+ * fill `blockBytes`. */
 void mixBlocks(uint8_t* bytes, const uint8_t* block, int blockBytes, int part, ptrdiff_t count) {
   for (ptrdiff_t done = 0; done < count; done += blockBytes) {
     const int now = static_cast<int>(std::min<ptrdiff_t>(blockBytes, count - done));
@@ -118,7 +120,8 @@ void SolidBrush::paint(const Shape& shape, int dx, int dy, const IntRect& area, 
   }
 }
 
-/* Most runs are the one or two pixels of an edge, for which a call would cost more than the work. */
+/* Paints on a single plane without alpha. Short runs are mixed inline: most are the one or two pixels of
+ * an edge, for which a call would cost more than the work. */
 template <int components>
 void SolidBrush::paintOpaquePlane(const Shape& shape, int dx, int dy, const IntRect& area,
                                   const Shape* clip) {

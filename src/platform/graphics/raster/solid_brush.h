@@ -44,7 +44,7 @@ class SolidBrush {
 
   /* Paints the whole stamp at `place`, which lies within the surface. Returns false, and paints nothing,
    * where that cannot be done: with a transparent color, over pixels that are not opaque, on a surface of
-   * several planes, and at its right edge. */
+   * several planes, and near the surface's right edge. */
   bool paint(const Stamp& stamp, const IntRect& place);
 
  private:
@@ -53,7 +53,7 @@ class SolidBrush {
   struct Layer {
     uint8_t* row; /* address of x = 0 in the current row; may lie outside the surface */
     int components;
-    uint8_t color[blockPixels * maxComponents]; /* repeated for a block of pixels */
+    uint8_t color[blockPixels * maxComponents]; /* the color, repeated blockPixels times */
   };
 
   template <int components>

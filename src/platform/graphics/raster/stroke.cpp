@@ -9,9 +9,9 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr double finestPeriod = 0.1;   /* of a dash pattern, in pixels */
-constexpr double mostDashes = 20000;   /* of one line */
-constexpr size_t mostPoints = 1 << 23; /* of the outlines of one stroke */
+constexpr double finestPeriod = 0.1;   /* pixels; a shorter dash pattern is drawn solid */
+constexpr double mostDashes = 20000;   /* per line segment; with more it is drawn solid */
+constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
 class Outliner {
@@ -71,7 +71,7 @@ class Outliner {
     out_.endChain(true);
   }
 
-  /* From the left side to the right side of a line that ends at `p`. */
+  /* Emits the cap of a line that ends at `p`, from the line's left side to its right side. */
   void cap(Point p, Point direction) {
     const Point side = leftOf(direction) * radius_, ahead = direction * radius_;
     switch (style_.cap) {
@@ -158,7 +158,7 @@ class Dasher {
       piece_.insert(piece_.end(), first_.begin(), first_.end()); /* the last dash runs on into the first */
       first_.clear();
     } else if (closed && startsOn && on() && whole_) {
-      return outliner_.chain(points, count, true); /* one dash longer than the path */
+      return outliner_.chain(points, count, true); /* a single dash covers the whole path */
     }
     finish();
     if (!first_.empty()) outliner_.chain(first_.data(), first_.size(), false);
@@ -211,7 +211,7 @@ class Dasher {
     if (!(from < to)) from = to = total;
     double at = 0;
     if (from > 2 * period_) {
-      /* Invisible: only the dash phase is advanced. The current dash ends outside the visible area. */
+      /* The start of the line is invisible: end the current dash, and skip to `from` without drawing. */
       finish();
       advance(from);
       at = from;
@@ -250,7 +250,7 @@ class Dasher {
   void finish() {
     if (piece_.size() > 1) {
       if (whole_)
-        first_ = piece_; /* it may have to be joined to the last one */
+        first_ = piece_; /* the first dash may have to be joined to the last */
       else
         outliner_.chain(piece_.data(), piece_.size(), false);
     }
@@ -264,7 +264,7 @@ class Dasher {
   const Rect visible_;
   const double reach_; /* how far the stroke extends beyond its center line */
   Outliner& outliner_;
-  size_t index_ = 0;  /* counts twice through a pattern of odd length */
+  size_t index_ = 0;  /* position in `dashes_`, counted over two passes so that even always means a dash */
   double left_ = 0;   /* remaining length of the current dash or gap */
   bool whole_ = true; /* no dash has ended since the start of the chain */
   std::vector<Point> piece_, first_;

@@ -14,14 +14,14 @@ namespace tovk::graphics {
 
 /* The colorants of a surface. */
 struct Inks {
-  ColorSpaceRef space;               /* of the process colors */
-  std::vector<CTAVStringAtom> spots; /* the names of the further inks */
+  ColorSpaceRef space;               /* the space of the process colors */
+  std::vector<CTAVStringAtom> spots; /* the names of the spot inks */
   int count() const { return space->colorComponents() + static_cast<int>(spots.size()); }
   friend bool operator==(const Inks&, const Inks&) = default;
 };
 
 struct Plane {
-  uint8_t* data = nullptr; /* of the first pixel of the bounds */
+  uint8_t* data = nullptr; /* address of the top left pixel of the surface's bounds */
   ptrdiff_t rowBytes = 0;
   int components = 1;
 
@@ -32,7 +32,7 @@ struct Surface {
   IntRect bounds;
   Inks inks;
   std::vector<Plane> colors; /* the process plane, then one for each spot ink */
-  Plane alpha;               /* none: opaque */
+  Plane alpha;               /* absent when the surface is opaque */
 
   /* For groups. A non-isolated group starts from a copy of its backdrop, and tracks its own opacity
    * separately. A group inside a knockout group also tracks its shape. */
@@ -40,7 +40,7 @@ struct Surface {
   bool knockout = false;
   Plane ownAlpha; /* the group's opacity without the backdrop; if absent, same as `alpha` */
   Plane shape;
-  IntRect painted; /* a box around everything that marks touched */
+  IntRect painted; /* bounding box of all pixels painted so far */
 
   Surface() = default;
   Surface(Surface&&) = default;
