@@ -97,10 +97,8 @@ uint32_t PDDocGetSerial(PDDoc doc);
 void PDDocGetFileNameText(PDDoc doc, BXText text);
 KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
 
-void PDDocNoteError(PDDoc doc, BXErrorCode code,
-                    /* Records an error and a copy of its text in notedErrors, unless three are there
-                     * already. */
-                    BXText text);
+/* Records an error and a copy of its text in notedErrors, unless three are there already. */
+void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text);
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

@@ -17,10 +17,8 @@ using BXDLListEnumProc = BXBool (*)(BXDLList* node, void* clientData);
 void BXDLListInit(BXDLList* head);
 void BXDLListAppend(BXDLList* head, BXDLList* node);
 void BXDLListRemove(BXDLList* node);
-BXDLList* BXDLListNext(BXDLList* head,
-                       /* Returns the next older entry, or null after the oldest. For a null `node`,
-                        * returns the newest. */
-                       BXDLList* node);
+/* Returns the next older entry, or null after the oldest. For a null `node`, returns the newest. */
+BXDLList* BXDLListNext(BXDLList* head, BXDLList* node);
 /* Calls `procedure` for each entry until it returns false. */
 void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData);
 void BXDLListFree(BXDLList* head); /* Frees the entries and the head, which must all come from BXmalloc. */

@@ -28,18 +28,17 @@ inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number 
 inline constexpr size_t metadataBytes = 1 << 26;   /* bytes of one XMP packet */
 inline constexpr size_t cmapRanges = 1 << 20;      /* ranges of one CMap, after splitting large ones */
 inline constexpr size_t codeSpaceRanges = 1000;
-inline constexpr size_t cidWidths = 1 << 22;           /* numbers in the W or W2 array of one font */
-inline constexpr uint64_t fontProgram = 1 << 28;       /* bytes of one embedded font */
-inline constexpr uint64_t fontTexts = 1 << 24;         /* bytes in all names and texts of one font */
-inline constexpr uint16_t fontTables = 1000;           /* tables of one TrueType or OpenType font */
-inline constexpr uint16_t fontCmaps = 64;              /* cmap subtables of one TrueType font */
-inline constexpr int charstringNesting = 32;           /* subroutines inside each other */
-inline constexpr uint32_t charstringSteps = 1 << 20;   /* numbers and operators that one glyph executes */
-inline constexpr uint64_t fontSteps = 1 << 25;         /* the same count, over all glyphs of a font */
-inline constexpr uint64_t charstrings = 1 << 26;       /* charstring bytes of one written CFF font */
-inline constexpr size_t parsedContentBytes = size_t{3} /* Approximate bytes of the elements that are parsed
-                                                        * from one content stream. */
-                                             << 29;
+inline constexpr size_t cidWidths = 1 << 22;         /* numbers in the W or W2 array of one font */
+inline constexpr uint64_t fontProgram = 1 << 28;     /* bytes of one embedded font */
+inline constexpr uint64_t fontTexts = 1 << 24;       /* bytes in all names and texts of one font */
+inline constexpr uint16_t fontTables = 1000;         /* tables of one TrueType or OpenType font */
+inline constexpr uint16_t fontCmaps = 64;            /* cmap subtables of one TrueType font */
+inline constexpr int charstringNesting = 32;         /* subroutines inside each other */
+inline constexpr uint32_t charstringSteps = 1 << 20; /* numbers and operators that one glyph executes */
+inline constexpr uint64_t fontSteps = 1 << 25;       /* the same count, over all glyphs of a font */
+inline constexpr uint64_t charstrings = 1 << 26;     /* charstring bytes of one written CFF font */
+/* Approximate bytes of the elements that are parsed from one content stream. */
+inline constexpr size_t parsedContentBytes = size_t{3} << 29;
 inline constexpr size_t parsedSaveLevels = 1 << 16; /* open q operators while parsing elements */
 /* Damaged operators that are skipped while content is parsed into elements. */
 inline constexpr int32_t skippedOperators = 10000;
@@ -69,10 +68,8 @@ inline constexpr uint32_t visibilityTries = 1 << 16;
 inline constexpr int layerOrderNesting = 64;        /* arrays inside each other in a copied Order */
 inline constexpr uint32_t walkedElements = 1 << 24; /* elements in one walk of a page and its forms */
 inline constexpr int32_t markedContentID = 1 << 20; /* the highest MCID: it is an index into an array */
-inline constexpr size_t heldPostScript = 1
-                                         /* Bytes that a print job buffers for unfinished bodies: forms,
-                                          * pattern cells and Type 3 glyphs. */
-                                         << 29;
+/* Bytes that a print job buffers for unfinished bodies: forms, pattern cells and Type 3 glyphs. */
+inline constexpr size_t heldPostScript = 1 << 29;
 inline constexpr int postScriptBodies = 64; /* nested bodies and functions in a print job */
 
 }  // namespace tovk::limits

@@ -176,9 +176,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   if (BXErrorCode code = BXFileHardFlush(file)) return code;
   auto replace = procedureOf(open.fileSys, &BXFileSysRec::replace);
   if (!replace) {
-    BXErrorCode code =
-        /* Reopening closes the written file, so that a write error shows before the old file is touched. */
-        BXFileReopen(file, kBXFileRead);
+    /* Reopening closes the written file, so that a write error shows before the old file is touched. */
+    BXErrorCode code = BXFileReopen(file, kBXFileRead);
     return code ? code : replaceByRenaming(open, target);
   }
   PathName copy(target, open.fileSys);
