@@ -6,8 +6,8 @@
 namespace tovk {
 
 /* Returns a number >= `first` for which `isTaken` is false. It is the lowest such number unless the taken
- * ones have gaps beyond the first 16. Uses exponential search, since a linear one would make merging one
- * file a thousand times quadratic. */
+ * ones have gaps beyond the first 16. Uses exponential search: with a linear one, inserting the same file
+ * n times would take time quadratic in n. */
 template <class IsTaken>
 int64_t findFreeNumber(int64_t first, IsTaken&& isTaken) {
   constexpr int64_t triedOneByOne = 16;

@@ -55,8 +55,8 @@ struct Center {
   double x, y;
 };
 
-/* Returns the matrix that centers the form on the page's crop box. The angle and offsets apply to the page
- * as displayed, so they compensate for its Rotate. */
+/* Returns the matrix that centers the form on the page's crop box, then applies the scale, rotation and
+ * offsets of `params`. Those refer to the page as displayed, so the page's Rotate is compensated. */
 BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
                           const PDWatermarkParamsRec& params) {
   constexpr double radiansPerDegree = std::numbers::pi / 180;

@@ -13,7 +13,7 @@ enum class Procset {
   level2Check = 2,
   variables = 3,
   utilities = 4,
-  operators = 6, /* LanguageLevel 1 versions of all operators */
+  operators = 6, /* LanguageLevel 1 versions of the procedures that pages call */
   text = 7,
   placement = 13,
   separationConventions = 14,
@@ -22,7 +22,7 @@ enum class Procset {
   level3 = 19,
   spotFunctions = 20,
   plates = 21,
-  macRomanEncoding = 101, /* these two are generated from the encoding tables */
+  macRomanEncoding = 101, /* this and the next are generated from the encoding tables */
   winAnsiEncoding = 102
 };
 

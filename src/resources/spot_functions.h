@@ -1,5 +1,5 @@
-/* The predefined spot functions of the PDF standard, as programs that are both PostScript and calculator
- * functions. */
+/* The predefined spot functions of the PDF standard. Each program is valid both as a PostScript procedure
+ * and as a Type 4 (calculator) function. */
 #pragma once
 
 #include <span>

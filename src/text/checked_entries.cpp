@@ -1,5 +1,5 @@
 /* Wrappers, for plug-ins, of the functions that return text: each first checks that the document permits
- * copying. They are entered in the first tables of "PDModel" and "CoreTool" (library/tables). */
+ * copying. They are entered in the HFTs "PDModel" and "CoreTool" (library/tables). */
 #include "document/document.h"
 #include "text/access/text_access.h"
 #include "text/selection/selection.h"

@@ -5,8 +5,8 @@
 namespace tovk {
 namespace {
 
-/* Pages are excluded: a copied page is the only copy that links to objects the target already had, and
- * those must not be changed. */
+/* Pages are excluded, in case a damaged Parent entry leads to one: a copied page links to objects that the
+ * target document already had, such as its page tree, and those must not be changed. */
 bool canBeField(KelObj obj) { return isDict(obj) && nameOf(obj, atoms::Type) != atoms::Page; }
 
 /* Adds the widget and its ancestors to `reached` and `fields`, stopping at one already reached. Removes
@@ -24,8 +24,8 @@ void climb(KelObj widget, Visited& reached, Vector<KelObj>& fields) {
   }
 }
 
-/* Reduces Kids to the reached fields whose Parent is `field`. Their order is kept, since a button's export
- * values (Opt) follow it. */
+/* Reduces Kids to the reached fields whose Parent is `field`, and adds those to `listed`. Their order is
+ * kept, since a button's export values (Opt) are in the same order. */
 void keepOwnKids(KelObj field, const Visited& reached, Visited& listed) {
   const KelObj kids = KelDictGet(field, atoms::Kids);
   KelDictRemove(field, atoms::Kids);

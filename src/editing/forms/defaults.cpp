@@ -14,7 +14,7 @@ constexpr double oldestFormVersion = 0xCCCB / 65536.0;
 constexpr std::string_view defaultAppearance = "/Helv 0 Tf 0 g ";
 
 /* Compares only BaseFont, without subset tag, since forms have many slightly different dictionaries for
- * the same standard font. */
+ * the same standard font. A font without BaseFont matches any other. */
 bool sameTypeface(KelObj a, KelObj b) {
   const std::optional<PDMFFontName> first = PDMFSplitFontName(entryOf(a, atoms::BaseFont));
   const std::optional<PDMFFontName> second = PDMFSplitFontName(entryOf(b, atoms::BaseFont));

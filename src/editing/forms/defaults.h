@@ -1,5 +1,5 @@
-/* Sets up the target's interactive form dictionary when fields of another document are added: its default
- * appearance (DA), quadding (Q) and default resources (DR). */
+/* Sets up the interactive form dictionary of a document (the target) when fields of another (the source)
+ * are added: the default appearance (DA), quadding (Q) and default resources (DR). */
 #pragma once
 
 #include "editing/forms/field_keys.h"
@@ -9,7 +9,8 @@ namespace tovk {
 
 /* The catalog's form dictionary, direct or not; the null object when there is none. */
 KelObj FormGetFormDict(PDDoc doc);
-/* Whether `form` is a dictionary and is not marked as an early, incompatible form version. */
+/* Whether `form` is a dictionary without the version mark of an early, incompatible kind of form. The mark
+ * is a number under the key AcroForm. */
 bool FormIsFormDict(KelObj form);
 /* Creates the target's form dictionary, or removes the version mark from the existing one, and returns it.
  * A form without DA gets the source's DA and Q, or Helvetica if the source has no DA either. */

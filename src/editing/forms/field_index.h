@@ -12,11 +12,12 @@ namespace tovk {
 
 /* One full name. The record of the empty name stands for the form itself. */
 struct FormFieldRec {
-  KelObj dict = kelNullObj; /* the topmost field of that name; null for a mere prefix of a T like "a.b" */
+  /* The topmost field of that name; null if there is none, as for "a" when a field's T is "a.b". */
+  KelObj dict = kelNullObj;
   KelObj parentDict = kelNullObj;
   KelObj siblings = kelNullObj; /* the Kids or Fields array that holds `dict` */
   int32_t position = 0;         /* index of `dict` in `siblings` */
-  InheritedValues values;       /* the values that its kids inherit */
+  InheritedValues values;       /* the values that the field's kids inherit */
   BXAtom fieldType = BXAtomNull;
   bool hasWidgets = false; /* some widget has exactly this full name */
   bool hasNamedKids = false;

@@ -9,7 +9,7 @@ namespace {
 
 /* Keys that belong to the field rather than to its widgets, and are not inheritable. */
 constexpr const char* ownFieldKeys[] = {"T", "TU", "TM", "RV", "I", "TI"};
-/* The triggers in AA that belong to a field, and not to a widget. */
+/* The keys of an additional-actions dictionary (AA) that belong to a field, and not to a widget. */
 constexpr BXAtom fieldTriggers[] = {atoms::F, atoms::K, atoms::V, atoms::C};
 
 bool hasKids(KelObj field) { return lengthOf(entryOf(field, atoms::Kids)) > 0; }
@@ -79,7 +79,7 @@ void FieldJoiner::place(const Arrival& arrival) {
 
   if (clashes(record, arrival.field, arrival.values)) {
     require(record.isNew, err::badParameter);
-    return adopt(arrival, index_.newRecord()); /* both came from the source: keep both */
+    return adopt(arrival, index_.newRecord()); /* the field in `record` was inserted too: keep both */
   }
   index_.assign(arrival.field, record);
   if (hasKids(arrival.field)) return queueKids(arrival, record, true);
@@ -109,7 +109,7 @@ void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
     FormFieldRec& ancestor = *path[level];
     if (ancestor.isTerminal()) {
       require(ancestor.isNew, err::badParameter);
-      break; /* the source had both names; the rest stays in one dotted T */
+      break; /* an inserted terminal field has this name: the remaining parts stay in one dotted T */
     }
     if (!ancestor.exists()) {
       const KelObj dict = KelNewDict(doc_->kel, true, 0);
@@ -143,8 +143,8 @@ void FieldJoiner::adopt(const Arrival& arrival, FormFieldRec& record) {
   }
 }
 
-/* Queues the field's kids at the front, so that its subtree is complete before another arriving field is
- * compared with it. */
+/* Moves the field's kids to the front of the queue, so that the field's subtree is complete before another
+ * inserted field is compared with that field. */
 void FieldJoiner::queueKids(const Arrival& arrival, FormFieldRec& parent, bool joins) {
   const KelObj kids = KelDictGet(arrival.field, atoms::Kids);
   const bool byKid = joins && hasExportValuesByKid(arrival.field);
@@ -184,7 +184,8 @@ bool FieldJoiner::areEqual(KelObj a, KelObj b) {
   return comparisons_.emplace(key, KelObjDeepEqual(a, b)).first->second;
 }
 
-/* Like `shareable`, but a long direct value becomes one indirect copy that all its users share. */
+/* Returns `value` in a form that a second container can store: a direct object is copied. A long one is
+ * copied only once, as an indirect object that all containers share. */
 KelObj FieldJoiner::forAnotherContainer(KelObj value) {
   constexpr size_t longString = 256;
   const bool isLong = isArray(value) || isDict(value) || stringBytes(value).size() > longString;
@@ -206,7 +207,8 @@ void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   const KelObj oldValue = arrival.values[FieldKey::V], value = present[FieldKey::V];
   if (!(isBlank(oldValue) && isBlank(value)) && !areEqual(oldValue, value)) {
     applyValue(widget, value);
-    putBoolean(form_, atomFromText("NeedAppearances"), true); /* the appearance shows the old value */
+    /* The widget's appearance shows its old value. */
+    putBoolean(form_, atomFromText("NeedAppearances"), true);
   }
   joinOptions(arrival, record);
   for (FieldKey key : inheritableKeys)
@@ -219,9 +221,9 @@ void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   if (record.fieldType == BXAtomNull) record.fieldType = typeIn(arrival.values);
 }
 
-/* Removes the field-level entries from a widget that joins `record`. `present` has the values of the
- * field's first widget; those that the field itself lacks are copied, since some forms repeat the value on
- * each widget. */
+/* Removes the field-level entries from a widget that joins `record`. `present` has the effective values of
+ * the field's first widget. Those that the field itself lacks are stored in the joining widget, since some
+ * forms repeat the value on each widget. */
 void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record,
                                      const InheritedValues& present) {
   const KelObj widget = arrival.field;

@@ -15,8 +15,9 @@ class FieldJoiner {
  public:
   FieldJoiner(PDDoc doc, KelObj form, FormFieldIndex& index) : doc_(doc), form_(form), index_(index) {}
 
-  /* Adds a tree prepared by makeFieldTrees. `defaults` are the values it inherited from the source's form.
-   * A field that causes an error is left out, and the error is noted on the document. */
+  /* Adds a field tree prepared by makeFieldTrees (arrivals.h). `defaults` are the values that `root`
+   * inherited from the source's form. A field that causes an error is left out, and the error is noted on
+   * the document. */
   void add(KelObj root, const InheritedValues& defaults);
 
   /* The widgets that could not be placed, mostly because a field of another type has their name. */

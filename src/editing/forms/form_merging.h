@@ -4,7 +4,7 @@
 
 namespace tovk {
 
-/* Registers the listener for page insertions on this thread, unless a plug-in provides the "Forms" table. */
+/* Registers the listener for page insertions on this thread, unless a plug-in provides the HFT "Forms". */
 void formsStart();
 
 }  // namespace tovk

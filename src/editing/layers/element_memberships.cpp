@@ -1,4 +1,5 @@
-/* The membership of an element: the OC entry of its XObject, or the property list of an OC container. */
+/* Gets and sets the optional content membership (PDOCMD) of an element. It is stored in the OC entry of
+ * the element's XObject, or as the property list of a marked-content container with the tag OC. */
 #include "content/elements/marked_content.h"
 #include "editing/layers/oc_entry.h"
 #include "optional_content/error_codes.h"

@@ -1,5 +1,5 @@
-/* Whether a context draws an element, found by walking the content and pushing memberships as drawing does.
- */
+/* Whether an element is visible in an optional-content context. The content is walked, and the memberships
+ * (PDOCMD) around the element are pushed on the context's stack, as in drawing. */
 #include "content/element_walk.h"
 #include "optional_content/context.h"
 #include "tovk/pdoc/elements.h"

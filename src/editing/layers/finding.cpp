@@ -1,4 +1,4 @@
-/* Finds an existing membership dictionary equal to a requested one, so that it can be reused. */
+/* Finds an existing optional content membership dictionary equal to a requested one, for reuse. */
 #include "editing/layers/references.h"
 #include "optional_content/edits.h"
 #include "optional_content/lists.h"

@@ -48,8 +48,8 @@ bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, Streams s
 
 KelObj resourcesOf(PDPage page) { return PDPageGetInheritedAttr(page->page, atoms::Resources); }
 
-/* Avoids parsing a page without layers, whose content may then even be damaged. Cached content always
- * counts, since a client may have added layers to it. */
+/* A quick test that spares parsing a page without layers, so damage in such a page raises no error. True
+ * for a page whose parsed content is cached, since a client may have added layers to that content. */
 bool mayHaveLayers(PDPage page, PDOCContext context, Streams streams) {
   const KelObj resources = resourcesOf(page);
   uint32_t flags;

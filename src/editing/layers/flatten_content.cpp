@@ -11,7 +11,7 @@ bool isDrawn(PDOCMD membership, PDOCContext context) {
 }
 
 ContentFlattening::ContentFlattening(PDEContent content, PDOCContext context, bool insideVisible) {
-  /* For each depth: whether elements without a membership stay. */
+  /* For each nesting depth: whether elements without an optional content membership are kept. */
   Vector<bool> spared{insideVisible || PDOCContextGetNonOCDrawing(context)};
   HashSet<PDEContent> entered{content};
   walkElements(content, [&](const ElementPlace& place) {

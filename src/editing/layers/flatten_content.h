@@ -1,5 +1,5 @@
-/* Flattens the elements of one content stream, including those in containers and groups, but not those
- * inside form XObjects. */
+/* Flattens the layers (optional content) of one content stream, including the elements in containers and
+ * groups, but not those inside form XObjects. A "membership" is the PDOCMD on which an element depends. */
 #pragma once
 
 #include "content/elements/xobject.h"
@@ -7,14 +7,16 @@
 
 namespace tovk {
 
-/* Whether the context draws content of this membership, given its group states and draw type. */
+/* Whether the context draws content of this membership, given the context's group states and its
+ * PDOCDrawEnumType. */
 bool isDrawn(PDOCMD membership, PDOCContext context);
 
 /* Decides for all elements before it changes any, so that an element or content that occurs twice is
  * treated the same both times. */
 class ContentFlattening {
  public:
-  /* With `insideVisible`, elements without a membership are kept even when non-OC drawing is off. */
+  /* With `insideVisible`, elements without a membership are kept even if the context is set to draw only
+   * optional content. */
   ContentFlattening(PDEContent content, PDOCContext context, bool insideVisible);
 
   /* The forms and images that remain. The caller must handle their OC entries, since their streams may be

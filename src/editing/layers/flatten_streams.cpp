@@ -21,8 +21,8 @@ void flattenContentOf(const LayerGraph::Layered& stream, PDOCContext context) {
   if (!ContentFlattening(content.get(), context, true).apply()) return;
   writeIntoStream(*content, stream.object);
   if (stream.use != LayerGraph::Use::glyph) return;
-  /* Not every reader looks for a Type 3 glyph's resources in its own stream, so add them to the enclosing
-   * resources too. */
+  /* Not every PDF reader looks for a Type 3 glyph's resources in the glyph's stream, so add them to the
+   * enclosing resources too. */
   const KelObj own = entryOf(stream.object, atoms::Resources);
   PDEMergeResourcesDict(&stream.resources, KelObjGetDoc(stream.object), &own);
 }
@@ -45,7 +45,7 @@ void removeFrom(KelObj holder, const HashSet<uint64_t>& identities) {
  * emptied, since a reference from the structure tree may keep it in the file. */
 void discard(const Vector<const LayerGraph::Layered*>& hidden) {
   HashSet<uint64_t> identities;
-  Map<uint64_t, KelObj> holders; /* without repeats: one holder may list thousands */
+  Map<uint64_t, KelObj> holders; /* by identity, so each is searched once: one may list thousands */
   for (const LayerGraph::Layered* each : hidden) {
     if (isStream(each->object) && nameOf(each->object, atoms::Subtype) == atoms::Form)
       writeIntoStream(*newContent(), each->object);

@@ -1,5 +1,5 @@
-/* Flattens the streams below resource dictionaries and annotations: each one once, however often it is used.
- */
+/* Flattens the layers (optional content) in the streams that resource dictionaries and annotations lead
+ * to: each stream once, however often it is used. */
 #pragma once
 
 #include <span>

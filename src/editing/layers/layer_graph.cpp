@@ -8,8 +8,9 @@
 namespace tovk {
 namespace {
 
-/* The keys that lead to painted streams. The number is the levels of containers below the key in which
- * every value is followed; below those, only these keys are. A stream always counts as level 0. */
+/* The keys that lead to painted streams. The number says through how many levels of dictionaries or arrays
+ * below the key every value is followed: 1 for XObject, whose keys are arbitrary names. Below those
+ * levels, and in any stream, only the keys of this table are followed. */
 constexpr std::pair<const char*, int> followedKeys[] = {
     {"Resources", 0}, {"XObject", 1}, {"Pattern", 1},   {"Font", 1},       {"ExtGState", 1},
     {"SMask", 0},     {"G", 0},       {"CharProcs", 1}, {"Alternates", 1}, {"Image", 0},

@@ -11,7 +11,7 @@
 namespace tovk {
 
 /* Whether a content stream with these resources can have layers of its own: a Properties entry or an
- * XObject's OC entry is a membership. */
+ * XObject's OC entry is a membership, that is, an optional content group or membership dictionary. */
 bool resourcesNameMembership(KelObj resources);
 
 class LayerGraph {
@@ -25,7 +25,7 @@ class LayerGraph {
     KelObj object;
     KelObj resources; /* for parsing the stream; the null object when its content has no layers */
     Use use;
-    Vector<KelObj> holders; /* the dictionaries and arrays that refer to it */
+    Vector<KelObj> holders; /* the dictionaries and arrays that refer to `object` */
   };
 
   /* `roots` are resource dictionaries and annotations. The OC entries of the roots themselves are ignored. */
@@ -38,7 +38,7 @@ class LayerGraph {
  private:
   struct Node {
     KelObj object;
-    int listLevels;   /* 0: follow only followedKeys; 1: all values; 2: all values, two levels deep */
+    int listLevels;   /* levels below `object` in which all values are followed; 0: only known keys */
     KelObj resources; /* the object's own, or those of its nearest ancestor */
     Use use;
     Vector<size_t> parents;

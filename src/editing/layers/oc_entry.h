@@ -1,4 +1,5 @@
-/* The OC entry, by which an annotation or an XObject depends on a membership. */
+/* The OC entry, by which an annotation or an XObject depends on an optional content group or membership
+ * dictionary. A PDOCMD ("membership") stands for either. */
 #pragma once
 
 #include "tovk/pdoc/types.h"

@@ -8,8 +8,9 @@
 namespace tovk {
 namespace {
 
-/* Collects references to optional content; the base class `Walker` decides which objects are visited. It
- * changes nothing, since a walker swallows errors and its dictionaries must not change during the walk. */
+/* Collects references to optional content; the base class `Walker` decides which objects are visited.
+ * Callers make their changes afterwards, since `Walker` ignores errors, and dictionaries must not change
+ * while it walks them. */
 template <class Walker>
 class OCEnumerator final : public Walker {
  public:

@@ -14,11 +14,11 @@ struct OCReference {
   bool isProperty; /* `key` is a Properties name that content streams use */
 };
 
-/* All references in the document, whether they are shown or not; some may come twice. Afterwards the registry
- * knows every membership that is in use. */
+/* Returns all references in the document, to visible content or not; some may come twice. As a side
+ * effect, the document's OCProperties then knows every PDOCMD that is in use. */
 Vector<OCReference> PDDocEnumOCMDs(PDDoc doc);
 
-/* Call after changing resources that any page may share: it invalidates the parsed content of all pages. */
+/* Invalidates the parsed content of all pages. Call it after changing resources that any page may share. */
 void notifyAllPagesChanged(PDDoc doc);
 
 }  // namespace tovk

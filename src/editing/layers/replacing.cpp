@@ -1,5 +1,5 @@
-/* Replacing a group by another, and destroying one. Both rewrite every membership and every direct reference.
- */
+/* Replacing an optional content group by another, and destroying one. Both rewrite every membership
+ * dictionary that lists the group, and every OC or Properties entry that is the group itself. */
 #include "editing/layers/references.h"
 #include "objects/lifetime.h"
 #include "optional_content/arrays.h"

@@ -18,7 +18,7 @@ KelObj PDMergeCopyBookmark(PDMergeCtx& context, KelObj item) {
 
 struct OutlineItem {
   KelObj source, copy;
-  size_t parent; /* an index into the same list */
+  size_t parent; /* the parent's index in the list that copyItems returns */
 };
 
 /* Copies the outline's items, without linking them. The root comes first, and each item after its parent.
@@ -69,7 +69,7 @@ void PDMergeBookmarks(PDMergeCtx& context) {
   const KelObj root = PDDocOutlineRoot(context.source);
   if (!isDict(dictOf(root, atoms::First))) return;
   const Vector<OutlineItem> items = copyItems(context, root);
-  if (items.size() == 1) return; /* the root is its own child */
+  if (items.size() == 1) return; /* damaged outline: the root's First is the root itself */
   linkItems(items);
   const KelObj copy = items[0].copy;
   if (context.targetWasEmpty)

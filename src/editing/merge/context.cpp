@@ -61,7 +61,7 @@ int32_t PDMergeCtx::PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, 
    * separately. */
   if (KelObjEqual(obj, source->catalog) || isStructure(obj, type)) return kelCopyNull;
   if (isBead(obj)) return isArray(container) ? kelCopyNull : kelCopyRemember;
-  if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember; /* a thread */
+  if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember; /* a thread: its F is a bead */
   if (arrivingAnnots_.contains(obj) || isName(key, atoms::Parent) || isName(key, atoms::Popup))
     return kelCopyObject;
   return isAnnotation(obj) || isFormField(obj) ? kelCopyRemember : kelCopyObject;
@@ -160,7 +160,7 @@ void PDMergeCtx::PDMergeResolvePageRefs() {
     if (isNull(made)) continue;
     if (isArray(ref.container))
       KelArrayPut(ref.container, ref.index, made);
-    else if (!KelDictKnownKey(ref.container, ref.key)) /* keep a page's new Parent */
+    else if (!KelDictKnownKey(ref.container, ref.key)) /* a copied page already has its new Parent */
       KelDictPutKey(ref.container, ref.key, made);
   }
 }

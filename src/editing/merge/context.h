@@ -56,7 +56,7 @@ class PDMergeCtx {
   KelObj createdBookmark = kelNullObj;
   bool createdThreads = false;         /* this merge created the catalog's Threads array */
   int32_t addedThreads = 0;            /* number of threads appended to that array */
-  Vector<ObjectPair> bookmarkElements; /* the SE of a source bookmark, and the bookmark's copy */
+  Vector<ObjectPair> bookmarkElements; /* pairs of a source bookmark's SE and that bookmark's copy */
 
  private:
   struct PendingRef {
@@ -66,7 +66,8 @@ class PDMergeCtx {
   };
 
   KelObj copyAnew(KelObj obj);
-  /* Returns a KelCopyAnswer for the reference to `obj` under `key` of `container`. */
+  /* Decides what the copy gets in place of the reference to `obj` under `key` of `container`. Returns a
+   * KelCopyAnswer (objects/copy.h). */
   int32_t PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, KelObj* replacement) const;
   void PDMergeNoteCopied(KelObj original, KelObj made);
   void PDMergeAddPendingRef(KelObj containerCopy, KelObj container, KelObj key, int32_t index);

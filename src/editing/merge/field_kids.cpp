@@ -3,7 +3,8 @@
 namespace tovk {
 namespace {
 
-/* Keeps only the indirect kids: uncopied kids are null, and a direct kid cannot be the widget of any page. */
+/* Keeps only the indirect kids, and their export values in Opt: uncopied kids are null, and a direct kid
+ * cannot be the widget of any page. */
 void dropMissingKidsOf(KelObj field) {
   const KelDoc doc = KelObjGetDoc(field);
   const KelObj kids = KelDictGet(field, atoms::Kids);

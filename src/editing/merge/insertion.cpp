@@ -149,7 +149,8 @@ class Insertion {
     removeMergedBookmarks(context_);
   }
 
-  /* The steps that keep the document consistent run after an error too. */
+  /* Updates the rest of the document for the inserted pages. Merging fonts is skipped after an error; the
+   * other steps keep the document consistent, so they always run. */
   void complete() {
     keepFirstError(error_, [&] { PDDocShiftPageLabelsForInsert(target_, after_, inserted()); });
     keepFirstError(error_, [&] { mergeStructure(); });
@@ -164,8 +165,8 @@ class Insertion {
     if (context_.targetWasEmpty && PDDocIsTagged(source_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
   }
 
-  /* The fonts in the DR of the source's form will go into the target's DR, so mark them as form fonts
-   * before merging. */
+  /* Merges duplicate fonts. Those in the source form's default resources (DR) will go into the target's
+   * DR, so they are first marked to merge only with other form fonts. */
   void mergeFonts() {
     const KelObj defaults = entryOf(entryOf(source_->catalog, atoms::AcroForm), atoms::DR);
     for (const DictEntry& font : dictEntries(entryOf(defaults, atoms::Font)))
@@ -219,8 +220,8 @@ void resolveRange(PDInsertPagesRec& request, int32_t startPage, int32_t numPages
   request.sourceLast = kPDLastPage;
   if (request.flags & kPDInsertAll) {
     request.flags |= kPDInsertBookmarks;
-    /* Repair the source's page count now. The caller named no page numbers, so a changed count does no
-     * harm. */
+    /* Repair the source's page count now, ignoring the error that reports a changed count: all pages are
+     * inserted, so no page number of the caller can become wrong. */
     unlessDamaged([&] { PDPageTreePrepareChange(request.source); });
   } else {
     require(startPage >= 0 &&

@@ -6,15 +6,15 @@
 
 namespace tovk {
 
-/* Progress steps that come before the first page. */
+/* The number of progress monitor steps that come before the first page is copied. */
 inline constexpr int32_t preparationSteps = 3;
 
 /* Raises unless pages may be taken from `source`. */
 void checkPageSource(PDDoc target, PDDoc source);
 /* Raises when there is not enough disk space or memory for `count` pages. */
 void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
-/* Registers the target's fonts, if not done yet, so that inserted fonts can merge into them. Returns false
- * when cancelled. */
+/* Records the target's fonts, if not done yet, so that duplicates among the inserted fonts can be merged
+ * into them (optimize/font_merging.h). Returns false when cancelled. */
 bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor);
 void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor);
 /* Repairs the Count and Type entries of the source's page tree, without marking the source as modified.

@@ -37,7 +37,8 @@ void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
     append(ensureArray(to, atoms::Annots, true), context.copyAnnot(taken.back()));
 }
 
-/* The old streams are not destroyed, since other pages may share them. */
+/* Gives the page `to` copies of the contents, resources and thumbnail of `from`. The old streams are not
+ * destroyed, since other pages may share them. */
 void PDPageTakeContentsOf(PDMergeCtx& context, KelObj from, KelObj to) {
   const KelObj contents = context.copy(KelDictGet(from, atoms::Contents));
   const KelObj resources = context.copyResourcesOf(from);

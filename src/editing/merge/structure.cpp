@@ -1,5 +1,5 @@
-/* The structure elements are copied first, and linked into the target's tree only after all copying has
- * succeeded. */
+/* Merges the structure tree of inserted pages into the target document's. The structure elements are
+ * copied first, and linked into the target's tree only after all copying has succeeded. */
 #include "editing/merge/structure.h"
 
 #include "document/structure/parent_tree.h"
@@ -18,7 +18,7 @@ KelObj typedEntry(KelObj dict, BXAtom key, KelType type) {
   return value;
 }
 
-/* Returns the dictionary's Pg, or `inherited` (that of its ancestors) when it has none. */
+/* Returns the dictionary's Pg, or else `inherited`, the Pg of its nearest ancestor that has one. */
 KelObj pageOf(KelObj dict, KelObj inherited) {
   const KelObj own = typedEntry(dict, atoms::Pg, KelTypeDict);
   return isNull(own) ? inherited : own;
@@ -76,7 +76,7 @@ class StructureMerge {
     return itemsOf(value);
   }
 
-  /* ---- Which elements are needed ---- */
+  /* ---- Finding the elements that are needed ---- */
 
   /* Marks the elements that own content of the copied objects as needed. A key missing from the ParentTree
    * is common, and means untagged content. */
@@ -103,7 +103,7 @@ class StructureMerge {
     return context_.wholeDocument || neededElements.contains(element);
   }
 
-  /* ---- Copying them ---- */
+  /* ---- Copying the elements ---- */
 
   /* Returns the copies of the root's kids. */
   Vector<KelObj> PDStructMergeCopyKids() {
@@ -244,7 +244,7 @@ class StructureMerge {
     return copy;
   }
 
-  /* ---- Linking them into the target ---- */
+  /* ---- Linking the copies into the target ---- */
 
   void enterInParentTree(const OwnedObject& owned) {
     const KelObj value = isArray(owned.owners) ? KelNewArray(doc_, true, 0) : copyOfElement(owned.owners);

@@ -14,8 +14,8 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
   return hasSuffix ? name.substr(0, plus) : name;
 }
 
-/* Returns a free name of the form name+1, name+2 ... `lastNumbers` has the last number used for each stem,
- * where the search resumes. */
+/* Returns a free name of the form name+1, name+2 ... `lastNumbers` has the last number used for each stem
+ * (such as "name+"); the search resumes after that number. */
 template <class IsTaken>
 String numberedName(std::string_view name, Map<String, int64_t>& lastNumbers, IsTaken&& isTaken) {
   const String stem = String(PDStructStripNumberSuffix(name)) + '+';
@@ -53,7 +53,7 @@ StructureNames::StructureNames(KelObj sourceRoot, KelObj targetRoot)
 }
 
 /* Renames the source's roles that the target's RoleMap has too, unless both map the role to the same type
- * and neither maps that type further. */
+ * and neither maps that type on to a third one. */
 void StructureNames::resolveRoles() {
   const KelObj sourceRoles = dictOf(sourceRoot_, atoms::RoleMap);
   const KelObj targetRoles = dictOf(targetRoot_, atoms::RoleMap);

@@ -38,7 +38,8 @@ class StructureNames {
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
-  Map<BXAtom, Map<String, int64_t>> lastNumbers_; /* by RoleMap or ClassMap, then by stem */
+  /* Last suffix used: by RoleMap, ClassMap or IDTree, then by name. */
+  Map<BXAtom, Map<String, int64_t>> lastNumbers_;
   Visited renamedHeaders_;
   HashMap<uint64_t, KelObj> attributeCopies_; /* by the identity of the source */
 };

@@ -44,7 +44,7 @@ class ContentRecoder {
  private:
   struct Recoded {
     KelObj stream;
-    bool isShared; /* if false, each further use gets its own copy */
+    bool isShared; /* if false, each further use of the original gets its own copy of `stream` */
   };
 
   KelObj recoded(KelObj stream) {

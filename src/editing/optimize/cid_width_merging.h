@@ -8,7 +8,7 @@
 namespace tovk {
 
 struct MergedCIDWidths {
-  Vector<CIDWidthRange> horizontal, vertical; /* sorted; they do not overlap */
+  Vector<CIDWidthRange> horizontal, vertical; /* from W and W2; each sorted, without overlaps */
   bool firstLacksSome = false;                /* the first font has no entry for some of these CIDs */
   bool secondLacksSome = false;
 };

@@ -28,8 +28,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
     KelResourceEnumerator::EnumPage(page);
   }
 
-  /* Skips Properties, since equal property lists may be distinguished by object identity, and fonts, which
-   * EnumFont handles. */
+  /* Looks for duplicates among the resources. Skips Properties, since equal property lists may be
+   * distinguished by object identity, and fonts, which EnumFont handles. */
   void EnumResourcesDict(KelObj resources) override {
     if (isFirstVisit(resources)) {
       for (const auto& [category, entries] : dictEntries(resources)) {
@@ -80,8 +80,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
     if (value.indirect && !KelObjEqual(replacement, value)) replacements_.emplace_back(place, replacement);
   }
 
-  /* Equal font programs are shared here too, because font merging skips descriptors without Type, which
-   * old producers wrote. */
+  /* Equal font programs are shared here because the font merging pass (font_merging.h) skips descriptors
+   * without Type, which old producers wrote. */
   void considerProgram(KelObj descriptor) {
     const BXAtom key = fontFileKey(descriptor);
     if (key != BXAtomNull)

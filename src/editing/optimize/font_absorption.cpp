@@ -95,8 +95,9 @@ KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
   return newFlateStream(doc, merged, attributes);
 }
 
-/* Merges the program of `otherDescriptor` into that of `descriptor`; returns false if that is impossible.
- * `item` and `other` are the records of the descriptors, or of their CIDFonts. */
+/* Merges the font program of `otherDescriptor` into that of `descriptor`; returns false if that is
+ * impossible. `item` stands for `descriptor` or for its CIDFont, and `other` likewise for
+ * `otherDescriptor`. */
 bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
   const BXAtom key = fontFileKey(descriptor);
   const KelObj own = KelDictGet(descriptor, key), added = KelDictGet(otherDescriptor, key);
@@ -190,8 +191,8 @@ bool PDMFFont::MergeSubset(const PDMFFont& other) {
   const std::optional<MergedCIDWidths> widths = WidthsCompatible(obj, other.obj);
   if (!widths) return false;
   const KelObj own = dictOf(obj, atoms::FontDescriptor), added = dictOf(other.obj, atoms::FontDescriptor);
-  /* If one font leaves a CID at the default width, only merging the two programs can show that the fonts
-   * agree about it. */
+  /* If only one font lists a width for some CID, the other either lacks that glyph or gives it the default
+   * width. Only merging the two font programs can tell, so both must be embedded. */
   const bool hasPrograms = fontFileKey(own) != BXAtomNull && fontFileKey(added) != BXAtomNull;
   if (!hasPrograms && (widths->firstLacksSome || widths->secondLacksSome)) return false;
   if (!isNull(own) && !isNull(added) && !mergeDescriptors(*this, own, other, added)) return false;

@@ -33,7 +33,7 @@ class AbsorbedPrograms {
 
 struct PDMFBase {
   KelObj obj;
-  BXAtom subtype; /* of the font, or of the font that the descriptor is for */
+  BXAtom subtype; /* the font's Subtype; for a descriptor, that of its font */
   bool valid = false;
   PDMFFontName name;
   KelObjDigest program = {}; /* digest of the item's original font program */

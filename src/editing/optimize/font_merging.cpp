@@ -33,7 +33,7 @@ struct PDDocMergedFontRec : DocumentPart {
   PDDocMergedFontData pageFonts;
   PDDocMergedFontData formFonts;
   Visited arrivingFormFonts;
-  bool programsMayHaveChanged = false; /* a merge happened: realized fonts must be dropped */
+  bool programsMayHaveChanged = false; /* fonts were merged, so the realized fonts must be dropped */
 };
 
 PDDocMergedFontRec* findRecord(PDDoc doc) {
@@ -47,7 +47,7 @@ BXBool PDDocMergedFontPurgeProc(size_t, void* data) {
   return record && record->busyCount == 0 && PDDocFreeMergedFontData(doc);
 }
 
-/* Makes the record when it is missing, and keeps it from being purged until `release`. */
+/* Returns the document's record, created if missing, and keeps it from being purged until `release`. */
 PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {
   if (!findRecord(doc)) doc->parts.emplace(&recordKey, std::make_unique<PDDocMergedFontRec>(doc));
   PDDocMergedFontRec& record = *findRecord(doc);
@@ -55,7 +55,7 @@ PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {
   return record;
 }
 
-/* Ends PDDocMergedFontRecAcquire. Looks the record up again, since a client's callback may have freed it
+/* Undoes PDDocMergedFontRecAcquire. Looks the record up again, since a client's callback may have freed it
  * by deleting pages. */
 void release(PDDoc doc) {
   if (PDDocMergedFontRec* record = findRecord(doc); record && record->busyCount > 0) --record->busyCount;

@@ -10,7 +10,7 @@
 
 namespace tovk {
 
-/* `count` may be kPDAllPages, for all from `first` on. Returns false when it was cancelled. */
+/* Merges the fonts of `count` pages; kPDAllPages means all from `first` on. Returns false when cancelled. */
 bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress);
 /* Merges the fonts of all pages, discarding earlier registrations. Does nothing when memory is low. */
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress);

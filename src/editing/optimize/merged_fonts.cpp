@@ -12,8 +12,9 @@ void PDMFSubsetList<Item>::Insert(const Item& item) {
   withProgram_[item.program].push_back(items.size() - 1);
 }
 
-/* An attempt may read two font programs, and a document may hold thousands of incompatible subsets. So
- * only the newest few items are tried: first among those with the same program digest, then among all. */
+/* An attempt to merge may read two font programs, and a document may hold thousands of incompatible
+ * subsets. So only the newest few items are tried: first among those with the same program digest, then
+ * among all. */
 template <class Item>
 KelObj PDMFSubsetList<Item>::FindMergeTarget(const Item& item) {
   constexpr size_t mostAttempts = 4;
@@ -77,7 +78,8 @@ KelObj PDDocMergedFontData::FindOrAddDesc(KelObj descriptor, KelObj font) {
   return known ? *known : findOrAdd(trueTypeDescs, type1Descs, PDMFDesc(descriptor, font));
 }
 
-/* The registered encoding is compared again, since a client may have changed it after an earlier pass. */
+/* Returns an equal encoding registered earlier; else registers this one and returns the null object. The
+ * earlier one is read again, since a client may have changed it in the meantime. */
 KelObj PDDocMergedFontData::FindOrAddEncoding(KelObj encoding) {
   const std::optional<PDMFEncoding> item = PDMFEncoding::of(encoding);
   if (!item) return kelNullObj;

@@ -1,11 +1,12 @@
-/* The fonts, descriptors and encodings of a document that are registered to absorb others. */
+/* The registry of font merging (font_merging.h): the fonts, descriptors and encodings of a document into
+ * which later duplicates are merged ("absorbed"). */
 #pragma once
 
 #include "editing/optimize/font_absorption.h"
 
 namespace tovk {
 
-/* The registered items of one base font. */
+/* The registered CIDFonts, or descriptors, of one base font. */
 template <class Item>
 class PDMFSubsetList {
  public:

@@ -29,7 +29,7 @@ class ObjectDigests {
   KelObj canonical(KelObj obj) const;
   void describe(KelObj obj, String& description) const;
 
-  HashMap<uint64_t, KelObj> canonical_; /* by identity */
+  HashMap<uint64_t, KelObj> canonical_; /* an object's identity -> its canonical object */
   Map<KelObjDigest, KelObj> firstWithDigest_;
 };
 

@@ -30,8 +30,8 @@ constexpr SaveOptimizers optimizers = {mergeFonts, removeDuplicates, consolidate
 
 }  // namespace
 
-/* The font merging cache is freed on page deletion and after a save, since both can destroy registered
- * fonts. */
+/* Also registers listeners that free the font merging cache before pages are deleted and after a save,
+ * since both can destroy the fonts it refers to. */
 void optimizingStart() {
   setSaveOptimizers(&optimizers);
   const BXNotifyDocWillDeletePagesProc beforeDeleting = [](PDDoc doc, int32_t, int32_t, void*) {

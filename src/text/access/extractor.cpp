@@ -72,8 +72,8 @@ Vector<PlacedCode> layOut(PDFont font, std::string_view codes, TextSpacing spaci
   return glyphs;
 }
 
-/* Appends a run whose characters all have the same `offset`. The width of `box`, which may be null, is
- * divided evenly among them. */
+/* Appends a run to the finder's chain; all its characters get the character offset `offset`. The width of
+ * `box`, which may be null, is divided evenly among them. */
 void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const BXFixedRect* box,
                        uint32_t offset) {
   const size_t first = finder.chain.chars.size();
@@ -142,7 +142,8 @@ void deliverWords(PDWordExtractorRec& extractor) {
   extractor.delivered = 0;
 }
 
-/* `makeRun` appends one run to the chain, or none. */
+/* Adds a run to the extractor and passes the words that this completes to its callback. `makeRun` appends
+ * the run to the finder's chain, or appends nothing. */
 template <class MakeRun>
 void feed(PDWordExtractor handle, PDWordAccessControl* control, uint32_t ocTag, MakeRun makeRun) {
   edge([&] {

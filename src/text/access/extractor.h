@@ -1,5 +1,6 @@
-/* A word extractor: a plug-in feeds it runs of text elements, or strings, in an order of its own, and is
- * called with each word as soon as that is complete. It is reached through the table "CoreTool". */
+/* A word extractor: a plug-in feeds it runs of text elements, or strings, in an order of the plug-in's
+ * choosing, and is called back with each word as soon as the word is complete. Plug-ins reach these
+ * functions through the HFT "CoreTool". */
 #pragma once
 
 #include "text/walk/run_making.h"
@@ -7,7 +8,7 @@
 
 typedef struct PDWordExtractorRec* PDWordExtractor;
 
-/* `text` is zero-terminated UTF-16 in the machine's byte order. It and `word` are valid during the call.
+/* `text` is zero-terminated UTF-16 in native byte order. `text` and `word` are valid only during the call.
  * Returns false to stop; the remaining words then come with the next run. */
 typedef BXBool (*PDWordExtractorProc)(void* clientData, const char16_t* text, int32_t length, PDWord word,
                                       void* extra);
@@ -21,14 +22,15 @@ extern "C" {
 PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure,
                                    void* clientData, uint8_t* error, void* extra);
 void PDWordExtractorDestroy(PDWordExtractor extractor);
-/* `matrix` maps the element to page space. `matrix`, `control`, `box` and `text` may be null. With the
- * hint `breakAfter` the last word is delivered too. */
+/* These two feed the extractor a run of a text element, or a string. `matrix` maps the element to page
+ * space. `matrix`, `control`, `box` and `text` may be null. If `control->hint` is `breakAfter`, the last
+ * word counts as complete and is delivered too. */
 void PDWordExtractorAddRun(PDWordExtractor extractor, PDEText text, int32_t run, const BXFixedMatrix* matrix,
                            PDWordAccessControl* control);
 void PDWordExtractorAddString(PDWordExtractor extractor, BXText text, PDWordAccessControl* control,
                               const BXFixedRect* box, uint32_t offset, uint32_t ocTag);
 PDStyle PDWordExtractorGetNthCharStyle(PDWordExtractor extractor, PDWord word, int32_t byte);
-/* As PDWordFinderEnumWordsStr; `procedure` is given no text. */
+/* Like PDWordFinderEnumWordsStr: splits `text` into words. `procedure` gets each word, with a null `text`. */
 BXBool PDWordExtractorEnumWordsStr(PDWordExtractor extractor, const uint16_t* text, uint32_t byteCount,
                                    uint32_t firstOffset, PDWordExtractorProc procedure, void* clientData);
 

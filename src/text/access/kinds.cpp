@@ -12,7 +12,7 @@ void TextKinds::add(const PDTextKindRec& given) {
   if (given.size <= offsetof(PDTextKindRec, value) || given.size > sizeof given || !given.name ||
       !*given.name)
     return;
-  /* A function pointer that `size` covers only in part is treated as null. */
+  /* Round `size` down, so that a callback pointer that it covers only in part stays null. */
   const size_t whole =
       given.size > offsetof(PDTextKindRec, create) ? given.size - given.size % sizeof(void*) : given.size;
   PDTextKindRec record = {};

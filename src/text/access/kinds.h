@@ -1,5 +1,6 @@
-/* Kinds of text: named handlers that give a text-access object (text_access.h) the words of a page. Plug-ins
- * register their own; the library brings the kind "Text". */
+/* Kinds of text: named handlers that give a text-access object (text_access.h) the words of a page.
+ * Plug-ins register their own; the library brings the kind "Text". A kind may divide a page into numbered
+ * "parts"; "Text" has one. */
 #pragma once
 
 #include "support/memory.h"
@@ -40,7 +41,7 @@ struct PDTextKindRec {
   uint32_t size;
   const char* name;
   uint32_t value;
-  BXBool isDefault; /* used by objects created without a list of kinds */
+  BXBool isDefault; /* the kind is used by text-access objects created without a list of kinds */
   uint16_t id;
   void* (*create)(PDDocTextObj object, PDDoc doc); /* returns the `instance` for the other callbacks */
   void (*destroy)(void* instance);

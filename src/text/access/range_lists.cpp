@@ -1,4 +1,5 @@
-/* Lists of character offset ranges, which a plug-in collects and a kind turns into a selection. */
+/* Lists of character offset ranges. A plug-in collects its search hits in one, and a text handler (a
+ * "kind", see kinds.h) turns the list into a selection. */
 #include "support/errors.h"
 #include "text/access/text_access.h"
 

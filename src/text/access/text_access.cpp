@@ -14,8 +14,8 @@ CountedPointer<PDWordFinderRec> finderFor(PDDoc doc, PDWordFinder given) {
   return CountedPointer(given);
 }
 
-/* Calls a callback of the kind at `index` for `page`, which may be -1. Returns `otherwise` when the kind,
- * the callback or the page does not exist. */
+/* Calls a callback of the object's text handler ("kind", see kinds.h) at `index` for `page`, which may be
+ * -1. Returns `otherwise` when the kind, the callback or the page does not exist. */
 template <class Result, class Procedure, class... Arguments>
 Result askKind(PDDocTextObj object, uint16_t index, Procedure PDTextKindRec::*procedure, Result otherwise,
                int32_t page, Arguments... arguments) {
@@ -58,7 +58,7 @@ PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flag
     object->flags = flags;
     if (flags & kPDTextInXYOrder) {
       object->finder->creationFlags |= kPDWordFinderXYTable;
-      object->finder->isStale = true; /* its cached word lists may lack the XY table */
+      object->finder->isStale = true; /* the finder's cached words may lack the table sorted by position */
     }
     object->pairs =
         kinds ? Vector<PDTextKindPair>(kinds, kinds + kindCount) : textAccessState().kinds.defaults;
@@ -94,7 +94,7 @@ BXBool PDDocTextObjCheckStale(PDDocTextObj object, uint16_t wanted) {
   });
 }
 
-/* ---- Its kinds ---- */
+/* ---- The kinds of an object ---- */
 
 uint16_t PDDocTextObjGetKinds(PDDocTextObj object, const PDTextKindPair** pairs) {
   return edge([&] {

@@ -1,10 +1,10 @@
 /* Text-access objects let an indexing or search plug-in read a whole document.
  *
- * An object asks its kinds (kinds.h) for the words of a page, stores them as records of plain text and
- * offsets, and returns them in lists. A page stays cached for a while after its last list is released. The
- * plug-in collects its hits in a range list, which a kind turns into a selection. These functions are
- * reached only through the table "CoreTool", hence the C linkage. A `kind` is an index into the object's
- * kinds; null handles raise badParameter. */
+ * An object asks its text handlers ("kinds", see kinds.h) for the words of a page, stores them as records
+ * of plain text and offsets, and returns them in lists. A kind may divide a page into numbered "parts". A
+ * page stays cached for a while after its last list is released. The plug-in collects its hits in a range
+ * list, which a kind turns into a selection. These functions are reached only through the HFT "CoreTool",
+ * hence the C linkage. A `kind` is an index into the object's kinds; null handles raise badParameter. */
 #pragma once
 
 #include "text/access/kinds.h"
@@ -37,14 +37,14 @@ void addRange(PDTextRangeNode& list, PDTextRangeNode range);
 struct PDTextWordRec {
   enum Flag : uint16_t {
     fromAttr = 0x880F,   /* bits copied from PDWordGetAttr */
-    fromAttrEx = 0x0030, /* bits copied from attribute group 1 */
+    fromAttrEx = 0x0030, /* bits copied from PDWordGetAttrEx, group 1 */
     hasEncodingProblem = 0x40,
     alwaysVisible = 0x80,
     endsInIgnorable = 0x200,
     rightToLeft = 0x400
   };
 
-  tovk::String16 text; /* high byte first, without ignorable characters */
+  tovk::String16 text; /* UTF-16BE, without kPDCharTypeIgnorable characters */
   uint16_t flags;
   PDTextWordInfo info;
   tovk::RangeList ranges; /* never empty; also gives the word's page, kind and part */
@@ -52,11 +52,11 @@ struct PDTextWordRec {
 
 namespace tovk {
 
-/* The words of one part of a page in one kind. */
+/* The words that one kind found in one part of a page. */
 struct TextPageRecord : BXAlloc {
   Vector<PDTextWordRec> words;
   size_t size = 0;     /* approximate memory use in bytes */
-  uint32_t expiry = 0; /* in ticks */
+  uint32_t expiry = 0; /* the BXTickCount from which the record may be purged */
 };
 using TextPageRef = std::shared_ptr<TextPageRecord>;
 

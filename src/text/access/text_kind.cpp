@@ -1,4 +1,5 @@
-/* The kind "Text": the words that the object's finder finds on a page, as one part. */
+/* The built-in text handler ("kind", see kinds.h) named "Text". It gives a text-access object the words
+ * that the object's word finder finds, with each page as a single part. */
 #include "document/document.h"
 #include "objects/document.h"
 #include "text/access/text_access.h"

@@ -1,4 +1,5 @@
-/* The cached pages of a text-access object, and the lists in which their words are handed out. */
+/* The cached pages of a text-access object (text_access.h), and the lists in which their words are handed
+ * out. */
 #include "support/clock.h"
 #include "support/errors.h"
 #include "text/access/text_access.h"
@@ -8,8 +9,8 @@ using namespace tovk;
 
 namespace {
 
-/* In ticks: how long a released page stays cached, the least time between purges, and the longest pause
- * after which pages still expire. */
+/* In units of BXTickCount: how long a released page stays cached; the least time between purges; and the
+ * time without a purge beyond which expired pages get a new lifetime. */
 constexpr int32_t lifetime = 900, betweenPurges = 60, longestPause = 300;
 constexpr size_t cacheKeptAnyway = 10000;
 

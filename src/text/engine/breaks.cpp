@@ -1,5 +1,6 @@
 /* The rules that decide whether a word ends after a character. They run in sequence, and each sets or
- * clears RunCharFlag bits. A "solid" character is one that is neither a space nor dropped. */
+ * clears RunCharFlag bits (runs.h). A "solid" character is one that is neither a space nor left out of all
+ * words (kDropped). */
 #include <algorithm>
 
 #include "text/engine/word_builder.h"
@@ -37,7 +38,7 @@ size_t WordBuilder::nextSolid(size_t at) {
 }
 
 /* Returns the union of the flags from `at` up to the next solid character. When `at` is itself a space
- * that counts as text, stops at the next such space. */
+ * that belongs to a word (no kDelimiter), stops at the next such space. */
 uint32_t WordBuilder::flagsUpToNextSolid(size_t at) {
   const bool fromSpace = chars_[at].isBlank();
   uint32_t flags = chars_[at].flags;
@@ -130,7 +131,7 @@ void WordBuilder::normalizeThai(size_t at) {
     std::swap(character.code, next.code);
     std::swap(character.classes, next.classes);
   } else if (character.code == nikhahit && next.code == saraAa) {
-    /* Combines both into SARA AM, stored in the second entry, which the scan has not reached yet. */
+    /* Combines NIKHAHIT and SARA AA into SARA AM, stored in `next`, which the rules have yet to examine. */
     next.code = saraAm;
     next.position = std::min(next.position, character.position);
     next.advance += character.advance;
@@ -198,7 +199,8 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
       character.is(kCharPunctuation) == next.is(kCharPunctuation) && run.ocTag == nextRun.ocTag)
     character.flags &= ~kBreak;
 
-  /* An ideograph is a word of its own, and a gap after it does not count as a space. */
+  /* kCharUnlisted is the class of ideographs, among others. Each is a word of its own, and a gap after an
+   * ideograph does not count as a space. */
   if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
     character.flags |= kBreak;
     next.flags |= kBreakBefore;

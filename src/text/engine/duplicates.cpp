@@ -18,7 +18,7 @@ bool isDuplicate(const PDWordRec& a, const PDWordRec& b) {
   if (a.textHash != b.textHash || a.length != b.length || a.style != b.style || a.ocTag != b.ocTag ||
       (a.attr ^ b.attr) & (kPDWordRotated | kPDWordVertical))
     return false;
-  if (a.charOffset == b.charOffset) return false; /* two words of one ActualText */
+  if (a.charOffset == b.charOffset) return false; /* words of one ActualText share their offset and box */
   const int64_t tolerance = toleranceOf(a);
   return std::abs(int64_t{a.box.left} - b.box.left) <= tolerance &&
          std::abs(int64_t{a.box.top} - b.box.top) <= tolerance &&

@@ -1,5 +1,6 @@
 /* Joins word fragments. Some producers draw a line font by font, so the pieces of one word are far apart
- * in the content stream. They are neighbors in the XY table, and are joined there. */
+ * in the content stream. They are neighbors in the XY table (the words sorted by position), and are joined
+ * there. */
 #include <algorithm>
 
 #include "support/fixed.h"
@@ -17,7 +18,8 @@ bool onOneBaseline(PDWord a, PDWord b) {
 }
 int64_t distance(PDWord left, PDWord right) { return int64_t{right->box.left} - left->box.right; }
 
-/* Whether the word at `last` ends a line of evenly spaced words. A wide gap suggests a table row instead. */
+/* Whether the word at `last` ends a line of evenly spaced words. A gap at least three times as wide as the
+ * line's last one suggests a table row instead. */
 bool endsEvenLine(Table table, size_t last) {
   if (last == 0) return true;
   if (onOneBaseline(table[last], table[last + 1]) || !onOneBaseline(table[last], table[last - 1]))

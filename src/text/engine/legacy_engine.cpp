@@ -34,8 +34,8 @@ void LegacyEngine::addRun(size_t first) {
 
 void LegacyEngine::finish() { flush(chars_.size()); }
 
-/* Counts single characters drawn above the preceding run. Two of them indicate a producer that draws words
- * in fragments. */
+/* Counts the cases where `run` lies just above the preceding run and one of the two is a single character,
+ * as with an accent or a superscript. Two cases indicate a producer that draws words in fragments. */
 void LegacyEngine::countScriptRun(const PDTextRun& last, const PDTextRun& run) {
   if (last.orientation != Orientation::rightward || run.orientation != Orientation::rightward) return;
   const bool isRaised = run.bottom > last.top && run.bottom < last.bottom + 3 * run.height();

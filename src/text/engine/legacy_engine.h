@@ -1,7 +1,8 @@
-/* The word engine of finder versions 1 and 2, for clients that stored its word numbers or offsets.
+/* Splits text into words for word finders of versions 1 and 2. It is kept for clients that stored the word
+ * numbers or offsets of those versions.
  *
- * It splits one line at a time into words, in content order, and reorders nothing. It recognizes spaces
- * and punctuation by glyph name in a simple font without ToUnicode, and by character class in other fonts.
+ * It splits one line at a time, in content order, and reorders nothing. It recognizes spaces and
+ * punctuation by glyph name in a simple font without ToUnicode, and by character class in other fonts.
  * Unless kPDWordFinderShownOffsets is set, offsets count the bytes of words and of the spaces between
  * them. */
 #pragma once
@@ -45,7 +46,7 @@ class LegacyEngine : public WordEngine {
   float gapSum_ = 0;   /* sum of the gaps between the line's runs so far */
   uint32_t gapCount_ = 0;
   uint32_t offset_ = 0;
-  uint32_t pendingOffsets_ = 0; /* offsets of carriage returns that were shown as separate strings */
+  uint32_t pendingOffsets_ = 0; /* carriage returns shown as separate strings, not yet added to offset_ */
   int scriptRuns_ = 0;
 };
 

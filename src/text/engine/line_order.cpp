@@ -31,7 +31,7 @@ Characters inOrder(std::span<const PDTextRunChar> characters, std::span<const Cl
   return ordered;
 }
 
-/* Whether the two are different glyphs of different strings, and one covers much of the other. */
+/* Whether the two are different characters of different runs, and overlap by over a third of the narrower. */
 bool collide(const PDTextRunChar& a, const PDTextRunChar& b) {
   const float overlap = std::min(a.end(), b.end()) - b.position, narrower = std::min(a.advance, b.advance);
   return a.run != b.run && a.code != b.code && narrower > 0 && overlap > narrower / 3 &&
@@ -80,7 +80,8 @@ void attachMarks(Characters& line) {
   line = inOrder(line, ordered);
 }
 
-/* Inserts a space for each gap. Must run before bidi reordering, while the line is still in visual order. */
+/* Inserts a space for each gap. Must run before the bidirectional reordering, while the line is still in
+ * visual order. */
 void spellOutGaps(const RunChain& chain, Characters& line) {
   Characters spaced;
   const PDTextRunChar* previous = nullptr;

@@ -1,5 +1,5 @@
-/* The input of the word engines: all characters of a page in one vector, and for each shown string a run
- * that holds the properties common to its characters.
+/* The input of the word engines, which split text into words: all characters of a page in one vector, and
+ * for each shown string a run that holds the properties common to its characters.
  *
  * Positions use the run's own coordinates: "along" its writing direction, and "across" it, positive to the
  * left. For ordinary text these are x and y. So the same rules work for text at any angle. */
@@ -17,14 +17,14 @@ class PDWordFontInfo;
 
 enum RunCharFlag : uint32_t {
   kWordEnds = 0x1,     /* a word ends after this character */
-  kGapFollows = 0x2,   /* letter spacing in tagged text, which ends no word */
+  kGapFollows = 0x2,   /* a gap follows that ends no word: letter spacing in tagged text */
   kJoins = 0x4,        /* a hyphen that joins the halves of a word */
   kDropped = 0x8,      /* the character belongs to no word */
   kTurns = 0x10,       /* the next character has another orientation */
   kRightToLeft = 0x20, /* read against the direction of its run */
   kWithoutText = 0x40, /* the font gives no Unicode value for the code */
   kLineEnds = 0x80,
-  kApart = 0x100, /* a real word break, not just a change of font */
+  kApart = 0x100, /* with kWordEnds: a real word break, not just a change of font */
   kHardLineEnd = 0x200,
   kDelimiter = 0x400, /* a space between words */
   kWhiteSpace = 0x800,
@@ -32,7 +32,7 @@ enum RunCharFlag : uint32_t {
   kGapTested = 0x2000, /* the next character was reordered: skip the gap test */
   kExpanded = 0x4000,  /* one of several characters from one character code */
   kAfterForcedBreak = 0x8000,
-  kCutInString = 0x10000, /* the legacy engine ended a word inside a string */
+  kCutInString = 0x10000, /* the engine of legacy_engine.h ended a word inside a string */
 
   kBreak = kWordEnds | kApart,
   kSpaceBreak = kBreak | kWhiteSpace
@@ -54,7 +54,7 @@ struct PDTextRunChar {
   uint32_t run;
   float position, advance; /* along the run's direction */
   uint16_t sourceCode;     /* the low 16 bits of the shown code */
-  uint16_t byteCount;      /* number of character offsets it covers */
+  uint16_t byteCount;      /* the shown code's length in bytes; 0 for a continuation */
 };
 
 enum class Orientation : uint8_t { rightward, leftward, upward, downward, rotated };
@@ -83,7 +83,7 @@ struct PDTextRun {
   float baseline = 0, bottom = 0, top = 0; /* across the writing direction */
   float start = 0, end = 0;                /* along the writing direction */
   float averageAdvance = 0;
-  float spaceWidth = 0;  /* a gap of a quarter of this separates words */
+  float spaceWidth = 0;  /* estimated; a gap of a quarter of this separates words */
   float charSpacing = 0; /* in page space */
   uint32_t count = 0;    /* number of character codes */
   uint32_t styleIndex = 0;
@@ -95,7 +95,7 @@ struct PDTextRun {
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false;    /* on a tagged page: text that no structure element owns */
   bool startsBlock = false;
-  bool reversedChars = false; /* its codes stand in the reverse of reading order */
+  bool reversedChars = false; /* the run's codes are in the reverse of reading order */
 };
 
 struct RunChain {

@@ -113,8 +113,8 @@ void WordBuilder::settleLine(size_t end) {
                        .paragraphIsLeftToRight = writer_.finder.leftToRight,
                        .gapsEndWords = !options_.noGapBreak});
   }
-  /* The break rules look ahead to the next non-space code, so the scan stops before the line's last such
-   * code. */
+  /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
+   * before the line's last such code. */
   for (size_t at = end; at > line_.start; --at) {
     if (chars_[at - 1].isBlank() || chars_[at - 1].isContinuation()) continue;
     takeWords(at - 1);

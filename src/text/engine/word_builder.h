@@ -1,4 +1,4 @@
-/* The word engine of finder versions 3 and 4.
+/* Splits text into words for word finders of versions 3 and 4.
  *
  * Runs are collected until their line ends. A line with right-to-left text, or one that was drawn out of
  * order, is put into reading order (line_order.h); after that the line is "settled". A scan over the
@@ -35,7 +35,8 @@ class WordBuilder : public WordEngine {
   void takeWords(size_t end);
 
   /* ---- Breaks (breaks.cpp) ---- */
-  /* Tagged text is drawn in reading order, and its hyphens are hard hyphens, which never join lines. */
+  /* Whether a structure element owns the run. Such text is drawn in reading order, and its hyphens are
+   * hard hyphens, which never join lines. */
   bool isTagged(const PDTextRun& run) const { return inStructureOrder_ && !run.isArtifact; }
   size_t nextSolid(size_t at);
   uint32_t flagsUpToNextSolid(size_t at);

@@ -9,8 +9,8 @@ namespace tovk {
 void mergeDuplicateWords(WordList& list);
 
 /* Both build the XY table, the words sorted by position (xy_order.cpp). sortByBlocks sorts blocks of
- * lines. sortByLines sorts lines across the whole page; the legacy engine uses it for pages without a Type
- * 0 font. */
+ * lines. sortByLines sorts lines across the whole page; word finders of versions 1 and 2 use it for pages
+ * without a Type 0 font. */
 void sortByBlocks(WordList& list);
 void sortByLines(WordList& list);
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr char32_t lastSingleUnit = 0xFFFF;
 
-/* Saturates; NaN becomes the lowest number. */
+/* Converts to 16.16, clamping to the range of BXFixed; NaN becomes fixedMin. */
 BXFixed toFixed(double number) {
   const double scaled = number * fixedOne;
   return scaled > fixedMin ? static_cast<BXFixed>(std::min<double>(scaled, fixedMax)) : fixedMin;
@@ -19,7 +19,7 @@ BXFixed toFixed(double number) {
 
 BXFixedPoint toFixed(graphics::Point point) { return {toFixed(point.x), toFixed(point.y)}; }
 
-/* The attributes that one character gives its word. */
+/* Returns the kPDWord attribute bits that a character with the kPDCharType bits `type` gives its word. */
 uint16_t PDWordCharTypeFromClass(uint32_t type, bool isFirst) {
   constexpr uint32_t alphanumeric = kPDCharTypeLetter | kPDCharTypeUpperCase | kPDCharTypeDigit;
   uint16_t attr = type & (alphanumeric | kPDCharTypePunctuation | kPDCharTypeHyphen);

@@ -1,5 +1,5 @@
-/* Turns the characters between two breaks into a word of the list: its bytes in the finder's encoding, its
- * offsets, boxes, styles and attributes. Both word engines use it. */
+/* Turns the characters between two word breaks into a word of a WordList: its bytes in the finder's
+ * encoding, its offsets, boxes, styles and attributes. WordBuilder and LegacyEngine both use this. */
 #pragma once
 
 #include "text/engine/runs.h"

@@ -23,7 +23,7 @@ struct Box {
 
 struct Kind {
   bool vertical;
-  bool reversed; /* its lines follow each other upwards, or from right to left */
+  bool reversed; /* lines follow each other upwards or, if vertical, from right to left */
   bool operator==(const Kind&) const = default;
 };
 
@@ -136,8 +136,8 @@ void absorbNestedBlocks(Groups& groups) {
   groups = std::move(outer);
 }
 
-/* Gives the words the writing mode of their block, and one-character words, which show no direction, its
- * orientation too. */
+/* Marks all words of the block as vertical writing if any of them is. A word of one character (two bytes
+ * of UTF-16) shows no direction, so it also takes the block's orientation. */
 void adoptDirection(const PDWordGroup& group) {
   uint16_t writingMode = 0;
   for (const PDWord word : group.words) writingMode |= word->attrEx2 & kPDWordVerticalWriting;

@@ -66,7 +66,7 @@ void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   finder.pageNumber = pageNumber;
 }
 
-/* Returns the words of `page` that are visible in `context`, or all words if it is null. Increments
+/* Returns the words of `page` that are visible in `context`, or all words if `context` is null. Increments
  * outstandingLists. */
 WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) {
   require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
@@ -94,7 +94,7 @@ PDOCContext orDefault(PDOCContext context, const PDWordFinderRec& finder) {
 
 /* The output parameters through which a client receives a word list. */
 struct ListOutputs {
-  /* Checks the arguments and zeroes `*count`. For invalid ones it returns false, or raises if `count` is
+  /* Checks the arguments and zeroes `*count`. If they are invalid, returns false, or raises if `count` is
    * null. */
   bool accept(PDWordFinder finder, int32_t page) const {
     const bool isValid = finder && first && page >= 0 && finder->doc;

@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-/* Listener priority: client listeners, run later, may ask for words. */
+/* The priority of our listeners. They must run first, since a client's listener may ask for words. */
 constexpr int32_t beforeClients = -2000;
 
 DocumentText* findDocumentText(PDDoc doc) {

@@ -1,5 +1,5 @@
-/* Finders, selections and text-access objects belong to clients and may outlive their document. As
- * observers they are notified when it is edited or closed, and so never keep a dangling PDDoc. */
+/* Word finders, selections and text-access objects belong to clients and may outlive their document. As
+ * observers they are notified when the document is edited or closed, and so never keep a dangling PDDoc. */
 #pragma once
 
 #include "support/memory.h"
@@ -23,7 +23,7 @@ class DocumentObserver : public BXAlloc {
   DocumentObserver(const DocumentObserver&) = delete;
   DocumentObserver& operator=(const DocumentObserver&) = delete;
 
-  /* These two callbacks must not raise, and must not create or destroy an observer. */
+  /* Neither this nor documentDropped may raise, or create or destroy an observer. */
   virtual void documentChanged(TextChange) {}
   /* Called when the document's objects and fonts are freed, because it is closed or reloaded. */
   virtual void documentDropped() = 0;

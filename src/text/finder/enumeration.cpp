@@ -59,7 +59,8 @@ BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint3
     const CountedPointer held(finder);
     finder->PDWordFinderReleaseCurrentList();
 
-    /* A word extractor may have pending runs in the finder's chain: set them aside and restore them. */
+    /* A word extractor (access/extractor.h) that uses this finder may have unfinished runs in
+     * `finder->chain`: set them aside and restore them. */
     RunChain waiting = std::exchange(finder->chain, {});
     WordList list;
     {

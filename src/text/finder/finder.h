@@ -29,7 +29,7 @@ struct FinderProgress {
 
   PDWordFinderProgressProc procedure = nullptr;
   void* clientData = nullptr;
-  uint32_t interval = 0; /* in seconds; 0 for every string */
+  uint32_t interval = 0; /* seconds between calls; 0: call for every shown string */
   uint32_t startTime = 0, nextTime = 0;
 };
 
@@ -56,19 +56,19 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   uint16_t variant = 0;
   const tovk::OutputMode outputMode;
   uint16_t creationFlags;
-  const PDWordFinderOptionsRec options; /* its two tables are only read at creation */
+  const PDWordFinderOptionsRec options; /* the tables it points to are read only at creation */
   const tovk::CharacterTables characters;
   const uint16_t* charTypes = nullptr; /* the client's table of character types, or null */
   const char* const* outputEncoding;   /* 256 glyph names */
   const char* const* ligatureNames;
-  const bool leftToRight; /* the reading direction of the document */
+  const bool leftToRight; /* the document is read from left to right */
   tovk::FinderProgress progress;
 
-  /* ---- From page to page ---- */
+  /* ---- Kept from page to page ---- */
   tovk::FontInfoCache fonts;
   tovk::StyleTable styles;
   std::unique_ptr<tovk::WXERoleMap> roleMap;
-  tovk::RunChain chain;       /* empty between pages; only its memory is kept */
+  tovk::RunChain chain;       /* the runs being split into words; empty between pages */
   PDStyleRec firstStyle = {}; /* what PDWordGetNthCharStyle returns for the start of a word */
 
   /* ---- The current page ---- */
@@ -87,8 +87,8 @@ struct PDWordFinderRec : tovk::DocumentObserver {
 
 namespace tovk {
 
-/* Holds the words of a page for a loop inside the library. The words and the finder stay valid for its
- * lifetime, whatever a client's callback does. */
+/* Holds the words of a page for a loop inside the library. The words and the finder stay valid as long as
+ * this object lives, whatever a client's callback does. */
 class AcquiredWordList {
  public:
   /* All words. Raises badParameter for a finder without a document and for a page that does not exist. */

@@ -109,7 +109,8 @@ PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicod
   selection->finderVersion = static_cast<int16_t>(list.finder()->version);
   for (const PDWordRec& word : list->words)
     if (std::ranges::any_of(offsetRangesOf(word), isWanted)) addWord(*selection, word);
-  /* Make each range end with its last word, excluding the space after it. */
+  /* Make each range end inside its last word (at the highest possible byte) instead of at the start of the
+   * next word, so that the space between them is not selected. */
   for (PDTextSelectRange& range : selection->ranges) range = {range.first, range.end - 1, 0, longestWord};
   return unlessEmpty(std::move(selection));
 }

@@ -37,7 +37,8 @@ std::string_view separatorBetween(const PDWordRec& word, const PDWordRec& next) 
   return isNeighbor && !hasSpace && BXFixedQuadsOverlap(&last, &first) ? nothing : space;
 }
 
-/* `next` is the following word of the page, selected or not. */
+/* The separator for word finders of versions 1 and 2. `next` is the following word of the page, selected
+ * or not. */
 std::string_view legacySeparatorBetween(const PDWordRec& word, const PDWordRec& next, bool pageHasType0Font) {
   const BXFixedRect a = PDWordGetNthBoxUpright(word), b = PDWordGetNthBoxUpright(next);
   const int64_t height = std::min(heightOf(a), heightOf(b)), drop = int64_t{a.bottom} - b.bottom;

@@ -49,7 +49,7 @@ bool forEachWordPart(const PDTextSelectRec& selection, std::span<const PDWordRec
 PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode = true,
                            int16_t version = 0);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins call this through an HFT, so it has C linkage. */
 extern "C" {
 /* Takes ownership of `added`. Its ranges are merged into the chain's selection for the same page; if there
  * is none, `added` is appended to the chain. */

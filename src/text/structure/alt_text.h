@@ -6,8 +6,8 @@
 namespace tovk {
 
 /* Returns the Alt of the image's nearest structure ancestor that has one, as a new text that the caller
- * frees; else null. If images overlap, the first in structure order wins. Plug-ins reach it through a
- * table, so it has C linkage. */
+ * frees; else null. If images overlap, the first in structure order wins. Plug-ins call this through an
+ * HFT, so it has C linkage. */
 extern "C" BXText WXEGetAltTextAtPoint(PDPage page, BXFixed x, BXFixed y);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* Marked-content containers as the logical structure sees them: their MCID, and the search for the container
- * of a kid. */
+/* Marked-content containers as the logical structure sees them: their MCID, and the search for the
+ * container that a structure element's kid refers to. */
 #pragma once
 
 #include <functional>
@@ -9,21 +9,23 @@
 
 namespace tovk {
 
-/* All of these take a PDEContainer or a PDEBeginContainer. */
+/* In the next four functions, `container` is a PDEContainer or a PDEBeginContainer. */
 
 /* Returns -1 when the container has no MCID. */
 int32_t PDSContainerGetMCID(PDEElement container);
-/* Raises badStructureParameter for optional content, whose property list must stay named. */
+/* Raises badStructureParameter for a container with the tag OC: its property list must stay the entry of
+ * the Properties resources that identifies the layer, so it cannot take an MCID. */
 void requireTaggable(PDEElement container);
-/* A named property list is shared, so both functions change a copy of it, which is inline where possible. */
+/* A property list in the Properties resources may be shared, so both functions give the container a
+ * changed copy, which is written inline where possible. */
 void setMCID(PDEElement container, KelDoc doc, int32_t mcid);
 bool PDSContainerRemoveMCID(PDEElement container); /* returns whether the container had an MCID */
 
-/* Calls `use` with the container of a marked-content kid while the page's content is held. Returns false when
- * the page or the form cannot be read, or has no such container. */
+/* Calls `use` with the container of a marked-content kid; the page's parsed content is kept alive during
+ * the call. Returns false when the page or the form cannot be read, or has no such container. */
 bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins call these through an HFT, so they have C linkage. */
 extern "C" {
 /* Like PDSElementRemoveKidMC for content in a stream, but does nothing if the container is not a kid of
  * `element`. The stream keeps its StructParents key. */

@@ -1,5 +1,5 @@
-/* Where elements of a content lie on the page. `toPage` is the matrix of the enclosing forms, as the walk of
- * content/element_walk.h gives it. */
+/* Where content elements lie on the page. `toPage` is the combined matrix of the enclosing forms, as
+ * walkElements (content/element_walk.h) gives it. */
 #pragma once
 
 #include "content/geometry.h"

@@ -1,4 +1,5 @@
-/* References to marked content that is tagged before it is known where it will be stored. */
+/* PDSMCRef: a reference to marked content that gets its MCID before the page or stream that will hold the
+ * content is known. */
 #include "document/structure/kid_edits.h"
 #include "support/limits.h"
 #include "text/structure/containers.h"

@@ -19,7 +19,7 @@ namespace {
 
 constexpr size_t cachedPages = 16;
 
-/* Empty for a page without tagged content. */
+/* The centers of a page's tagged text runs and graphics; nullopt for a page without tagged content. */
 using PagePoints = std::optional<CPointDataSet>;
 
 BXFixedPoint centerOf(const BXFixedRect& box) {
@@ -111,7 +111,7 @@ void PDPageMatchAnnotsToStructure(PDPage page, PDAnnotMatchProc procedure, void*
         static_cast<uint32_t>((int64_t{page->mediaBox.right} - page->mediaBox.left) / fixedOne);
     const auto height =
         static_cast<uint32_t>((int64_t{page->mediaBox.top} - page->mediaBox.bottom) / fixedOne);
-    /* Kept here, since a callback that edits the document clears the cache. */
+    /* Our own reference to the page's points, since a callback that edits the document clears their cache. */
     std::shared_ptr<const PagePoints> points;
     PageAnnotSet annots(page);
     for (int32_t i = 0; i < PDPageGetNumAnnots(page); ++i) {

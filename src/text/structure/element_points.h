@@ -26,8 +26,9 @@ KelObj PDSElementSkipAnnotAncestors(KelObj roleMap, KelObj element);
 /* `element` is the null object when there is none near; `index` is always -1. Returns 0 to stop. */
 using PDAnnotMatchProc = BXBool (*)(PDAnnot annot, KelObj element, int32_t index, void* clientData);
 
-/* Proposes a parent for each annotation that has none, leaving out pop-ups and replies. Plug-ins reach it
- * through a table, so it has C linkage. */
+/* For each annotation that is not in the structure tree, calls `procedure` with the nearest structure
+ * element as a proposed parent. Pop-ups and replies are left out. Plug-ins call this through an HFT, so it
+ * has C linkage. */
 extern "C" void PDPageMatchAnnotsToStructure(PDPage page, PDAnnotMatchProc procedure, void* clientData);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
 /* The exported functions that read a structure element's kids. They parse a page only when the caller asks
- * for a container. */
+ * for the PDEContainer of a marked-content kid. */
 #include "document/structure/kid_edits.h"
 #include "document/structure/parent_tree.h"
 #include "text/structure/containers.h"

@@ -39,7 +39,7 @@ class CPointDataSet : public BXAlloc {
   Vector<Node> nodes_;
 };
 
-/* ---- For plug-ins, which reach these through a table ---- */
+/* ---- For plug-ins, which call these through an HFT ---- */
 
 struct PDPointRecord {
   BXFixed x, y;

@@ -28,7 +28,7 @@ class WXERoleMap : public BXAlloc {
   void ResolveChain(KelObj roleMap, BXAtom type);
 
   HashMap<BXAtom, StructCategory> categories_;
-  HashMap<BXAtom, BXAtom> resolved_; /* BXAtomNull: the chain leads to no standard type */
+  HashMap<BXAtom, BXAtom> resolved_; /* type -> standard type; BXAtomNull if the role map leads to none */
 };
 
 }  // namespace tovk

@@ -64,8 +64,8 @@ PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
   readExtent();
 }
 
-/* Sets ascent and descent from the font's bounding box. A few tall glyphs make many such boxes several
- * lines high, so an implausible height is replaced by defaults. */
+/* Sets ascent and descent from the font's bounding box. In many fonts a few tall glyphs make that box
+ * several lines high, so an implausible height is replaced by defaults. */
 void PDWordFontInfo::readExtent() {
   const FloatRect box = PDFontGetFloatBBox(font_);
   const bool vertical = font_->wMode != 0;

@@ -44,14 +44,16 @@ class PDWordFontInfo : public BXAlloc {
   bool hasToUnicode() const { return hasToUnicode_; }
   /* True for a simple font without ToUnicode. */
   bool readsByName() const { return names_ && !hasToUnicode_; }
-  /* Both serve the legacy engine. They are valid only if readsByName(), for codes already passed to
+  /* Both serve engine/legacy_engine.h. They are valid only if readsByName(), for codes already passed to
    * meaningOf. */
   bool PDWordFontInfoIsSpaceCode(uint16_t code) const { return spaceCodes_[code & 0xFF]; }
   bool isPunctuationCode(uint16_t code) const { return punctuation_[code & 0xFF]; }
 
-  /* How far its glyphs reach on both sides of the baseline, in text space. */
+  /* How far the font's glyphs reach on each side of the baseline, in text space. */
   float ascent, descent;
-  float em = 1; /* in text space; the FontMatrix of a Type 3 font may leave the scaling to the font size */
+  /* The size of an em in text space; not 1 for a Type 3 font whose FontMatrix leaves the scaling to the
+   * font size. */
+  float em = 1;
   uint64_t lastUse = 0;
 
  private:

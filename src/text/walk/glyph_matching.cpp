@@ -143,7 +143,8 @@ std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* 
 }
 
 String16 textOfGlyphName(std::string_view name, const char* const* ligatures) {
-  /* OE and oe are letters of PDFDocEncoding: only the expansion table may split them. */
+  /* The glyphs OE and oe are letters of PDFDocEncoding, so they are not spelled out here as other
+   * ligatures are. The finder's CharacterTables may still expand them later. */
   const bool isLetter = name == "OE" || name == "oe";
   if (!isLetter && isLigatureName(ligatures, name)) return String16(name.begin(), name.end());
   String16 text = textOfParts(name.substr(0, name.find('.')));

@@ -42,7 +42,7 @@ std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* 
 /* Returns the characters that a glyph name stands for; empty for an unknown name. */
 String16 textOfGlyphName(std::string_view name, const char* const* ligatures);
 
-/* Whether the legacy engine treats this glyph name as punctuation. */
+/* Whether word finders of versions 1 and 2 treat this glyph name as punctuation. */
 bool isPunctuationName(std::string_view name);
 
 }  // namespace tovk

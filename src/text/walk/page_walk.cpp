@@ -27,8 +27,8 @@ PDColorValueRec colorOfText(const IEGStateRec& state) {
   return value;
 }
 
-/* Whether the form being run is layer n4 of a signature's appearance, which shows the validation status
- * and is not page text. */
+/* Whether the form being run is the XObject n4 inside the XObject FRM. By convention that part of a
+ * signature's appearance shows the validation status, which is not page text. */
 bool isSignatureStatus(const IPExecContext& context) {
   const auto isNamed = [](const IPExecContext& form, std::string_view name) {
     const KelObj xObjects = entryOf(entryOf(form.outer->owner, atoms::Resources), atoms::XObject);
@@ -65,7 +65,8 @@ class PageWalk {
   WordList& list_;
   WordEngine& engine_;
   std::optional<WXEStateMap> tags_;
-  Vector<PDWordAccessControl> controls_; /* the default, and one for each open sequence */
+  /* A stack: the default, then one for each open marked-content sequence. */
+  Vector<PDWordAccessControl> controls_;
   std::optional<Replacement> replacement_;
   PDFont lastFont_ = nullptr;
   PDWordFontInfo* lastInfo_ = nullptr;
@@ -191,7 +192,8 @@ void PageWalk::endSequence() {
     engine_.addRun(first);
 }
 
-/* An ActualText needs a box, except on a tagged page, where it may stand for a picture. */
+/* An ActualText needs the box of some text that it replaces, except on a tagged page, where it may stand
+ * for a picture. None is used once the page has too many characters. */
 bool PageWalk::isUsable(const Replacement& replacement) const {
   return (replacement.run.hasBox || tags_) && finder_.chain.chars.size() <= limits::pageCharacters;
 }

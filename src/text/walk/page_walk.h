@@ -1,5 +1,6 @@
 /* Interprets a page's contents and annotation appearances, including hidden layers, and passes a run for
- * each shown string to a word engine. Marked content may replace or hide strings. */
+ * each shown string to a WordEngine, which splits the runs into words. Marked content may replace or hide
+ * strings. */
 #pragma once
 
 #include "text/finder/finder.h"

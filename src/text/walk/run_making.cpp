@@ -12,7 +12,8 @@ using graphics::Point;
 
 constexpr float narrowLetter = 0.55f, wideLetter = 0.65f; /* in em */
 
-/* Appends the expansion of `code` to the chain. Only its first character keeps the byte count of `entry`. */
+/* Appends `code`, or the characters that it expands to (as a ligature does), to the finder's chain. Each
+ * is a copy of `entry`, but only the first keeps the byte count. */
 void appendExpanded(PDWordFinderRec& finder, char32_t code, PDTextRunChar entry) {
   Vector<char32_t> codes;
   finder.characters.appendExpansion(codes, code);
@@ -60,8 +61,8 @@ PDTextRun measureRun(const ShownString& string) {
   const float em = string.font.em * scale, spacing = std::clamp(run.charSpacing, 0.0f, em / 2);
   const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);
   run.averageAdvance = meanWidth + spacing;
-  /* Kerning produces runs of a single M or i, whose width is a poor estimate of a space, so short runs are
-   * clamped. */
+  /* Kerning produces runs of a single M or i, whose width is a poor estimate of a space, so for runs of
+   * one or two glyphs the estimate is clamped to ordinary letter widths. */
   run.spaceWidth =
       (run.count > 2 ? meanWidth : std::clamp(meanWidth, narrowLetter * em, wideLetter * em)) + spacing;
   return run;

@@ -1,4 +1,5 @@
-/* Makes runs, and appends them with their characters to the finder's chain. */
+/* Makes runs (engine/runs.h) from strings, and appends them with their characters to a word finder's
+ * RunChain, where they wait to be split into words. */
 #pragma once
 
 #include "graphics/text/text_buffers.h"
@@ -12,7 +13,7 @@ struct PDWordAccessControl {
     startsBlock = 0x8,
     artifact = 0x10,
     fromExtractor = 0x20,
-    hidden = 0x40, /* its glyphs make no words, but count as character offsets */
+    hidden = 0x40, /* the text makes no words, but still advances the character offset */
     suspect = 0x80
   };
   enum Hint : uint32_t { noHint = 0, breakBefore = 1, breakAfter = 4 };
@@ -27,7 +28,7 @@ struct PDWordAccessControl {
 
 namespace tovk {
 
-/* A string that is laid out. It has at least one glyph. */
+/* A string whose glyphs have been positioned. It has at least one glyph. */
 struct ShownString {
   PDWordFontInfo& font;
   bool verticalWriting;

@@ -80,7 +80,8 @@ const StructKid& WXEStateMap::firstContentOf(KelObj element) {
   return first;
 }
 
-/* Whether this marked content starts a new block. Returning to a paragraph after a nested block does not. */
+/* Whether this marked content starts a new block-level element, such as a paragraph. Returning to a
+ * paragraph after a nested block does not. */
 bool WXEStateMap::startsBlock(KelObj owner, int32_t mcid, KelObj stream) {
   const KelObj block = blockOf(owner);
   const std::optional<KelObj> last = std::exchange(lastBlock_, block);

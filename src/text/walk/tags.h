@@ -1,5 +1,6 @@
-/* What the structure tree of a tagged document says about the marked content of one page: who owns it, where
- * a new block begins, and what is an artifact. The order of the words stays that of the content. */
+/* What the structure tree of a tagged document says about the marked content of one page: which structure
+ * element owns it, where a new block-level element ("block") begins, and what is an artifact. The order of
+ * the words stays that of the content. */
 #pragma once
 
 #include "document/structure/kids.h"

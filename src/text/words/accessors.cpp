@@ -113,7 +113,7 @@ uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character) {
   return 0;
 }
 
-/* ---- Places ---- */
+/* ---- Boxes and quads ---- */
 
 BXBool PDWordIsRotated(PDWord word) { return given(word).attr & kPDWordRotated; }
 
@@ -144,7 +144,8 @@ struct PDWordRunTagRec {
 uint16_t PDWordGetSecondAttr(PDWord word) { return given(word).attrEx; }
 
 uint16_t PDWordSetAttr(PDWord word, uint16_t attr) {
-  /* kPDWordRotated selects between `boxes` and `quads`, so clients cannot change it. */
+  /* kPDWordRotated says whether the word's `boxes` or its `quads` are valid, so clients may not change
+   * that bit. */
   word->attr = (given(word).attr & kPDWordRotated) | (attr & ~kPDWordRotated);
   return word->attr;
 }

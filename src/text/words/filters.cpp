@@ -73,7 +73,7 @@ class WordFilter {
  private:
   static constexpr uint16_t alphanumeric = kPDCharTypeLetter | kPDCharTypeDigit;
 
-  /* Whether the byte is an unmapped code, which is then classified as the ASCII character of that code. */
+  /* Whether the byte is a character code that its font maps to no text. rawIs classifies it as ASCII. */
   bool isRaw(const PDWordChar& byte) const { return !isUnicode_ && byte.type & kPDCharTypeUnmapped; }
   bool rawIs(const PDWordChar& byte, uint16_t types) const {
     return isRaw(byte) && byte.text < 0x80 && WXEEncInfo[byte.text] & types;
@@ -99,7 +99,7 @@ class WordFilter {
 
 /* ---- Strings ---- */
 
-/* Zero-terminated host text, character by character. */
+/* Reads zero-terminated text in the host encoding, one character (of one or more bytes) at a time. */
 class HostCharacters {
  public:
   HostCharacters(const uint16_t* types, const char* text)

@@ -11,7 +11,7 @@ struct PDWordStyleEntry {
 
   BXFixed fontSize = 0; /* in page space */
   PDColorValueRec color = {};
-  uint32_t fontIndex = noFont; /* in the document's font table */
+  uint32_t fontIndex = noFont; /* index in the document's font table */
 };
 
 class StyleTable {

@@ -1,4 +1,7 @@
-/* A finished word. The record is plain data: what it points to lies in the pool of its word list. */
+/* A word that a word finder has found. The record is plain data: what it points to lies in the pool of its
+ * word list.
+ *
+ * A "character offset" is a position in the page's text: it counts the bytes of the strings shown before. */
 #pragma once
 
 #include <optional>
@@ -16,11 +19,12 @@ struct PDWordChar {
   uint16_t type; /* kPDCharType bits */
   uint8_t text;
   uint8_t encFlags;
-  BXFixed pos;     /* where its character starts: x, or y in a vertical word */
-  BXFixed advance; /* not 0 for the first byte of a character, 0 for the others */
+  BXFixed pos;     /* where this byte's character starts: x, or y in a vertical word */
+  BXFixed advance; /* the character's advance (never 0) in its first byte; 0 in the others */
 };
 
-/* The character offsets that one byte stands for; none for the later bytes of a shown code. */
+/* The character offsets that one byte of a word stands for. `count` is 0 except in the first byte made
+ * from each character code. */
 struct ByteOffsets {
   uint32_t first, count;
 };
@@ -52,7 +56,7 @@ struct PDWordRange {
 
 }  // namespace tovk
 
-/* From `firstByte` on, a word has the style with that index in the finder's table. */
+/* From `firstByte` on, a word has the style at index `style` of the finder's StyleTable. */
 struct PDStyleRec {
   PDStyleRec* next;
   uint32_t style;
@@ -68,19 +72,21 @@ struct PDWordRec {
   bool isUnicode() const { return attrEx & kPDWordUnicode; }
   bool hasIrregularOffsets() const { return attrEx & kPDWordIrregularOffsets; }
 
-  BXFixedRect box; /* the first box; for a rotated word, the bounds of all its quads */
+  /* The box of the word's first piece (a word may span lines); for a rotated word, the bounds of all its
+   * quads. */
+  BXFixedRect box;
   const tovk::PDWordChar* chars;
-  PDStyleRec* styleRuns;                /* the style changes after byte 0 */
+  PDStyleRec* styleRuns;                /* list of the changes of style after the first byte */
   const tovk::PDWordBox* boxes;         /* unrotated word: the boxes after the first */
   const tovk::PDWordQuadNode* quads;    /* rotated word: all its quads */
   const tovk::ByteOffsets* byteOffsets; /* only with kPDWordIrregularOffsets */
   tovk::PDWordRange* ranges;            /* offsets of the duplicates merged into this word */
   PDDoc doc;
   uint32_t charOffset;
-  uint32_t index;  /* position in the XY table */
+  uint32_t index;  /* index in the list's xyTable, which is sorted by position */
   uint32_t serial; /* position in reading order */
   uint32_t style;
-  uint32_t ocTag; /* the visibility node of its content; 0 outside all layers */
+  uint32_t ocTag; /* identifies the layers that enclose the word; 0 outside all layers */
   int32_t runTag; /* the MCID, or -1 */
   uint32_t textHash;
   uint16_t attr, attrEx, attrEx2;
@@ -90,9 +96,9 @@ struct PDWordRec {
 
 namespace tovk {
 
-/* ---- Places ---- */
+/* ---- Boxes and quads ---- */
 
-/* The word must not be rotated. */
+/* Returns one of the word's `quadCount` boxes. The word must not be rotated. */
 inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
   return index == 0 ? word.box : word.boxes[index - 1].box;
 }
@@ -107,7 +113,7 @@ BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
 ByteOffsets offsetsOfByte(const PDWordRec& word, size_t byte);
 OffsetRange PDWordGetOffsetRange(const PDWordRec& word);
 bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets);
-/* One range for a regular word, one for each shown code of an irregular one. */
+/* Returns one range for the whole word or, with kPDWordIrregularOffsets, one for each character code. */
 Vector<OffsetRange> offsetRangesOf(const PDWordRec& word);
 /* Returns the attrEx bits that describe the layout of `offsets`, which must not be empty. */
 uint16_t PDWordCheckOffsets(std::span<const ByteOffsets> offsets);

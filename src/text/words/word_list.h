@@ -29,14 +29,14 @@ struct WordList : BXAlloc {
   Vector<PDWord> orderTable;
   PDWordStrPool pool;
 
-  bool isProtected = false; /* the document forbids copying: wipe the text when freeing it */
+  bool isProtected = false; /* the document forbids copying text: overwrite the pool when it is cleared */
   bool hasOptionalContent = false;
   bool inStructureOrder = false;
   bool hasType0Font = false;
   bool hasFragments = false; /* the producer draws words in fragments */
 
-  /* Only for a list of visible words: the full list, whose pool they point into, and the stamp of the
-   * context that selected them. */
+  /* Only for a list of visible words: the full list, whose pool these words point into, and a stamp that
+   * tells whether the context that selected them has changed since. */
   std::shared_ptr<const WordList> whole;
   OCContextStamp stamp;
 };
@@ -45,7 +45,7 @@ using WordListRef = std::shared_ptr<WordList>;
 
 inline WordListRef newWordList() { return std::allocate_shared<WordList>(Allocator<WordList>()); }
 
-/* Returns a new list with copies of the words visible in `context`, and its own XY and order tables. */
+/* Returns a new list with copies of the words visible in `context`, and its own xyTable and orderTable. */
 WordListRef visibleWordsOf(const WordListRef& whole, int32_t page, PDOCContext context);
 
 }  // namespace tovk
