@@ -23,7 +23,8 @@ void build(BXHFTServer server, const TableLine* table, bool second) {
   }
 }
 
-/* The tables of a server are made together, that of the plug-ins first. */
+/* Returns the server's first table (for plug-ins) or, with `second`, its table without permission checks;
+ * null for an unsupported version. The first request builds all of the server's tables. */
 HFT provide(BXHFTServer server, uint32_t version, const TableLine* table, bool second) {
   if (version < table->firstVersion || version > table->lastVersion) return nullptr;
   if (server->tables.empty())
@@ -86,7 +87,7 @@ extern "C" int64_t CoreToolStmTell(BXStm stream) {
   return stream ? static_cast<int64_t>(stream->Tell()) : -1;
 }
 
-/* From the start (0), the current position (1) or the end (2). */
+/* Seeks by `distance` bytes from the start (`origin` 0), the current position (1) or the end (2). */
 extern "C" int32_t CoreToolStmSeek(BXStm stream, int64_t distance, int32_t origin) {
   if (!stream || origin < 0 || origin > 2) return -1;
   return attempt([&] { stream->Seek(distance, static_cast<SeekFrom>(origin + 1)); }) ? -1 : 0;

@@ -1,4 +1,5 @@
-/* Serves the library's own function tables (tables/). A table is built when it is first asked for. */
+/* Makes the library's own function tables (HFTs, listed in library/tables/) available, each through a
+ * named server. A table is built when it is first asked for. */
 #pragma once
 
 #include <string_view>
@@ -12,13 +13,15 @@ namespace tovk {
 void serveTables(TableTime time);
 void withdrawTables(TableTime time);
 
-/* The plug-in table of one of these servers; null until it was asked for. A replaceable function calls
- * through its entry, so that a replacement serves all of its callers. */
+/* Returns the table that the named server gives to plug-ins; null until someone has asked for it. A
+ * function that plug-ins may replace calls through its entry in this table, so that all callers reach the
+ * replacement. */
 HFT builtTable(std::string_view server);
 
 enum class PDModelSelector : int32_t { save = 70, saveWithParams = 297, selectAlternateImage = 345 };
 
-/* The procedure that a plug-in put into the entry, or the library's own. */
+/* Returns the procedure now in the PDModel table at `selector`, which a plug-in may have replaced, or
+ * `own` if that table has not been built. */
 template <class Procedure>
 Procedure* replaceable(PDModelSelector selector, Procedure* own) {
   const HFT table = builtTable("PDModel");

@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-/* The one key for all threads; none when the process has used them up. */
+/* Returns the process-wide key for the client's thread-local data; nullopt if no key could be created. */
 const std::optional<pthread_key_t>& slot() {
   static const std::optional<pthread_key_t> key = [] {
     pthread_key_t made;

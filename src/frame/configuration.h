@@ -1,5 +1,5 @@
-/* Settings of the library as a whole, by name: whether it edits, and what it calls itself in the documents
- * that it makes. Plug-ins read them too. */
+/* Named settings of the library as a whole, such as whether editing is allowed and the product name
+ * written into new documents. Plug-ins read them too. */
 #pragma once
 
 #include "tovk/bx.h"

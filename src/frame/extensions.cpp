@@ -15,7 +15,8 @@
 
 struct BXExtensionRec : tovk::BXAlloc {
   tovk::String fileName;
-  std::unique_ptr<tovk::Module> module; /* none for the library itself */
+  /* The plug-in's shared library; null in the record of this library itself. */
+  std::unique_ptr<tovk::Module> module;
   BXAtom name = BXAtomNull;
   bool dead = false;
   BXExtensionHandshakeData handshake = {};
@@ -24,14 +25,15 @@ struct BXExtensionRec : tovk::BXAlloc {
 namespace tovk {
 
 struct ExtensionState : BXAlloc {
-  Vector<std::unique_ptr<BXExtensionRec>> all; /* the library itself first */
+  Vector<std::unique_ptr<BXExtensionRec>> all; /* the record of the library itself, then the plug-ins */
 };
 
 namespace {
 
 constexpr char folderName[] = "pdfplug_ins";
 constexpr char ending[] = ".ppi";
-constexpr char firstPlugIn[] = "tovkibpi.ppi"; /* starts before all others, and stops after them */
+/* File of the plug-in that starts before all others, and stops after them. */
+constexpr char firstPlugIn[] = "tovkibpi.ppi";
 
 enum Phase : int32_t { kHandshake, kFirstPhase, kSecondPhase, kThirdPhase, kUnload };
 
@@ -43,7 +45,8 @@ void unload(BXExtensionRec& extension) {
   extension.module.reset();
 }
 
-/* Runs one start-up step of a plug-in, which owns what it makes meanwhile. A failure unloads the plug-in. */
+/* Runs one start-up or unload step of a plug-in. HFT servers and replacements made during the step belong
+ * to that plug-in. A failure is reported to the client and unloads the plug-in. */
 template <class Step>
 void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
@@ -94,7 +97,7 @@ void runPhase(BXExtensionRec& extension, Phase phase) {
     runStep(extension, phase, [&] { require(procedures[phase](), err::plugInInitFailed); });
 }
 
-/* Files that cannot be loaded, or are no plug-ins, are skipped. */
+/* Loads one plug-in file. A file that cannot be loaded, or is not a plug-in, is skipped. */
 void loadFile(const std::filesystem::path& path) {
   ignoreErrors([&] {
     if (BXstricmp(path.extension().c_str(), ending) != 0) return;
@@ -105,7 +108,7 @@ void loadFile(const std::filesystem::path& path) {
   });
 }
 
-/* The files of the plug-in folder, and of the folders in it. */
+/* Loads the plug-ins in `folder` and, at `depth` 0, those in its direct subfolders. */
 void loadFolder(const std::filesystem::path& folder, int depth) {
   std::error_code error;
   for (std::filesystem::directory_iterator item(folder, error), end; !error && item != end;

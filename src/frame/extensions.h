@@ -1,17 +1,18 @@
-/* Extensions: the library itself, and the plug-ins of the folder beside the program (tovk/plugin.h).
+/* Extensions: the library itself, and the plug-ins in a folder next to the executable (tovk/plugin.h).
  *
- * A plug-in that fails at any step is dropped, with everything that it replaced, served and registered, while
- * the others go on; the client of TOVKInit hears of it only through the reporter that it gave. */
+ * A plug-in that fails at any step is unloaded, and its HFT replacements, servers and registrations are
+ * undone; the other plug-ins go on. The caller of TOVKInit learns of the failure only through its
+ * `plugInReporter` callbacks. */
 #pragma once
 
 #include "tovk/library.h"
 
 namespace tovk {
 
-/* The library's own extension. */
+/* Returns the extension record that stands for the library itself. */
 BXExtension BXGetCurrentExtension();
 
-/* Makes the library's extension and serves the core functions. */
+/* Creates this thread's list of extensions, with the library itself as its only entry. */
 void BXExtensionMgrInit();
 void BXExtensionMgrTerm();
 

@@ -11,7 +11,7 @@
 namespace tovk {
 
 struct HftState : BXAlloc {
-  /* in order of creation, destroyed ones too */
+  /* All servers in order of creation, including destroyed ones. */
   Vector<std::unique_ptr<BXHFTServerRec>> servers;
   Vector<HFTTable> retired;
   BXExtension client = nullptr;
@@ -61,7 +61,8 @@ void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
   if (found != entry->earlier.rend()) entry->earlier.erase(std::next(found).base());
 }
 
-/* Applies a change to a table and its sibling, building either if needed. */
+/* Calls `change` for both tables of the server that owns `table`: the one for plug-ins and, if there is
+ * one, the second one without permission checks. Builds either if needed. */
 template <class Change>
 void inBothTables(HFT table, Change change) {
   const HFTTableRecord& record = *recordOf(table);
@@ -91,7 +92,8 @@ void disable(BXHFTServer server) {
   server->clientData = nullptr;
 }
 
-/* Calls the provider. What it builds belongs to the server's owner, not to the caller. */
+/* Calls `provide` to get one of the server's tables. Servers and replacements made during the call belong
+ * to the server's owner, not to the plug-in that asked. */
 HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
   if (!provide) return nullptr;
   HFTClientScope scope(server.owner);
@@ -132,7 +134,8 @@ bool HFTEntryIsReplaceable(HFT table, int32_t selector) {
   return entry && entry->flags & kHFTEntryReplaceable;
 }
 
-/* The first replacement is the library's own procedure, put in the place of the stub. */
+/* Building a table replaces the stub with the table's own procedure, which makes one entry in `earlier`.
+ * So only a second entry means that a client replaced the procedure. */
 bool HFTEntryIsReplacedByClient(HFT table, int32_t selector) {
   const HFTEntryRecord* entry = entryOf(table, selector);
   return entry && entry->earlier.size() >= 2;

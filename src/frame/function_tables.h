@@ -28,15 +28,17 @@ struct HFTEarlierEntry {
 struct HFTEntryRecord {
   BXExtension client; /* who installed the present procedure; null for the library */
   uint32_t flags;
-  Vector<HFTEarlierEntry> earlier; /* the latest last */
+  Vector<HFTEarlierEntry> earlier; /* the procedures that were replaced, oldest first */
 };
 
 struct HFTTableRecord : BXAlloc {
   BXHFTServer server;
   int32_t version;
-  bool valid; /* until it is destroyed */
+  bool valid; /* false once the table is destroyed */
   Vector<HFTEntryRecord> entries;
-  Vector<BXProcedure> slots; /* what callers hold: this record, then selector 1 and on */
+  /* The array that callers hold as the HFT: slot 0 points to this record, slot n is the procedure of
+   * selector n. */
+  Vector<BXProcedure> slots;
 };
 using HFTTable = std::unique_ptr<HFTTableRecord>;
 
@@ -58,7 +60,7 @@ namespace tovk {
 
 /* ---- Tables ---- */
 
-void HFTEntryStub(); /* what a selector without a procedure calls */
+void HFTEntryStub(); /* the procedure of every unimplemented selector; raises */
 
 /* Installs a procedure even if the entry is not replaceable; for building a table. */
 void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
@@ -92,7 +94,7 @@ class HFTClientScope {
   BXExtension before_;
 };
 
-/* Undoes a plug-in's replacements, and destroys its servers without calling into it again. */
+/* Undoes a plug-in's replacements, and destroys the plug-in's servers without calling their callbacks. */
 void HFTClientUnload(BXExtension client);
 
 void HFTInit();

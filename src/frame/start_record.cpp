@@ -29,7 +29,8 @@ void startRecordInit(const TOVKInitRec& given) {
           {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
   if (!(given.flags & kTOVKInitNoSystemFonts)) {
     for (String& folder : machineFolders()) record.folders.push_back({std::move(folder), {}});
-    record.usesConfiguredFonts = !std::getenv("TOVK_DATA_DIR"); /* which names all that there is */
+    /* If set, this variable names the only place to search. */
+    record.usesConfiguredFonts = !std::getenv("TOVK_DATA_DIR");
   }
   record.fontPath = utf8(given.fontPath);
   record.secondFontPath = utf8(given.secondFontPath);

@@ -14,8 +14,8 @@ struct ResourceFolder {
 };
 
 struct StartRecord : BXAlloc {
-  Vector<ResourceFolder> folders;   /* the client's, then the machine's */
-  bool usesConfiguredFonts = false; /* also those in the folders of Fontconfig's configuration */
+  Vector<ResourceFolder> folders;   /* the client's folders, then `machineFolders()` */
+  bool usesConfiguredFonts = false; /* whether to search Fontconfig's font folders too */
   String fontPath;
   String secondFontPath;
   BXExtensionPhaseReporter plugInReporter = {};
@@ -26,8 +26,8 @@ const StartRecord& startRecord();
 void startRecordInit(const TOVKInitRec& given);
 void startRecordTerm();
 
-/* The folders of the machine: below TOVK_DATA_DIR of the environment, else below the data folder that the
- * library was built with. */
+/* Returns the existing system folders for fonts and CMaps. They lie below the folder in the environment
+ * variable TOVK_DATA_DIR or, if that is not set, below the data folder that the library was built with. */
 Vector<String> machineFolders();
 
 }  // namespace tovk

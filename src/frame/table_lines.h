@@ -1,9 +1,10 @@
-/* The library's own function tables as data: one file for each in tables/, read in whole by table_lines.cpp.
+/* The library's own function tables (HFTs) as data: one file for each in library/tables/, all included by
+ * library/table_lines.cpp. A file has a line such as `TABLE("Kel", 0, 0x70000, 0x70000, 103, 1,
+ * kAtStart)`, whose arguments are the first seven fields of TableLine, and then lines such as `SELECTOR(1,
+ * KelObjEqual)`.
  *
- *     TABLE("Kel", 0, 0x70000, 0x70000, 103, 1, kAtStart)
- *     SELECTOR(1, KelObjEqual)
- *
- * A function that a line names needs C linkage, exported or not. A selector without a line raises. */
+ * A function that a line names needs C linkage, exported or not. Calling a selector that has no line
+ * raises. */
 #pragma once
 
 #include <cstdint>
@@ -13,18 +14,18 @@ namespace tovk {
 
 enum TableTime : uint8_t { kAtStart, kWithPlugIns, kAfterPlugIns };
 
-/* TABLE begins a table, and the SELECTOR lines that follow belong to it. */
+/* One line of such a file. A TABLE line begins a table, and the SELECTOR lines that follow belong to it. */
 struct TableLine {
-  const char* server; /* null in SELECTOR lines */
+  const char* server; /* the name by which the table is requested; null in SELECTOR lines */
   uint32_t firstVersion;
   uint32_t lastVersion;
   int32_t tableVersion;
-  int32_t number; /* of selectors, or the selector */
-  uint8_t tables; /* two when plug-ins get other procedures than the library */
-  TableTime time; /* when the table can first be had */
+  int32_t number; /* TABLE: the number of selectors; SELECTOR: the selector */
+  uint8_t tables; /* 1, or 2 if plug-ins get a separate table whose procedures check permissions */
+  TableTime time; /* the phase of start-up from which the table is available */
 
-  void (*procedure)();       /* in the table that plug-ins get */
-  void (*secondProcedure)(); /* in the second table */
+  void (*procedure)();       /* the selector's procedure in the table for plug-ins */
+  void (*secondProcedure)(); /* the selector's procedure in the second, unchecked table */
   bool replaceable;
 };
 

@@ -1,10 +1,10 @@
-/* Start and stop of the library, and the one list of every subsystem's start and stop.
+/* Starts and stops the library and all of its subsystems.
  *
- * Each subsystem has a line in `steps`, below all that it needs. The steps run in order when the library
- * starts on a thread, and are undone in reverse when it stops there. A step that raises is undone with all
- * before it; its own stop runs too, so a stop copes with a half-made state.
+ * Each subsystem has a line in `steps`, after the subsystems it needs. The steps run in order when the
+ * library starts on a thread, and are undone in reverse when it stops there. If a step raises, that step
+ * and all earlier ones are stopped, so a stop function must cope with a half-finished start.
  *
- * What serves the whole process is in `processSteps`: the first thread to start runs them, the last to stop
+ * Process-wide subsystems are in `processSteps`: the first thread to start runs them, the last to stop
  * undoes them. */
 #include <mutex>
 #include <span>
@@ -61,7 +61,8 @@ struct Step {
   void (*stop)();
 };
 
-/* The record of the start in progress; only steps use it. */
+/* The arguments of the TOVKInitFriends call in progress, for the steps to read. `givenSiblings` may be
+ * null; it offers the client's replacements for the platform layers. */
 const TOVKInitRec* given;
 const TOVKTAVContext* givenSiblings;
 
@@ -129,7 +130,8 @@ constexpr Step steps[] = {
     {"fonts", fontsStart, fontsStop},
     {"fonts of documents", PDFontRecordsInit, PDFontRecordsTerm},
     {"font realization", PDFontRealizeInit, PDFontRealizeTerm},
-    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
+    /* Caches glyphs of the fonts, so it must stop before they do. */
+    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop},
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},
     {"page content as objects", PDFEditInit, PDFEditTerm},
@@ -145,10 +147,12 @@ constexpr Step steps[] = {
     {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
-/* Guards everything here. Recursive, since a step may call code that starts or stops the library. */
+/* Serializes starting and stopping, and guards the variables of this file. Recursive, since a step may
+ * call code that starts or stops the library. */
 std::recursive_mutex startLock;
 int startedThreads = 0;
-bool busy = false; /* starting or stopping: nested calls can do neither */
+/* True during a start or stop; a nested start then fails, and a nested stop does nothing. */
+bool busy = false;
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) ignoreErrors(list[--count].stop);
@@ -227,7 +231,7 @@ uint32_t TOVKGetVersion() { return 0x70000; }
 int32_t TOVKGetInitCount() { return threadBlock ? threadBlock->startCount : 0; }
 uint32_t TOVKGetFlags() { return threadBlock ? threadBlock->startFlags : 0; }
 
-/* For plug-ins, which find the procedures of the platform layers through it. */
+/* Returns the function through which plug-ins look up the procedures of the platform layers. */
 extern "C" decltype(&TAVGetProcedure) TOVKGetTAVHandle() { return TAVGetProcedure; }
 
 HFT TOVKGetCoreHFT() {

@@ -1,4 +1,5 @@
-/* No header of the interface may be included here: the functions are declared once more, all of one type. */
+/* Builds `tableLines()` from the files in tables/. Do not include a public header here: every function
+ * that a table names is declared below as `void name()`, which would conflict with its real declaration. */
 #include "frame/table_lines.h"
 
 #define TABLE(...)

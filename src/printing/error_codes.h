@@ -1,4 +1,5 @@
-/* The codes that printing raises, and the texts of its marks. */
+/* The codes of errors.def as constants: the errors that printing raises, and the labels in printer's
+ * marks, which are looked up like error messages. */
 #pragma once
 
 #include "graphics/error_codes.h"

@@ -8,7 +8,8 @@ namespace {
 constexpr size_t longestBaseName = 299;
 constexpr size_t mostCoordinates = 4;
 
-/* A number counts only when a separator follows it. */
+/* Parses the design coordinates in the end of a multiple master font name, such as "_400_600_". A number
+ * counts only when a separator follows it. */
 std::vector<float> coordinatesIn(std::string_view text) {
   std::vector<float> all;
   while (all.size() < mostCoordinates) {

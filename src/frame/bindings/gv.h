@@ -1,7 +1,7 @@
-/* The font technology layer, as the library's other parts use it.
+/* The platform's font layer (GV), as the rest of the library uses it.
  *
- * Objects are made by the functions below, which return an empty holder on failure. A holder owns one
- * reference, and the object's methods are reached through it: `font->GetFontName()`. */
+ * Objects are made by the functions below, which return an empty smart pointer on failure. Each smart
+ * pointer owns one reference: `font->GetFontName()`. */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"

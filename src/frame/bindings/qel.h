@@ -1,23 +1,13 @@
-/* The graphics manager, as the library's other parts use it.
+/* The platform's graphics layer (QEL), as the rest of the library uses it.
  *
- * Objects are made by the functions below, which return an empty holder on failure. A holder owns
- * one reference, and everything else is reached through it: `port->Fill()`, `space->family`. Lists are
- * vectors; what callers supply (producers, iterators) or fill in (settings, records, halftones) are classes.
+ * Objects are made by the functions below, which return an empty smart pointer on failure. Each smart
+ * pointer (a "holder") owns one reference. Everything else is a method or a data member of the object:
+ * `port->Fill()`, `space->family`.
  *
- * Ports have the graphics manager's own names for their methods. The getters of its other objects are
- * members:
- *
- * - GetFamily: family. GetBaseCs: base. GetProfile: profile. GetRange: rangeOf. GetTintTransform: tint.
- * - GetAltColors: fullInk. GetDeviceNColorant: colorants. GetSeparationIsSpotColor: isSpot.
- * - GetIndexedTable: table. GetIndexedNumEntries: entries. GetUCR: undercolorRemoval. GetBG: blackGeneration.
- * - NumColorComponents: colorComponents. NumComponents: components. ColorSpaceEqual, FunctionEqual: equals.
- * - ConvertOneColor: qel::convertColor. ConvertColors: qel::Converter::row.
- * - GetCalData and all that functions, images and paints were made from: parts. GetICCProfileData: data.
- * - GetICCProfile: the profile itself, for one class serves the graphics manager and the color engine.
- * - GetDimIn and GetDimOut: inputs, outputs. ApplyFunction: apply.
- * - NewAlloc, NewImageProducer and images from pixel maps: QELNewImage, by what the parts hold. PeekBaseAddr:
- * row. InstantiateImage and Resample: qel::instantiate, qel::resample.
- * - GetMatrix, InverseMapPoint and the other questions about a port's state: drawingState(). */
+ * A color space has `family`, `base`, `profile`, `tint`, `colorants` and `table`. Functions, images and
+ * paints keep the values they were made from in `parts`. A port's graphics state is `drawingState()`.
+ * Colors are converted by qel::convertColor and qel::Converter, and images by qel::instantiate and
+ * qel::resample. */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"

@@ -1,5 +1,6 @@
-/* Calls into the platform layers. A method of an interface becomes a function that looks the interface up,
- * returns an empty value when it is not registered, and latches errors:
+/* Calls into the platform layers. SiblingCall turns a method of a layer's interface into a function
+ * object. A call looks the interface up, and returns an empty value if the interface is not registered or
+ * the method raises; a raised error is latched:
  *
  *     inline constexpr SiblingCall<&QELNewImageInterface::NewImage> QELNewImage;
  */

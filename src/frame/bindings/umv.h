@@ -1,5 +1,5 @@
-/* The color engine, as the library's other parts use it. Each call returns the engine's result, or "gen "
- * when there is no engine. */
+/* The platform's color layer (UMV, the color engine), as the rest of the library uses it. Each call
+ * returns the engine's result code, or `umvGeneralError` if no engine is registered. */
 #pragma once
 
 #include "platform/color/engine.h"
@@ -23,7 +23,7 @@ struct UMVCall<Method> {
 UMV_METHODS(UMV_CALL)
 #undef UMV_CALL
 
-/* The key of a working space in color settings: of gray, RGB or CMYK. */
+/* Returns the color settings key of the gray (`selector` 0), RGB (1) or CMYK (2) working space, else -1. */
 constexpr int32_t UMVWorkingSpaceCode(int32_t selector) {
   constexpr uint32_t codes[] = {fourCharacters("wGry"), fourCharacters("wRGB"), fourCharacters("wCMY")};
   return selector >= 0 && selector < 3 ? static_cast<int32_t>(codes[selector]) : -1;

@@ -12,7 +12,7 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
 
   const PrintParamsRec& params() const { return *client->params; }
   /* Starts an operation that may write to `to`. Resets the write error and the client's `printerMemory`,
-   * in which the operation accumulates the printer VM it uses. */
+   * to which the operation adds the printer VM that it uses. */
   void begin(BXStm to);
   void raiseWriteError() const { tovk::require(!writeError, writeError); }
   tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
@@ -31,9 +31,11 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   /* Forgets all fonts, and writes no PostScript for that. */
   void clear();
 
-  PrintClientRec* client;                   /* during a job, the job's copy */
+  /* The client's record; during a job, the job's copy of that record. */
+  PrintClientRec* client;
   const tovk::SaveLevels* levels = nullptr; /* the job's save levels; null outside a job */
-  /* Only the library uses the fonts, so they can be sent on demand. */
+  /* True if the library itself, not the client, writes the text in these fonts, so that they can be sent
+   * at their first use. */
   bool servesLibrary = false;
   BXStm stream = nullptr;     /* where the font generators currently write */
   BXErrorCode writeError = 0; /* first error from `stream`; the generators do not raise it */
@@ -42,7 +44,7 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;
   tovk::Map<std::pair<const tovk::gv::Font*, tovk::FontKeying>, std::weak_ptr<tovk::DownloadedFont>>
       generators;
-  tovk::HashMap<int32_t, tovk::DownloadEntryPtr> entries; /* by the handle of the realized font */
+  tovk::HashMap<int32_t, tovk::DownloadEntryPtr> entries; /* keyed by the handle of the realized font */
   tovk::Map<const tovk::gv::Font*, std::pair<tovk::gv::FontRef, tovk::DownloadEntryPtr>> textRunFonts;
 };
 

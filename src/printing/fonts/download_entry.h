@@ -10,7 +10,7 @@ struct PrinterCode {
   uint32_t value = 0;
   uint8_t length = 0; /* in bytes; 0 for a code that shows nothing */
   uint16_t component = 0;
-  uint32_t glyph = noGlyph; /* must be downloaded before the code is shown */
+  uint32_t glyph = noGlyph; /* glyph to download before the code is shown, or noGlyph */
 };
 
 class DownloadEntry : public BXAlloc {
@@ -46,7 +46,8 @@ class DownloadEntry : public BXAlloc {
 
   /* The default looks up the glyph that rendering would use, and returns `codeOfGlyph` of it. */
   virtual PrinterCode translateCode(PDRealizedFont& realized, const ShownCode& code);
-  /* Appends a component. If `font` is given, it sets the record's font name, style and flags. */
+  /* Appends a component described by `names`. If `font` is given, the component's font name, style and
+   * flags are taken from that font instead. */
   void addComponent(const PDFontPSComponent& names, DownloadedFontRef font = {});
 
  private:

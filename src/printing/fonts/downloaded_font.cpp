@@ -65,7 +65,8 @@ void DownloadedFont::makeGenerator() {
 }
 
 void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* codes) {
-  constexpr size_t smallestTrueFigure = 10000; /* bytes; a smaller figure covers only the glyph data */
+  /* Bytes; a smaller size reported by the generator covers only the glyph data. */
+  constexpr size_t smallestTrueFigure = 10000;
   if (defined_ && !context_.holds(*defined_)) {
     makeGenerator();
     defined_.reset();

@@ -23,8 +23,8 @@ ResidentName residentNameOf(PDFont font);
 String downloadNameOf(const gv::Font& font);
 /* Like `downloadNameOf`, for a realized PDF font. With `fontNameOption`, returns its BaseFont instead. */
 String PSFontPostScriptName(PDFont font, bool fontNameOption);
-/* Adjusts a download name so that it cannot collide with a `fontResourceName` or the name of a composed
- * font. */
+/* Adjusts a download name so that it cannot collide with a `fontResourceName` or with the name of a Type 0
+ * font that wraps a CIDFont. */
 String fitForDownload(std::string_view name);
 
 /* Returns the name of the Type 0 font that wraps the CIDFont `name`, or `name` itself unless `cidKeyed`. */

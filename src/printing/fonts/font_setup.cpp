@@ -99,8 +99,9 @@ void writeSimpleEncoding(PrintJob& job, PDFont font) {
   PSFontStyleProc(out, name, resident.style);
 }
 
-/* Writes the `TZzero` call that composes one component. Names that are null in `component` come from the
- * PDF font. */
+/* Writes the call of the procset's `TZzero`, which builds a Type 0 font from a CMap and a CIDFont, for one
+ * of the PostScript fonts ("components") that represent `font`. Names that are null in `component` come
+ * from the PDF font. */
 void writeCompositeSetup(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component) {
   constexpr const char* classes[] = {"Serif", "SansSerif", "RoundSansSerif"};
   PSOutput& out = job.out;

@@ -12,8 +12,9 @@ namespace tovk {
  * standard font and standard fonts are never downloaded, this is the standard font's name. */
 ResidentName printerNameOf(PrintJob& job, PDFont font);
 
-/* Writes the re-encoding, between the client's `encodingBeginProc` and `encodingEndProc`. Components that
- * are simple fonts are left to `writeSimpleComponent`, since most are never used. */
+/* Writes the re-encoding, between the client's `encodingBeginProc` and `encodingEndProc`. A Type 0 font
+ * may be represented by several PostScript fonts, its "components"; those that are simple fonts are left
+ * to `writeSimpleComponent`, since most are never used. */
 void PSEmitFontEncoding(PrintJob& job, PDFont font);
 void writeSimpleComponent(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component);
 

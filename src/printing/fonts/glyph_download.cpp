@@ -1,5 +1,6 @@
-/* Prepares a string for showing: translates its codes to those of one component font, and downloads the
- * glyphs that component lacks. */
+/* Prepares a string for showing. A PDF font is represented by one or more PostScript fonts, its
+ * "components"; this translates the string's codes to those of one component, and downloads the glyphs
+ * that component lacks. */
 #include <algorithm>
 
 #include "document/document.h"

@@ -92,8 +92,9 @@ bool JobFonts::hasListedFonts(bool supplied) const {
   });
 }
 
-/* Adds `name` to the DSC list of supplied or of needed fonts. The download entry decides which, because
- * the library may use a resident font although the policy asked for a download. */
+/* Adds `name` to the DSC list of supplied or of needed fonts. If the font has a DownloadEntry, that
+ * decides which list, because the library may use a resident font although the policy asked for a
+ * download. */
 void JobFonts::noteInList(PDFont font, size_t component, std::string_view name) {
   const Record& record = recordOf(font);
   if (!record.isListed) return;
@@ -200,8 +201,9 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
   return *download.type3Glyphs;
 }
 
-/* With the library's own font callbacks, page fonts are deferred to their first use, since a page often
- * lists many more than it shows. Type 3 fonts are always deferred: only the interpreter has their glyphs. */
+/* With the library's own font callbacks, fonts that would be sent with the page are deferred to their
+ * first use, since a page often lists many more than it shows. Type 3 fonts are always deferred: only the
+ * interpreter has their glyphs. */
 void JobFonts::PSEmitFontForResource(CPDRes& node) {
   PDFont font = PSFontFromResource(node);
   if (!font || font->isType3()) return;
@@ -258,8 +260,8 @@ void JobFonts::release(PDFont font, bool emit) {
     (client.releaseFontProc ? client.releaseFontProc : PDFontPSReleaseFont)(job_.stm(), font, emit, &client);
 }
 
-/* Releases the page fonts for which `goes` returns true. Unless fonts are in global VM, the remaining
- * fonts must also send their glyphs again. */
+/* Releases those of `pageFonts_` for which `goes` returns true; with `emit`, also undefines them in the
+ * printer. Unless fonts are in global VM, the remaining fonts must send their glyphs again. */
 void JobFonts::releaseWhere(const std::function<bool(PDFont, const Download&)>& goes, bool emit) {
   PrintClientRec& client = job_.client;
   if (!usesGlobalVM(job_.params)) {
@@ -299,8 +301,8 @@ void JobFonts::PrintFlushFontsIfDue() {
       true);
 }
 
-/* Fonts are kept if a form or pattern defined outside the page's save level uses them, since later pages
- * may run it. */
+/* A font is kept if a form or pattern defined outside the page's save level uses it, since later pages may
+ * run that form or pattern. */
 void JobFonts::PrintJobReleasePageFonts() {
   const uint32_t depth = job_.levels.depth();
   const bool endsPage = depth == 1;

@@ -35,7 +35,7 @@ struct FontSelection {
 
 class JobFonts {
  public:
-  /* This is the last member of `job` to be constructed, so all the others may be used. */
+  /* JobFonts is the last member of `job` to be constructed, so the constructor may use all the others. */
   explicit JobFonts(_t_PDPrintController& job);
   ~JobFonts();
 
@@ -60,8 +60,8 @@ class JobFonts {
   /* Like PSEmitFontAtFirstUse for a Type 3 font; `define` writes the font without glyphs. Returns, for
    * each character code, the save level in which its glyph was defined. */
   std::array<SaveMark, 256>& emitType3Font(PDFont font, bool forBody, const std::function<void()>& define);
-  /* Returns how to select a component, defining it first if necessary. Empty if there is no such
-   * component. */
+  /* Returns how to select one of the PostScript fonts ("components") that represent `font`, defining it
+   * first if necessary. Empty if there is no such component. */
   std::optional<FontSelection> selectionOf(PDFont font, uint16_t component);
   /* Adds the client's `printerMemory` to the job's VM estimate, and resets it to 0. */
   void countPrinterMemory();
@@ -91,9 +91,9 @@ class JobFonts {
     std::unique_ptr<std::array<SaveMark, 256>> type3Glyphs;
   };
   struct Record {
-    bool supplied = false;    /* the job downloads it */
+    bool supplied = false;    /* the job downloads the font */
     bool isListed = false;    /* appears in the DSC resource comments */
-    bool wasRealized = false; /* was already loaded before the job */
+    bool wasRealized = false; /* the font was realized before the job began */
     Download download;
   };
 

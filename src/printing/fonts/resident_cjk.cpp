@@ -1,7 +1,9 @@
-/* Type 0 fonts that are printed with the CID fonts and CMaps of the printer.
+/* Type 0 fonts that are printed with the printer's own CIDFonts and CMaps. One PDF font may be represented
+ * by several PostScript fonts, its "components".
  *
- * Japanese printers often have their fonts only under a few Shift-JIS encodings, so a converter CMap divides
- * the CIDs among those. For other collections the document's own CMap is asked for. */
+ * Japanese printers often have their fonts only under a few Shift-JIS encodings, so a converter CMap maps
+ * each CID to one of those fonts and a code in it. For other collections the printer is asked for the
+ * document's own CMap. */
 #include "fonts/cmaps/named.h"
 #include "fonts/codes/font_cmaps.h"
 #include "fonts/matching/cjk_fonts.h"
@@ -18,7 +20,8 @@ String joined(std::string_view first, std::string_view second) {
   return String(first).append("-").append(second);
 }
 
-/* The CMap whose codes are the CIDs of the font's collection. */
+/* Returns the name of the CMap whose codes are the CIDs of the font's collection, such as
+ * "Adobe-Japan1-2". */
 String supplementCMapName(PDFont font) {
   constexpr int32_t lastDigit = 9;
   return joined(atomText(font->glyphFont().cidSystemInfo),
@@ -81,7 +84,8 @@ class JapaneseEntry final : public DownloadEntry {
   }
 
  private:
-  static constexpr uint16_t restComponent = 3; /* takes the CIDs that have no code in the others */
+  /* Index of the component for CIDs that have no code in the others. */
+  static constexpr uint16_t restComponent = 3;
 
   /* Downloads CIDs 1 to 95 as a simple font with ASCII codes and the document's widths. Returns null if no
    * font is available or allowed. */

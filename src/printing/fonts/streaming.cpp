@@ -1,4 +1,5 @@
-/* Downloads a font, with one DownloadEntry subclass for each way of representing it in the printer. */
+/* Downloads a font. There is one DownloadEntry subclass for each way of representing it by PostScript
+ * fonts, which are called the entry's "components". */
 #include "fonts/realization/cid_substitute.h"
 #include "platform/fonts/composite_font.h"
 #include "printing/fonts/download_context.h"
@@ -24,7 +25,8 @@ class SimpleEntry final : public DownloadEntry {
   const bool incremental_; /* false if all glyphs were sent with the font */
 };
 
-/* Downloads one CID-keyed font for each component of a gv::Font. Character codes are glyph IDs. */
+/* Downloads one CID-keyed font, or one for each part of a gv::Font that is made of several. Character
+ * codes are glyph IDs. */
 class CompositeEntry final : public DownloadEntry {
  public:
   CompositeEntry() : DownloadEntry(Kind::composite) {}
@@ -92,7 +94,7 @@ class SplitEntry final : public DownloadEntry {
   const gv::FontRef font_;
   const String stem_;
   HashMap<uint32_t, uint32_t> gidMap_;
-  Vector<CodeToGID> pages_; /* by component */
+  Vector<CodeToGID> pages_; /* for each component, the glyph of each code */
 };
 
 /* The glyphs of a simple font's 256 codes. */
@@ -113,7 +115,8 @@ DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDR
   return font ? std::make_unique<SimpleEntry>(std::move(font), incremental) : nullptr;
 }
 
-/* If a non-embedded font may not be downloaded, a substitute is tried. Returns null if that fails too. */
+/* Downloads a Type 0 font. If it is not embedded and may not be downloaded, a substitute is tried. Returns
+ * null if that fails too. */
 DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, PDRealizedFont& realized) {
   const String name = PSFontPostScriptName(realized.pdFont, context.params().fontNameOption);
   if (DownloadEntryPtr entry = streamByGlyphs(context, realized.font, name)) return entry;

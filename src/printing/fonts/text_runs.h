@@ -15,7 +15,7 @@ bool PDFontPSDownloadTextRun(BXStm stream, const graphics::Text& text, PrintClie
 void PDFontPSShowTextRun(PSOutput& out, const graphics::Text& text, const graphics::Matrix& toUser,
                          const char* paint, const PrintClientRec& client);
 
-/* Releases all text run fonts; with `emit`, also undefines them in the printer. */
+/* Releases all fonts sent by PDFontPSDownloadTextRun; with `emit`, also undefines them in the printer. */
 void PDFontPSReleaseTextRunFonts(BXStm stream, bool emit, PrintClientRec& client);
 
 }  // namespace tovk

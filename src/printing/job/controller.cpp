@@ -58,7 +58,8 @@ bool _t_PDPrintController::askCancel() {
   return cancelled;
 }
 
-/* The hint procedures need LanguageLevel 2, and plates separated on the host can no longer be trapped. */
+/* Trapping hints describe the objects in a flattened image to a device that traps. Their procedures need
+ * LanguageLevel 2, and plates separated on the host can no longer be trapped. */
 bool _t_PDPrintController::wantsTrappingHints() const {
   return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
 }

@@ -20,7 +20,7 @@ namespace tovk {
 class PDContent;
 class PDPSPrintPortImpl;
 
-/* Each phase has the value of the kPDSend policy whose resources are sent in it. */
+/* A stage of the job. Each has the value of the kPDSend policy whose resources are sent in that stage. */
 enum class PrintPhase {
   documentSetup = kPDSendInSetup,
   pageContent = kPDSendWithPage,
@@ -62,7 +62,7 @@ struct _t_PDPrintController : BXAlloc {
   SaveLevels levels;
 
   Vector<PrintPageRange> ranges;
-  PrintPageList pages; /* of one copy, in the order of the ranges */
+  PrintPageList pages; /* the pages of one copy, in the order of `ranges` */
   OCContextHolder ocContext;
   CPDResTree resources;
   DocumentColors colors;
@@ -97,7 +97,7 @@ void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast);
 void PSPageSetupBegin(PrintJob& job, int32_t pageNumber);
 void PSEmitTrailer(PrintJob& job);
 
-/* Defines the resource in the printer if its policy matches the job's current phase. */
+/* Defines the resource in the printer if the kPDSend policy for it matches the job's current phase. */
 void PSEmitPageResource(PrintJob& job, CPDRes& node);
 /* Called after the last page that uses the resource; undefines it if the resource policy asks for that. */
 void PSReleasePageResource(PrintJob& job, CPDRes& node);

@@ -14,7 +14,8 @@ using Space = graphics::ColorSpace;
 
 constexpr double millimeter = 72 / 25.4;
 constexpr double longMark = 10 * millimeter, markGap = 3 * millimeter;
-constexpr double outerDistance = longMark + 2; /* distance of targets and strips from their box */
+/* Distance of registration targets and tint strips from the box they surround. */
+constexpr double outerDistance = longMark + 2;
 
 /* A corner or side midpoint of a box, and the direction pointing out of the box. */
 struct Anchor {
@@ -146,9 +147,9 @@ Patches grayPatches() {
 }
 
 struct Strip {
-  Point corner; /* the lower left one */
+  Point corner; /* the strip's lower left corner */
   Point step;
-  graphics::ColorSpaceRef space; /* a single ink takes the first component of each patch */
+  graphics::ColorSpaceRef space; /* if this space has one ink, only the first value of each patch is used */
   float background;
   Patches patches;
 };

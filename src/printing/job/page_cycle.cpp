@@ -20,8 +20,8 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
   }
 }
 
-/* Writes the page content. Returns the error that interrupted it, or 0. A raised code of 0 sets
- * `cancelled` instead. */
+/* Writes the page content. Returns the error that interrupted it, or 0. If the job was cancelled, or the
+ * low 16 bits of the raised code are 0, sets `cancelled` and returns 0. */
 BXErrorCode emitMarks(PrintJob& job, int32_t pageNumber) {
   BXNotifyDocWillPrintPage(job.doc(), pageNumber, job.stm());
   const std::optional<BXErrorCode> error = raisedBy([&] { PrintPageWithFlattener(job); });

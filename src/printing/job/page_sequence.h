@@ -12,7 +12,7 @@ namespace tovk {
  * and returns their count. */
 int32_t PrintPageRangesNormalize(PrintPageRange* ranges, int32_t count, int32_t lastPage);
 
-/* The pages of normalized ranges. */
+/* The page numbers that a list of normalized ranges covers. */
 using PrintPageList = Vector<int32_t>;
 PrintPageList pagesOfRanges(std::span<const PrintPageRange> ranges);
 

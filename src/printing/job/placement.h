@@ -10,7 +10,7 @@ namespace tovk {
 
 /* 0, 90, 180 or 270; any other Rotate counts as 0. */
 int pageRotation(PDPage page);
-/* The page's clipping area. */
+/* Returns the page box that the viewer preferences select as the clipping area. */
 graphics::Rect pageClipBox(PDPage page);
 /* Returns the matrix that applies the page's Rotate to its clip box, keeping the lower left corner in
  * place. Empty for an unrotated page. */
@@ -27,8 +27,8 @@ void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client);
 /* How far the page is moved right and down on the medium, the margin included. */
 graphics::Point tileOffsetOf(const DeviceMediaRec& media);
 bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page);
-/* Writes the PostScript that scales, rotates and centers the page or its tile (the procedure ASR).
- * `sheet` is the medium, if the caller knows it. */
+/* Writes the PostScript that scales, rotates and centers the page or its tile, by calling the procset's
+ * `ASR`. `sheet` is the medium, if the caller knows it. */
 void placeOnMedium(PSOutput& out, PDPage page, PrintClientRec& client,
                    const std::optional<graphics::Rect>& sheet = {});
 

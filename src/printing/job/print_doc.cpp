@@ -15,11 +15,12 @@ namespace {
 
 constexpr uint16_t letterWidth = 612, letterHeight = 792;
 
-/* The client data of a job that goes to a file. */
+/* The `clientData` of the PrintClientRec for a job that goes to a file. */
 struct FileJob {
   const TOVKPrintParamsRec& print;
   BXStmRec& target;
-  int32_t pageToPlace = -1; /* -1 for the blank sheet between copies */
+  /* The page last begun; -1 once placed, so that the blank sheet between copies is not placed. */
+  int32_t pageToPlace = -1;
 };
 
 FileJob& fileJobOf(PrintClientRec* client) { return *static_cast<FileJob*>(client->clientData); }

@@ -112,7 +112,8 @@ void CPDResTree::AddPage(PDPage page, std::span<const KelObj> appearances) {
     const KelObj dict = PDPageGetKelObj(page);
     Vector<CPDRes*> roots;
     siblings_ = &roots;
-    /* A page tree may list one dictionary twice, which the walker enters only once. */
+    /* A page tree may list one page dictionary twice. EnumPage skips a dictionary it has seen, so walk the
+     * resources directly in that case. */
     if (WasVisited(dict))
       skippingDamage([&] { EnumResourcesDict(PDPageGetInheritedAttr(dict, atoms::Resources)); });
     EnumPage(dict);

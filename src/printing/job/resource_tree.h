@@ -18,9 +18,10 @@ struct CPDRes : BXAlloc {
 
   const KelObj object;
   const ResKind kind;
-  int32_t firstUser = -1, lastUser = -1; /* page numbers, in the order in which the pages were added */
+  int32_t firstUser = -1, lastUser = -1; /* numbers of the first and last added page that use the resource */
   bool singlePage = true;
-  bool perPage = false; /* the resource or one of its children is a direct object */
+  /* The resource or one of its children is a direct object, so it is not shared between pages. */
+  bool perPage = false;
   int32_t useCount = 0; /* how often a form is drawn, if the pre-scan has counted */
   SaveMark defined;     /* the save level in which it was defined by name */
   Vector<CPDRes*> children;

@@ -20,7 +20,8 @@ struct SaveMark {
 class SaveLevels {
   struct Level {
     uint64_t serial;
-    /* Indexed by `secondForm`. */
+    /* Maps an object's address to a reference that keeps it alive and its /E number. The array index is
+     * `secondForm` (see FindObject). */
     std::array<HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>>, 2> numbers;
     Vector<std::pair<graphics::ColorSpaceRef, int32_t>> spaces;
   };

@@ -79,7 +79,8 @@ void emitTextOperators(PrintJob& job) {
   PSGlobalVMEnd(job.out, job.params);
 }
 
-/* The part of the setup that is left out when the client's `docSetupProc` returns 0. */
+/* Writes the procsets, shared resources and XMP metadata: the part of the setup that is left out when the
+ * client's `docSetupProc` returns 0. */
 void emitOwnSetup(PrintJob& job, const std::optional<BXTimeRec>& created) {
   job.phase = PrintPhase::documentSetup;
   BXNotifyPSEmitPrintSettings(job.doc(), job.stm());

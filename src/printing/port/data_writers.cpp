@@ -26,8 +26,8 @@ IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
   }
 }
 
-/* Returns a line guard for ASCII85 or hexadecimal data. These ignore white space, so a "%" is made safe by
- * a space before it. */
+/* Returns a stream that copies ASCII85 or hexadecimal data to `target` and keeps its lines from looking
+ * like DSC comments: a "%" that starts a line gets a space before it, which both decoders ignore. */
 IOStm guardedText(BXStmRec& target) { return newLineGuard(target, " %"); }
 
 uint64_t lineCount(BXStmRec& text) {
@@ -89,8 +89,8 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
  private:
   static constexpr size_t mostInMemory = 16 << 20;
 
-  /* Tracks a match of `exitSequence` across calls. No backtracking is needed, since its first byte occurs
-   * in it only once. */
+  /* Looks for `exitSequence`, the command that would end the print job, even if it spans several calls. No
+   * backtracking is needed, since the first byte of the sequence does not recur in it. */
   void searchExitSequence(std::string_view data) {
     for (size_t at = 0; at < data.size() && matched_ < exitSequence.size();) {
       if (matched_ == 0 && (at = data.find(exitSequence[0], at)) == data.npos) return;
@@ -135,7 +135,7 @@ EncodingWriter::~EncodingWriter() = default;
 EncodingWriter::Spool& EncodingWriter::finished() {
   if (const IOStm head = std::exchange(head_, nullptr)) {
     if (head.get() != spool_.get()) head->Finish();
-    /* A count of 0 would tell SubFileDecode to read on for ever. */
+    /* Pad empty data with one byte: SubFileDecode takes a byte count of 0 to mean "no limit". */
     if (spool_->Tell() == 0 && out_.level() >= 2) spool_->PutByte(0);
   }
   return *spool_;

@@ -26,8 +26,9 @@ struct PSFilter {
 /* Decode filters in the order in which the printer applies them, `added` first. LanguageLevel 1 has no
  * filters. */
 struct PSFilterChain {
-  Vector<PSFilter> added; /* the writer encodes for these: LZW, Flate, CCITTFax, ASCIIHex or ASCII85 */
-  Vector<PSFilter> own;   /* the data are already encoded for these */
+  /* Filters for which EncodingWriter encodes the data: LZW, Flate, CCITTFax, ASCIIHex or ASCII85. */
+  Vector<PSFilter> added;
+  Vector<PSFilter> own; /* filters for which the data are already encoded */
 };
 
 /* Returns the best compression for the LanguageLevel (Flate, LZW or none); empty if the job disables
@@ -64,8 +65,8 @@ class EncodingWriter {
   /* The stream to write the data to. Valid until one of the functions below is called. */
   BXStmRec& stream() { return *head_; }
 
-  /* Writes an array of the filters stacked on `currentfile`, with the last one twice; the procsets take
-   * this as their "files" operand. Raises err::internal in a body. */
+  /* Writes a PostScript array of the decode filters stacked on `currentfile`, with the last filter listed
+   * twice; the procsets take this array as their "files" operand. Raises err::internal in a body. */
   void writeFiles();
   /* Writes the PostScript `reader`, then the data. The last token of `reader` must read and flush the
    * files from `writeFiles`. At LanguageLevel 1 the data is hexadecimal with no end marker, so the reader

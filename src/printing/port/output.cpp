@@ -17,7 +17,7 @@ namespace {
 
 void writeReal(BXStmRec& stream, double value, bool binary) {
   constexpr double largest = 1e30, smallest = 1e-30;
-  constexpr uint8_t realToken = 139; /* a 32-bit IEEE number, its low byte first */
+  constexpr uint8_t realToken = 139; /* starts a binary token: a 32-bit IEEE real, low byte first */
   require(!std::isnan(value), err::outOfRange);
   value = std::fabs(value) < smallest ? 0 : std::clamp(value, -largest, largest);
   if (!binary) return StmWriteReal(stream, value);
@@ -26,7 +26,8 @@ void writeReal(BXStmRec& stream, double value, bool binary) {
   for (int shift = 0; shift < 32; shift += 8) stream.PutByte(static_cast<uint8_t>(bits >> shift));
 }
 
-/* Writes a literal name. One that contains "%" is written as a guarded string followed by `cvn`. */
+/* Writes a literal name. A name with a "%", which could start a DSC comment, is written as an escaped
+ * string followed by `cvn`. */
 void writeName(BXStmRec& stream, std::string_view name) {
   if (name.find('%') == name.npos) return StmWritePSName(stream, name, false, false);
   writeGuardedString(stream, name, false);

@@ -70,9 +70,10 @@ class PSOutput {
     BXStmRec* const before_;
   };
 
-  /* Buffers output until `release`, and discards it if destroyed before that. It is used for code that
-   * runs later than it is written, such as a procedure: while that is buffered, the definitions it needs
-   * can be written before it (see `Ahead`). Raises err::tooComplex above limits::heldPostScript bytes. */
+  /* Buffers output until `release`, and discards the output if destroyed before that. Used for PostScript
+   * that runs later than it is written, such as a procedure: while the procedure is buffered, the
+   * definitions it needs can be written in front of it (see `Ahead`). Raises err::tooComplex above
+   * limits::heldPostScript bytes. */
   class Held {
    public:
     explicit Held(PSOutput& out);
@@ -80,8 +81,8 @@ class PSOutput {
     Held(const Held&) = delete;
     Held& operator=(const Held&) = delete;
 
-    /* Stops buffering, so that the caller can write something before the buffered text. Returns its length
-     * in bytes. */
+    /* Stops buffering, so that the caller can write something before the buffered text. Returns the length
+     * of that text in bytes. */
     size_t stop();
     void release();
 
@@ -168,7 +169,8 @@ inline bool PSNearlyEqual(double a, double b) { return std::fabs(a - b) <= psTol
 inline bool PSNearlyZero(double x) { return !std::isfinite(x) || std::fabs(x) <= psTolerance; }
 inline bool PSIsTiny(double x) { return std::fabs(x) < 1e-10; }
 
-/* The length of the mapped unit vector along x when the unit square becomes wider than tall, else along y. */
+/* Returns the length of a unit vector after `matrix` is applied: the x vector if the unit square becomes
+ * wider than tall, else the y vector. */
 double MatrixUnitLength(const graphics::Matrix& matrix);
 
 }  // namespace tovk

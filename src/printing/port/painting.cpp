@@ -47,7 +47,8 @@ TAVRef<CompositePaint> withoutBlankPlates(const CompositePaint& picture) {
 }
 
 /* Writes PostScript that empties the clip if the printer has all spot colorants of `picture` (`known`
- * true), or if it lacks any (`known` false). */
+ * true), or if it lacks any (`known` false). `picture` holds a process color image, then one image per
+ * spot colorant. */
 void clipAwayIfInksKnown(PSOutput& out, const CompositePaint& picture, bool known) {
   out.write("[");
   for (size_t i = 1; i < picture.images.size(); ++i)
@@ -130,8 +131,9 @@ void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composit
   }
 }
 
-/* Paints a flattened image with spot colorants. A device that lacks one would paint it opaquely over the
- * rest, so such a device gets a single image converted to process colors. */
+/* Paints a CompositePaint: a flattened region as one process color image and one image per spot colorant.
+ * A device that lacks a colorant would paint its image opaquely over the others, so such a device gets a
+ * single image converted to process colors. */
 void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   const TAVRef<CompositePaint> inked = withoutBlankPlates(static_cast<const CompositePaint&>(*state().color));
   const CompositePaint& composite = *inked;

@@ -25,7 +25,7 @@ PlateSet::PlateSet(const PrintPlateListRec* list, bool onHost) {
   if (onHost) NormalizePlateStates();
 }
 
-/* A plate without a stream does not print. */
+/* Marks each plate that should print but has no output stream as omitted. */
 void PlateSet::NormalizePlateStates() {
   for (PrintPlateRec& plate : plates_)
     if (plate.state == kPDPlatePrints && !plate.stream) plate.state = kPDPlateOmitted;

@@ -46,7 +46,7 @@ class PlateSet {
 void forEachPlate(_t_PDPrintController& job, const std::function<void(size_t plate)>& write);
 void PSWritePlateColorComments(_t_PDPrintController& job, int32_t pageNumber);
 
-/* Whether a color has a tint for a plate. */
+/* Whether a color has a tint for a plate. `unnamed`: the color's space does not include the plate's ink. */
 enum class PlateState : uint8_t {
   unnamed,
   painted,
@@ -64,8 +64,8 @@ PlateStatus plateStatusOf(PlateState state, const PDPSPrintPortImpl& port);
 int PlateColorantIndex(const PrintPlateRec& plate, const graphics::ColorSpace& space);
 /* For images and shadings: the plates that colors of the space can paint. */
 PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
-/* Whether colors of the space must be converted to the port's conversion space before they are split into
- * plates. */
+/* Whether colors of the space must be converted to `port.conversionSpace()` (CMYK or gray) before they are
+ * split into plates. */
 bool NeedsPlateConversion(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
 /* One color split into plates. A tint runs from 0 (no ink) to 1 (full ink). */

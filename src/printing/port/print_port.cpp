@@ -10,8 +10,8 @@ namespace {
 
 using Space = graphics::ColorSpace;
 
-/* Returns the space of the proof or color management profile, or null for no conversion. A missing proof
- * profile raises; a missing color management profile returns null. */
+/* Returns the color space of the proof profile or the color management profile, or null for no conversion.
+ * If the profile is missing, raises for a proof profile and returns null for the other. */
 CQELColorSpace profiledSpace(const PrintParamsRec& params) {
   if (params.useProofProfile) {
     const CQELColorSpace space = MakeWorkingSpaceFromUMVProfile(profileFromDescription(params.proofProfile));
@@ -36,8 +36,8 @@ CQELColorSpace conversionSpaceOf(const PrintJob& job) {
   return Space::device(family, plainSpaceFlags);
 }
 
-/* Returns the state that the procset's `initgs` sets. The color is left unknown, so that the first color
- * is always written and its colorants are recorded. */
+/* Returns the state that the procset's `initgs` sets. The color is left unknown, so that the page's first
+ * color is always written and its inks get listed in the DSC comments. */
 PrintGStateRec initialRecord() {
   PrintGStateRec record;
   record.lineWidth = 1;
@@ -111,8 +111,8 @@ graphics::Matrix PDPSPrintPortImpl::toUser(const Matrix& toDevice) const {
 graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
   graphics::ColorOptions options;
   graphics::takeColorOptions(state(), options);
-  /* `zeroFunction()` means the device default. The host converts the colors here, so use its default,
-   * which puts black on the black ink. */
+  /* `zeroFunction()` stands for the device default. Here the library converts the colors, not the printer,
+   * so clear the function to get the library's default, which prints black with black ink. */
   for (graphics::FunctionRef* function : {&options.blackGeneration, &options.undercolorRemoval})
     if (*function == zeroFunction()) *function = {};
   return options;

@@ -62,9 +62,12 @@ class PDPSPrintPortImpl final : public PrintPort {
   PSOutput& out;
   bool flattening = false;                /* the page goes through the flattener */
   graphics::ColorSpaceRef flattenerSpace; /* the space of flattened images; written as a device space */
-  bool trappingProxy = false;             /* in trapping hints: images and shadings become placeholders */
-  int trappingState = 0;                  /* 0 or 1, from the flattener's NewTrappingDataPort call */
-  Rect trappingBounds;                    /* in user space */
+  /* True while writing trapping hints (trapping.h), in which images and shadings become placeholders. */
+  bool trappingProxy = false;
+  /* The flattener's `state` (0 or 1) for the hints; shadings become placeholders only for 0. */
+  int trappingState = 0;
+  /* Bounds of the image that the trapping hints describe, in user space. */
+  Rect trappingBounds;
 
   /* ---- The port (state.cpp, paths.cpp, painting.cpp) ---- */
 
@@ -117,7 +120,8 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   /* ---- For the code in color/, text/, images/ and shadings/ ---- */
 
-  /* Runs the body of an override. It is skipped after an error; an error of its own is stored, not raised. */
+  /* Runs `work`, the implementation of a Port override, unless an error is pending. An error that `work`
+   * raises is stored, not propagated. */
   template <class F>
   void guarded(F&& work) {
     if (!pendingError_) SetRealError(attempt(work));
@@ -130,7 +134,8 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   PrintGStateRec& written() { return records_.back(); }
   const PrintGStateRec& written() const { return records_.back(); }
-  /* The current state record and all saved ones, so that a caller can invalidate a value in each. */
+  /* The record of what the printer's graphics state holds, and all its saved copies, so that a caller can
+   * invalidate a value in each. */
   std::span<PrintGStateRec> allWritten() { return records_; }
 
   /* Whether painting is allowed. False while the matrix is singular (such a matrix is never written) or
@@ -147,8 +152,8 @@ class PDPSPrintPortImpl final : public PrintPort {
   /* Paints `op` with the current color and mask, of any type, and clears the path. */
   void Paint(MarkingOp& op);
   /* Calls `mark` to write a painting operator: once, or in host-based separation once for each plate that
-   * it paints or knocks out. The other plates get the PostScript `untouched`, which keeps their state the
-   * same. */
+   * the current color paints or knocks out. The other plates get the PostScript text `untouched`, which
+   * must have the operator's side effects, such as clearing the path. */
   void markPlates(const std::function<void()>& mark, std::string_view untouched = {});
 
   /* Writes a body: "{", the output of `write`, and "}". The body starts with an unknown graphics state and
@@ -206,7 +211,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   graphics::ColorSpaceRef conversionSpace_;
   Vector<PrintGStateRec> records_;
   size_t floor_ = 1;       /* GRestore never pops `records_` below this size */
-  uint32_t pageDepth_ = 0; /* the save level outside the outermost open body */
+  uint32_t pageDepth_ = 0; /* the printer's save level outside the outermost open body */
   int bodies_ = 0;
   Vector<OpenOPI> openOPIs_;
   Vector<GroupEnd> openGroups_;
@@ -215,7 +220,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
 TAVRef<PDPSPrintPortImpl> NewPDPSPrintPort(PrintJob& job);
 
-/* Writes "q", and "Q" on destruction. */
+/* Calls the port's GSave, and GRestore on destruction. */
 class SavedPortState {
  public:
   explicit SavedPortState(graphics::Port& port) : port_(port) { port.GSave(); }

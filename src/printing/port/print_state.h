@@ -40,7 +40,7 @@ struct PrintGStateRec {
   std::optional<color::Intent> intent;
   PaintRecord color;
   std::optional<FontRecord> font;
-  /* Here and below, a null reference means the device default. */
+  /* In the halftone and the functions below, a null reference means the device default. */
   std::optional<graphics::HalftoneRef> halftone;
   std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
   std::optional<graphics::FunctionList> transfer;

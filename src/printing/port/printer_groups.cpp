@@ -1,5 +1,5 @@
-/* Handles the printer-only groups recorded in display lists: PostScript XObjects, trap networks and OPI
- * objects. */
+/* Handles PrinterGroups: markers in a recorded page for objects that matter only to a printer, namely
+ * PostScript XObjects, trap networks and OPI objects. */
 #include "graphics/interpreter/printer_groups.h"
 
 #include "printing/port/print_port.h"

@@ -1,5 +1,6 @@
-/* Resources defined in the printer under their object names, so that pages can share them. The job decides
- * when to define each one; it may be referred to by name only while it is defined. */
+/* PDF resources that are defined once in the printer, under a name made from their object number (such as
+ * /N12), so that pages can share them. The job decides when to define each one; a resource may be referred
+ * to by name only while it is defined. */
 #pragma once
 
 #include <functional>
@@ -17,8 +18,8 @@ void UndefineResource(PDPSPrintPortImpl& port, CPDRes& node);
 
 /* Returns true unless the resource is currently defined by name in the printer. */
 bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind);
-/* Writes PostScript that pushes the named resource. Returns false, writing nothing, if it is not defined
- * by name. */
+/* Writes PostScript that looks the resource up by name and pushes it. Returns false, writing nothing, if
+ * the resource is not currently defined in the printer. */
 bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
 /* Defines an object as /E<number> before all open bodies, and returns the number. `write` writes

@@ -9,7 +9,7 @@ namespace {
 
 using graphics::Matrix;
 
-/* Also true for a matrix that only becomes singular when it is rounded to six digits. */
+/* Whether the matrix has no inverse, or could lose it when its numbers are written with six digits. */
 bool isSingular(const Matrix& m) {
   constexpr double digits = 1e-6, smallest = 1e-24;
   const double size = std::fabs(m.a * m.d) + std::fabs(m.b * m.c);

@@ -26,8 +26,9 @@ graphics::Rect boundsOfPicture(const graphics::Paint& picture) {
   return {1.0 * box.x0, 1.0 * box.y0, 1.0 * box.x1, 1.0 * box.y1};
 }
 
-/* Writes the recorded objects, which are in page space, as trapping hints. Devices that do not trap skip
- * them by byte count, since text in them could contain any end marker. */
+/* Writes `marks`, the objects that were flattened into an image, as hints for a trapping device. They are
+ * in page space. Other devices skip the hints by byte count, since text in them could contain any end
+ * marker. */
 void WriteTrappingHints(PDPSPrintPortImpl& port, const DisplayListPort& marks) {
   PSOutput& out = port.out;
   auto replay = [&] {

@@ -14,7 +14,7 @@ namespace {
 
 using Bytes = Vector<uint8_t>;
 
-constexpr double largestSide = 4096; /* pixels */
+constexpr double largestSide = 4096; /* limit for the preview's width and height, in pixels */
 
 /* Appends `value` as `size` little-endian bytes, the byte order of both the EPS header and the TIFF file. */
 void append(Bytes& bytes, size_t size, size_t value) {
@@ -116,7 +116,7 @@ class TIFFWriter {
   };
   enum Type { shortType = 3, longType = 4 };
 
-  /* Pads with one to four zeros, and returns the position behind them. */
+  /* Pads with one to four zeros to a multiple of 4 bytes, and returns the new length. */
   size_t align() {
     bytes.resize(bytes.size() + 4 - bytes.size() % 4);
     return bytes.size();
@@ -191,7 +191,7 @@ void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, const 
   append(header, 4, magic);
   append(header, 4, length ? headerSize : 0);
   append(header, 4, length);
-  append(header, 8, 0); /* no metafile */
+  append(header, 8, 0); /* offset and length of the metafile preview: there is none */
   append(header, 4, tiff.empty() ? 0 : headerSize + length + padding);
   append(header, 4, tiff.size());
   append(header, 4, noChecksum);

@@ -1,5 +1,5 @@
-/* Prints to a PostScript printer: runs PDDocPrintPages inside the document structure that the driver
- * writes. */
+/* Prints to a PostScript printer: runs PDDocPrintPages inside the document structure that the printer
+ * driver (printer::Printer) writes. */
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
@@ -135,7 +135,8 @@ DeviceMediaRec mediaOf(const printer::Printer& printer) {
   media.mediaWidth = static_cast<int32_t>(whole(paper.width));
   media.mediaHeight = static_cast<int32_t>(whole(paper.height));
   media.imageableLeft = whole(paper.printable.x0);
-  media.imageableTop = whole(paper.height - paper.printable.y1); /* PostScript counts from the bottom */
+  /* Despite its name, this field is used as the bottom margin, since PostScript's y points up. */
+  media.imageableTop = whole(paper.height - paper.printable.y1);
   media.imageableWidth = whole(paper.printable.width());
   media.imageableHeight = whole(paper.printable.height());
   media.deviceValue = printer.settings().scale;

@@ -10,9 +10,9 @@ namespace tovk {
 struct WinPrintRec {
   PDDoc doc = nullptr;
   TOVKPrintParamsRec request = {};
-  OCContextHolder ocContext; /* with the Print usage applied */
+  OCContextHolder ocContext; /* the optional content states, with the Print usage applied */
   std::unique_ptr<printer::Printer> printer;
-  int32_t firstPage = 0; /* from 0, like lastPage */
+  int32_t firstPage = 0; /* 0-based, like lastPage */
   int32_t lastPage = -1;
   bool lowResolutionOnly = false; /* the document's permissions forbid high-quality printing */
   bool imageMode = false;         /* pages are rasterized on the host and sent as images */
@@ -40,7 +40,7 @@ void WinRasterPrintPages(WinPrintRec& job);
 /* Implements TOVKPrintDoc for a printer, as opposed to a file. */
 void printOnPrinter(PDDoc doc, const TOVKPrintParamsRec& request);
 
-/* Plug-ins reach it through a table, so it has C linkage. See tovk/pd/printers.h. */
+/* Has C linkage because plug-ins call it through an HFT. Documented in tovk/pd/printers.h. */
 extern "C" int32_t PDDocPrintPagesToDC(PDDoc doc, const TOVKPrinterContext* context,
                                        const TOVKPrintRangeRec* range);
 

@@ -1,4 +1,4 @@
-/* Printing without generating PostScript: each page is drawn on the driver's port. */
+/* Printing without generating PostScript: each page is drawn on the printer driver's port. */
 #include "document/document.h"
 #include "printing/printers/raster_page.h"
 #include "support/files/file.h"

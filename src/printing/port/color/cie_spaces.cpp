@@ -63,7 +63,7 @@ bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) 
   String text(size + 1, '\0');
   if (engine->ExtractCSA(&profile, intent, text.data(), &size, size + 1) != 0) return false;
   text.resize(std::min<size_t>(size, text.find('\0')));
-  /* For a malformed profile the engine may write "nan" or "inf", which is no PostScript. */
+  /* For a malformed profile the color engine may write "nan" or "inf", which are not PostScript numbers. */
   if (text.find("nan") != String::npos || text.find("inf") != String::npos) return false;
   port.out.print("%s\n", text);
   return true;

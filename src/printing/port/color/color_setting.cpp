@@ -32,7 +32,7 @@ void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   const ColorSpaceRef before = port.written().color.space;
   const bool sameSpace = before && (before == color.space || before->equals(*color.space));
   if (sameSpace && values == port.written().color.values) return;
-  if (!sameSpace || out.level() == 1) { /* at level 1 `gsave` does not save the space */
+  if (!sameSpace || out.level() == 1) { /* at LanguageLevel 1 `gsave` does not save the space */
     WriteColorSpace(port, color.space);
     out.write("cs ");
   }
@@ -49,8 +49,9 @@ void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   port.written().color = {.plateStates = color.states};
 }
 
-/* Writes the tints for a DeviceN space with None colorants. The printer omits the None values if it has
- * all the real colorants, to match the space it chose (see HasNoneColorant). */
+/* Writes the tints for a DeviceN space with None colorants. Such a space is sent with and without None,
+ * and the printer takes the version without if it has all the other colorants. The same test chooses
+ * between two lists of tints here. */
 void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
   writeKnownColorantsTest(out, *color.space);
   out.print("{ ");
@@ -73,8 +74,9 @@ bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) 
   const PaintRecord& record = port.written().color;
   if (record.paint != paint) return false;
   if (paint->type != graphics::Paint::constant) {
-    /* A pattern is always rewritten for host-based separations, where its plates depend on overprint. So
-     * is a shading, whose tile depends on the clip and on overprint. */
+    /* A pattern is always rewritten for host-based separations, where the plates it marks depend on
+     * overprint. A shading is always rewritten: the pattern that emulates it depends on the clip and on
+     * overprint. */
     return !port.job.plates.onHost() && record.matrix == port.state().colorMatrix && !isShading(paint);
   }
   return port.job.plates.onHost() ||

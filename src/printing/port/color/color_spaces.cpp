@@ -44,8 +44,8 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   writeAlternate(port, space);
   if (!HasNoneColorant(space)) return;
 
-  /* The second space has only the real colorants. It is chosen only if the printer has them all, so its
-   * tint transform is a stub; it must still be valid, as a printer may call it. */
+  /* Write a second space without the None colorants. The printer uses it only if it has all of those inks,
+   * so the tint transform is a stub; the stub must still be valid, as a printer may call it. */
   out.print("\n[/DeviceN ");
   writeRealColorants(out, space);
   const auto real = std::ssize(space.colorants) -

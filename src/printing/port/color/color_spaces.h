@@ -18,7 +18,8 @@ struct OutputColorSpace {
  * host-based separations. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* Returns the process space at the end of the chain of bases and alternates, or null. */
+/* Returns the process (gray, RGB, CMYK or Lab) space at the end of the chain of base and alternate spaces,
+ * or null. */
 const graphics::ColorSpace* processSpaceBehind(const graphics::ColorSpace& space);
 /* Returns the device space closest to `processSpaceBehind(space)`: DeviceRGB for Lab, DeviceCMYK for null. */
 graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);

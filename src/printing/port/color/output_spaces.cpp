@@ -18,7 +18,8 @@ OutputColorSpace convertedToDevice(const ColorSpaceRef& space) {
   return {true, deviceSpaceBehind(*space), space};
 }
 
-/* Returns `space` with its calibrated process space or base replaced by a device space. Lab stays. */
+/* Returns `space` with the calibrated space in it (itself, its base or its alternate) replaced by a device
+ * space. Lab is not replaced. */
 ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   if (space->isProcess())
     return space->profile && space->family != Space::lab ? deviceSpaceBehind(*space) : space;
@@ -89,7 +90,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   return output;
 }
 
-/* For a Separation or DeviceN space that is not sent: its colors are converted to the alternate space. */
+/* Chooses the output space for a Separation or DeviceN space that the printer does not get: the colors are
+ * converted to the alternate space. */
 OutputColorSpace AlternateConversionSpaces(PDPSPrintPortImpl& port, const Space& inks) {
   const bool hasAlternate = inks.base && inks.base->family != Space::lab;
   OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks.base : deviceSpaceBehind(inks));

@@ -42,8 +42,9 @@ void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& part
   port.out.print(" bind >> ");
 }
 
-/* Writes the color of an uncolored pattern for each plate. On plates that the color knocks out, the
- * pattern paints white. */
+/* Writes the color of an uncolored pattern for each plate, as the gray level `1 - tint`. A plate for which
+ * the color has no ink has tint 0, so there the pattern paints white (knocks out), unless overprinting
+ * leaves that plate untouched. */
 void writeUnderlyingTints(PDPSPrintPortImpl& port, const graphics::ConstantPaint& paint) {
   const PlateColor color = splitIntoPlates(port, paint.space, paint.values);
   forEachPlate(port.job, [&](size_t plate) {
@@ -64,8 +65,10 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
   writeColorValues(port.out, color);
 }
 
-/* Pushes the pattern dictionary, referring to the named resource if that has the same cell. A flattened
- * page cannot use the resource, because its colors are converted differently. */
+/* Writes PostScript that pushes the pattern dictionary. If the job has already defined this PDF pattern in
+ * the printer, only a reference to that definition is written. The definition draws its cell with the
+ * default line style and unflattened colors, so it is not used if the cell inherits another line style
+ * (`hasInitialLineStyle` is false) or the page is being flattened. */
 void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& toDevice) {
   const Resource<MadePattern> made = Resource<MadePattern>::ofContainer(originalPaint(paint));
   const auto* prototype = made && made->hasInitialLineStyle
@@ -73,7 +76,8 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
                               : nullptr;
   if (prototype && !port.flattening && writeResourceReference(port, prototype->object(), ResKind::pattern))
     return;
-  /* Cache by prototype: each execution of a form creates a new paint, but they all share the prototype. */
+  /* Look the definition up by the cell of the parsed PDF pattern (`prototype`) if possible: each execution
+   * of a form creates a new paint, but all of them share the prototype. */
   writeSharedObject(port, prototype ? prototype->cell : paint.parts.cell, ResKind::pattern, [&] {
     WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
   });
@@ -148,8 +152,8 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, c
     const Rect& box = port.trappingBounds;
     return out.print("%F %F %F %F ZKTXPHintsProxyShade\n", box.x0, box.y0, box.x1, box.y1);
   }
-  /* Fall back to gray for a singular matrix, or at LanguageLevel 1 for a pattern that the pre-scan missed
-   * (pages with patterns are normally rasterized there). */
+  /* Fall back to gray for a singular matrix, and at LanguageLevel 1, which has no patterns (pages whose
+   * resources list a pattern are rasterized at that level, and do not get here). */
   if (out.level() == 1 || !toUser.inverse()) return out.print("0.5 sg\n");
   if (paint->type == graphics::Paint::pattern)
     setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);

@@ -9,8 +9,8 @@ namespace tovk {
 class PDPSPrintPortImpl;
 
 /* Sets a tiling pattern or shading as the current color. For host-based separations, the caller first sets
- * all of `written().color.plateStates` to `painted`; this resets those of the plates that the paint leaves
- * untouched. */
+ * all of `written().color.plateStates` to `painted`; this function changes the state to `unnamed` for each
+ * plate that the paint leaves untouched. */
 void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint,
                      const graphics::Matrix& toUser);
 

@@ -1,4 +1,5 @@
-/* Writes the definitions of the document's named resources. */
+/* Writes the PostScript values of PDF resources (color spaces, forms, functions and so on) that the job
+ * defines once in the printer and later refers to by name. */
 #include "graphics/color/color_space.h"
 #include "graphics/resources/form.h"
 #include "graphics/resources/halftone.h"

@@ -37,8 +37,8 @@ bool replaceTop(Kinds& stack, std::string_view takes, std::string_view leaves) {
   return true;
 }
 
-/* Returns the integer literal `back` tokens before the end of `done`; empty if that token is something
- * else. */
+/* `done` is the output program so far. Returns the value of its `back`-th token from the end (1 is the
+ * last), or nullopt if that token is not an integer literal. */
 std::optional<int32_t> literal(const F::Program& done, size_t back) {
   if (done.size() < back || done[done.size() - back].kind != Token::integer) return std::nullopt;
   return done[done.size() - back].value;

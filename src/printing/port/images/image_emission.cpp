@@ -47,14 +47,15 @@ bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image)
 
 void EmitXPProxyImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
   PSOutput& out = port.out;
-  port.written().color = {}; /* the procedure sets a color space */
+  /* Forget the current color: the PostScript procedure called below sets a color space. */
+  port.written().color = {};
   const SampleGrid grid = gridOf(placed);
   const graphics::Matrix m = grid.toUser.inverse().value_or(graphics::Matrix{});
   out.print("%d %d %F %F %F %F %F %F  ZKTXPHintsProxyImage\n", grid.width, grid.height, m.a, m.b, m.c, m.d,
             m.e, m.f);
 }
 
-/* `mask` may be null. */
+/* Writes an image that is not a stencil, through `mask` unless that is null. */
 void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask) {
   const graphics::Image& source = *placed.image;
   if (source.parts.space->marksNothing()) return;

@@ -128,7 +128,8 @@ void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
   paints[0] = false;
   const Coverage coverage = coverageOf(port, {mask, picture.toUser}, paints);
   if (coverage.boxes.empty() || !port.canMark()) return;
-  BleedImageIntoEmptyPixels(*picture.image, *mask); /* device pixels at the edge extend beyond the clip */
+  /* Extend the colors past the mask, since device pixels on the edge of the clip may sample there. */
+  BleedImageIntoEmptyPixels(*picture.image, *mask);
   port.NewPath();
   const SavedPortState saved(port);
   writeClip(port.out, coverage);

@@ -26,12 +26,12 @@ class ImageMask {
 };
 
 /* Draws a library-generated image that covers only part of its rectangle. `mask` has the same bounds and
- * one byte per pixel, 0 where nothing is painted. Modifies the pixels of both. */
+ * one byte per pixel, 0 where nothing is painted. Modifies the pixels of both `picture` and `mask`. */
 void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
                             const graphics::ImageRef& mask);
 
-/* Whether such an image is sent as one overprinting image per colorant. That is needed for in-RIP
- * separation at LanguageLevel 2, which has no DeviceN. */
+/* Whether DrawImageClippedToMask sends an image in `space` as one overprinting image per colorant. That is
+ * needed for in-RIP separation at LanguageLevel 2, which has no DeviceN. */
 bool goesInkByInk(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
 /* Allocates an image with 8 bits per component. Raises err::outOfMemory. */

@@ -11,7 +11,8 @@ namespace tovk {
 /* Where the samples of an image lie on the page. */
 struct SampleGrid {
   int width = 0, height = 0;
-  graphics::Matrix toUser; /* the first sample begins at (0, 0) */
+  /* Maps sample coordinates, in which the first sample begins at (0, 0), to user space. */
+  graphics::Matrix toUser;
   bool interpolated = false;
 };
 
@@ -22,7 +23,7 @@ std::vector<graphics::Interval> decodeOf(const graphics::Image& image);
 /* Reads raw sample rows. If the data is truncated the image ends there, as it does in rendering. */
 class SampleRows {
  public:
-  /* JPEG 2000 data are read at the lowest resolution that still has twice the printer's. */
+  /* JPEG 2000 data are read at the lowest resolution that is still twice the printer's resolution. */
   SampleRows(PDPSPrintPortImpl& port, const PlacedImage& placed);
 
   const graphics::Image& image() const { return *placed_.image; }
@@ -46,7 +47,8 @@ class SampleRows {
 /* Reads rows converted to 8 bits per component; 0 to 255 spans the component's range. */
 class PixelRows {
  public:
-  /* `to` is a process space, or the image's own space or its base. It is never Indexed. */
+  /* `to` is the space to convert to: a gray, RGB, CMYK or Lab space, or the image's own space or its base.
+   * It is never Indexed. */
   PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to);
 
   int width() const { return samples_.width(); }

@@ -87,7 +87,7 @@ void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const 
   port.job.colors.MarkProcessPlate(colorantAtom(inks->colorants[ink]));
 }
 
-/* The first ink knocks out, and the others overprint it. */
+/* Paints a DeviceN image one ink at a time. The first ink knocks out, and the others overprint it. */
 void EmitDuotoneAsCustomColors(PDPSPrintPortImpl& port, const PlacedImage& placed,
                                const ColorSpaceRef& inks) {
   bool overprints = false;

@@ -83,7 +83,7 @@ std::optional<PSFilter> printerFilter(KelObj name, KelObj dict, int level) {
   return PSFilter{standard->name, *parameters};
 }
 
-/* A single value counts as an array of one. */
+/* Returns the elements of an array. Any other non-null value counts as an array of one. */
 Vector<KelObj> listOf(KelObj value) {
   Vector<KelObj> list;
   for (const KelObj element : elementsOf(value)) list.push_back(element);

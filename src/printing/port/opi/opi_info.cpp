@@ -32,7 +32,7 @@ void readCounts(KelObj array, int32_t (&values)[count]) {
   }
 }
 
-/* Returns the index of the name in `choices`. */
+/* Returns the index of `name` in `choices`. Raises if it is not among them. */
 int32_t readChoice(KelObj name, std::initializer_list<std::string_view> choices) {
   const auto found = std::find(choices.begin(), choices.end(), atomText(KelNameValue(name)));
   requireRange(found != choices.end());
@@ -186,7 +186,8 @@ void OPIInfo::PDOPI20Parse(KelObj dict) {
   }
   if (optional.has("Size", kPDOPI20Size)) {
     readNumbers(value, v20_.size);
-    /* Without a CropRect, this checks for a negative Size. */
+    /* The CropRect must lie within Size. Without a CropRect, `crop` is all 0 and this rejects a negative
+     * Size. */
     requireRange(crop[2] <= v20_.size[0] && crop[3] <= v20_.size[1]);
   }
   v20_.file = readFile(dict);

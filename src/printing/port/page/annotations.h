@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Draws the printable annotations in layer order, sending the will-draw and did-draw notifications for the
- * page and for each annotation. */
+/* Draws the printable annotations in stacking order, sending the will-draw and did-draw notifications for
+ * the page and for each annotation. */
 void PrintPageAnnots(const PageToPrint& page, const graphics::PortRef& target);
 
 }  // namespace tovk

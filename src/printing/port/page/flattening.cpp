@@ -39,8 +39,8 @@ SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
   return all;
 }
 
-/* Whether the flattener keeps this spot color separate. Without a plate list that needs LanguageLevel 3,
- * where the job can ask the printer whether it has the colorant. */
+/* Whether the flattener keeps this spot color separate. If the client gave no list of plates, that needs
+ * LanguageLevel 3, where the job can ask the printer whether it has the colorant. */
 bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   if (job.params.spotToProcess) return false;
   if (job.plates.empty()) return job.params.psLevel >= 3;
@@ -48,7 +48,8 @@ bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   return plate && plate->state != kPDPlateToProcess;
 }
 
-/* Returns the number of objects above which a region is rasterized, or nullopt for no limit. */
+/* Maps the raster/vector balance (1 to 100) to the number of objects above which a region is rasterized;
+ * nullopt for no limit. */
 std::optional<size_t> complexityOf(double balance) {
   const double part = balance * 0.01;
   if (part >= 0.999) return std::nullopt;

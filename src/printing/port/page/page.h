@@ -31,10 +31,12 @@ struct PageToPrint {
   PDOCContext ocContext;
   BXStm stm = nullptr; /* the output stream of a PostScript job, else null */
   bool simulatesOverprint = false;
-  graphics::ColorSpaceRef outputIntent; /* may be null */
+  /* The job's target space for color conversion; null if it has no profile. */
+  graphics::ColorSpaceRef outputIntent;
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;
-  RunBudget* budget = nullptr; /* shared by the content and the annotations; null: each run has its own */
+  /* Limits the interpreter's work for content and annotations together; if null, each has its own limit. */
+  RunBudget* budget = nullptr;
 };
 
 /* Returns the inputs for drawing the job's current page or, if `page` is null, a standalone form or

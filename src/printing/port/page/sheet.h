@@ -12,7 +12,7 @@ struct PlacementRequest {
   graphics::Point paper;
   graphics::Rect page;
   bool shrink = false, expand = false, autoRotate = false, center = false;
-  int rotation = 0;  /* of the page: 0, 90, 180 or 270 */
+  int rotation = 0;  /* the page's rotation in degrees: 0, 90, 180 or 270 */
   double factor = 1; /* page units per paper unit; 0 counts as 1 */
 };
 

@@ -149,8 +149,8 @@ void WriteShadingDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
   job.out.print("{exch} if pop\n");
 }
 
-/* For `sh`, `given` is a copy cut to the clip. The original is written instead, since the printer does the
- * clipping. */
+/* For ShadingUse::fill, `given` may be a copy that was cut to the clip. The uncut original is written
+ * instead, since the printer does the clipping. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse use) {
   const auto& shading = use == ShadingUse::fill ? static_cast<const Shading&>(*originalPaint(given)) : given;
   if (touchingEnd(shading, use)) return WriteShadingDict(port, shading, use);

@@ -42,7 +42,7 @@ void WriteShadingRampDict(PSOutput& out, const Shading& shading, Interval domain
   out.print("] >>\n");
 }
 
-/* Maps (0, 0) and (1, 0) to the ends of the axis. */
+/* Returns a matrix that maps (0, 0) and (1, 0) to the ends of the axis. */
 Matrix matrixOf(const graphics::AxialShading::Axis& axis) {
   const Point along = axis.end - axis.start;
   return {along.x, along.y, -along.y, along.x, axis.start.x, axis.start.y};
@@ -123,8 +123,9 @@ void writeRampShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
 void paintFromRamp(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const Rect& area) {
   PrintJob& job = port.job;
   if (!job.plates.onHost()) {
-    /* At LanguageLevel 3 only the background of a degenerate shading gets here. Skip it if the space has
-     * None colorants, since that space is written in two versions. */
+    /* At LanguageLevel 3 only an axial shading of zero length gets here, and only its background would
+     * show. Skip the shading if its space has None colorants: the number of tints would depend on the
+     * printer's inks. */
     if (job.out.level() >= 3 && HasNoneColorant(*shading.space)) return;
     return writeRampShading(port, shading, use, area, ShadingColors(port, shading.space));
   }

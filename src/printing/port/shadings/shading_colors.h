@@ -29,8 +29,10 @@ class ShadingColors {
 
  private:
   graphics::ColorSpaceRef writeSpace_;
-  std::optional<graphics::Converter> converter_; /* outputs 0 to 1 over each component's range */
-  std::vector<int> components_;                  /* indexes into the converted color; -1 means no ink */
+  /* empty if no conversion is needed; its results run from 0 to 1 over each component's range */
+  std::optional<graphics::Converter> converter_;
+  /* For each written component, its index in the converted color; -1 means no ink. */
+  std::vector<int> components_;
   std::vector<graphics::Interval> ranges_;
   bool inverts_ = false, unchanged_ = false;
 };

@@ -51,8 +51,8 @@ void PSWriteShowString(PSOutput& out, std::string_view codes, std::span<const Po
   out.print("] %s\n", showProcedure(use, kind));
 }
 
-/* The positions of a PDFontPSInputRun: x and y of each glyph's origin for horizontal writing, relative to
- * `start`, repeated for every byte of its code. */
+/* Returns the `positions` array for a PDFontPSInputRun: x and y of each glyph's origin for horizontal
+ * writing, relative to `start`. The pair is repeated for every byte of the glyph's code. */
 Vector<float> positionsOf(const IETextInstance& instance, const Matrix& toUser, Point start) {
   Vector<float> positions;
   positions.reserve(2 * instance.codes.size());

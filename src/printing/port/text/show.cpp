@@ -64,7 +64,7 @@ std::optional<PreparedText> prepare(PDPSPrintPortImpl& port, const TextRef& text
 /* A bounding box of the glyphs, with a margin since the printer's font may differ. Empty when none has an
  * outline. */
 std::optional<Rect> boundsOf(const graphics::Text& text, const Matrix& toUser) {
-  constexpr double slack = 0.25; /* ems */
+  constexpr double slack = 0.25; /* the margin, in ems */
   std::optional<Rect> all;
   for (const graphics::Glyph& glyph : text.glyphs) {
     graphics::Path outline;
