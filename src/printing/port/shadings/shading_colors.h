@@ -29,7 +29,7 @@ class ShadingColors {
 
  private:
   graphics::ColorSpaceRef writeSpace_;
-  /* empty if no conversion is needed; its results run from 0 to 1 over each component's range */
+  /* Empty if no conversion is needed. Its results run from 0 to 1 over the range of each component. */
   std::optional<graphics::Converter> converter_;
   /* For each written component, its index in the converted color; -1 means no ink. */
   std::vector<int> components_;
