@@ -38,18 +38,18 @@ int32_t KelArrayGetFixeds(KelObj array, BXFixed* values, int32_t count);
 int32_t KelArrayGetNames(KelObj array, BXAtom* values, int32_t count);
 int32_t KelDictGetFloats(KelObj dict, BXAtom key, float* values, int32_t count, bool* found = nullptr);
 int32_t KelDictGetFixeds(KelObj dict, BXAtom key, BXFixed* values, int32_t count, bool* found = nullptr);
-/* The same, with the defaults when there is no array. */
+/* Like KelDictGetFloats, but copies `defaults` into `values` when the entry is missing. */
 int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t count, const float* defaults,
                              bool* found = nullptr);
-void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array); /* raises for any other length */
+/* Raises unless the array has `count` elements. */
+void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array);
 
-/* The bytes are valid as long as those of KelStringValue. */
-int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer,
-                              int32_t size); /* returns the whole length */
-char* KelDictGetStringCopy(KelObj dict, BXAtom key,
-                           int32_t* length); /* terminated; null when empty or missing */
+/* Copies up to `size` bytes of a string into `buffer`, and returns the length of the whole string. */
+int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer, int32_t size);
+/* A zero-terminated copy, which the caller frees with BXfree; null when the string is empty or missing. */
+char* KelDictGetStringCopy(KelObj dict, BXAtom key, int32_t* length);
 const char* KelDictGetStringByName(KelObj dict, const char* key, int32_t* length);
-/* Copies up to the first zero byte, into a block as long as the whole string. */
+/* Returns a copy of the string up to its first zero byte, which the caller frees with BXfree. */
 char* KelStringDupCString(KelObj string);
 
 /* A number clamped to the range of a BXFixed. */
@@ -64,7 +64,8 @@ bool KelDictGetFixedMatrix(KelObj dict, BXAtom key, BXFixedMatrix* matrix);
 /* ---- Writing ----
  * Every object made here is direct. They return whether the value was stored. */
 
-/* The value as `target` can hold it: itself, or a copy with all that it refers to. */
+/* Returns `obj` if the document `target` can hold it as it is, else a copy in `target` with all that it
+ * refers to. Sets `*failed` when the copy raises. */
 KelObj KelObjForDoc(KelDoc target, KelObj obj, bool* failed);
 bool KelDictPutCopy(KelObj dict, BXAtom key, KelObj value);
 bool KelArrayPutCopy(KelObj array, int32_t index, KelObj value);

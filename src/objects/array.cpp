@@ -50,7 +50,7 @@ struct OpenArray {
   uint32_t length() const { return static_cast<uint32_t>(elements.size()); }
   bool has(int32_t index) const { return index >= 0 && static_cast<uint32_t>(index) < length(); }
 
-  /* Call before an element is adopted, so that running out of memory changes nothing. */
+  /* Grows the capacity. Call before an element is added, so that running out of memory changes nothing. */
   void makeRoom(size_t length) {
     if (length <= elements.capacity()) return;
     KelValueSizeTracker size(doc, value);
@@ -117,7 +117,7 @@ void setLength(OpenArray& array, uint32_t length) {
 void put(OpenArray& array, uint32_t index, KelObj element) {
   if (index < array.length() && sameBits(array.elements[index], element)) return;
   array.makeRoom(size_t{index} + 1);
-  /* Adopt the new value, which may raise, before releasing the old one. */
+  /* Make the array the new value's container, which may raise, before releasing the old value. */
   array.adopt(element);
   if (index >= array.length()) setLength(array, index + 1);
   array.release(array.elements[index]);

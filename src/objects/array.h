@@ -6,13 +6,13 @@
 
 namespace tovk {
 
-/* An enumeration covers the elements that the array held when it began. A replaced element is seen with
- * its new value. Before elements are inserted or removed, each running view copies those it has not
- * delivered yet. */
+/* The state of one running enumeration, which covers the elements that the array held when it began. A
+ * replaced element is seen with its new value. Before elements are inserted or removed, each view copies
+ * those it has not delivered yet into `rest`. */
 struct KelArrayView {
   size_t next = 0;
   Vector<KelObj> rest;
-  bool settled = false; /* `next` is an index into `rest` */
+  bool settled = false; /* `rest` is filled, and `next` is an index into it */
   KelArrayView* outer = nullptr;
 };
 
@@ -21,7 +21,8 @@ struct KelArrayValue final : KelValueRec {
   void clear() override;
   void save(BXStmRec& target) const override;
   void restore(BXStmRec& source) override;
-  void settleViews(); /* called before elements move */
+  /* Fills `rest` of every running view; called before elements are inserted or removed. */
+  void settleViews();
 
   Vector<KelObj> elements;
   KelArrayView* view = nullptr; /* the innermost enumeration */
@@ -29,7 +30,8 @@ struct KelArrayValue final : KelValueRec {
 
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 for none */
 void KelArraySetLength(KelObj array, int32_t length);
-void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData); /* see KelDictEnum */
+/* Calls procedure(element, null) for every element that is no weak reference. */
+void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData);
 void KelArrayDestroyDirectAt(KelObj array, const Vector<uint32_t>& indices);
 void KelArrayCopyFixeds(KelObj array, BXFixed* values, int32_t count);
 

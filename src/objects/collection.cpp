@@ -28,7 +28,7 @@ void removeMember(KelIndirectEntry* entry) {
   entry->collection = 0;
 }
 
-/* An object joins the collection of its object stream only when it is loaded. */
+/* Loads all objects of the collection's object streams: an object joins `members` only when it is loaded. */
 KelObjCollectionRec& loadMembers(KelObjCollectionRec& collection) {
   const auto streams = collection.streams;
   for (KelObj stream : streams) unlessDamaged([&] { KelObjStmLoadAll(stream); });

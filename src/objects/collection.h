@@ -8,7 +8,7 @@ namespace tovk {
 
 struct KelObjCollectionRec : BXAlloc {
   Set<uint32_t> members;           /* object numbers */
-  Set<KelObj, KelObjLess> streams; /* the object streams that were written for it */
+  Set<KelObj, KelObjLess> streams; /* the object streams that were written for the collection */
   KelObj firstStream = {};
   bool enumerating = false;
 };

@@ -46,7 +46,7 @@ class Copier {
  private:
   struct Container {
     KelObj source, copy;
-    bool ofStream; /* its Length is set together with the data */
+    bool ofStream; /* the dictionary of a stream: Length is not copied, but set with the data */
   };
   struct Stream {
     KelObj source, copy, dictionary;
@@ -110,7 +110,7 @@ class Copier {
                              KelStreamIsByReference(stream.source));
   }
 
-  HashMap<uint64_t, KelObj> copies_; /* by the identity of the source */
+  HashMap<uint64_t, KelObj> copies_; /* KelObjIdentity of a source object -> its copy */
   std::deque<Container, Allocator<Container>> containers_;
   Vector<Stream> streams_;
 };

@@ -13,8 +13,8 @@ namespace tovk {
 enum KelCopyAnswer : int32_t {
   kelCopyNull,     /* the null object */
   kelCopyObject,   /* a copy of what it refers to */
-  kelCopyRemember, /* the replacement; `remembered` is called for its place */
-  kelCopyReplace   /* the replacement */
+  kelCopyRemember, /* `*replacement` from `decide`; `remembered` is called for this place afterwards */
+  kelCopyReplace   /* `*replacement` from `decide` */
 };
 
 /* Callbacks that steer a copy; each may be null. A place is a container with a key (of a dictionary) and
@@ -22,11 +22,12 @@ enum KelCopyAnswer : int32_t {
 struct KelCopyOptions {
   int32_t (*decide)(void* clientData, KelObj child, KelObj parent, KelObj key, int32_t index, KelDoc target,
                     KelObj* replacement);
-  void (*copied)(void* clientData, KelObj source, KelObj copy); /* each indirect object, still empty */
+  /* Called for each indirect object that is copied, before the copy is filled. */
+  void (*copied)(void* clientData, KelObj source, KelObj copy);
   void (*remembered)(void* clientData, KelObj parentCopy, KelObj parent, KelObj key, int32_t index);
 };
 
-/* Plug-ins reach it through a table, so it has C linkage. */
+/* Copies an object into `target`, as `options` direct. C linkage: plug-ins call it through an HFT. */
 extern "C" KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
 /* Copies the object and its direct contents; references become null. */
 KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target);

@@ -10,7 +10,8 @@
 namespace tovk {
 namespace {
 
-constexpr size_t indexFrom = 24; /* entries; fewer are searched linearly */
+/* A dictionary with more entries gets an index; others are searched linearly. */
+constexpr size_t indexFrom = 24;
 
 constexpr uint32_t bucketCounts[] = {
     53,       97,       193,      389,       769,       1543,      3079,      6151,      12289,
@@ -79,7 +80,8 @@ const Vector<KelDictItem>& KelDictValue::items() {
   return items_;
 }
 
-/* Rehashes into more buckets: each entry in turn goes to the front of its new bucket. */
+/* Rehashes into more buckets. Renewing the ages in enumeration order puts each entry in turn at the front
+ * of its new bucket. */
 void KelDictValue::grow() {
   items();
   buckets_ = *std::upper_bound(std::begin(bucketCounts), std::end(bucketCounts), buckets_);
@@ -88,9 +90,9 @@ void KelDictValue::grow() {
   sorted_ = false;
 }
 
-/* The enumeration order is defined as if a file's entries passed through two hash tables, the parser's and
- * ours, which reverses each bucket twice. Up to the first rehash that equals file order within a bucket;
- * larger dictionaries really make both passes. */
+/* The order of parsed entries is defined as if they were put into one dictionary, and from its enumeration
+ * into a second, which reverses each bucket twice. For a small dictionary that equals file order within a
+ * bucket, so the ages are set directly; larger ones really make both passes. */
 void KelDictValue::fill(Vector<KelDictItem> items) {
   if (items.size() > indexFrom) {
     KelDictValue parsed(doc_);
@@ -205,7 +207,7 @@ void put(KelObj obj, Key key, KelObj value) {
   KelKey place = addKey(dict.doc, key);
   KelObj* old = dict.items.find(place);
   if (old && sameBits(*old, value)) return;
-  /* Adopt the new value, which may raise, before releasing the old one. */
+  /* Make the dictionary the new value's container, which may raise, before releasing the old value. */
   KelObjAdoptIntoContainer(&value, KelObjFromEntry(dict.entry), true);
   if (old) KelObjAdoptIntoContainer(old, kelNullObj, false);
   {
@@ -222,7 +224,8 @@ bool isWeak(KelObj obj, Key key) {
   return marks != dict.doc->weakKeys.end() && marks->second.count(findKey(dict.doc, key));
 }
 
-/* The value of a pair. The Contents of a signature dictionary (one with ByteRange) is never encrypted. */
+/* Makes the object for the value of a dictionary's pair. The Contents of a signature dictionary (one with
+ * ByteRange) is never encrypted. */
 KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
   if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() == kelNull)
     return MakeKelObj(doc, dict.valueAt(pair), source);

@@ -16,7 +16,7 @@ namespace tovk {
 
 struct KelDictItem {
   KelKey key;
-  uint32_t age; /* rises with every new key */
+  uint32_t age; /* insertion order: a newer key has a higher value */
   KelObj value;
 };
 
@@ -54,7 +54,7 @@ class KelDictValue final : public KelValueRec {
   bool sorted_ = true;
 };
 
-/* The record of a dictionary, or of a stream's dictionary. */
+/* The loaded contents of a dictionary object, or of a stream's dictionary. */
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);
 
 /* A copy of the entries in enumeration order, for loops that may change the dictionary. */

@@ -29,7 +29,7 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
-/* In both object tables (direct and indirect), entry 0 is the head of the free list. */
+/* Both object tables (direct and indirect) start with size 1: entry 0 is reserved. */
 KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
     : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
   indirect.blocks.resize(1);

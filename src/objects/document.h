@@ -55,29 +55,30 @@ struct KelDocument {
 
   bool changed = false;
   uint64_t changeCount = 0; /* counts every change, so that caches can detect staleness */
-  uint32_t changeStamp = 1; /* what is changed now gets this stamp: see KelDocTouch */
+  uint32_t changeStamp = 1; /* the stamp that changed objects get now; KelDocTouch advances it */
 
   /* ---- The file ---- */
   BXFile file = nullptr;
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
-  uint32_t blockSize; /* bytes per read; fewer for files that ask for small reads */
+  uint32_t blockSize; /* bytes per read; fewer for a slow file or one that arrives in pieces */
 
   /* ---- Where its objects are ---- */
-  Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the position of the first token */
-  Map<uint64_t, std::unique_ptr<KelEOFRecord>> eofRecords; /* by the position of startxref */
+  Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the offset of their first token */
+  Map<uint64_t, std::unique_ptr<KelEOFRecord>> eofRecords; /* by the offset of their "startxref" */
   KelXRefSection* newestSection = nullptr;
-  KelXRefSection* firstPageSection = nullptr; /* of a linearized file */
+  KelXRefSection* firstPageSection = nullptr; /* null unless the file is read as a linearized one */
   uint64_t newestPosition = 0;
   uint32_t trailerSize = 0;
   bool repaired = false;
-  bool fullCompression = false;                      /* the newest section is a stream */
-  bool partialCompression = false;                   /* hybrid file: a table has an XRefStm */
-  bool mayRepair = false;                            /* the client asked for repair */
-  uint64_t noEndstreamFrom = UINT64_MAX;             /* there is no "endstream" from this offset on */
-  std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
-  uint64_t wastedBytes = 0;                          /* bytes read of damaged objects: see KelTryToRead */
+  bool fullCompression = false;          /* the newest section is a stream */
+  bool partialCompression = false;       /* hybrid file: a table has an XRefStm */
+  bool mayRepair = false;                /* the client asked for repair */
+  uint64_t noEndstreamFrom = UINT64_MAX; /* there is no "endstream" from this offset on */
+  /* Object labels by number, from a scan of the file; filled by KelDocFindLabel. */
+  std::optional<HashMap<uint32_t, KelLabel>> labels;
+  uint64_t wastedBytes = 0; /* bytes read of damaged objects: see KelTryToRead */
 
   /* The cross-reference section whose records are read on demand, and the buffered part of it. */
   struct Lazy {
@@ -93,19 +94,22 @@ struct KelDocument {
   /* Objects from this number on were made after the file was read or saved. A reference in the file to such
    * a number is to a missing object, not to the new one. */
   uint32_t firstNewNumber = UINT32_MAX;
-  /* The loaded objects that have such references: by their number, the lowest number that is missing. */
+  /* For each loaded object that refers to such a missing object: its number -> the lowest missing number
+   * that it refers to. */
   HashMap<uint32_t, uint32_t> missingReferences;
   uint32_t freeDirect = 0; /* head of the free list of direct entries */
   KelNames names;
   ObjectStreamCache objectStreams;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
-  HashMap<uint32_t, uint32_t> acquired;     /* by id word */
-  Map<uint32_t, Set<KelKey>> weakKeys;      /* by the dictionary's id word */
-  Map<uint32_t, Set<uint32_t>> weakIndices; /* by the array's id word */
+  HashMap<uint32_t, uint32_t> acquired;     /* id word (see value.h) -> times acquired */
+  Map<uint32_t, Set<KelKey>> weakKeys;      /* a dictionary's id word -> the keys of its weak references */
+  Map<uint32_t, Set<uint32_t>> weakIndices; /* an array's id word -> the indices of its weak references */
 
   /* ---- What is in memory, and the temporary storage ---- */
   int64_t storage = 0;
-  int64_t purgeFailedAt = 0;  /* `storage` at which a purge freed nothing; 0 for none */
+  /* The value of `storage` up to which unloading is not tried again, after an attempt freed nothing; else
+   * 0. */
+  int64_t purgeFailedAt = 0;
   bool tempFailed = false;    /* a write to the temporary storage failed */
   bool copyingToTemp = false; /* stream data is being copied to the temporary storage */
   uint32_t loading = 0;       /* depth of nested object loads */
@@ -120,12 +124,16 @@ struct KelDocument {
   /* ---- A save in progress, and what it leaves behind ---- */
   IOStm output;
   uint32_t saveFlags = 0;
-  bool inObjStm = false;           /* objects are being written into an object stream */
-  bool cryptChanged = false;       /* the save changes the encryption */
-  Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
-  std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the change stamp of the last update file */
-  uint64_t newestUpdate = 0;                             /* offset of the newest section in its update file */
+  bool inObjStm = false;     /* objects are being written into an object stream */
+  bool cryptChanged = false; /* the save changes the encryption */
+  /* Object number in the file -> index in `indirect`; empty unless a save renumbered the objects. */
+  Vector<uint32_t> fromFileNumber;
+  /* While a save renumbers: index in `indirect` -> object number in the new file. */
+  std::optional<HashMap<uint32_t, uint32_t>> newNumbers;
+  /* The change stamp at the last save to an update file (a separate file with only the changes). */
+  uint32_t savedAt = 0;
+  /* Offset of the newest cross-reference section in that update file. */
+  uint64_t newestUpdate = 0;
   KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
   uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
@@ -149,15 +157,17 @@ struct KelState : BXAlloc {
   uint32_t cursor = 0;
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
-  uint64_t useCounter = 0;        /* stamps the blocks of the object tables */
+  uint64_t useCounter = 0;        /* clock for the last use of each block of the object tables */
   int64_t storageLimit = 8 << 20; /* bytes of loaded values per document, roughly */
   bool suspended = false;         /* see KelSuspendScope */
-  BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
+  /* Atoms up to this one existed at start-up, and serve as names in every document; see names.h. */
+  BXAtom inlineNames = 0;
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
-  void (*willClose)(KelDoc doc) = nullptr;     /* set by the layer that holds objects across documents */
-  Vector<KelFilterRec> filters;                /* registered in addition to the standard ones */
-  std::array<uint32_t, 16> recentStrings = {}; /* id words of the strings whose bytes were returned last */
+  void (*willClose)(KelDoc doc) = nullptr; /* called before any document closes; may be null */
+  Vector<KelFilterRec> filters;            /* registered in addition to the standard ones */
+  /* Id words of the strings whose bytes were returned last; these strings stay in memory. */
+  std::array<uint32_t, 16> recentStrings = {};
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* reused by the next parse */
 };
@@ -169,7 +179,8 @@ void KelTerm();
 /* Sets the resolver for streams with external data. The document layer calls it. */
 void KelSetFileSpecProc(KelFileSpecProc procedure);
 
-/* While the scope lasts, look-ups do not stamp blocks and no document of the thread is purged. */
+/* While the scope lasts, no document of the thread moves values to its temporary storage, and look-ups do
+ * not count as uses of a block of the object tables. */
 class KelSuspendScope {
  public:
   KelSuspendScope() : before_(kelState().suspended) { kelState().suspended = true; }
@@ -200,7 +211,7 @@ BXBool KelDocWasRepaired(KelDoc doc);
 BXBool KelDocIsDirty(KelDoc doc);
 void KelDocSetDirtyFlag(KelDoc doc, bool dirty);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through an HFT. */
 extern "C" {
 KelObj KelDocGetEncryptDict(KelDoc doc);
 void KelDocGetVersion(KelDoc doc, uint16_t* major, uint16_t* minor);
@@ -276,8 +287,8 @@ BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
   require((code >> 16 & 0xFF) != files, code);
   return code;
 }
-inline constexpr uint64_t kelCountedElsewhere =
-    UINT64_MAX; /* as `place`, around operations that do their own accounting */
+/* The `place` for a read whose wasted bytes are counted by an inner KelReadScope. */
+inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 

@@ -45,7 +45,8 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
-  IOStm saved = KelDocGetTempReadStm(doc); /* kept open: the next value often follows directly */
+  /* The document keeps this stream open, since the next value to restore often follows directly. */
+  IOStm saved = KelDocGetTempReadStm(doc);
   saved->SeekTo(entry->place);
   record->restore(*saved);
   entry->record = record.release();

@@ -13,13 +13,13 @@
 
 namespace tovk {
 
-/* What an entry of a string, dictionary, array or stream points to. The sizes are what the document counts
- * as storage, not what the allocator gives. */
+/* The value of a string, dictionary, array or stream, which its entry points to. memorySize() is the
+ * estimate in bytes that counts against the document's storage limit, not the exact allocation. */
 struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
   virtual void clear() {}                    /* releases the direct objects inside */
-  virtual void save(BXStmRec& target) const; /* to the temporary storage */
+  virtual void save(BXStmRec& target) const; /* writes the value to the temporary storage */
   virtual void restore(BXStmRec& source);
 };
 
@@ -53,10 +53,10 @@ struct KelObjEntry {
     uint32_t nextFree;
   };
   uint64_t place = 0;
-  uint32_t id = 0; /* the id word */
+  uint32_t id = 0; /* document slot, indirect bit and number: the "id word" of value.h */
   union {
-    uint32_t container = 0; /* direct: the id word of its container, 0 for none */
-    uint32_t saveNumber;    /* indirect: the number in the file */
+    uint32_t container = 0; /* of a direct object: the id word of its container, 0 for none */
+    uint32_t saveNumber;    /* of an indirect object: its number in the file */
   };
   uint16_t generation = 0;
   uint16_t locks = 0;
@@ -85,7 +85,7 @@ struct KelIndirectEntry : KelObjEntry {
   uint32_t modifiedStamp = 0; /* the document's change stamp when it was last changed */
 };
 
-/* Files have hundreds of thousands of objects. */
+/* Entries must stay small: files have hundreds of thousands of objects. */
 static_assert(sizeof(KelObjEntry) == 32 && sizeof(KelIndirectEntry) <= 64);
 
 inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
@@ -132,7 +132,8 @@ KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
 void KelObjEntrySetValueRec(KelObjEntry* entry, std::unique_ptr<KelValueRec> record, KelInternalType type);
 /* Drops a loaded value, which is then read again from the file. */
 void KelObjEntryDiscardValue(KelObjEntry* entry);
-/* After every change of a value: the saved copy is stale, and the object is modified. */
+/* Call after every change of a value: marks its copy in the temporary storage as stale, and the object as
+ * modified. */
 void KelObjEntryMarkChanged(KelObjEntry* entry);
 /* Marks the object and its containers up to the indirect one, which the next save then writes. */
 void KelObjEntryMarkModified(KelObjEntry* entry);
@@ -151,7 +152,7 @@ void KelObjEntryDropSaved(KelObjEntry* entry);
 /* Saves, flushes and unloads one entry, if it can leave memory. */
 void KelObjEntryUnload(KelObjEntry* entry);
 
-/* ---- Single facts ---- */
+/* ---- Accessors of flags and numbers ---- */
 
 /* Resets the entry to that of a new object; its number and generation stay. */
 void KelObjEntryReset(KelObjEntry* entry);
@@ -167,14 +168,15 @@ void KelObjSaveToTemp(KelObj obj);
 /* "/N12" or "D3": a name for the object in PostScript output. */
 void KelObjGetRefName(KelObj obj, char* buffer, bool slash);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through an HFT. */
 extern "C" {
 /* The number of an indirect object in the file, which differs when the document was renumbered. */
 uint32_t KelObjGetSaveNumber(KelObj obj);
 uint16_t KelObjGetSaveGeneration(KelObj obj);
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number);
-BXBool KelObjIsModified(KelObj obj);         /* loads it */
-BXBool KelObjIsModifiedIndirect(KelObj obj); /* 0 for what is not loaded; raises for a direct object */
+BXBool KelObjIsModified(KelObj obj); /* loads the object */
+/* False for an object that was never loaded; raises for a direct object. */
+BXBool KelObjIsModifiedIndirect(KelObj obj);
 }
 
 BXBool KelObjSetReportPosition(KelObj obj, BXBool on);

@@ -14,7 +14,8 @@ bool enumerateDict(KelObj dict, KelObjEnumProc procedure, void* clientData) {
   return true;
 }
 
-/* Makes a view the array's innermost one while the scope lasts. */
+/* Registers a running enumeration with the array while the scope lasts, so that changes of the array can
+ * update it. */
 class ViewScope {
  public:
   ViewScope(KelArrayValue& array, KelArrayView& view) : array_(array) {

@@ -92,7 +92,7 @@ Vector<KelObj> contents(const KelObjView& view) {
 
 namespace {
 
-/* Recurses, but no deeper than objects may be nested. */
+/* Destroys the direct objects inside an entry. Recurses, but no deeper than objects may be nested. */
 void destroyInside(KelObjEntry* entry) {
   if (!entry->hasRecord()) return;
   KelObjEntryGetValue(entry);
@@ -129,7 +129,8 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   {
     KelObjEntryLock lock(entry);
     KelObjEntryMarkModified(entry);
-    if (entry->state == kelUnloaded) KelObjEntryLoad(entry); /* to release its contents */
+    /* So that discarding the value detaches the direct objects inside. */
+    if (entry->state == kelUnloaded) KelObjEntryLoad(entry);
     KelObjEntryDiscardValue(entry);
   }
   KelObjEntryReset(entry);
@@ -186,5 +187,5 @@ void KelObjDestroy(KelObj obj) {
   });
 }
 
-/* Object values stay valid through every save, so there is nothing to refresh. */
+/* A KelObj stays valid through every save, so there is nothing to refresh. */
 void KelObjRefreshAfterLinearizedSave(KelObj*) {}

@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Keeps an object acquired. */
+/* Holds an object: acquires it (KelObjAcquire) on construction and releases it on destruction. */
 class KelObjHolder {
  public:
   explicit KelObjHolder(KelObj obj);
@@ -32,7 +32,7 @@ void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t pla
 
 /* The dictionary, array or stream that holds a direct object; null for none. */
 KelObj KelObjGetContainer(KelObj obj);
-/* For a value that was just made for its container. */
+/* Records `container` as the holder of a direct value that was just made for it, without any checks. */
 inline void KelObjSetContainer(KelObj value, const KelObjEntry* container) {
   if (KelObjIsDirectTableHeld(value)) KelObjGetEntry(value.value)->container = container->id;
 }

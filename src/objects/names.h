@@ -29,7 +29,7 @@ class KelNames {
   KelKey find(BXAtom atom) const;
 
   std::string_view text(KelKey key) const;
-  BXAtom atom(KelKey key);         /* makes one when there is none */
+  BXAtom atom(KelKey key);         /* creates the atom when there is none yet */
   uint32_t hash(KelKey key) const; /* orders the entries of a dictionary */
 
  private:
@@ -53,9 +53,9 @@ struct KelState;
 /* Registers the atoms that exist at start-up as the names that every document knows. */
 void KelHashCommonNames(KelState& state);
 
-/* A name as a direct value of the document, and the key of any name object in a document. */
+/* The direct name object for a key of the document. */
 KelObj KelNameFromKey(KelDoc doc, KelKey key);
-KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* adds it */
+KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* the name's key in `doc`, added if it is new */
 KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */
 
 KelObj KelNewNameFromKey(KelDoc doc, bool indirect, KelKey key);

@@ -28,7 +28,8 @@ String stringAt(KelObj dict, const char* key) {
   return isNull(string) ? String() : String(KelStringValueAsView(string));
 }
 
-/* Pairs of a number and a string, or an array that begins with one. */
+/* Reads the Tags array: each TIFF tag number is followed by a string, or by an array whose first string is
+ * taken. */
 void readTags(KelObj tags, KelOPI& opi) {
   if (KelObjGetType(tags) != KelTypeArray) return;
   for (int32_t index = 0;; index += 2) {

@@ -12,7 +12,7 @@ namespace tovk {
 
 struct KelOPI {
   String fileName;
-  String id;            /* ID of version 1.3, MainImage of version 2.0 */
+  String id;            /* the entry ID in OPI 1.3, MainImage in OPI 2.0 */
   float bounds[4] = {}; /* 0, 0, width, height; all 0 when the size is not given */
   float cropRect[4] = {};
   Vector<std::pair<int32_t, String>> tags; /* TIFF fields by number */

@@ -17,7 +17,7 @@ void openTemp(KelDoc doc) {
   doc->tempFile = file;
 }
 
-/* A block that was accessed since its values were last unloaded. */
+/* A block of an object table that was accessed since its values were last unloaded. */
 struct UsedBlock {
   uint64_t stamp;
   bool indirect;

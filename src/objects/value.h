@@ -28,11 +28,11 @@ enum KelInternalType : uint8_t {
   kelDict,
   kelArray,
   kelStream,
-  kelInteger64, /* an integer that needs an entry */
+  kelInteger64, /* an integer beyond 32 bits, which is stored in a table entry */
   kelLongName = 11,
-  kelDictOrStream = 14, /* only as an expected type */
-  kelAny = 15,          /* as an expected type; else: not known before the object is loaded */
-  kelReference = 15     /* of a parsed value */
+  kelDictOrStream = 14, /* only as the `expected` argument of KelObjResolve */
+  kelAny = 15,          /* as `expected`: any type; as an object's type: not loaded yet */
+  kelReference = 15     /* "5 0 R"; only in parsed values (syntax/parsed_value.h) */
 };
 
 struct KelObjEntry;
@@ -62,8 +62,8 @@ constexpr KelType publicType(KelInternalType type) {
   return type == kelInteger64 ? KelTypeInteger : type == kelLongName ? KelTypeName : KelType(type);
 }
 
-/* A resolved object. `entry` is null for what has none, and for a reference to nothing (whose type is null).
- */
+/* A resolved object. `entry` is null for an object that the KelObj holds itself, and for a dangling
+ * reference (whose type is null). */
 struct KelObjView {
   KelInternalType type;
   KelObj obj;
@@ -82,7 +82,7 @@ KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load = true)
 KelInternalType KelObjGetInternalType(KelObj obj);
 inline bool KelObjIsNull(KelObj obj) { return KelObjGetType(obj) == KelTypeNull; }
 
-/* A strict order of the bare values, for sets and maps of objects. */
+/* Compares the bits of two KelObj values, without loading anything: a strict order for sets and maps. */
 int KelObjCompareValues(const KelObj* a, const KelObj* b);
 struct KelObjLess {
   bool operator()(KelObj a, KelObj b) const {
@@ -90,13 +90,13 @@ struct KelObjLess {
   }
 };
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through an HFT. */
 extern "C" {
 /* The hash and compare procedures for BXHashTableNew with objects as keys. */
 uint32_t KelObjHashModulo(const void* obj, uint32_t keySize, uint32_t buckets);
 int32_t KelObjHashEqual(const void* a, const void* b, uint32_t keySize);
 
-int32_t KelDocGetNumObjects(KelDoc doc); /* one more than the highest number */
+int32_t KelDocGetNumObjects(KelDoc doc); /* one more than the highest object number */
 }
 
 }  // namespace tovk

@@ -35,7 +35,8 @@ struct KelObjWalkerRec : BXAlloc {
   BXStm stream = nullptr;
 };
 
-/* Plug-ins call these directly, so each is an edge: no C++ exception may leave the library. */
+/* Plug-ins call the KelObjWalkerAdd...Proc functions directly; `edge` keeps C++ exceptions from reaching
+ * them. */
 void KelObjWalkerRec::add(List list, KelObjWalkerProc procedure, void* clientData) {
   edge([&] { lists[list].push_back({procedure, clientData}); });
 }

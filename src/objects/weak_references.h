@@ -10,7 +10,7 @@ namespace tovk {
 bool KelDocHasWeakReferences(KelDoc doc);
 /* Calls procedure(value, null) for the value in every marked place. */
 void KelDocEnumWeakReferences(KelDoc doc, KelObjEnumProc procedure, void* clientData);
-/* Destroys the values in marked places that refer to nothing. */
+/* Destroys the direct values in marked places; references to indirect objects stay. */
 void KelDocDropStaleWeakReferences(KelDoc doc);
 
 }  // namespace tovk

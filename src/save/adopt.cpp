@@ -49,7 +49,7 @@ void dropUnreachable(KelIndirectEntry* entry) {
   if (isInMemory(entry) && entry->type == kelNull) return;
   entry->doc()->acquired.erase(entry->id);
   BXErrorCode code = attempt([&] {
-    KelObjEntryForget(entry, kelNotRead, 0); /* with its direct contents */
+    KelObjEntryForget(entry, kelNotRead, 0); /* destroys its direct contents */
     KelObjEntryDestroy(entry);
   });
   if (code) KelDocFreeEntry(entry->doc(), entry, true);
@@ -85,10 +85,10 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
   BXRaise(code);
 }
 
-/* Reads the new file's sections into a scratch document. Its table is not used: the saver knows what
- * changed. */
+/* Reads the new file's cross-reference sections into fileState_, by swapping that with the document
+ * meanwhile. The object table that this fills is not used: the saver knows where the objects are. */
 void KelAdoption::readSections(BXFile file) {
-  fileState_.file = file; /* so that an update keeps the offset of the header */
+  fileState_.file = file; /* so that KelDocSetFile does not reset headerOffset */
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
   auto trade = [&] { std::swap(static_cast<KelDocument&>(*doc_), fileState_); };
   KelSuspendScope suspend;
@@ -99,8 +99,8 @@ void KelAdoption::readSections(BXFile file) {
   });
   trade();
   if (code) BXRaise(code);
-  /* Entries that were never looked up must be read from the old file now, if the new one does not list
-   * them lazily. */
+  /* If the new file's on-demand section covers fewer objects than the old one's, read all entries from the
+   * old file now. */
   if (!full_ && fileState_.lazy.count < doc_->lazy.count)
     KelDocForEachIndirect(doc_, 1, [](auto*) { return true; });
 }
@@ -173,8 +173,8 @@ void KelAdoption::Commit() {
     if (saver_.request().groups) doc_->collections.clear();
     for (auto& collection : doc_->collections) *collection = {};
   }
-  for (const KelSaveGroup& group : saver_.groups) /* on failure, the members are later saved individually */
-    ignoreErrors([&] { restoreCollection(group); });
+  /* A failure only means that later saves write the members uncompressed. */
+  for (const KelSaveGroup& group : saver_.groups) ignoreErrors([&] { restoreCollection(group); });
 
   forEachKnownEntry(doc_, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
   KelDocLookupIndirect(doc_, 0)->flags &= ~kelEntryModified;
@@ -203,7 +203,7 @@ void KelAdoption::takeFile() {
   doc_->partialCompression = from.partialCompression;
   doc_->labels.reset();
   doc_->objectStreams = {};
-  doc_->newestUpdate = 0; /* an update file belongs to the old file */
+  doc_->newestUpdate = 0; /* an earlier update file was relative to the old file */
   doc_->noEndstreamFrom = UINT64_MAX;
   doc_->firstNewNumber = UINT32_MAX;
   std::erase_if(doc_->missingReferences, [&](const auto& item) { return full_ || item.second < size_; });

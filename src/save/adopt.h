@@ -19,7 +19,8 @@ class KelAdoption {
   struct Stream {
     KelIndirectEntry* entry;
     uint64_t data, length;
-    std::unique_ptr<ObjTree> dictionary; /* as written, if it may have changed */
+    /* As in the new file; null unless the save may have changed its filters. */
+    std::unique_ptr<ObjTree> dictionary;
   };
 
   void readSections(BXFile file);
@@ -36,9 +37,9 @@ class KelAdoption {
   KelDoc doc_;
   KelSaver& saver_;
   const bool full_;
-  const uint32_t size_;      /* of the document's table before the save */
-  KelDocument fileState_;    /* a scratch document with the new file's sections */
-  Vector<Stream> streams_;   /* the loaded ones */
+  const uint32_t size_;      /* the size of the document's object table before the save */
+  KelDocument fileState_;    /* holds the new file's cross-reference sections until Commit */
+  Vector<Stream> streams_;   /* the streams that are loaded */
   Vector<uint32_t> numbers_; /* table index by object number in the new file */
 };
 

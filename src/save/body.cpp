@@ -192,10 +192,11 @@ void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> memb
 IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
   if (KelObjIsNullValue(doc_->newEncrypt)) return data;
   KelIndirectEntry entry;
-  /* Not an object of the document, even if it has this number. */
+  /* A stand-in entry with id 0, so that the stream is not mistaken for the document's object of that
+   * number. */
   entry.id = KelMakeIDWord(doc_->slot, 0, true);
   entry.saveNumber = number;
-  /* Renumbering applies to the document's objects only. */
+  /* `number` is already the number in the file, so renumbering is switched off meanwhile. */
   auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt);
   IOStm result = data;
   BXErrorCode code = attempt([&] {

@@ -22,7 +22,7 @@ class Compressor {
   void addPages(KelSaveGroup& pages, KelSaveGroup& resources);
 
   PDDocRec& doc_;
-  Vector<uint8_t> visited_; /* by number */
+  Vector<uint8_t> visited_; /* by object number */
 };
 
 }  // namespace tovk

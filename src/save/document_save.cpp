@@ -101,7 +101,8 @@ class DocumentSave {
   std::unique_ptr<LinOrdering> linearization_;
 };
 
-/* State that a save sets before it writes, and restores unless the document adopts the file. */
+/* Restores the document's IDs and its encryption for the next save, which a save changes before it writes,
+ * unless keep() is called. */
 class TrialScope {
  public:
   explicit TrialScope(KelDoc doc)
@@ -307,7 +308,7 @@ void DocumentSave::saveInto(NewFile& file) {
   if (code) BXRaise(code);
 }
 
-/* The update file as the last save left it. */
+/* The path and length of the update file (a separate file with only the changes) as the last save left it. */
 struct LastUpdateFile : DocumentPart {
   PathName path;
   int64_t length = 0;
@@ -319,8 +320,8 @@ bool isEmptyOrUpdateFile(BXFile file) {
   return size == 0 || std::string_view(start, size) == updateHeader;
 }
 
-/* Each save appends a section to the update file. Its Prev points to the previous section only if this
- * document wrote that section. */
+/* Each save appends a section to the update file. The new section's Prev points to the previous one only
+ * if this document wrote that one. */
 void DocumentSave::writeUpdateFile() {
   static const char key = 0;
   auto& last = documentPart<LastUpdateFile>(doc_, &key);

@@ -7,7 +7,7 @@
 namespace tovk {
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
-extern "C" void PDDocSaveCore(PDDoc doc,
-                              const PDDocSaveParamsRec* params); /* for plug-ins; it may stop early */
+/* For plug-ins: `params` may be an older, shorter record, as its size field says. */
+extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params);
 
 }  // namespace tovk

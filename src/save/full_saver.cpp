@@ -96,8 +96,8 @@ void KelFullSaver::prepare() {
   });
 }
 
-/* The document's collections, with the members that are still in their object streams, and the object
- * streams that were never loaded. */
+/* Groups the objects for object streams as the document has them: one group for each collection, including
+ * its members that are not loaded yet, and one for each object stream that is in no collection. */
 Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
   HashMap<uint32_t, uint32_t> collectionOfStream;
   for (uint32_t index = 0; index < doc_->collections.size(); ++index) {

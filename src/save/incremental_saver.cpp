@@ -25,7 +25,7 @@ void forEachKnownEntry(KelDoc doc, F&& procedure) {
   }
 }
 
-/* The changed objects: those to write as they are, and the members of collections. */
+/* The changed objects: those that are written singly, and by collection those that go into object streams. */
 struct Changes {
   Vector<KelIndirectEntry*> single;
   Map<uint32_t, KelSaveGroup> collected;
@@ -116,8 +116,9 @@ void KelIncrementalSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* An update file is read in addition to its document, which stays as it is. A section holds all changes,
- * unless it is chained to the section that the last such save wrote. */
+/* Writes an update file: a separate file of changes, which is read in addition to the document's own. The
+ * new section holds all changes or, if it is chained to the previous one, only those since that was
+ * written. */
 void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   const bool chain =

@@ -11,7 +11,7 @@ struct SaveOptimizers {
   Pass mergeFonts, removeDuplicates, consolidateBackgrounds;
 };
 
-/* For this thread. */
+/* Registers the passes for the calling thread. */
 void setSaveOptimizers(const SaveOptimizers* optimizers);
 
 }  // namespace tovk

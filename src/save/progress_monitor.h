@@ -1,7 +1,7 @@
 /* Reports the progress of a long operation to a client, and raises when the client cancels.
  *
- * Values and texts are only reported to a record that has all procedures for them, and values only when
- * they have moved by at least 1/200 of the whole. The cancel procedure is called at every step. */
+ * Values and texts are reported only if the client supplies all the procedures for them, and values only
+ * when they have moved by at least 1/200 of the whole. The cancel procedure is called at every step. */
 #pragma once
 
 #include "support/errors.h"
@@ -25,7 +25,7 @@ class BXProgressMonitorC {
   int32_t GetCurrValue() const { return value_; }
   void IncrementValue() { SetCurrValue(++steps_); }
   bool IsCancelled() const;
-  /* Shows the text of a code. */
+  /* Shows the message of an error code as the progress text. */
   void ReportError(BXErrorCode code);
 
  private:
@@ -42,7 +42,7 @@ class BXProgressMonitorC {
   int32_t steps_ = 0;
 };
 
-/* An operation, from its begin to its end. */
+/* Begins an operation of the monitor, and ends it with the scope. */
 class ProgressMonitorScope {
  public:
   explicit ProgressMonitorScope(BXProgressMonitorC& monitor) : monitor_(monitor) { monitor.BeginOperation(); }

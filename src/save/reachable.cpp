@@ -46,7 +46,8 @@ class Search {
     if (number < marks_.size() && !std::exchange(marks_[number], uint8_t{1})) next_.push_back(number);
   }
 
-  /* An object that cannot be parsed is loaded, which repairs it or raises. */
+  /* Marks what an object refers to, by parsing it without loading. An object that is loaded already or
+   * cannot be parsed is read the usual way, which repairs it or raises. */
   void look(KelIndirectEntry* entry) {
     if (KelObjEntryPeek(entry, tree_)) return markParsedReferences();
     lookInside(KelObjFromEntry(entry));

@@ -38,7 +38,8 @@ class OutputScope {
   uint32_t flags_;
 };
 
-/* How the written file is encrypted. An update is encrypted like the rest of its file. */
+/* Sets the encryption of the written file while the scope lasts. An update is encrypted like the rest of
+ * its file. */
 class KelSaveKeyScope {
  public:
   KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full)
@@ -53,7 +54,8 @@ class KelSaveKeyScope {
   KelSaveKeyScope(const KelSaveKeyScope&) = delete;
   KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
-  /* The document adopts the file: its encryption becomes the current one, and that of the next save. */
+  /* Call when the document adopts the file: the file's encryption becomes the current one, and that of the
+   * next save. */
   void adopt() {
     doc_->crypt.current = std::move(doc_->crypt.next);
     before_ = std::move(written_);
@@ -158,7 +160,8 @@ void checkEncryptDict(KelObj encrypt) {
   require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
 }
 
-/* Data that was read without the key is still encrypted, and would be written as if it were plain. */
+/* Raises for an encrypted document whose key is not set: its data would be read still encrypted, and
+ * written as if it were plain. */
 void checkUnlocked(KelDoc doc) {
   bool isEncrypted = isDict(doc->encrypt) && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
   const KelDocCryptKey& key = doc->crypt.current.key;
@@ -187,8 +190,8 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
   monitor.ReportError(err::savingFile);
   saver.Save();
   output.Finish();
-  require(doc->indirect.size == objects,
-          err::objectRefuses); /* objects were created during the save, and are not in the file */
+  /* Objects that were created during the save would be missing from the file. */
+  require(doc->indirect.size == objects, err::objectRefuses);
 }
 
 }  // namespace
@@ -271,7 +274,7 @@ void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const u
   key.set(cryptVersion, bytes);
 }
 
-/* ---- For clients of the objects ---- */
+/* ---- Saving a KelDoc for a client ---- */
 
 namespace {
 
@@ -313,14 +316,14 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
     if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
     bool isCopy =
         flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
-    require(isCopy, err::needsFullSave); /* an update needs the original bytes before it */
+    require(isCopy, err::needsFullSave); /* an update must follow a copy of the document's file */
     return KelDocSaveFull(doc, file, request);
   }
   bool isOwn = !file || file == doc->file;
   if (isOwn) request.flags |= KelSaveFlagAdopt;
   if (!isOwn && BXFileGetEOF64(file) == 0) return KelDocSaveFull(doc, file, request);
   require(file || doc->file);
-  /* The caller's write lock would block the replacement. */
+  /* Reopen the caller's file read-only: its write lock would block the replacement. */
   if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) {
     const BXErrorCode code = BXFileReopen(file, kBXFileRead);
     require(!code, code);

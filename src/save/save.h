@@ -9,7 +9,7 @@ namespace tovk {
  * that it was read from. On failure the output is useless, and the document is unchanged. */
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request);
 
-/* The same with the document's own file: appends an update, and cuts it off again when that fails. */
+/* Appends an incremental update to the document's own file, and cuts it off again when the save fails. */
 void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request);
 
 /* Whether an incremental update cannot express the changes. The key is the one that the next save is to

@@ -34,11 +34,12 @@ struct KelSaveRequest {
   /* Truncates a key that is too long for version 1, and raises for one that is too long for the others. */
   void setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes);
 
-  const Vector<KelSaveGroup>* groups = nullptr; /* for a whole file; null: as the document has them */
-  uint32_t revisions = 0;                       /* the number of earlier updates that this one replaces */
-  BXProgressMonitorC* monitor = nullptr;        /* required */
+  /* The grouping into object streams for a full save; null: keep the document's. */
+  const Vector<KelSaveGroup>* groups = nullptr;
+  uint32_t revisions = 0;                /* the number of earlier updates that this one replaces */
+  BXProgressMonitorC* monitor = nullptr; /* must not be null */
   KelSaveWriteNotifier notifier;
-  LinOrdering* linearization = nullptr; /* for a linearized file */
+  LinOrdering* linearization = nullptr; /* the layout of a linearized file; else null */
   /* Called when everything is written, before the document adopts the file: moves the file into place. */
   std::function<void()> finish;
 };
@@ -48,11 +49,11 @@ struct KelSavedPlace {
     free,
     atOffset,
     inObjStm,
-    ownStream /* an object stream or cross-reference stream */
+    ownStream /* an object stream or cross-reference stream that the saver made */
   };
 
   uint64_t where = 0; /* the offset, the object stream's number, or the next free number */
-  uint32_t index = 0; /* in the object stream */
+  uint32_t index = 0; /* index in the object stream, for inObjStm */
   uint16_t generation = 0;
   Kind kind = free;
   bool loaded = false; /* the object was in memory before the save */
@@ -71,9 +72,9 @@ class KelSaver {
   virtual void Save() = 0;
   const KelSaveRequest& request() const { return request_; }
 
-  Vector<KelSavedPlace> places; /* by the number in the file */
+  Vector<KelSavedPlace> places; /* by object number in the new file */
   Vector<KelSaveGroup> groups;  /* what was written into object streams */
-  uint64_t xrefOffset = 0;      /* 0: none was written */
+  uint64_t xrefOffset = 0;      /* of the newest cross-reference section; 0: none was written */
   KelVersion version;
 
  protected:
@@ -82,11 +83,14 @@ class KelSaver {
   void WriteHeader();
   /* Writes an object unless this save did so already. */
   void WriteObject(KelIndirectEntry* entry);
-  /* `base`: an object stream of the file that the new ones extend. */
+  /* Writes a group into as many object streams as it needs. `base` is an object stream of the file that
+   * they extend, or 0. */
   void WriteObjectStreams(const KelSaveGroup& group, uint32_t base = 0);
   /* The numbers of the object streams written so far, and of their members. */
   Vector<uint32_t> CompressedNumbers() const;
-  Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries); /* incremental_saver.cpp */
+  /* Writes these objects and returns the numbers that the cross-reference section must list
+   * (incremental_saver.cpp). */
+  Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries);
   /* Writes one object stream under this number. `base` is the first stream of its group, which the later
    * ones extend. */
   void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
@@ -95,7 +99,7 @@ class KelSaver {
   /* Encrypts the data of a stream that the saver makes itself. */
   IOStm Encrypt(uint32_t number, IOStm data);
 
-  /* ---- xref_output.cpp: the numbers are in the file, and rise ---- */
+  /* ---- xref_output.cpp: `numbers` are object numbers in the new file, in ascending order ---- */
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
@@ -115,7 +119,7 @@ class KelSaver {
   KelSaveWriteNotifier notifier_;
   const KelSaveRequest& request_;
   KelObjWriter writer_;
-  Vector<uint32_t> spareNumbers_; /* used for new streams before the table grows */
+  Vector<uint32_t> spareNumbers_; /* free object numbers, which new streams take before `places` grows */
 
  private:
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
@@ -134,7 +138,7 @@ class KelFullSaver final : public KelSaver {
   void writeRest();
   Vector<uint32_t> listedNumbers() const;
 
-  Vector<uint8_t> reachable_; /* by the number in the document; empty: everything stays */
+  Vector<uint8_t> reachable_; /* a flag by object number in the document; empty: every object is kept */
 };
 
 /* An incremental update of the document's own file. */
@@ -144,7 +148,7 @@ class KelIncrementalSaver final : public KelSaver {
   void Save() override;
 };
 
-/* The changes since the last save, in a file of their own. */
+/* Saves the changes into an update file: a separate file that is read in addition to the document's. */
 class KelIncrementalSaverEx final : public KelSaver {
  public:
   using KelSaver::KelSaver;

@@ -39,7 +39,7 @@ uint32_t bytesFor(uint64_t value) {
   return bytes;
 }
 
-/* The three fields of a cross-reference stream. */
+/* The three fields of an entry in a cross-reference stream. */
 struct Fields {
   uint64_t type, second, third;
 };
@@ -73,7 +73,8 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
   linkFree(numbers);
   StmWriteLine(*output_, "xref");
   if (numbers.empty()) StmWriteLine(*output_, "0 0");
-  uint32_t hidden = 0; /* the table lists compressed objects as free, in a separate chain */
+  /* Compressed objects are listed as free, in a chain of their own; this is the last one so far. */
+  uint32_t hidden = 0;
   for (size_t first = 0; first < numbers.size();) {
     size_t end = endOfRun(numbers, first);
     StmPrintf(*output_, "%u %U\n", numbers[first], uint64_t{end - first});

@@ -24,7 +24,8 @@ constexpr struct {
                      {atoms::ImageMask, atoms::IM},  {atoms::Filter, atoms::F},
                      {atoms::DecodeParms, atoms::DP}};
 
-/* The components of a color space from the resources. The rest of it is validated when the image is drawn. */
+/* The number of components of a color space from the resources. The rest of the color space is validated
+ * when the image is drawn. */
 int32_t componentsOf(KelObj space) {
   const KelObj family = isArray(space) ? KelArrayGet(space, 0) : space;
   require(isName(family), err::badColorSpace);
@@ -160,7 +161,8 @@ IOStm openFilters(const IOStm& content, KelObj dict) {
   return decoded;
 }
 
-/* The buffer grows with the data, not with what the dictionary claims. */
+/* Reads up to `length` bytes and returns how many. The buffer grows with the data, not with the length
+ * that the dictionary claims. */
 uint64_t readSamples(BXStmRec& source, uint64_t length, Vector<uint8_t>& samples) {
   constexpr uint64_t firstStep = 1 << 16;
   while (samples.size() < length) {

@@ -89,7 +89,8 @@ BXBool KelDocCryptFiltersChanged(KelDoc doc) {
     return true;
   for (const auto& [name, filter] : current.filters) {
     auto other = next.filters.find(name);
-    /* A filter that the handler implements itself may have changed without our knowing. */
+    /* A filter without a method is implemented by the security handler, and may have changed without our
+     * knowing. */
     if (other != next.filters.end() && (!filter.method || !(filter == other->second))) return true;
   }
   return false;

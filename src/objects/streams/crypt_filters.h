@@ -16,15 +16,15 @@
 namespace tovk {
 
 struct KelCryptFilterData {
-  int32_t method = 0; /* a KelCryptMethod; 0: the security handler does it itself */
+  int32_t method = 0; /* a KelCryptMethod; 0: the security handler does the ciphering */
   KelDocCryptKey key;
-  uint32_t derivation = 0; /* see KelObjDerivePerObjectKey */
+  uint32_t derivation = 0; /* how the key of each object is derived: see KelObjDerivePerObjectKey */
 
   bool operator==(const KelCryptFilterData& other) const;
 };
 
 struct KelCryptSet {
-  KelDocCryptKey key; /* with the crypt version */
+  KelDocCryptKey key; /* the document's key and encryption version */
   BXAtom streamFilter = BXAtomNull;
   BXAtom stringFilter = BXAtomNull;
   Map<BXAtom, KelCryptFilterData> filters;
@@ -47,25 +47,28 @@ struct KelCrypt {
 
 BXBool KelDocGetCryptFilterData(KelDoc doc, BXAtom name, KelCryptFilterData* data, BXBool nextSave);
 void KelDocSetCryptFilterData(KelDoc doc, BXAtom name, const KelCryptFilterData* data, BXBool nextSave);
-BXBool KelDocCryptFiltersChanged(KelDoc doc); /* the next save needs another encryption */
+/* Whether the crypt filters for the next save differ from those of the open file. */
+BXBool KelDocCryptFiltersChanged(KelDoc doc);
 void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringFilter, uint32_t cryptVersion,
                                  BXBool nextSave);
 void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter,
                                  uint32_t* cryptVersion, BXBool nextSave);
 BXBool KelDocUsesStringCryptFilter(KelDoc doc, BXBool nextSave);
-void KelDocCommitCryptFilters(KelDoc doc); /* after a save: the next set is the current one */
+/* After a save: the crypt filters that were set for it become the current ones. */
+void KelDocCommitCryptFilters(KelDoc doc);
 void KelDocSetStringCryptProcs(KelDoc doc, KelStringCryptProc encrypt, KelStringCryptProc decrypt);
 
 /* ---- The document's key ---- */
 
 void KelDocSetCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint32_t keyLength);
-/* The same, and forgets what was read without the key; it is read again when it is needed. */
+/* Like KelDocSetCryptKey, and drops the unchanged objects that were loaded without the key; they are read
+ * again when needed. */
 void KelDocSetNewCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint32_t keyLength);
 bool KelDocHasCryptKey(KelDoc doc);
 
 /* ---- The object that is read or written ---- */
 
-/* An empty key means no encryption. */
+/* The key for the object that the document's KelCryptScope names. An empty key means no encryption. */
 KelCryptKey KelObjMakeDecryptKey(KelDoc doc);
 KelCryptKey KelObjMakeEncryptKey(KelDoc doc, bool nextSave);
 KelCryptKey KelCryptFilterGetDecryptKey(const KelCryptFilterData& filter, KelDoc doc);

@@ -62,7 +62,8 @@ IOStm openLZWEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   return LZWEncodeFilterNew(std::move(stream), true, params.predictor(err::lzwParams), earlyChange(params));
 }
 
-/* These values must be valid even without a predictor. */
+/* Columns, Colors and BitsPerComponent must be valid even without a predictor, so they are checked as for
+ * predictor 2. */
 PredictorParams flatePredictor(const KelFilterParams& given) {
   const PredictorParams params = given.predictor(err::flateParams);
   require(params.predictor > 0, err::flateParams);

@@ -1,4 +1,4 @@
-/* The parameters of a filter, as its opener reads them. Absent ones keep their defaults. */
+/* The parameter dictionary of a filter (DecodeParms). An absent entry yields the default, `usual`. */
 #pragma once
 
 #include "filters/filters.h"
@@ -30,7 +30,7 @@ class KelFilterParams {
     KelObj value = get(key);
     return KelObjIsNull(value) ? usual : KelFloatValue(value);
   }
-  /* Raises `code` unless they are valid. */
+  /* Reads Predictor, Columns, Colors and BitsPerComponent; raises `code` unless they are valid. */
   PredictorParams predictor(BXErrorCode code) const;
 
  private:

@@ -47,7 +47,7 @@ class FilterInput final : public DecodeFilter {
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     if (*left_ == 0) broken = source->GetByte() >= 0;
-    /* The read itself may spend the same budget further down the chain. */
+    /* This read may itself reduce *left_, in an earlier filter of the chain. */
     const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, *left_)));
     *left_ -= std::min<uint64_t>(count, *left_);
     return count;
@@ -131,11 +131,11 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   std::shared_ptr<uint64_t> left; /* the chain's byte budget; null until the second filter */
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
-    if (name == atoms::Crypt) continue; /* decryption comes before decoding, encryption after encoding */
+    if (name == atoms::Crypt) continue; /* applied by the caller: before decoding, and after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
     if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
     stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
-    length = 0; /* known for the first filter only */
+    length = 0; /* the length of the input is known for the first filter only */
     if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
   }
   return stream;
@@ -150,7 +150,8 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
                             decode ? lengthIn(dict) : 0);
 }
 
-/* The dictionary's Length does not apply: it describes the embedded data, which the file replaces. */
+/* Passes 0 as the length: the dictionary's Length describes the embedded data, which the external file
+ * replaces. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
   return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms),
                             true, std::move(stream), 0);

@@ -16,7 +16,7 @@ using KelFilterOpener = IOStm (*)(KelDoc doc, IOStm stream, KelObj params, uint6
 
 struct KelFilterRec {
   BXAtom name;
-  KelFilterOpener decode; /* either may be null */
+  KelFilterOpener decode; /* null when the filter cannot decode; likewise `encode` */
   KelFilterOpener encode;
 };
 

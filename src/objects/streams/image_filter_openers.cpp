@@ -114,7 +114,8 @@ bool usesFilter(KelObj filter, BXAtom name) {
   return false;
 }
 
-/* Opens JBIG2Globals. That stream may not be JBIG2-encoded itself: it could name itself as its globals. */
+/* Opens the JBIG2Globals stream, which must not be JBIG2-encoded itself: it could name itself as its
+ * globals. */
 IOStm openGlobals(KelObj globals) {
   if (!isStream(globals)) return nullptr;
   require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode),
@@ -154,7 +155,7 @@ std::vector<uint8_t> readAll(KelObj stream) {
   return {data.begin(), data.end()};
 }
 
-/* A name, or else a color temperature. */
+/* The JPEG 2000 code of an illuminant, given as a name or as a color temperature; 0 for an unknown name. */
 uint32_t illuminant(KelObj value) {
   if (!isName(value))
     return jpx::temperatureMark | checkedCast<uint32_t>(checkedCast<int16_t>(KelIntegerValue(value)));
@@ -200,7 +201,8 @@ std::vector<jpx::ColorSpec> colorSpaces(KelObj array, int bits) {
   return specs;
 }
 
-/* The number of entries, the bits of their values, and a string with the values of each color. */
+/* Reads a palette from an array: the number of entries, the bits per value, and a string of values for
+ * each color component. */
 jpx::Palette palette(KelObj array) {
   require(isArray(array), err::objectRefuses);
   const int32_t columns = KelArrayLength(array) - 2;

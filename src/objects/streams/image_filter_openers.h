@@ -1,4 +1,4 @@
-/* The openers of the filters that hold images. */
+/* Functions that create the decoders and encoders of the image filters; see KelFilterOpener in filters.h. */
 #pragma once
 
 #include "objects/streams/filters.h"

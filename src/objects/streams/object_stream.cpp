@@ -80,7 +80,7 @@ void skipTo(BXStmRec& data, uint64_t place) {
   require(data.Skip(place - before) == place - before, err::endOfFile);
 }
 
-/* Null when the data is too large to be kept. */
+/* Decodes an object stream for the cache; null when the data is larger than largestCached. */
 std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   require(KelStreamIsObjStm(stream), err::expectedObjStm);
   const KelObjView view = KelObjResolve(stream, kelStream);
@@ -195,7 +195,7 @@ void KelObjStmLoadAll(KelObj stream) {
       KelObjAddToCollection(collection, KelObjFromEntry(entry));
     });
     loaded |= code == 0;
-    if (!failure) failure = code; /* the other members may be intact */
+    if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
   }
   require(!failure, failure);
   require(loaded, err::badXrefStream); /* otherwise the caller would retry forever */

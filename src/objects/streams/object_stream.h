@@ -16,10 +16,11 @@ namespace tovk {
 
 struct ObjTree;
 
-/* Loads the entry, whose state is kelInObjStm, and perhaps others of its stream. It stays unloaded when the
- * stream does not hold it. */
+/* Loads an entry whose state is kelInObjStm, and perhaps others of its object stream. The entry stays
+ * unloaded when that stream does not hold the object. */
 void KelObjStmLoadMember(KelIndirectEntry* entry);
-/* Parses such an entry and leaves it unloaded. Returns false when it can only be had by loading it. */
+/* Parses such an entry's object into `tree` without loading it. Returns false when the object is not found
+ * in the cache, and so must be loaded. */
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree);
 /* Loads every member that is not loaded yet. */
 void KelObjStmLoadAll(KelObj stream);
@@ -28,17 +29,18 @@ class ObjectStreamCache {
  public:
   struct Member {
     uint32_t number;
-    uint32_t index; /* in the list */
-    uint64_t place; /* in the decoded data */
+    uint32_t index; /* position in the stream's list of members */
+    uint64_t place; /* offset of the object in the decoded data */
   };
   struct Stream {
     IOStm data;
-    Vector<Member> members; /* as listed */
+    Vector<Member> members; /* in the order in which the stream lists them */
     KelObjCollection collection;
     uint64_t lastUse;
   };
 
-  /* Null for a stream that is not to be kept. The result outlives its eviction. */
+  /* Returns the decoded object stream, decoding it if necessary; null when it is too large, damaged or was
+   * evicted too often. The result stays valid after an eviction. */
   std::shared_ptr<Stream> find(KelDoc doc, uint32_t streamNumber);
 
  private:

@@ -25,8 +25,9 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
   return after.starts_with("endstream") || after.starts_with("endobj");
 }
 
-/* With repair allowed, Length is only trusted when "endstream" follows or is missing altogether: a save
- * would lose the data beyond a wrong one. A truncated stream extends to the end of the file. */
+/* The length of a stream's data. With repair allowed, Length is trusted only if "endstream" follows the
+ * data, or if no "endstream" is found at all: a save would lose the data beyond a wrong Length. A
+ * truncated stream extends to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
@@ -211,7 +212,7 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
   }
   record->isObjStm = isObjStm;
   KelObjEntrySetValueRec(view.entry, std::move(record), kelStream);
-  /* Adopt again: the old record may have released this dictionary. */
+  /* Set the dictionary's container again: destroying the old record may have cleared it. */
   KelObjAdoptIntoContainer(&dict, view.obj, false);
   KelObjEntryMarkChanged(view.entry);
 }

@@ -8,7 +8,7 @@ namespace tovk {
 
 /* A range of a file, or a client's stream that is read on demand. */
 struct KelStreamSource {
-  IOStm stream; /* set for a client's stream */
+  IOStm stream; /* the client's stream; null when the data is in `file` */
   BXFile file = nullptr;
   uint64_t start = 0;
   uint64_t length = 0;
@@ -18,14 +18,16 @@ struct KelStreamRec : KelValueRec {
   int64_t memorySize() const override { return 88; }
   void clear() override { KelObjAdoptIntoContainer(&dictionary, kelNullObj, false); }
 
-  uint64_t position = 0; /* of the first byte, as KelStreamPos reports it */
-  uint64_t written = 0;  /* of the first byte, where the stream was last written */
+  /* The offset of the data's first byte in its source; KelStreamPos returns it. */
+  uint64_t position = 0;
+  /* The offset of the data's first byte in the output to which this stream was last written. */
+  uint64_t written = 0;
   KelStreamSource source;
   KelObj dictionary = {};
   KelObj encodeParams = {};
   bool isObjStm = false;
   bool inCollection = false;   /* an object stream that was written for a collection */
-  bool encodeOnOutput = false; /* the source is not encoded yet */
+  bool encodeOnOutput = false; /* the source holds decoded data, which is encoded when it is written */
   bool byReference = false;
 };
 
@@ -38,8 +40,9 @@ bool KelStreamIsByReference(KelObj stream);
 bool KelStreamIsXRefStream(KelObj obj);
 bool KelStreamIsObjStm(KelObj obj);
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
-int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size); /* decoded, from the start */
+/* Reads up to `size` bytes from the start of the decoded data, and returns how many it read. */
+int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size);
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);
-KelObj KelNewObjStm(KelDoc doc); /* empty, for a save to fill */
+KelObj KelNewObjStm(KelDoc doc); /* an empty object stream, for a save to fill */
 
 }  // namespace tovk

@@ -109,8 +109,9 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
   if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
 }
 
-/* Removes Crypt from a stream's filters while its data is converted, and puts the right one back: a stream
- * names its crypt filter when that is not the default, and readers recognize embedded files by that alone. */
+/* Removes Crypt from a stream's filters while its data is converted. putBack() adds it again if the
+ * stream's crypt filter is not the default one; readers decrypt an embedded file with its own filter only
+ * when the stream names that filter. */
 class CryptFilterScope {
  public:
   CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t longestLabel = 64; /* including white space */
+constexpr size_t longestLabel = 64; /* bytes of "12 0 " before "obj", including white space */
 
 /* Reads "number generation " backwards from where "obj" begins. */
 bool readLabel(std::string_view before, Keyword& label) {
@@ -60,7 +60,7 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
       size_t after = text.find_first_not_of(" \t", place + word.size());
       if (after != text.npos && text[after] != '\r' && text[after] != '\n') return false;
     }
-    /* "endstream" and "startxref" are other words. */
+    /* A keyword must begin a token: "endstream" and "startxref" do not count. */
     return before.empty() || classesOf(static_cast<uint8_t>(before.back())) & kelEndsToken;
   }
   return false;

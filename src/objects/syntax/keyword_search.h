@@ -12,9 +12,9 @@ struct Keyword {
   enum Kind { none, label, trailer, table, stream };
 
   Kind kind = none;
-  uint64_t start = 0; /* of the object number for "obj", else of the keyword */
+  uint64_t start = 0; /* offset of the keyword; for a label, of its object number */
   uint64_t end = 0;
-  uint32_t number = 0; /* of "number generation obj" */
+  uint32_t number = 0; /* the object number, if the keyword is a label */
   uint16_t generation = 0;
 };
 

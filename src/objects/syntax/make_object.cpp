@@ -31,7 +31,7 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   return {kelAny, true, value.Generation(), KelMakeIDWord(doc->slot, number, true)};
 }
 
-/* A value that needs no entry. */
+/* The object for a null, number, boolean or name, which the KelObj holds itself. */
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
   switch (value.Type()) {
     case kelInteger:
@@ -42,7 +42,7 @@ KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
   }
 }
 
-/* Gives the entry of an indirect object a value that needs no record. */
+/* Stores a null, number, boolean or name in an entry. */
 KelObj setScalar(KelObjEntry* entry, KelDoc doc, ObjValue value) {
   KelObj scalar = scalarFromParsed(doc, value);
   entry->integer64 = 0;

@@ -20,12 +20,12 @@ namespace tovk {
 
 struct ObjNode {
   KelInternalType type; /* kelReference for "5 0 R"; names are kelName, whatever their length */
-  uint16_t generation;  /* of a reference */
-  uint32_t count;       /* elements, pairs or bytes; the number of a reference */
+  uint16_t generation;  /* used by references only */
+  uint32_t count;       /* number of elements, pairs or bytes; for a reference, the object number */
   union {
     int64_t integer; /* kelInteger, kelInteger64, kelBoolean */
     float real;
-    uint64_t start; /* the first element, the first key, or the first byte */
+    uint64_t start; /* index of the first element or key in `nodes`, or of the first byte in `text` */
   };
 };
 
@@ -35,11 +35,11 @@ struct ObjTree {
   Vector<ObjNode> nodes;
   String text;
   Vector<ObjNode> open; /* during parsing: the contents of unclosed containers */
-  ObjNode root = {};    /* a stream counts the pairs of its dictionary */
+  ObjNode root = {};    /* the object itself; for a stream, `count` and `start` describe its dictionary */
   uint32_t number = 0;  /* from the label "5 0 obj", else 0 */
   uint16_t generation = 0;
-  uint64_t offset = 0;     /* of the first token */
-  uint64_t dataOffset = 0; /* of a stream's first byte */
+  uint64_t offset = 0;     /* offset of the object's first token */
+  uint64_t dataOffset = 0; /* offset of a stream's first byte of data */
 
   ObjValue value() const;
   void clear() {
@@ -53,7 +53,7 @@ struct ObjTree {
 
 class ObjValue {
  public:
-  ObjValue() = default; /* null */
+  ObjValue() = default; /* the null value */
   ObjValue(const ObjTree* tree, const ObjNode* node) : tree_(tree), node_(node) {}
 
   KelInternalType Type() const { return node_ ? node_->type : kelNull; }
@@ -80,7 +80,7 @@ class ObjValue {
   bool AsBool() const;
   std::string_view AsName() const; /* without the slash */
   std::string_view AsString() const;
-  uint32_t ObjectNumber() const; /* of a reference */
+  uint32_t ObjectNumber() const; /* raises unless the value is a reference */
   uint16_t Generation() const;
 
   /* The bytes of a name or string, unchecked. */
@@ -98,11 +98,12 @@ inline ObjValue ObjTree::value() const { return {this, &root}; }
  * KelCryptScope says. `source` is the stream that was parsed. */
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target = nullptr);
 
-KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target); /* strings.cpp */
-KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source,
-                         KelObjEntry* target); /* dictionary.cpp */
-KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target); /* array.cpp */
-KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source,
-                           KelObjEntry* target); /* stream.cpp */
+KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target); /* defined in strings.cpp */
+/* Defined in dictionary.cpp. */
+KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
+/* Defined in array.cpp. */
+KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
+/* Defined in stream.cpp. */
+KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
 
 }  // namespace tovk

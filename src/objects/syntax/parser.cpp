@@ -21,7 +21,7 @@ void ObjParser::NextToken(ObjParserToken& token, bool skipComments) {
   token.offset = start + KelReadToken(*stream_, skipComments, token);
 }
 
-/* A malformed token becomes an empty word. */
+/* Reads the next token into token_. A malformed one becomes the word "?", which is no valid object. */
 void ObjParser::nextTokenLeniently() {
   uint64_t start = stream_->Tell();
   token_.cutsLongNames = true;
@@ -80,7 +80,7 @@ class TreeBuilder {
     return add(scalar(token));
   }
 
-  /* The same for a damaged object. Counts misplaced tokens in `failures`. */
+  /* Like take(), for a damaged object. Counts misplaced tokens in `failures`. */
   bool takeLeniently(const KelToken& token, uint64_t& failures) {
     if (endsObject(token)) {
       require(depth_ > 0, err::unknownObjectName);
@@ -254,7 +254,7 @@ void ObjParser::ReadObject(ObjTree& tree, bool references) {
   }
   while (!builder.take(token_)) {
     if (returned_.empty())
-      KelReadToken(*stream_, true, token_); /* the offset is not needed here */
+      KelReadToken(*stream_, true, token_); /* faster than NextToken, which also computes the offset */
     else
       NextToken(token_);
   }
@@ -299,7 +299,7 @@ void ObjParser::ReadIndirectObject(ObjTree& tree) {
 void ObjParser::addLength(ObjTree& tree) {
   uint64_t end = 0;
   require(KelFindEndstream(*stream_, tree.dataOffset, noEndstreamFrom, &end), err::cannotRepair);
-  /* The pairs of the outermost dictionary are the last ones of the tree. */
+  /* The pairs of the outermost dictionary are the last nodes of the tree, so appending adds a pair to it. */
   constexpr std::string_view key = "Length";
   ObjNode name = {kelName, 0, key.size(), {}}, length = {kelInteger64, 0, 0, {}};
   name.start = tree.text.size();
@@ -323,7 +323,7 @@ bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream) {
   return classesOf(c) & kelEndsToken;
 }
 
-/* "endstream" ends the data when nothing follows it in its line, or "endobj". */
+/* Whether "endstream" comes next, followed in its line by nothing or by "endobj". */
 static bool matchEndstream(BXStmRec& stream) {
   if (!KelMatchKeywordLine("endstream", stream)) return false;
   const uint64_t behindWord = stream.Tell();

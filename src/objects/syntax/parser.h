@@ -7,24 +7,26 @@
 namespace tovk {
 
 struct ObjParserToken : KelToken {
-  uint64_t offset = 0; /* of its first byte */
+  uint64_t offset = 0; /* offset of the token's first byte in the stream */
 };
 
 class ObjParser {
  public:
-  explicit ObjParser(IOStm stream) : stream_(std::move(stream)) {} /* from the stream's current position */
+  /* Reads from the stream's current position. */
+  explicit ObjParser(IOStm stream) : stream_(std::move(stream)) {}
   ObjParser(IOStm stream, uint64_t offset) : stream_(std::move(stream)) { stream_->SeekTo(offset); }
 
   void NextToken(ObjParserToken& token, bool skipComments = true);
-  void UngetToken(ObjParserToken token); /* the last one comes back first */
+  void UngetToken(ObjParserToken token); /* the token pushed back last is read first */
   uint64_t Tell() const;                 /* the offset at which the next token is read */
   void Seek(uint64_t offset);
 
-  /* One object. With `references`, "5 0 R" is one too; inside arrays and dictionaries it always is. */
+  /* Reads one object. With `references`, "5 0 R" is read as a reference; inside arrays and dictionaries it
+   * always is. */
   void ReadObject(ObjTree& tree, bool references = false);
 
-  /* An object with its label, "5 0 obj". A stream is read up to its first byte of data. Without a Length,
-   * the line with "endstream" gives it. */
+  /* Reads an object with its label, "5 0 obj". A stream is read up to its first byte of data; if it has no
+   * Length, one is computed from the line with "endstream". */
   void ReadIndirectObject(ObjTree& tree);
 
   BXStmRec& stream() const { return *stream_; }
@@ -32,7 +34,7 @@ class ObjParser {
   /* Salvages a damaged object: misplaced tokens are dropped, and "endobj" or the end of the data closes
    * what is still open. */
   bool forgiving = false;
-  uint64_t failures = 0; /* tokens dropped that way */
+  uint64_t failures = 0; /* the number of tokens that `forgiving` dropped */
 
   /* Remembers the offset from which there is no "endstream", so that the search is not repeated. */
   uint64_t* noEndstreamFrom = nullptr;
@@ -50,10 +52,11 @@ class ObjParser {
 
 /* Whether the keyword comes next. Consumes the bytes that match. */
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
-/* To the first byte of the next line that is not empty; false at the end of the data. */
+/* Skips to the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);
-/* Finds the end of stream data that begins at `start`: where a line begins with "endstream". False when there
- * is none; `noneFrom`, if given, remembers that. */
+/* Finds the end of stream data that begins at `start`: the next line that begins with "endstream". Returns
+ * false when there is none, and then stores `start` in `*noneFrom`, if given, so that later searches fail
+ * at once. */
 bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end);
 
 }  // namespace tovk

@@ -100,7 +100,7 @@ void setReal(KelToken& token, std::string_view text) {
   };
   size_t start = text[0] == '+';
   while (text[0] == '-' && text[start] == '-') ++start;
-  while (text[start] == '0') ++start; /* stops at the point at the latest */
+  while (text[start] == '0') ++start; /* the text has a decimal point, which ends this loop */
   size_t point = digitsEnd(start), end = text[point] == '.' ? digitsEnd(point + 1) : point;
   /* Some producers put a minus sign after the fraction. */
   requireOrGuess(token, end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
@@ -143,15 +143,16 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   token.text.resize(kelLongestName);
 }
 
-/* `all` holds the classes common to every byte, `any` those of at least one. */
+/* Makes an integer, real or word token. `all` holds the KelCharClass bits common to every byte of `text`,
+ * `any` those of at least one. */
 void setRegular(KelToken& token, std::string_view text, uint8_t all, uint8_t any) {
   if (all & kelIntegerPart) return setInteger(token, text);
   if (all & kelRealPart) return setReal(token, text);
   setWord(token, text, any & kelNameEscape);
 }
 
-/* Everything up to a byte that ends a token. Usually that lies in the stream's buffer; otherwise the parts
- * are gathered in the token's text. */
+/* Reads a number or word, up to a byte that ends a token. Usually the whole token lies in the stream's
+ * buffer; otherwise its parts are gathered in token.text. */
 void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t size) {
   uint8_t all = kelIntegerPart | kelRealPart, any = 0;
   const bool comment = data[0] == '%';

@@ -35,17 +35,18 @@ enum KelTokenType : uint8_t {
 
 struct KelToken {
   KelTokenType type = kelTokenNone;
-  bool cutsLongNames = false; /* set by the reader; otherwise a name beyond kelLongestName raises */
-  /* Set by the reader: a malformed number, name, keyword or hexadecimal string is read as far as it makes
-   * sense, where it would raise. */
+  /* Set by the caller: truncate a name longer than kelLongestName, instead of raising. */
+  bool cutsLongNames = false;
+  /* Set by the caller: a malformed number, name, keyword or hexadecimal string is read as far as it makes
+   * sense, instead of raising. */
   bool guesses = false;
-  bool guessed = false;     /* that has happened, to this token or an earlier one */
-  bool hexadecimal = false; /* how a string was written */
+  bool guessed = false;     /* this token or an earlier one was malformed and read that way */
+  bool hexadecimal = false; /* the string was written as <...> */
   union {
     int64_t integer = 0;
     double real;
   };
-  String text; /* of words and strings, decoded */
+  String text; /* the bytes of a word or string, with escapes decoded */
 
   bool is(std::string_view word) const { return type == kelTokenWord && text == word; }
   bool isNumber() const {

@@ -224,7 +224,8 @@ void KelWriteStartXref(BXStmRec& target, uint64_t offset) {
 
 namespace {
 
-/* Follows references, which may be cyclic. */
+/* Writes objects as PostScript values. It follows references, which may be cyclic, so the depth and the
+ * number of values are limited. */
 class PostScriptWriter {
  public:
   PostScriptWriter(BXStmRec& target, int32_t languageLevel, bool binary)

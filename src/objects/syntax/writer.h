@@ -25,7 +25,7 @@ struct KelObjWriter {
   IOStm target;
   const KelSaveWriteNotifier* notifier;
   bool separate = false;
-  int depth = 0; /* of direct objects inside each other */
+  int depth = 0; /* current nesting depth of direct objects */
 };
 
 /* Writes an indirect object with its label and "endobj", or its value alone, and records the offset in its
@@ -38,7 +38,7 @@ void KelWriterWriteToken(KelObjWriter& writer, std::string_view word);
 void KelWriterWriteInt(KelObjWriter& writer, int64_t value);
 /* Writes the keys and values of a dictionary, except the given keys. */
 void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_list<BXAtom> except = {});
-/* A key that the writer adds itself. */
+/* Writes a dictionary key, with its slash. */
 void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 /* ---- The end of a cross-reference section ---- */
@@ -52,16 +52,17 @@ void KelWriteStartXref(BXStmRec& target, uint64_t offset);
 
 /* ---- PostScript ---- */
 
-/* `binary` leaves the bytes of strings as they are. References are followed. */
+/* Writes an object as a PostScript value, following references. With `binary`, the bytes of strings are
+ * not escaped. */
 void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, bool binary);
 
 /* ---- Streams (stream_output.cpp) ---- */
 
-/* The dictionary and the data, which the options of a save may change on the way. */
+/* Writes a stream's dictionary and data. The options of a save may change its filters. */
 void KelStreamWriteBody(KelObjWriter& writer, KelObj stream);
 /* The decoded data as a PostScript string. */
 void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLevel);
-/* Where the first byte of data was written last. */
+/* The offset of the data's first byte in the output to which the stream was last written. */
 uint64_t KelStreamWrittenPos(KelObj stream);
 
 }  // namespace tovk

@@ -71,7 +71,7 @@ void writeNameText(BXStmRec& out, std::string_view text) {
   }
 }
 
-/* "<DICT KEY="Pages" DEFINE="2/0"" */
+/* Writes a start tag without its closing bracket, such as <DICT KEY="Pages" DEFINE="2/0". */
 void openElement(BXStmRec& out, KelObj obj, bool repeated, KelObjWalker walker) {
   StmWriteChar(out, '<');
   StmWriteCString(out, elementName(obj));
@@ -139,11 +139,12 @@ void writeString(BXStmRec& out, std::string_view text) {
 
 /* ---- Stream data ---- */
 
-constexpr int32_t longestText = 4096; /* in bytes of encoded data */
+constexpr int32_t longestText = 4096; /* longer streams (in encoded bytes) are written in hexadecimal */
 constexpr int column = 80;
 constexpr int rawTagLength = 32;
 
-/* Calls procedure(byte) for all of the data; it returns false to stop. */
+/* Calls procedure(byte) for each byte of the data, until the procedure returns false. True when all data
+ * was read without damage. */
 template <class F>
 bool forEachByte(KelObj stream, uint32_t mode, F&& procedure) {
   IOStm data = KelStreamGetDataStm(stream, mode);

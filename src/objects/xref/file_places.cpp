@@ -63,7 +63,8 @@ class RebindSink final : public KelXRefSink {
   }
 
  private:
-  /* Old sections may list more numbers than the table has. */
+  /* True the first time that a number is seen. False also for a number beyond the table, which old
+   * sections may list. */
   bool isFirst(uint32_t number) {
     if (number >= seen_.size()) return false;
     uint32_t place = KelDocTranslateObjNum(doc_, number);

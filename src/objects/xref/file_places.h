@@ -8,19 +8,20 @@
 namespace tovk {
 
 struct KelFilePlace {
-  uint64_t offset = 0;       /* from the header */
-  uint32_t objStmNumber = 0; /* not 0: in this object stream, at `objStmIndex` */
+  uint64_t offset = 0;       /* in bytes from the file's header */
+  uint32_t objStmNumber = 0; /* the object stream that holds the object; 0 for none */
   uint32_t objStmIndex = 0;
 };
 
-/* What the newest cross-reference section that knows the object says. */
+/* The object's place according to the newest cross-reference section that lists it; empty when it is not
+ * in the file. */
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry);
 
-/* Drops what is in memory, so that an indirect object is read again from the file. 0 when it is not there.
- * Plug-ins reach it through a table, so it has C linkage. */
+/* Drops the loaded value of an indirect object, so that it is read again from the file. Returns false when
+ * the file does not have the object. C linkage: plug-ins call it through an HFT. */
 extern "C" BXBool KelObjRevert(KelObj* obj);
 
-/* After a save to the file that the document continues with: makes streams read from there. */
+/* After a save whose file the document adopts: makes the streams read their data from that file. */
 void KelDocRebindStreams(KelDoc doc);
 
 /* Before a save that changes how objects are compressed: loads what lies in object streams, and empties the

@@ -128,7 +128,8 @@ uint64_t Scanner::readTrailer(uint64_t place) {
   return readable && tree_.root.type == kelDict ? parser.Tell() : place;
 }
 
-/* A free record with the object's next generation proves that an update deleted it. */
+/* Handles a free record of a table. If it has the object's next generation, an update deleted the object;
+ * otherwise freeUnlessHybrid decides. */
 void Scanner::free(uint32_t number, int64_t generation) {
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end()) return;
@@ -138,8 +139,8 @@ void Scanner::free(uint32_t number, int64_t generation) {
     perhapsFreed_[number] = object->second.offset;
 }
 
-/* Free records with other generations count too, unless the file has cross-reference streams: the table of
- * a hybrid file hides objects from old readers in just that way. */
+/* Drops the objects in perhapsFreed_, unless the file has cross-reference streams: the table of a hybrid
+ * file lists live objects as free, to hide them from old readers. */
 void Scanner::freeUnlessHybrid() {
   if (std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
   for (const auto& [number, offset] : perhapsFreed_) {
@@ -172,7 +173,8 @@ uint64_t Scanner::readTable(uint64_t place) {
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
       if (!kind.is("f")) continue;
-      if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0; /* correct a misnumbered table */
+      /* The table is misnumbered: a leading free record is that of object 0. */
+      if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;
       hasObject0 |= first.integer == 0;
       free(static_cast<uint32_t>(first.integer + n), generation.integer);
     }

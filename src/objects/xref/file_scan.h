@@ -16,16 +16,16 @@ struct KelLabel {
 
 struct KelFileScan {
   struct Trailer {
-    uint64_t offset; /* of its dictionary, or of the cross-reference stream whose dictionary it is */
+    uint64_t offset; /* where the dictionary begins, or the label of a cross-reference stream */
     bool isStream;
   };
 
-  HashMap<uint32_t, KelLabel> objects; /* by number; the last one of a number */
+  HashMap<uint32_t, KelLabel> objects; /* by object number; the last definition wins */
   Vector<Trailer> trailers;            /* in the order of the file */
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;
-  Vector<uint64_t> deflated; /* where the data of the first compressed streams begins */
+  Vector<uint64_t> deflated; /* data offsets of the first few Flate streams */
 };
 
 KelFileScan KelScanFile(KelDoc doc);

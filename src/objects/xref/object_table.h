@@ -27,7 +27,7 @@ struct KelObjBlock {
       if (entry.hasRecord() && entry.isLoaded()) delete entry.record;
   }
 
-  uint64_t stamp = 0; /* of the last look-up; 0 when nothing in it can leave memory */
+  uint64_t stamp = 0; /* time of the last look-up; 0 when nothing in the block can leave memory */
   Vector<Entry> entries;
 };
 
@@ -39,7 +39,7 @@ struct KelObjTable {
   uint32_t perBlock() const { return small ? smallCount : usualCount; }
   uint32_t blockOf(uint32_t number) const { return small ? number / smallCount : number / usualCount; }
 
-  bool small = false; /* blocks of a document whose file asks for small reads */
+  bool small = false; /* use small blocks: the file is slow or arrives in pieces */
   uint32_t size = 0;  /* one more than the highest number */
   Vector<KelObjBlock<Entry>> blocks;
 };
@@ -48,7 +48,8 @@ struct KelObjTable {
 
 uint32_t KelDocIndirectSize(KelDoc doc);
 uint32_t KelDocDirectSize(KelDoc doc);
-KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number); /* raises beyond the table */
+/* Raises for a number beyond the table. */
+KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number);
 KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
 KelObjEntry* KelObjGetEntry(uint32_t idWord);
 /* The entry of a number, with its cross-reference data read. */

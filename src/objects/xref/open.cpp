@@ -63,7 +63,7 @@ Header findHeader(KelDoc doc, std::string_view wanted) {
   return header;
 }
 
-/* ---- Sections and what names them ---- */
+/* ---- Sections and their startxref records ---- */
 
 void linkIfSame(KelXRefSection& section, KelEOFRecord& record) {
   if (section.eof || record.section) return;
@@ -153,15 +153,17 @@ KelXRefSection* previousSection(KelXRefSection& section) {
   return section.previous = KelDocGetXrefSection(section.doc, previous.AsUInt64());
 }
 
-/* From the newest section to the oldest, which is read on demand if it lists all its objects in one piece. */
+/* Reads the sections from the newest to the oldest. The oldest is only read on demand if it is a single
+ * subsection from object 0 on. */
 void loadChain(KelXRefSection* section) {
   KelDoc doc = section->doc;
   Set<const KelXRefSection*> seen;
   while (section) {
     require(seen.insert(section).second, err::badXrefStream);
     fillFromHybrid(*section);
-    bool isFirstPage =
-        section == doc->firstPageSection; /* the rest of a linearized file is installed already */
+    /* A linearized file's main section is installed already, so Prev of its first-page section is not
+     * followed. */
+    bool isFirstPage = section == doc->firstPageSection;
     KelXRefSection* previous = isFirstPage ? nullptr : previousSection(*section);
     if (!previous && !isFirstPage && section->subsections == 1 && section->firstNumber == 0) {
       return section->InstallAsTable();
@@ -222,8 +224,8 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
   if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
-  if (section->IsStream())
-    doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
+  if (section->IsStream()) /* Cross-reference streams need PDF 1.5, whatever the header says. */
+    doc->version = std::max(doc->version, KelVersion{1, 5});
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 

@@ -21,10 +21,10 @@ KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
 /* Enumerates the entries of a section, after those of its XRefStm; false when the sink stopped it. */
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 
-/* The group "startxref 123 %%EOF" at the stream's position, or null. */
+/* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
-/* The last group of the file, and the section that it names; raise when there is none. */
+/* The last such record of the file, and the section that it names. Both raise when there is none. */
 KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc);
 KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
 
@@ -45,16 +45,17 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t off
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
-/* The data of a stream that was parsed and belongs to no object: plain, or compressed with Flate. */
+/* Opens the data of a stream that was parsed but not loaded as an object. The only filter allowed is
+ * Flate. */
 IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
 
-/* The catalog may state a later version than the header. In an encrypted file it may be readable only with
- * the key. */
+/* Raises the document's version to the catalog's Version, if that is later than the header's. In an
+ * encrypted file the catalog may be readable only with the key. */
 void KelDocTakeCatalogVersion(KelDoc doc);
 
-/* False unless it is an array of two strings. */
+/* Sets the document's ID from a trailer's ID entry. Returns false unless `id` is an array of two strings. */
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 
 /* ---- Repair ---- */

@@ -43,7 +43,8 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
-  uint32_t pairsLeft_ = limits::objectNumber; /* limits the total work, since object streams may overlap */
+  /* Object stream members left to index; limited, since streams may overlap. */
+  uint32_t pairsLeft_ = limits::objectNumber;
 };
 
 void Repair::run() {
@@ -90,7 +91,8 @@ void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t in
   entry->state = kelInObjStm;
 }
 
-/* The pairs of number and offset at the beginning of an object stream. */
+/* Enters the members of an object stream in the table, from the pairs of number and offset at its
+ * beginning. */
 void Repair::indexObjStm(uint32_t number) {
   ObjParser(doc_->input, found_.objects[number].offset).ReadIndirectObject(tree_);
   uint32_t count = tree_.value().Get("N").AsUInt32();
@@ -162,7 +164,7 @@ void Repair::takeID() {
   KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
-/* Whether none of the Flate streams begins with a valid header. */
+/* Whether the file has several Flate streams, and none begins with a valid zlib header. */
 bool Repair::looksEncrypted() {
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
@@ -232,7 +234,8 @@ void Repair::takeTrailer() {
   doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
 }
 
-/* For a file that has lost its trailer. The first access to an object stream loads all its members. */
+/* Finds a catalog in a file that has lost its trailer: the last one that the scan saw, or else one in an
+ * object stream. */
 bool Repair::findRoot() {
   if (!found_.catalogs.empty()) {
     doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.catalogs.back()));
@@ -253,7 +256,7 @@ bool Repair::findRoot() {
 
 void KelDocRepair(KelDoc doc) { Repair(doc).run(); }
 
-/* Only numbers that were looked up have entries. The others need none. */
+/* Links only the entries that exist: blocks of the table that were never looked up are empty. */
 void KelRepairRebuildFreeList(KelDoc doc) {
   KelIndirectEntry* first = KelDocLookupIndirect(doc, 0);
   first->state = kelFree;

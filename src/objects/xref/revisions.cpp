@@ -12,7 +12,7 @@ namespace {
 
 /* ---- The ends of revisions ---- */
 
-/* Calls procedure(end) for each revision, newest first; it returns false to stop. */
+/* Calls procedure(end offset) for each revision, newest first, until the procedure returns false. */
 template <class F>
 bool forEachRevision(KelDoc doc, F&& procedure) {
   KelXRefSection* newest = doc->newestSection;
@@ -118,7 +118,7 @@ class KeepSink final : public KelXRefSink {
   }
   bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
 
-  /* Object streams whose members were extracted, and cross-reference streams. */
+  /* Object streams and cross-reference streams of the cut revisions, which are destroyed afterwards. */
   Vector<KelObj> spent;
 
  private:
@@ -155,7 +155,7 @@ KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
   return section;
 }
 
-/* Erases the map's entries from a file position on. */
+/* Removes the map's entries from a file position on, and returns them. */
 template <class T>
 T takeFrom(T& map, uint64_t position) {
   T taken;

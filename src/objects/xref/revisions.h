@@ -35,7 +35,8 @@ class KelRevisionCut {
   KelRevisionCut(const KelRevisionCut&) = delete;
   KelRevisionCut& operator=(const KelRevisionCut&) = delete;
 
-  bool done() const { return section_ != nullptr; } /* false: the file has no such revisions, and is whole */
+  /* False: the file has too few revisions, and nothing was cut. */
+  bool done() const { return section_ != nullptr; }
   void commit() { section_ = nullptr; }
 
  private:
@@ -45,10 +46,10 @@ class KelRevisionCut {
 
   KelDoc doc_;
   BXFile file_;
-  KelXRefSection* section_ = nullptr; /* the newest one before the cut */
+  KelXRefSection* section_ = nullptr; /* the newest section that remains after the cut */
   KelXRefSection* newest_ = nullptr;
-  uint64_t position_ = 0; /* in the file */
-  File tail_;             /* what was cut off */
+  uint64_t position_ = 0; /* the file offset of the cut */
+  File tail_;             /* a temporary file with the bytes that were cut off */
   decltype(KelDocument::sections) sections_;
   decltype(KelDocument::eofRecords) eofRecords_;
 };

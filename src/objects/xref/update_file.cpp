@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
-/* While the scope lasts, the document reads the update file. It counts as the document's own file, since
- * its objects are encrypted with the same key. */
+/* While the scope lasts, the document reads the update file. The update is also set as `output`, so that
+ * its objects are decrypted with the document's key (see KelDocDataIsPlain). */
 class UpdateScope {
  public:
   UpdateScope(KelDoc doc, IOStm update)
@@ -76,7 +76,8 @@ class UpdateSink final : public KelXRefSink {
   }
 
  private:
-  /* Limits the total: overlapping streams could make a huge amount of data from a small file. */
+  /* Copies a stream's data out of the update file. The total is limited to that file's length: overlapping
+   * streams could make a huge amount of data from a small file. */
   void takeData(KelObj stream) {
     uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
     require(length <= dataLeft_, err::badXrefEntry);
@@ -91,7 +92,8 @@ class UpdateSink final : public KelXRefSink {
   HashSet<uint32_t> seen_;
 };
 
-/* A trailer without Root or Encrypt does not remove the document's. */
+/* Takes Root, Info and Encrypt from the update's trailer. Raises unless it has a Root, and has Encrypt
+ * exactly when the document is encrypted. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
   bool encrypted = !KelObjIsNull(doc->encrypt);
   require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,

@@ -51,9 +51,9 @@ class KelDocTableSink : public KelXRefSink {
 };
 
 struct KelEOFRecord {
-  uint64_t position;  /* of the keyword startxref */
-  uint64_t startxref; /* the offset that it gives */
-  uint64_t end;       /* after %%EOF */
+  uint64_t position;  /* offset of the keyword "startxref" */
+  uint64_t startxref; /* the offset that follows that keyword */
+  uint64_t end;       /* offset after "%%EOF" */
   class KelXRefSection* section = nullptr;
 };
 
@@ -62,9 +62,9 @@ class KelXRefSection {
   explicit KelXRefSection(KelDoc doc) : doc(doc) {}
   virtual ~KelXRefSection() = default;
   virtual bool IsStream() const = 0;
-  /* All entries, then the trailer; false when the sink stopped it. */
+  /* Delivers all entries to the sink, then the trailer; false when the sink stopped the enumeration. */
   virtual bool Enumerate(KelXRefSink& sink) = 0;
-  /* One record of `entryLength` bytes. */
+  /* Decodes one record of `entryLength` bytes. */
   virtual KelXRefEntry DecodeEntry(const uint8_t* bytes) const = 0;
   /* Makes the section the one that the object table reads on demand. */
   virtual void InstallAsTable() = 0;
@@ -75,20 +75,24 @@ class KelXRefSection {
   KelXRefSection* previous = nullptr; /* the next older one */
   uint64_t offset = 0;                /* as startxref or Prev gives it */
   uint64_t firstToken = 0;
-  IOStm data; /* holds the records, from `entries` on */
+  IOStm data; /* holds the records; the first is at offset `entries` */
   uint64_t entries = 0;
   uint32_t entryLength = 20;
-  uint32_t firstNumber = 0; /* of the first subsection */
+  uint32_t firstNumber = 0; /* the first object number of the first subsection */
   uint32_t firstCount = 0;
   uint32_t subsections = 0;
   bool prepared = false; /* `data` and `entries` are known */
 };
 
-/* Reads the value of an indirect object at its place in the file, or the next one of an object stream. */
 class ObjParser;
-void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
-void KelObjEntryLoadFromFile(KelIndirectEntry* entry);         /* at entry->place of the document's input */
-void KelObjEntrySalvage(KelIndirectEntry* entry);              /* salvages a damaged object at that place */
-void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* parses it without loading the entry */
+/* Loads an entry's value from the parser's position. `bare`: the object has no label, as in an object
+ * stream. */
+void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
+/* Loads from entry->place in the document's file. */
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry);
+/* The same for a damaged object, as far as it can be read. */
+void KelObjEntrySalvage(KelIndirectEntry* entry);
+/* Parses the object there without loading the entry. */
+void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree);
 
 }  // namespace tovk

@@ -2,7 +2,7 @@
 
 namespace tovk {
 
-/* ---- The base goes on with everything ---- */
+/* ---- The default sink: ignores entries and continues; an unknown type raises ---- */
 
 bool KelXRefSink::InUse(uint32_t, uint64_t, uint16_t) { return true; }
 bool KelXRefSink::Free(uint32_t, uint32_t, uint16_t) { return true; }

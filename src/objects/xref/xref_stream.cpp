@@ -102,7 +102,7 @@ void StreamSection::decode() {
       BXRaise(code);
     }
     records.resize(size + got);
-    doc->xrefRecords += got; /* sections may share their data, or expand enormously */
+    doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
     if (got < more) break;
     left -= more;

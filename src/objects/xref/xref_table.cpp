@@ -40,7 +40,7 @@ class TableSection final : public KelXRefSection {
   struct Part {
     uint32_t first;
     uint32_t count;
-    uint64_t position; /* of the first record */
+    uint64_t position; /* offset of the subsection's first record */
   };
 
   uint64_t skipSpace();
@@ -69,9 +69,9 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
-/* Some producers number the first subsection wrongly, but still begin it with the free record of object 0.
- * Where other subsections or sections could hold object 0, the record must also have the generation 65535
- * and be numbered 1. */
+/* Whether the first subsection really begins with object 0, although its header gives another number, as
+ * some producers write it. Its first record must be free. If other subsections or sections could hold
+ * object 0, that record must also have the generation 65535 and be numbered 1. */
 bool TableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);

@@ -273,8 +273,8 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   inAlternates_ = false;
 }
 
-/* An embedded file is a collection of its own, so that a reader can fetch it alone. Files embedded in it
- * are included. */
+/* Each embedded file gets a LinCollection of its own, so that a reader can fetch it alone. Files that are
+ * embedded in such a file go into the same one. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (category_ == LinCategory::embeddedFile) return;
   if (!isDict(obj) || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;

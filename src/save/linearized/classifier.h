@@ -1,5 +1,5 @@
-/* Assigns the objects of a document to the collections of a linearized file, in the order in which they
- * are met.
+/* Assigns the objects of a document to the collections of a linearized file (LinCollection: the objects of
+ * one page or feature, which are written together), in the order in which they are met.
  *
  * The passes (passes.cpp) go over the pages in order and then over the features of the document (outlines,
  * form and so on). An object that one page uses goes with that page; when a second page uses it too, it
@@ -30,7 +30,7 @@ class PDLinStateRec {
   /* Classifies what `root` leads to, in pre-order. `except` is a key of `root` that is not followed. */
   void LinWalk(KelObj root, LinCategory category, BXAtom except = BXAtomNull);
   bool LinFollow(KelObj value);
-  /* The same in post-order, including objects that other walks have met. */
+  /* Like LinWalk, but in post-order, and including objects that other walks have met. */
   void LinWalkResources(KelObj root);
   void walkAlternates(KelObj image);
   void classifyRest();
@@ -76,7 +76,8 @@ class PDLinStateRec {
   KelObj encrypt_;
   uint32_t compression_;
   BXProgressMonitorC& monitor_;
-  int32_t objectPhase_ = 0, allPhases_ = 0; /* where the phases of the progress end */
+  /* Progress values: after classifying the objects, and at the end. */
+  int32_t objectPhase_ = 0, allPhases_ = 0;
 
   struct Read {
     KelIndirectEntry* entry;
@@ -89,8 +90,8 @@ class PDLinStateRec {
   bool inAlternates_ = false;
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
-  HashSet<uint32_t> pages_;         /* the numbers of all pages in the tree */
-  ChunkedVector<uint32_t> visited_; /* by number: the last walk that visited it */
+  HashSet<uint32_t> pages_;         /* the object numbers of all pages in the tree */
+  ChunkedVector<uint32_t> visited_; /* by object number: the last walk that visited the object */
   uint32_t walk_ = 0;
   int walks_ = 0; /* nesting depth; nested walks count as one */
 

@@ -19,7 +19,7 @@ class HintPacker {
  public:
   void word32(uint32_t value) { number(value, 32); }
   void word16(uint32_t value) { number(value, 16); }
-  /* An array of one number after the other, `width` bits each. */
+  /* Appends the numbers, `width` bits each, and pads to a whole byte. */
   template <class Numbers>
   void array(const Numbers& numbers, uint32_t width) {
     for (uint32_t value : numbers) number(value, width);
@@ -61,14 +61,14 @@ class PackedNumbers {
   uint32_t width_ = 0;
 };
 
-/* Raises for a number that is missing or implausibly large. */
+/* Reads the numbers of a hint table. Raises badHintData for one that is missing or implausibly large. */
 class HintReader {
  public:
   explicit HintReader(BXStmRec& source) : source_(source) {}
 
   uint32_t word32() { return read(4); }
   uint32_t word16() { return read(2); }
-  /* The width of an array's numbers. */
+  /* Reads a header field that gives the bits per number of an array. */
   uint32_t width() {
     uint32_t bits = word16();
     require(bits <= 32, err::badHintData);

@@ -102,7 +102,7 @@ class Writer {
     packer_.word16(packedLengths.width);
     packer_.word32(0); /* the offset of the content stream is not given, since readers ignore it */
     packer_.word16(0);
-    packer_.word32(0); /* its length is given as that of the whole page */
+    packer_.word32(0); /* least content stream length; the page's length stands in for each stream's */
     packer_.word16(packedLengths.width);
     packer_.word16(referenceBits);
     packer_.word16(identifierBits);
@@ -129,7 +129,7 @@ class Writer {
     packer_.word32(packed.least);
     packer_.word16(packed.width);
     packer_.array(packed.values, packed.width);
-    packer_.array(Numbers(groups_.size()), 1); /* and none has a signature */
+    packer_.array(Numbers(groups_.size()), 1); /* one flag per group: none has an MD5 signature */
   }
 
   void thumbnails() {
@@ -137,7 +137,8 @@ class Writer {
     const LinCollection& shared = at(LinOrdering::sharedThumbnails);
     if (!thumbnails.first) return;
     beginTable("T");
-    Map<uint32_t, std::pair<uint32_t, uint32_t>> pages; /* objects, and their bytes */
+    /* Page index -> number of objects and of bytes in its thumbnail. */
+    Map<uint32_t, std::pair<uint32_t, uint32_t>> pages;
     for (LinUnit unit : thumbnails.order) {
       auto& [objects, bytes] = pages[ordering_.records[unit].page];
       ++objects;
@@ -213,7 +214,8 @@ class Writer {
   const LinPositions& positions_;
   HintPacker packer_;
   String keys_;
-  Numbers groups_; /* the shared objects, by their numbers in the file */
+  /* The file's object numbers of the shared groups: the first page's objects, then the shared ones. */
+  Numbers groups_;
   HashMap<uint32_t, uint32_t> groupOf_;
 };
 

@@ -8,7 +8,8 @@
 namespace tovk {
 namespace {
 
-/* Tables come in a fixed order; the dictionary has a key for each that is there. */
+/* Whether the hint stream's dictionary has the key of a table. The offset is only validated, since tables
+ * come in a fixed order. */
 bool hasTable(KelObj dict, const char* key) {
   KelObj value = KelDictGetKeyString(dict, key);
   if (isNull(value)) return false;
@@ -96,7 +97,7 @@ class TableReader {
       }
     }
     if (tablesFollow) {
-      read_.array(total, 1); /* no group has a signature */
+      read_.array(total, 1); /* skips the signature flags, assuming that none is set */
       read_.array(total, objectBits);
     }
     for (uint32_t i = 0; i < references_; ++i) checkGroup(hints.usedGroups[i], hints);
@@ -129,7 +130,8 @@ class TableReader {
     const uint32_t lengthBits = read_.width();
     const uint32_t leastObjects = read_.word32();
     const uint32_t objectBits = read_.width();
-    for (int unused = 0; unused < 4; ++unused) read_.word32(); /* the objects that thumbnails share */
+    /* Skips the fields about objects that thumbnails share. */
+    for (int unused = 0; unused < 4; ++unused) read_.word32();
     const Vector<uint32_t> skips = read_.array(n, skipBits), objects = read_.array(n, objectBits),
                            lengths = read_.array(n, lengthBits);
     hints.thumbs.resize(hints.pages.size());
@@ -172,7 +174,8 @@ class TableReader {
     return count;
   }
 
-  /* Limits the total of shared references: with a width of 0 they take no room in the stream. */
+  /* Returns before + count, the new total of shared references. It is limited here, because references
+   * with a width of 0 bits take no room in the stream. */
   uint32_t moreReferences(uint32_t before, uint32_t count) const {
     constexpr uint32_t most = 16 << 20;
     require(count <= objectCount_ && before + count <= most, err::badHintData);
@@ -199,7 +202,7 @@ class TableReader {
   const LinearizationParams& params_;
   const uint32_t objectCount_, mostPlaces_;
   uint32_t groupBits_ = 0;
-  uint32_t references_ = 0; /* of all pages */
+  uint32_t references_ = 0; /* the total number of shared references of all pages */
 };
 
 }  // namespace

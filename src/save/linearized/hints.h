@@ -11,11 +11,11 @@ namespace tovk {
 
 /* From the linearization dictionary at the head of the file. */
 struct LinearizationParams {
-  uint32_t length = 0;   /* of the file when it was written */
-  uint32_t mainXref = 0; /* where the entries of the main section begin */
+  uint32_t length = 0;   /* L: the length of the file when it was written */
+  uint32_t mainXref = 0; /* T: where the entries of the main cross-reference section begin */
   uint32_t hintOffset = 0;
   uint32_t hintLength = 0;
-  uint32_t firstPage = 0; /* its index */
+  uint32_t firstPage = 0; /* P: the index of the page that is shown first */
   uint32_t firstPageObj = 0;
   uint32_t firstPageEnd = 0;
   uint32_t pageCount = 0;
@@ -26,7 +26,8 @@ struct HintedPage {
   uint32_t objects = 0;
   uint32_t offset = 0;
   uint32_t length = 0;
-  uint32_t firstReference = 0, references = 0; /* in Hints::usedGroups and Hints::numerators */
+  /* The page's range of indices in Hints::usedGroups and Hints::numerators. */
+  uint32_t firstReference = 0, references = 0;
 };
 
 /* An object that several pages use. */
@@ -36,13 +37,13 @@ struct SharedGroup {
   uint32_t length = 0;
 };
 
-/* The objects of one feature, which are contiguous in the file. */
+/* The objects of one feature of the document (outlines, form and so on), which are contiguous in the file. */
 struct HintedObjects {
   uint32_t firstObj = 0;
   uint32_t objects = 0;
   uint32_t offset = 0;
   uint32_t length = 0;
-  Vector<uint32_t> shared; /* the shared groups that it uses */
+  Vector<uint32_t> shared; /* the shared groups that these objects use */
 };
 
 struct HintedThumb {
@@ -52,10 +53,10 @@ struct HintedThumb {
 
 struct Hints {
   Vector<HintedPage> pages;
-  PackedNumbers usedGroups; /* by the pages, one after the other: indices in `groups` */
-  PackedNumbers numerators; /* how far into the page each is first used, in sixteenths */
+  PackedNumbers usedGroups; /* indices in `groups`: those that each page uses, page after page */
+  PackedNumbers numerators; /* for each of those: how far into the page it is first used, in sixteenths */
   Vector<SharedGroup> groups;
-  Vector<HintedThumb> thumbs; /* by page */
+  Vector<HintedThumb> thumbs; /* by page index */
   std::optional<HintedObjects> outlines, articles, form, namedDests, structure, pageLabels, renditions, info;
   Vector<HintedObjects> embeddedFiles;
 

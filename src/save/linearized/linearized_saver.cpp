@@ -148,7 +148,7 @@ void KelLinearizedSaver::writeHybridStream() {
   places[hybridStream_].kind = KelSavedPlace::atOffset;
 }
 
-/* ---- What tells where they are ---- */
+/* ---- The linearization dictionary, hints and cross-reference sections ---- */
 
 bool KelLinearizedSaver::makeFront(Front& front) {
   const uint64_t firstXref = head_ + front.dictionarySpace, hintStart = firstXref + front.xrefSpace;
@@ -167,7 +167,8 @@ bool KelLinearizedSaver::makeFront(Front& front) {
   front.firstXref = makePiece(firstXref, [&] { writeFirstXref(mainXref); });
   xrefOffset = firstXref;
 
-  /* T is the white space before the first entry of the main section, which in a table follows two lines. */
+  /* The offset of the main section's first entry; in a table it follows two lines. The key T gives the
+   * byte before it. */
   const uint64_t entries = ordering_.mode == LinOrdering::allCompressed
                                ? mainXref
                                : mainXref + String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();

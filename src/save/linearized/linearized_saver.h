@@ -1,8 +1,9 @@
-/* Writes a linearized file: one whose first page can be shown while the rest is still arriving.
+/* Writes a linearized file: one whose first page can be shown while the rest is still arriving. Its
+ * objects form two parts: the first part for the first page, and the main part.
  *
- * The linearization dictionary and the first cross-reference section hold offsets of what follows them,
- * and those depend on their own length. So the objects are written into temporary files, and the front is
- * regenerated until its length is stable. */
+ * The front of the file (the linearization dictionary, the first cross-reference section and the hint
+ * stream) holds offsets of what follows, and those depend on the front's own length. So the objects are
+ * written into temporary files, and the front is regenerated until its length is stable. */
 #pragma once
 
 #include "save/linearized/hint_tables.h"
@@ -43,12 +44,14 @@ class KelLinearizedSaver final : public KelSaver {
   void reportPositions() const;
 
   LinOrdering& ordering_;
-  const uint32_t firstNumber_;                /* of the first part; the main part has the lower ones */
+  /* The lowest object number of the first part; the main part has those below. */
+  const uint32_t firstNumber_;
   uint64_t head_ = 0;                         /* the offset after the header */
-  uint64_t firstLength_ = 0, mainLength_ = 0; /* of the two parts */
-  uint64_t firstStart_ = 0, mainStart_ = 0;   /* their offsets in the file, as `places` has them now */
-  uint32_t hybridStream_ = 0;                 /* its number; 0 for none */
-  Vector<uint32_t> lengths_;                  /* of the objects, by number */
+  uint64_t firstLength_ = 0, mainLength_ = 0; /* bytes in the first and the main part */
+  /* The file offsets of the two parts, as `places` has them now. */
+  uint64_t firstStart_ = 0, mainStart_ = 0;
+  uint32_t hybridStream_ = 0; /* the object number of the XRefStm; 0 for none */
+  Vector<uint32_t> lengths_;  /* bytes in each object, by its number in the file */
 };
 
 }  // namespace tovk

@@ -1,10 +1,10 @@
 /* Where everything in a linearized file goes.
  *
  * The first part of such a file holds what a reader needs to show the first page, the main part all other
- * pages and what belongs to the document. Both are made of collections: the objects of one page, of the
- * outlines, of the form and so on. classifier.h files each object in a collection, placement.cpp decides
- * which of them share object streams and gives out the numbers, hint_tables.cpp tells readers where it all
- * is, and linearized_saver.cpp writes the file. */
+ * pages and what belongs to the document. Both are made of collections (LinCollection, not
+ * KelObjCollection): the objects of one page, of the outlines, of the form and so on. classifier.h files
+ * each object in a collection, placement.cpp decides which objects share object streams and gives out the
+ * numbers, hint_tables.cpp tells readers where it all is, and linearized_saver.cpp writes the file. */
 #pragma once
 
 #include <array>
@@ -41,14 +41,14 @@ struct LinCollection;
 
 struct ObjInfoRec {
   LinCollection* collection = nullptr; /* null: not met yet */
-  uint32_t place = 0;                  /* in the collection's list */
-  uint32_t page = 0;                   /* the page that was being classified then */
+  uint32_t place = 0;                  /* index in collection->objects */
+  uint32_t page = 0;                   /* index of the page being classified when the object was first met */
   LinCategory category = LinCategory::page;
   bool inPagePass = false;
   bool firstPageEligible = false;
   bool shared = false;
-  bool followed = false;          /* everything that it refers to has been met */
-  const void* lastList = nullptr; /* the list of shared references that named it last */
+  bool followed = false;          /* everything that the object refers to has been met */
+  const void* lastList = nullptr; /* the list of shared references to which the object was added last */
 };
 
 /* A unit is written as one object: an object of the document, by its number, or a new object stream, whose
@@ -71,18 +71,18 @@ struct LinCollection {
   Vector<LinUnit> plain;
   Vector<LinUnit> streams;
   Vector<uint32_t> compressed; /* the members of its object streams */
-  Vector<LinUnit> order;       /* in file order */
+  Vector<LinUnit> order;       /* `plain` and `streams` together, in file order */
 
   /* ---- The written file ---- */
   uint32_t first = 0; /* the first object number; 0 for an empty collection */
-  uint64_t start = 0; /* in its part */
+  uint64_t start = 0; /* offset from the start of its part */
   uint64_t length = 0;
 };
 
 struct LinPageCollection : LinCollection {
   using LinCollection::LinCollection;
 
-  uint32_t page = 0; /* the object */
+  uint32_t page = 0; /* the object number of the page dictionary */
   Vector<LinSORefRec> references;
 };
 
@@ -95,7 +95,7 @@ struct LinPart {
   Vector<LinCollection*> collections;
   uint32_t first = 0;      /* the first number of its uncompressed objects */
   uint32_t compressed = 0; /* the first number of its compressed objects */
-  uint32_t xrefStream = 0; /* its number; 0 for none */
+  uint32_t xrefStream = 0; /* the object number of its cross-reference stream; 0 for none */
 };
 
 /* Owns the collections of one save. */
@@ -128,20 +128,21 @@ struct LinOrdering {
 
   Mode mode;
   bool outlinesFirst = false;        /* the document opens with its outlines shown */
-  ChunkedVector<ObjInfoRec> records; /* by the number in the document */
+  ChunkedVector<ObjInfoRec> records; /* by object number in the document */
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
   Vector<std::unique_ptr<LinCollection>> categories;
-  Vector<std::unique_ptr<LinCollection>> embeddedFiles; /* each begins with the file itself */
+  /* One per embedded file, whose stream is its first object. */
+  Vector<std::unique_ptr<LinCollection>> embeddedFiles;
   Vector<LinSORefRec> formReferences, structureReferences, renditionReferences, mediaClipReferences;
 
   /* ---- The placement ---- */
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
-  ChunkedVector<uint32_t> numbers; /* by unit; 0: not in the file */
+  ChunkedVector<uint32_t> numbers; /* each unit's object number in the new file; 0: not written */
   uint32_t dictionary = 0;         /* the number of the linearization dictionary */
   uint32_t hintStream = 0;         /* the number of the hint stream */
-  uint32_t size = 0;               /* one more than the highest */
+  uint32_t size = 0;               /* one more than the highest object number in the new file */
 };
 
 /* Computes the layout. `encrypt` is the encryption dictionary of the new file. It also changes the
@@ -151,7 +152,7 @@ struct LinOrdering {
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor);
 
-/* Fills the placement. */
+/* Fills in the fields under "The placement": object streams, file order and object numbers. */
 void KelLinNumberObjects(KelDoc doc, LinOrdering& ordering);
 
 }  // namespace tovk

@@ -143,7 +143,7 @@ Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
   return found;
 }
 
-/* Whether it is the dictionary of a font for Latin text. */
+/* Whether `font` is the dictionary of a font for Latin text. */
 bool PDFontDictIsNonSymbolic(KelObj font) {
   constexpr int32_t nonsymbolicFlag = 0x20;
   constexpr std::string_view standardNames[] = {

@@ -218,9 +218,9 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
   KelObj group = KelLinDictGetStrong(page, atoms::Group); /* its color space may be shared, like a resource */
   LinClassify(group, LinCategory::page);
   LinWalkResources(group);
-  LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
+  LinWalkAnnots(annots, atoms::Parent); /* a widget's parent field does not belong to the page */
 
-  /* An object that both a thumbnail and its page use belongs to the page. */
+  /* The thumbnail comes after the resources, so that an object that both use belongs to the page. */
   KelObj thumb = KelLinDictGetStrong(page, atoms::Thumb);
   if (isStream(thumb)) {
     LinClassify(thumb, LinCategory::thumbnail);
@@ -249,7 +249,7 @@ bool PDLinStateRec::isDangling(KelObj action) {
   if (isDict(action)) {
     KelObj kind = KelDictGet(action, atoms::S);
     if (!isName(kind) || KelNameValue(kind) != atoms::GoTo) return false;
-    if (KelDictKnown(action, atoms::Next)) return false; /* it has further actions */
+    if (KelDictKnown(action, atoms::Next)) return false; /* further actions follow, so the action is kept */
     action = KelDictGet(action, atoms::D);
   }
   if (!isArray(action) || KelArrayLength(action) == 0) return false;

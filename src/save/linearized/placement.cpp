@@ -24,7 +24,8 @@ class Placement {
     for (auto& page : ordering_.pages) {
       std::stable_sort(page->references.begin(), page->references.end(),
                        [](const LinSORefRec& a, const LinSORefRec& b) { return a.position < b.position; });
-      convert(page->references); /* an object stream is needed as early as the first object in it */
+      /* After the sort, so that an object stream gets the position of its earliest object. */
+      convert(page->references);
     }
     for (Vector<LinSORefRec>* list : {&ordering_.formReferences, &ordering_.structureReferences,
                                       &ordering_.renditionReferences, &ordering_.mediaClipReferences})
@@ -135,7 +136,7 @@ class Placement {
 
   KelDoc doc_;
   LinOrdering& ordering_;
-  ChunkedVector<LinUnit> holders_; /* by object: the object stream that it is in */
+  ChunkedVector<LinUnit> holders_; /* by object number: the object stream that holds the object, or 0 */
   uint32_t next_ = 1;
 };
 

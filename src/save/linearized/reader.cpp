@@ -1,10 +1,10 @@
 /* Reads linearized files that arrive in pieces, so that the first page shows before the rest is there.
  *
- * Only the head of the file is read at first. The first-page section is installed as the document's newest
- * one, and everything else is requested just before it is needed: one request for all the ranges, planned
- * from the hint tables. A file with an incremental update is opened from its end, like any other, and the
- * hints only serve to request what did not change. With faulty hints, or a file on the local disk, nothing
- * here does anything. */
+ * Only the head of the file is read at first. The first-page cross-reference section is installed as the
+ * document's newest one, and everything else is requested just before it is needed: one request for all
+ * the ranges, planned from the hint tables. A file with an incremental update is opened from its end, like
+ * any other, and the hints only serve to request what did not change. With faulty hints, or a file on the
+ * local disk, nothing is requested ahead. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -112,7 +112,8 @@ class Reader final : public PDLinFileRec {
     if (page > 0) ReadAheadPages(page, 1);
   }
 
-  /* Requests each kind of objects in `flags` at most once. Stops at a kind that the file does not have. */
+  /* Requests each kind of objects in `flags` at most once. Stops at a kind that the file does not have, or
+   * that was requested before. */
   void ReadAhead(uint32_t flags) override {
     const Known known = hints();
     if (!known) return;
@@ -205,12 +206,14 @@ class Reader final : public PDLinFileRec {
     installFirstPageSection(found->end);
   }
 
-  /* The section at the head is the newest; the main one, which it names, is read when it is needed. */
+  /* Installs the first-page cross-reference section as the newest. The main section, which its Prev names,
+   * is read on demand. */
   void installFirstPageSection(uint32_t offset) {
     KelXRefSection* first = KelDocGetXrefSection(kel_, offset);
     kel_->firstPageSection = first;
     mainSection_ = first->trailer.value().Get("Prev").AsUInt64();
-    /* In a table, T lies just past Prev: only the "xref" line and a subsection header come between. */
+    /* For a table, the linearization dictionary's T (mainXref) lies just past Prev: only the "xref" line
+     * and a subsection header come between. */
     require(first->IsStream() || (params_.mainXref > mainSection_ && params_.mainXref - mainSection_ < 64),
             err::noXref);
     auto main = first->IsStream() ? KelXRefStreamSectionAt(kel_, mainSection_)
@@ -225,8 +228,8 @@ class Reader final : public PDLinFileRec {
     mainIsStream_ = first->IsStream();
   }
 
-  /* The tables, read when they are first needed. Malformed data disables them for good; bytes that have
-   * not arrived raise, and are tried again next time. */
+  /* The hint tables, read when they are first needed. Malformed data disables them for good; bytes that
+   * have not arrived raise, and are tried again next time. */
   Known hints() {
     if (!active_ || hints_) return active_ ? hints_ : nullptr;
     const BXErrorCode code = attempt([&] {
@@ -241,7 +244,7 @@ class Reader final : public PDLinFileRec {
     return nullptr;
   }
 
-  /* Like hints(), but null after an update or a repair, which may have invalidated them. */
+  /* Like hints(), but null after an update or a repair, which may have invalidated the tables. */
   Known trustedHints() { return kel_->firstPageSection ? hints() : nullptr; }
 
   /* The object at the offset that the linearization dictionary gives for the hint stream. */
@@ -343,7 +346,7 @@ class Reader final : public PDLinFileRec {
   KelDoc kel_;
   BXFile file_;
   int64_t header_ = 0; /* the offset of "%PDF-" in the file */
-  int64_t length_ = 0; /* from the header on */
+  int64_t length_ = 0; /* the length of the file from the header on */
   bool linearized_ = false;
   bool active_ = false;
   bool updated_ = false; /* an update follows the linearized file */

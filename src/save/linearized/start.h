@@ -10,8 +10,9 @@ namespace tovk {
 
 struct LinearizedStart {
   LinearizationParams params;
-  uint32_t headerOffset = 0; /* of "%PDF-", which all other offsets count from */
-  uint32_t end = 0;          /* after the dictionary, where the first-page section begins */
+  uint32_t headerOffset = 0; /* offset of "%PDF-", which all other offsets count from */
+  /* Offset after the linearization dictionary, where the first-page section begins. */
+  uint32_t end = 0;
 };
 
 /* Empty for a file without a linearization dictionary, or with one that does not fit the file's length. */
