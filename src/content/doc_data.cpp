@@ -26,8 +26,9 @@ Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
 
 bool isScratch(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
 
-/* Copies all objects before repointing any, so that shared sub-objects stay shared. An object that cannot
- * be copied wraps the null object from then on. */
+/* Moves the KelObjs that the document's PDE objects wrap into the scratch document. All are copied before
+ * any PDE object is switched to its copy, so that shared sub-objects stay shared. If a copy fails, that
+ * PDE object wraps the null object from then on. */
 void PDEDocMoveObjectsToScratch(PDEDocData& data) {
   auto objects = objectsOn(data.liveList);
   std::erase_if(objects, [](const auto& object) { return KelObjIsNullValue(object->kelObj()); });
@@ -63,7 +64,8 @@ void documentCloses(KelDoc doc) {
   if (!wasScratch && !state.stopping) PDECloseScratchDocIfUnused();
 }
 
-/* Runs before the other parts of a PDDoc are destroyed, while its streams can still be decrypted. */
+/* Calls documentCloses before the other document parts of a PDDoc are destroyed, while the document's
+ * streams can still be decrypted. */
 struct CloseHook : DocumentPart {
   ~CloseHook() override {
     ignoreErrors([&] { documentCloses(doc); });
@@ -76,7 +78,8 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
-/* Clears the cache: the save drops unreferenced objects, which may include cached copies. */
+/* Clears the object cache if the document will continue with the saved file: the save drops unreferenced
+ * objects, which may include cached copies. */
 void documentWillSave(PDDoc doc, void* params, void*) {
   const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
   PDEDocData* data = findDocData(doc->kel);
@@ -87,7 +90,7 @@ void documentWasReadAgain(PDDoc doc, void*) {
   if (PDEDocData* data = findDocData(doc->kel)) data->cache = {};
 }
 
-/* Runs after the listeners of clients, which may still edit the document. */
+/* Makes documentWillSave run after the listeners of clients, which may still edit the document. */
 constexpr int32_t lastPriority = INT32_MAX;
 
 }  // namespace

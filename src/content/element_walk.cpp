@@ -7,8 +7,8 @@
 namespace tovk {
 namespace {
 
-/* Costs counted against the walk's limit. A form costs more because each use of it is parsed again and its
- * elements stay in memory. */
+/* Costs counted against limits::walkedElements, where an element outside forms costs 1. A form costs more
+ * because each use of it is parsed again and its elements stay in memory. */
 constexpr uint32_t costOfForm = 256;
 constexpr uint32_t costInsideForm = 4;
 

@@ -14,7 +14,7 @@ namespace tovk {
 struct ElementPlace {
   PDEElement element;
   PDEContent content;
-  int32_t index;          /* in `content` */
+  int32_t index;          /* the element's index in `content` */
   size_t depth;           /* 0 in the content where the walk began */
   KelObj form;            /* the stream of the innermost enclosing form, or the null object */
   PDEDoubleMatrix toPage; /* maps the space of `content` to page space */

@@ -52,7 +52,7 @@ inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& m) {
           BXFixedToDouble(m.d), BXFixedToDouble(m.h), BXFixedToDouble(m.v)};
 }
 
-/* Moves the origin by `offset`, which is in the matrix's own space. */
+/* Returns `m` preceded by a translation by `offset`. */
 inline PDEDoubleMatrix PDEMatrixTranslate(const PDEDoubleMatrix& m, PDEDoublePoint offset) {
   const PDEDoublePoint origin = m.map(offset);
   return {m.a, m.b, m.c, m.d, origin.x, origin.y};

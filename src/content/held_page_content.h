@@ -10,7 +10,7 @@ class HeldPageContent {
  public:
   enum Damage { raiseIfDamaged, nullIfDamaged };
 
-  /* The page must stay acquired for as long as this lives. */
+  /* The page must stay acquired for as long as this object lives. */
   explicit HeldPageContent(PDPage page, Damage damage = raiseIfDamaged) : page_(page) {
     const BXErrorCode error =
         unlessDamaged([&] { content_ = PDPageAcquirePDEContentCanRaise(page, client_); });

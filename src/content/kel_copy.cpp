@@ -7,7 +7,8 @@
 namespace tovk {
 namespace {
 
-/* One deep copy by KelObjCopyToDoc. The copies enter the copy map only after the whole copy has succeeded. */
+/* One deep copy by KelObjCopyToDoc. The copied objects are recorded in the PDEWriterCopyMap only after the
+ * whole copy has succeeded. */
 class Copy {
  public:
   explicit Copy(KelDoc target) : target_(target), map_(target) {}

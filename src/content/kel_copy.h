@@ -24,7 +24,7 @@ class PDEWriterCopyMap {
   void put(KelObj source, KelObj copy) const;
 
  private:
-  using Copies = HashMap<uint64_t, KelObj>; /* by the identity of the source */
+  using Copies = HashMap<uint64_t, KelObj>; /* keyed by KelObjIdentity of the source */
 
   KelDoc target_;
   PDEWriterCopyMap* outer_;

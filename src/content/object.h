@@ -1,9 +1,10 @@
-/* The base of everything in the page content model: a type code, a reference count, the tags of clients, and
- * a place on a list of living objects.
+/* The base of everything in the page content model: a type code, a reference count, the tags that clients
+ * attach, and a link in a live list (the list of all existing PDE objects of one document, or of those of
+ * the thread that have no document).
  *
  * A kind of object derives from PDEObjectRec, names its code as `static constexpr PDEType kind`, and
- * overrides what applies to it. A client's handle is the object's address. The library holds objects by
- * PDERef:
+ * overrides the virtual functions that it needs. A client's handle is the object's address. The library
+ * holds objects by PDERef:
  *
  *     PDERef<PDEPathRec> path = PDEObjectCreate<PDEPathRec>();
  *     return path.detach();             // a Create function gives the reference away
@@ -46,7 +47,7 @@ struct PDETag {
 }  // namespace tovk
 
 struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
-  /* Links the object into the live list of `doc`, or into that of the thread. */
+  /* Links the object into the live list of `doc`, or into the thread's list if `doc` is null. */
   explicit PDEObjectRec(PDEType type, KelDoc doc = nullptr);
   virtual ~PDEObjectRec();
   PDEObjectRec(const PDEObjectRec&) = delete;
@@ -59,8 +60,9 @@ struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
   virtual KelObj copyKelObjToDoc(KelDoc) { return {}; }
   virtual void dump(const tovk::PDEDump&) {}
 
-  /* Called for the objects on a document's live list when it closes: setKelObj gives an object that wraps
-   * a KelObj its copy, and documentCloses notifies the others. */
+  /* Called for the objects on a document's live list when that document closes. documentCloses comes
+   * first; then setKelObj replaces the wrapped KelObj by its copy in the scratch document, or by the null
+   * object. */
   virtual void setKelObj(KelObj) {}
   virtual void documentCloses() {}
 

@@ -35,8 +35,8 @@ void PDEObjCacheInsertCopy(KelObj copy, PDEObject object);
 /* Removes `object` from the caches of all documents but `except`. */
 void PDEObjCachePurgeObject(PDEObject object, KelDoc except = nullptr) noexcept;
 
-/* Returns the font's used codes in `doc`. Null unless the font was copied into `doc` while it had work
- * pending. */
+/* Returns the codes of the font that `doc` uses. Null unless the font was made from a system font and has
+ * been copied into `doc` or used there. */
 PDEFontCodeUse* PDEFontCodeUseGetTable(KelDoc doc, PDEObject font);
 PDEFontCodeUse& PDEFontCodeUseRegister(KelDoc doc, PDEObject font);
 

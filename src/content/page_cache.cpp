@@ -23,7 +23,8 @@ Vector<BXAtom> filtersOfPage(KelObj page) {
   return names;
 }
 
-/* Applications that keep private data in PieceInfo tell by this date that the page has changed. */
+/* Sets the page's LastModified to now. Applications that keep private data in PieceInfo tell by this date
+ * that the page has changed. */
 void PDPageSetLastModified(KelObj page) {
   const KelDoc doc = KelObjGetDoc(page);
   const PDEKelDocDirtyGuard guard(doc);
@@ -227,7 +228,7 @@ void PagePDEContentCache::changedFromOutside(PDPage page) {
   const Entry entry = find(page);
   if (!entry || entry->suspended || writingBack) return;
   entry->changed = true;
-  /* `this` matches no client, so all are notified. */
+  /* announceChange skips the client it is given. `this` is no client, so all are notified. */
   announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 

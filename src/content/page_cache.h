@@ -18,7 +18,7 @@ struct PageContentHolder {
 
 struct PageContentEntry {
   KelObj page;
-  ContentRef content; /* null: not cached */
+  ContentRef content; /* null if the content is not cached */
   Vector<ContentRef> retired;
   Vector<PageContentHolder> holders;
   Vector<BXAtom> filters;
@@ -41,7 +41,8 @@ class PagePDEContentCache : public BXAlloc {
   PagePDEContentCache();
   ~PagePDEContentCache();
 
-  /* Raises what the parser raises. */
+  /* Returns the page's content, parsing it if it is not cached, and adds `client` to its holders. Raises
+   * what the parser raises. */
   PDEContent acquire(PDPage page, BXExtension client);
   int32_t release(PDPage page, BXExtension client);
   void writeBack(PDPage page, BXExtension client);
@@ -69,8 +70,8 @@ class PagePDEContentCache : public BXAlloc {
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
 
   Map<Key, Entry> entries_;
-  /* In pages. A walk through the logical structure alternates between a few pages. The capacity grows when
-   * all entries are held. */
+  /* The number of pages to cache; more than one, since a walk through the logical structure alternates
+   * between a few pages. It grows when all entries are held. */
   size_t capacity_ = 4;
   uint64_t useCounter_ = 0;
 };

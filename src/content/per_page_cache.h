@@ -1,5 +1,6 @@
-/* A bounded cache of things that were computed for pages. It owns them, and when it is full it drops the one
- * that was inserted longest ago. Plug-ins make caches of their own through the CoreTool table. */
+/* A bounded cache of data computed for pages. It owns the data, and when full it drops the entry that was
+ * inserted longest ago. Plug-ins create caches of their own with the C functions below, which they reach
+ * through an HFT. */
 #pragma once
 
 #include <memory>

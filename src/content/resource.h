@@ -23,8 +23,9 @@ class PDEResource : public PDEObjectRec {
   /* Sets a dictionary entry. Existing copies in other documents stay unchanged and are not reused. */
   virtual void put(BXAtom key, KelObj value);
 
-  /* Old files omit the Resources of forms, patterns and Type 3 fonts, which then use the page's. Writing
-   * the page renames its resources, so such an object gets its own Resources when it is written. */
+  /* Records the page's resources as a fallback. Old files omit the Resources of forms, patterns and Type 3
+   * fonts, which then use the page's. Writing the page renames its resources, so such an object gets its
+   * own Resources when it is written. */
   void inheritResources(KelObj resources);
   /* Returns the object's own Resources, else the inherited ones, else the null object. */
   KelObj resources() const;
@@ -57,7 +58,7 @@ struct PDEKelObj final : PDEResource {
   void dump(const PDEDump& out) override { out.procedure(this, "", out.clientData); }
 };
 
-/* Raises badParameter for a value without a document. */
+/* Returns the shared wrapper of `obj`. Raises badParameter if `obj` belongs to no document. */
 PDERef<PDEKelObj> PDEKelObjCreate(KelObj obj);
 
 }  // namespace tovk

@@ -18,7 +18,7 @@ struct ContentState : BXAlloc {
   ContentState();
   ~ContentState();
 
-  BXDLList liveList; /* of the objects that belong to no document */
+  BXDLList liveList; /* lists the PDE objects that belong to no document */
   HashMap<KelDoc, std::unique_ptr<PDEDocData>> documents;
   PDDoc scratch = nullptr;
   bool stopping = false; /* shutting down: objects of closing documents need not be copied */
@@ -26,7 +26,7 @@ struct ContentState : BXAlloc {
   std::unique_ptr<PDEAttrTable> graphicStates;
   std::unique_ptr<PagePDEContentCache> pageCache;
   std::unique_ptr<PDSysFontList> sysFonts;
-  PDEWriterCopyMap* copyMap = nullptr; /* of the innermost copy or write */
+  PDEWriterCopyMap* copyMap = nullptr; /* the map of the innermost copy or write in progress, or null */
 
   /* Per-thread singletons for objects that are just a name: the device color spaces and soft mask None. */
   std::array<PDERef<PDEObjectRec>, 3> deviceSpaces;

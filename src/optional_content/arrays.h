@@ -16,7 +16,8 @@ inline bool sameObject(KelObj a, KelObj b) {
 KelObj OCDictGetOrCreateArray(KelObj dict, BXAtom key);
 KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key);
 
-/* The value itself, or a copy when it is direct and already has a container. */
+/* Returns `value` ready to be stored in an array or dictionary: itself, or a copy if it is a direct object
+ * that already has a container. */
 KelObj storable(KelObj value);
 /* Returns a direct copy of a dictionary or array, which can be edited without affecting a shared original. */
 KelObj directCopyOf(KelObj container);

@@ -1,5 +1,6 @@
-/* A context: the state of every group of a document, the settings that decide what is drawn, and the stack of
- * the memberships around the content that is being walked. */
+/* An optional content context: the state of every group (OCG) of a document, the settings that decide what
+ * is drawn, and the stack of the membership dictionaries (OCMD) that enclose the content being
+ * interpreted. */
 #pragma once
 
 #include <span>
@@ -17,8 +18,8 @@ struct OCGStateRec {
 
 /* The visibility inside a membership, taking all enclosing memberships into account. */
 struct OCStackRecord {
-  bool visible = true; /* by the group states alone */
-  bool drawn = true;   /* after the draw type was applied */
+  bool visible = true; /* according to the group states alone */
+  bool drawn = true;   /* `visible`, unless the context's `drawType` draws all or none */
   PDOCMD membership = nullptr;
   uint32_t node = 0; /* node number in the registry's OCVisCache */
 };
@@ -39,7 +40,7 @@ struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
 
   /* Adds a state, ON, for each group created since the last call. */
   void Sync();
-  /* Called when the registry is destroyed while a client still holds the context. */
+  /* Called when `registry` is destroyed with its document while a client still holds the context. */
   void detach();
   bool isDocContext() const { return registry && registry->GetDocContext() == this; }
   void noteChange() { ++stamp.changeCount; }

@@ -42,7 +42,8 @@ KelObj PDDocMakeLabelString(PDDoc labelled, KelDoc target) {
   return stringFromText(target, name.get());
 }
 
-/* Name, Creator and Intent of a configuration. Configurations of two documents with equal keys are merged. */
+/* Name, Creator and Intent of a configuration. A source configuration is merged into the target
+ * configuration that has an equal key. */
 struct ConfigKey {
   explicit ConfigKey(KelObj config) : intent(OCIntentGet(config)) {
     std::ranges::sort(intent);
@@ -147,7 +148,8 @@ class OCCopier {
     }
     if (base != kPDOCBaseStateOff) appendGroups(dict, atoms::OFF, groupsInState(source, false));
     if (base == kPDOCBaseStateOn) return;
-    /* In a default configuration, Unchanged means ON. */
+    /* In a default configuration, Unchanged means ON, so there every source group that is not OFF is
+     * listed as ON. */
     Vector<PDOCG> on = target->IsDefault() ? source_.GetOCGs() : groupsInState(source, true);
     const Vector<PDOCG> off = groupsInState(source, false);
     std::erase_if(

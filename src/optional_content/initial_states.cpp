@@ -1,4 +1,5 @@
-/* A configuration's settings for individual groups: their initial state, and whether they are locked. */
+/* A configuration's settings for individual optional content groups: their initial state, and whether they
+ * are locked. */
 #include "optional_content/arrays.h"
 #include "optional_content/configurations.h"
 #include "optional_content/context.h"
@@ -16,7 +17,8 @@ KelObj configDictFor(PDOCG group, PDOCConfig config) {
   return config->GetDict();
 }
 
-/* Runs `change` with the configuration's notifications nested inside those of the group. */
+/* Runs `change` on the configuration's dictionary, and sends the change notifications for both the group
+ * and the configuration. */
 void editGroupInConfig(PDOCG group, PDOCConfig config, const std::function<void(KelObj config)>& change) {
   editGroup(group, [&](KelObj) {
     requireMember(*group->registry, config);

@@ -14,7 +14,8 @@ template <class Visit>
 void forEachIntent(KelObj dict, Visit&& visit) {
   const KelObj entry = entryOf(dict, atoms::Intent);
   if (!isArray(entry)) return visit(isName(entry) ? KelNameValue(entry) : atoms::View);
-  constexpr int32_t mostIntents = 64; /* bounds the pairwise comparison; the standard defines only two */
+  /* Bounds the time of sharesIntent; the standard defines only two intents. */
+  constexpr int32_t mostIntents = 64;
   for (int32_t i = 0; i < std::min(lengthOf(entry), mostIntents); ++i) {
     if (const KelObj element = KelArrayGet(entry, i); isName(element)) visit(KelNameValue(element));
   }

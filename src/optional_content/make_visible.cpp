@@ -1,8 +1,8 @@
 /* Finds group states that make hidden content visible.
  *
- * The memberships around the content are combined into one tree of conditions. A group that occurs once in
- * the tree gets the state that its condition requires. For groups that occur several times, combinations
- * of states are tried by brute force, up to a limit. */
+ * The membership dictionaries (OCMD) that enclose the content are combined into one tree of conditions. A
+ * group that occurs once in the tree gets the state that its condition requires. For groups that occur
+ * several times, combinations of states are tried by brute force, up to a limit. */
 #include "optional_content/context.h"
 #include "optional_content/expression.h"
 #include "optional_content/intents.h"

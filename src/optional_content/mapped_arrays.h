@@ -21,9 +21,9 @@ struct OCMapping {
 };
 
 enum class OCArrayKind {
-  groups,      /* ON, OFF, Locked, OCGs: flat */
-  order,       /* nested, with labels; an array of which only the label is left is dropped */
-  radioButtons /* one level of sets; a set of fewer than two groups is dropped */
+  groups,      /* a flat array of groups: ON, OFF, Locked or OCGs */
+  order,       /* Order: nested, with labels; an inner array with only its label left is dropped */
+  radioButtons /* RBGroups: an array of sets; a set of fewer than two groups is dropped */
 };
 
 /* Appends the copies of the elements to `target`. Each nested array is entered once. */

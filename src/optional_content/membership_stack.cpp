@@ -1,4 +1,5 @@
-/* The stack of memberships in a context, which tells whether the content being walked is drawn. */
+/* A context's stack of enclosing membership dictionaries (OCMD), which tells whether the content being
+ * interpreted is drawn. */
 #include "optional_content/context.h"
 #include "optional_content/memberships.h"
 

@@ -122,14 +122,15 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
   const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
-  if (lengthOf(listed) == listedCount_) { /* the client has not extended OCGs: skip the search */
+  /* The client has not extended OCGs, so `dict` cannot be in it yet. */
+  if (lengthOf(listed) == listedCount_) {
     OCArrayAppend(listed, dict);
     ++listedCount_;
   } else {
     OCArrayAddUnique(listed, dict);
   }
-  /* Only the default configuration gets empty arrays: in an alternate one they would override the
-   * inherited arrays. */
+  /* Only the default configuration gets empty Order and RBGroups arrays: in an alternate configuration
+   * they would override those inherited from the default one. */
   const KelObj config = defaultConfig_.GetOrCreateDict();
   for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
     if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);

@@ -27,7 +27,7 @@ struct KelObjContainer : BXAlloc {
 }  // namespace tovk
 
 struct PDOCGRec : tovk::KelObjContainer {
-  uint32_t index = 0; /* into `states` of every context; never reused */
+  uint32_t index = 0; /* the group's position in `states` of every context; never reused */
 };
 
 struct PDOCMDRec : tovk::KelObjContainer {
@@ -75,7 +75,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
 
   /* ---- Groups ---- */
   PDOCG FindOCG(KelObj dict) const;
-  PDOCG CreateOCG(KelObj dict); /* also lists it in OCGs */
+  PDOCG CreateOCG(KelObj dict); /* also appends `dict` to the OCGs array */
   void RemoveOCG(PDOCG group);  /* leaves the document's objects unchanged */
   Vector<PDOCG> GetOCGs() const;
   size_t groupCount() const { return OCGCache.size(); }
@@ -95,13 +95,13 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   /* ---- Configurations ---- */
   PDOCConfig GetDefaultConfig() { return &defaultConfig_; }
   PDOCConfig FindConfig(KelObj dict) const;
-  PDOCConfig CreateConfig(); /* also lists it in Configs */
+  PDOCConfig CreateConfig(); /* also appends the new dictionary to the Configs array */
   void DestroyConfig(PDOCConfig config);
   Vector<PDOCConfig> alternateConfigs() const;
 
   /* ---- Contexts ---- */
   PDOCContext GetDocContext() const { return docContext_.get(); }
-  PDOCContext NewContext(); /* with one reference, for the caller */
+  PDOCContext NewContext(); /* the caller owns the one reference */
   void forgetContext(PDOCContext context) { OCContextSet.erase(context); }
   uint32_t NextSerial();
   /* Returns the intent's index. All, View and Design come first; other intents are numbered in order of
@@ -109,7 +109,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   size_t IntentIndex(BXAtom intent);
   OCVisCache visCache;
 
-  /* Takes OCProperties out of the catalog. All handles but the default configuration die. */
+  /* Removes OCProperties from the catalog. All handles but that of the default configuration become dead. */
   void RemoveOptionalContent();
 
  private:
@@ -136,7 +136,8 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   Vector<BXAtom> IntentIdxToAtomVec{atoms::All, atoms::View, atoms::Design};
   uint32_t changeCount_ = 0;
   uint32_t lastSerial_ = 0;
-  int32_t listedCount_ = 0; /* length of OCGs when every group in it was last registered */
+  /* The length of the OCGs array, not counting groups that a client appended directly. */
+  int32_t listedCount_ = 0;
 };
 
 /* Raises for a null handle. */

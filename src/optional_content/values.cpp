@@ -40,8 +40,8 @@ class KEL2VYS {
   }
 
  private:
-  /* A cached conversion. Its depth counts toward the nesting limit wherever it is reused, since freeing
-   * values is recursive. */
+  /* A cached conversion. Its `levels` count toward the nesting limit wherever the value is reused, since
+   * freeing values is recursive. */
   struct Converted {
     CVYSObject value;
     int levels = 0; /* nesting depth below the value */

@@ -1,4 +1,5 @@
-/* Converts optional content to value objects (CVYSObject), the form in which it is passed to a port. */
+/* Converts optional content to value objects (CVYSObject: the platform layers' reference-counted
+ * dictionaries, arrays, numbers and strings), the form in which a port receives it. */
 #pragma once
 
 #include "platform/values/values.h"
@@ -13,8 +14,8 @@ CVYSObject KelObjToVYS(KelObj obj);
  * without optional content. */
 CVYSObject PDDocOCPropertiesToVYS(PDDoc doc);
 
-/* {Type "OCG", OCGID} for a group used directly, else {Type "OCMD", OCGs, P} with the indexes of the groups.
- * Empty for a null membership, and in a document without optional content. */
+/* Returns {Type "OCG", OCGID} for a group used as a membership, else {Type "OCMD", OCGs, P}; OCGID and
+ * OCGs hold group indexes. Empty for a null membership, and in a document without optional content. */
 CVYSObject PDOCMDToVYSProperties(PDOCMD membership);
 
 }  // namespace tovk

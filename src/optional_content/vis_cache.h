@@ -1,4 +1,5 @@
-/* The tree of all nestings of memberships that recording contexts have seen in a document.
+/* The tree of all nestings of membership dictionaries (OCMD) met in a document's content. A context adds
+ * nodes between PDOCContextCreateVisCache and PDOCContextSavePageVisCache.
  *
  * A node is a membership inside its parent node; node 0 is outside all memberships. Nodes are never
  * removed, so a node number means the same on every page and in every interpreter run. */
@@ -14,7 +15,8 @@ class OCVisCache {
   uint32_t FindOrAddChild(uint32_t parent, PDOCMD membership);
   /* Both treat an unknown node number as 0. */
   bool NodeIsVisible(const PDOCContextRec& context, uint32_t node);
-  Vector<PDOCMD> GetOCMDPath(uint32_t node) const; /* innermost first */
+  /* The memberships of the node and its ancestors, innermost first. */
+  Vector<PDOCMD> GetOCMDPath(uint32_t node) const;
 
  private:
   struct OCVisCacheEntry {

@@ -1,7 +1,8 @@
 /* What drawing, printing and text extraction need of optional content, beside the exported functions.
  *
- * An interpreter copies the caller's context, pushes a membership (or null) at every marked-content sequence
- * and form, pops it at the end, and asks PDOCContextContentIsVisible before it paints. */
+ * An interpreter copies the caller's context, pushes a membership (a PDOCMD, or null) at every
+ * marked-content sequence and form, pops it at the end, and asks PDOCContextContentIsVisible before it
+ * paints. */
 #pragma once
 
 #include <memory>
@@ -30,7 +31,7 @@ PDOCMD PDOCFormXObjectGetOCMD(KelObj form);
 /* A context flag; flags are copied with the context. With it the interpreter skips hidden content
  * altogether. Without it hidden content is processed but not painted. */
 inline constexpr uint32_t kOCSkipHiddenContent = 0x1;
-bool PDOCContextTestFlags(PDOCContext context, uint32_t mask); /* whether any of them is set */
+bool PDOCContextTestFlags(PDOCContext context, uint32_t mask); /* whether any flag of `mask` is set */
 void PDOCContextSetFlags(PDOCContext context, uint32_t mask, bool on);
 
 /* ---- Results that depend on a context ---- */
@@ -61,10 +62,10 @@ void PDOCContextCreateVisCache(PDOCContext context);
 uint32_t PDOCContextGetVisCacheNode(PDOCContext context);
 /* Ends the recording. */
 void PDOCContextSavePageVisCache(PDOCContext context, PDPage page);
-/* Whether content at `node` is visible by the group states alone, ignoring draw type and non-OC drawing.
- * An unknown node counts as 0. */
+/* Whether content at `node` is visible by the group states alone, ignoring the context's PDOCDrawEnumType
+ * and NonOCDrawing settings. An unknown node counts as 0. */
 bool PDOCPageContentIsVisible(PDPage page, PDOCContext context, uint32_t node);
-/* PDOCMDsMakeContentVisible for the memberships of the node. */
+/* Calls PDOCMDsMakeContentVisible with the memberships that enclose content at `node`. */
 bool PDOCPageContentMakeVisible(PDPage page, PDOCContext context, uint32_t node);
 
 }  // namespace tovk

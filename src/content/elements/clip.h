@@ -27,7 +27,8 @@ class ClipList {
   ClipList prefix(size_t count) const;
   /* The elements from `first` on. */
   Vector<ElementRef> from(size_t first) const;
-  /* Returns the length of the common prefix. The time taken depends only on the elements after it. */
+  /* Returns the length of the common prefix. The time taken grows with the number of nodes that the two
+   * lists do not share. */
   size_t commonLength(const ClipList& other) const;
 
   /* Equal for lists that are copies of each other. */
@@ -56,8 +57,8 @@ using ClipRef = PDERef<PDEClipRec>;
 
 void PDEClipEnumResources(const PDEClipRec& clip, PDEResourceVisitor& visitor);
 
-/* Visits the elements in order, enters containers and groups and skips places. False when `visit` stopped it.
- */
+/* Visits the elements in order, entering containers and groups and skipping marked-content points
+ * (kPDEPlace). Returns false if `visit` ended the walk by returning false. */
 bool forEachLeaf(std::span<const ElementRef> elements, const std::function<bool(PDEElementRec&)>& visit);
 
 }  // namespace tovk

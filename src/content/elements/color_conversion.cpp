@@ -1,4 +1,4 @@
-/* Converts between the colors of page content and those of the graphics manager. */
+/* Converts between the colors of page content and those of the graphics layer (QEL). */
 #include "content/doc_data.h"
 #include "content/elements/color_space.h"
 #include "graphics/color/color_space.h"
@@ -14,7 +14,8 @@ namespace {
 
 CQELColorSpace KelCSToQELColorSpace(KelObj space) { return Resource<ColorSpace>(space)->space; }
 
-/* Device gray and RGB are taken as sRGB, and CMYK as that of the working space. */
+/* Returns the color's sRGB components. DeviceGray and DeviceRGB values are taken as sRGB unchanged;
+ * DeviceCMYK uses the profile of the CMYK working space. */
 std::vector<float> toSRGB(const PDEColorSpec& color) {
   const Resource<ColorSpace> space(color.space->kelObj());
   std::vector<float> operands;

@@ -6,7 +6,7 @@
 
 struct PDEColorSpaceRec final : tovk::PDEResource {
   static constexpr PDEType kind = kPDEColorSpace;
-  explicit PDEColorSpaceRec(KelObj space); /* a name or an array */
+  explicit PDEColorSpaceRec(KelObj space); /* `space` is a name or an array */
 
   void dump(const tovk::PDEDump& out) override;
 
@@ -15,10 +15,11 @@ struct PDEColorSpaceRec final : tovk::PDEResource {
   int32_t components() const;
   /* Returns an element of the color space array; the null object if the space is a name. */
   KelObj element(int32_t index) const;
-  /* Whether colors are PDEDeviceNColors: in DeviceN, and for uncolored patterns over it. */
+  /* Whether colors of this space are held in a PDEDeviceNColors: true for DeviceN, and for a Pattern space
+   * whose base is DeviceN. */
   bool hasDeviceNColors() const;
 
-  const BXAtom family; /* never abbreviated */
+  const BXAtom family; /* the full name, never an inline image's abbreviation */
 
  private:
   mutable int32_t components_ = 0;

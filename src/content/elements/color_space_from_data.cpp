@@ -37,7 +37,8 @@ class SpaceBuilder {
     return space;
   }
 
-  /* Returns `space` as the base or alternate of the new space. Raises badParameter for a forbidden family. */
+  /* Returns the KelObj of `space`, to be stored as the base or alternate of the new space. Raises
+   * badParameter if its family is in `forbidden`. */
   KelObj inner(PDEColorSpace space, std::initializer_list<BXAtom> forbidden) {
     require(space);
     for (BXAtom family : forbidden) require(checked(space).family != family);

@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* In the order of PDEContentRec::defaultSpaces. */
+/* The resource names of the entries of PDEContentRec::defaultSpaces, in the same order. */
 inline constexpr std::array<BXAtom, 3> defaultSpaceNames = {atoms::DefaultRGB, atoms::DefaultCMYK,
                                                             atoms::DefaultGray};
 
@@ -21,10 +21,10 @@ struct PDEContentRec final : PDEObjectRec {
 
   tovk::Vector<tovk::ElementRef> elements;
   PDEContentAttrs attrs = {};
-  tovk::PDERef<tovk::PDEKelObj> xuid; /* replaces the XUID in `attrs` */
+  tovk::PDERef<tovk::PDEKelObj> xuid; /* holds the XUID array; `attrs.XUID` is not used */
   std::array<tovk::ColorSpaceRef, 3> defaultSpaces;
-  /* True for the content of a form: parameters that its elements have not set are inherited from the
-   * caller. */
+  /* True for the content of a form: graphics state parameters that its elements have not set are inherited
+   * from the content that paints the form. */
   bool inheritsState = false;
 };
 

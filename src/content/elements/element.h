@@ -1,5 +1,5 @@
-/* What all elements of a content have in common. Each carries all that it needs to be painted alone: its
- * matrix into the space of the content, its clip and its graphics state. */
+/* The base of all elements. Each element carries everything needed to paint it alone: its matrix into the
+ * space of the content, its clip and its graphics state. */
 #pragma once
 
 #include "content/elements/clip.h"
@@ -12,7 +12,7 @@ struct PDEElementRec : PDEObjectRec {
 
   /* Returns the bounding box of what the element paints, ignoring its clip. */
   virtual BXFixedRect bbox() { return tovk::emptyBox; }
-  /* See PDEElementCopy. */
+  /* Returns a copy of the element. `flags` are those of PDEElementCopy. */
   virtual tovk::ElementRef copy(uint32_t flags);
   /* Visits the resources of the graphics state and the clip; subclasses add their own. */
   virtual void enumResources(tovk::PDEResourceVisitor& visitor);

@@ -45,7 +45,7 @@ constexpr BXAtom fieldKeys[] = {atoms::LW, atoms::LC, atoms::LJ, atoms::ML,
 
 bool has(KelObj dict, BXAtom key) { return key != BXAtomNull && !isNull(entryOf(dict, key)); }
 
-/* OP alone sets both kinds of overprint. */
+/* Whether `dict` sets the parameter. An OP entry also counts as setting op, the fill overprint. */
 bool sets(KelObj dict, const ExtGStateParameter& parameter) {
   return has(dict, parameter.key) || has(dict, parameter.olderKey) ||
          (parameter.key == atoms::op && has(dict, atoms::OP));

@@ -14,8 +14,8 @@ struct PDEExtGStateRec final : tovk::PDEResource {
   void setKelObj(KelObj dict) override;
   void put(BXAtom key, KelObj value) override;
 
-  /* Returns a copy without the parameters that PDEGraphicState has fields for, or this object if it has
-   * none. */
+  /* Returns a copy without the parameters that PDEGraphicState has fields for (line width, dash and so
+   * on), or this object itself if it sets none of them. */
   PDEExtGState withoutFields();
 
   /* The CTM at the `gs` operator that set the soft mask, which fixes the mask's position. */
@@ -39,13 +39,13 @@ struct ExtGStateParameter {
 };
 std::span<const ExtGStateParameter> extGStateParameters();
 
-/* Whether the dictionary has parameters that PDEGraphicState has fields for, or a font. */
+/* Whether the dictionary sets a font, or any parameter that PDEGraphicState has a field for. */
 bool setsGraphicStateFields(KelObj dict);
 /* Copies the parameters that PDEGraphicState has fields for into `state`. Malformed ones are ignored. */
 void applyExtGStateFields(KelObj dict, PDEGraphicState& state);
 /* False for too many lengths, negative ones, or nothing but zeros. */
 bool isValidDash(std::span<const double> lengths);
-/* Raises invalidDash for more lengths than the record holds. */
+/* Converts a dash pattern to fixed point. Raises invalidDash for more than kPDEMaxDashes lengths. */
 PDEDash makeDash(std::span<const double> lengths, double phase);
 
 /* A new object that owns a new, empty dictionary of `doc`. */

@@ -68,7 +68,8 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
     if (hasResources) {
       const PDEKelDocDirtyGuard guard(doc);
       form->xObject->inheritResources(*resources);
-      form->copyKelObjToDoc(doc); /* stores the inherited resources in the form */
+      /* A copy into its own document stores the inherited resources in the form. */
+      form->copyKelObjToDoc(doc);
     }
     return form.detach();
   });

@@ -7,12 +7,13 @@
 
 namespace tovk {
 
-/* State that a form may inherit from its caller, but that its parsed elements need concrete values for. */
+/* State that a form may inherit from the content that paints it, and that the parser must know to build
+ * the form's elements. */
 struct InheritedState {
   FontRef font;
   BXFixed fontSize = 0;
   double leading = 0;
-  std::array<ColorSpaceRef, 2> spaces; /* of the fill and the stroke color */
+  std::array<ColorSpaceRef, 2> spaces; /* the fill and the stroke color space */
 };
 
 }  // namespace tovk

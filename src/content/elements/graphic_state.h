@@ -25,7 +25,7 @@ using GStateRef = CountedPointer<const SharedGState>;
 
 class PDEAttrTable : public BXAlloc {
  public:
-  /* Field by field, since padding may differ. */
+  /* Hash and Equal work field by field, since the padding bytes of equal states may differ. */
   struct Hash {
     size_t operator()(const PDEGraphicState* state) const noexcept;
   };
@@ -45,14 +45,15 @@ GStateRef graphicStateFromClient(const PDEGraphicState* state, size_t size);
 PDEGraphicState defaultGraphicState();
 
 bool sameDash(const PDEDash& a, const PDEDash& b);
-/* For a path or text whose coordinates were multiplied by `factor`: scales the line width and the dashes.
- * `lineWidth` may give the state's width more exactly. */
+/* Returns `state` with its line width and dashes scaled by `factor`, for a path or text whose coordinates
+ * were multiplied by that factor. `lineWidth`, if given, is the state's line width before rounding to
+ * 16.16. */
 GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth = {});
 
 /* `visit` is called for each resource that the elements use, possibly more than once. */
 struct PDEResourceVisitor {
   std::function<void(PDEObjectRec&)> visit;
-  HashSet<const void*> seenClips; /* visited once, since many elements share a clip */
+  HashSet<const void*> seenClips; /* the clips already visited; many elements share a clip */
 };
 
 void PDEColorEnumResources(const PDEColorSpec& color, PDEResourceVisitor& visitor);

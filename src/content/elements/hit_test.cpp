@@ -33,7 +33,8 @@ bool crosses(Point from, Point to, const Rect& box) {
 
 enum class FillRule { nonzero, evenOdd };
 
-/* Whether the filled polygons overlap the box. If no edge crosses the box, testing its center is enough. */
+/* Whether the filled polygons overlap the box. If no edge crosses the box, the winding number of the box's
+ * center decides. */
 bool touches(const Polygons& polygons, FillRule rule, const Rect& box) {
   const Point center = {(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2};
   int winding = 0;

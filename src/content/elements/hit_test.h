@@ -8,7 +8,7 @@ namespace tovk {
 
 /* Tests a point, with a tolerance of one grid cell on each side. */
 bool PDEPathHitTestPoint(const PDEPathRec& path, BXFixed x, BXFixed y);
-/* `rect` is normalized. */
+/* Whether the path's stroke or fill overlaps `rect`, which must be normalized. */
 bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect);
 
 }  // namespace tovk

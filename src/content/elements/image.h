@@ -21,7 +21,7 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   explicit PDEImageRec(tovk::XObjectRef xObject = nullptr) : PDEXObjectElement(kind, std::move(xObject)) {}
 
   KelObj kelObj() const override;
-  /* An inline image becomes a new XObject. */
+  /* For an inline image, returns a new image XObject of `target`. */
   KelObj copyKelObjToDoc(KelDoc target) override;
   BXFixedRect bbox() override { return tovk::PDERectToFixed(matrix.map(tovk::unitSquare)); }
   tovk::ElementRef copy(uint32_t flags) override;
@@ -30,12 +30,13 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
 
   /* Returns an entry of the image dictionary. `key` is the unabbreviated name. */
   KelObj entry(BXAtom key) const;
-  /* Returns 0 unless the entry is a number. Some producers write sizes as reals. */
+  /* Returns a numeric entry as an integer, or 0 if it is not a number. Reals are accepted, since some
+   * producers write sizes that way. */
   int32_t integerEntry(BXAtom key) const;
   bool isMask() const;
   const PDEImageAttrs& attributes();
-  /* Returns the color space given by the dictionary or the client. Null for an image mask, and if only the
-   * image data specifies it. */
+  /* Returns the color space given by the dictionary or the client. Null for an image mask, and when only
+   * the JPEG 2000 data specifies a color space. */
   PDEColorSpace storedSpace();
   /* Returns the color space of the decoded samples that clients get. */
   PDEColorSpace decodedSpace();

@@ -37,14 +37,14 @@ IOStm openDecoded(PDEImageRec& image) {
   return PDEImageIs16Bit(image) ? makeStream<HighBytes>(data) : data;
 }
 
-/* These encoders need parameters that a stream's dictionary does not keep, and JPEG would alter the samples.
- */
+/* Whether the filter cannot be reused to encode new data: the DCT and JBIG2 encoders need parameters that
+ * a stream's dictionary does not keep, and DCT would alter the samples. */
 bool needsEncodeParms(const PDEFilterSpec& filter) {
   return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode;
 }
 
-/* Updates the dictionary for new decoded data. The data has the format in which the image returns its
- * samples, which for JPEG 2000 and 16-bit images differs from the stored format. */
+/* Updates `dict` to describe new decoded data from a client. That data has the format in which clients
+ * read the samples, which for JPEG 2000 and 16-bit images differs from the stored format. */
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   if (image.jpx()) {

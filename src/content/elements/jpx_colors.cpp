@@ -7,7 +7,7 @@ using namespace tovk;
 namespace {
 
 constexpr size_t maxColumns = 24;
-constexpr int keptBits = 16; /* bits kept of each palette value; deeper values lost their low bits */
+constexpr int keptBits = 16; /* the decoder keeps only this many high bits of a palette value */
 static_assert(sizeof(JPXCSEnumAttrs) == 36);
 
 JPXCSEnumAttrs enumeratedAttrs(const jpx::ColorSpec& spec) {

@@ -13,8 +13,8 @@ struct OpenImage {
   bool usesNamedSpace;
 };
 
-/* A Lab ColorSpace entry is ignored: JPEG 2000 Lab data has its own ranges, which the entry does not
- * describe. */
+/* Opens the JPEG 2000 data and sets up its color conversion. A Lab ColorSpace entry is ignored: JPEG 2000
+ * Lab data has its own ranges, which the entry does not describe. */
 OpenImage open(KelObj stream) {
   const KelObj named = entryOf(stream, atoms::ColorSpace);
   OpenImage image = {JP2KStreamOpenImage(stream), {}, !isNull(named) && familyOf(named) != atoms::Lab};

@@ -1,4 +1,5 @@
-/* Marked content: sequences, points, and the markers that stand for the ends of sequences and groups. */
+/* Marked content as elements: sequences (containers), points (places), and the markers that stand for the
+ * beginning or end of a container or group in a flat list of elements. */
 #pragma once
 
 #include "content/elements/content.h"
@@ -6,9 +7,9 @@
 
 namespace tovk {
 
-/* Attached to a marked-content sequence by the logical structure, to learn which page and stream the
- * sequence is written to. The enclosing content forwards PDEContentSetPage and similar calls to it, at any
- * depth. */
+/* An observer that the logical structure code attaches to a marked-content sequence, to learn which page
+ * and stream the sequence is written to. PDEContentSetPage and similar functions call the observers of all
+ * sequences in a content, however deeply nested. */
 class PEMCInfoRec : public BXAlloc {
  public:
   virtual ~PEMCInfoRec() = default;

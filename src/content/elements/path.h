@@ -40,7 +40,7 @@ struct PDEPathRec final : PDEElementRec {
   tovk::ElementRef copy(uint32_t flags) override;
   void dump(const tovk::PDEDump& out) override;
 
-  /* Returns the outline in the path's own coordinate space. */
+  /* Returns the outline, not yet transformed by `matrix`. */
   tovk::graphics::Path outline() const;
 
   tovk::Vector<int32_t> data;

@@ -12,7 +12,7 @@ constexpr PDEDoubleRect everywhere = {-endless, -endless, endless, endless};
 
 double numberAt(KelObj array, int32_t index) { return asNumber(KelArrayGet(array, index)).value_or(0); }
 
-/* Domain and Decode begin with the range of x, then that of y. */
+/* Returns the rectangle [xmin xmax ymin ymax] with which a Domain or Decode array begins. */
 PDEDoubleRect rangesOf(KelObj array) {
   if (!isArray(array)) return unitSquare;
   return PDEDoubleRect{numberAt(array, 0), numberAt(array, 2), numberAt(array, 1), numberAt(array, 3)}

@@ -14,5 +14,5 @@ struct PDEShadingRec final : tovk::PDEXObjectElement {
   void dump(const tovk::PDEDump& out) override { out.print(this, "Shading\n"); }
 
  private:
-  tovk::ColorSpaceRef colorSpace_; /* made on first need */
+  tovk::ColorSpaceRef colorSpace_; /* created by the first enumResources */
 };

@@ -1,4 +1,4 @@
-/* The list of runs, and changes to it. */
+/* The list of runs of a text element, and changes to that list. */
 #include "content/elements/text.h"
 
 #include <cinttypes>
@@ -36,8 +36,8 @@ size_t splitAt(PDETextRec& text, TextAddress address) {
   return address.run + 1;
 }
 
-/* The first and last affected runs are kept even if they become empty, unless exactly one whole run is
- * removed. */
+/* Removes `count` characters from `index` on. The first and last affected runs are kept even if they
+ * become empty, unless exactly one whole run is removed. */
 void removeCharacters(PDETextRec& text, int32_t index, int32_t count) {
   if (count == 0) return;
   const TextAddress first = locate(text, kPDETextChar, index);
@@ -116,7 +116,7 @@ TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index) {
 void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items) {
   require(flags & (kPDETextRun | kPDETextChar));
   text.runs.reserve(
-      std::bit_ceil(text.runs.size() + items.size() + 1)); /* nothing fails after a run is split */
+      std::bit_ceil(text.runs.size() + items.size() + 1)); /* so that no insertion can fail after a split */
   size_t position = std::min(static_cast<size_t>(std::max(index, 0)), text.runs.size());
   if (!(flags & kPDETextRun) && index > 0)
     position =

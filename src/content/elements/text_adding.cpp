@@ -1,6 +1,8 @@
-/* Converts a client's string or glyphs to text runs. Most strings become one run. A composite font needs
- * one run per sequence of characters in the same component, and vertically stacked glyphs need one run
- * each. All runs are built before any is inserted, so an error leaves the text unchanged. */
+/* Converts a client's string or glyphs to text runs. Most strings become one run. "Composite font" here
+ * means a font assembled from other fonts, its components, not a Type 0 font; it needs one run per
+ * sequence of characters in the same component. Glyphs of a horizontal font that are stacked for vertical
+ * writing need one run each. All runs are built before any is inserted, so an error leaves the text
+ * unchanged. */
 #include "content/elements/text.h"
 #include "content/fonts/font_source.h"
 #include "content/fonts/glyph_runs.h"
@@ -13,7 +15,7 @@ namespace {
 struct Pen {
   GStateRef gstate;
   PDETextState tstate;
-  PDEDoubleMatrix matrix; /* with the origin of the next run */
+  PDEDoubleMatrix matrix; /* the text matrix, translated to the origin of the next run */
   Vector<TextItemRef> runs;
 
   /* Adds a run at the current position, without advancing. */
@@ -36,7 +38,8 @@ Pen penFromClient(const PDEGraphicState* state, uint32_t stateSize, const PDETex
 
 PDEDoublePoint advanceOf(const PDETextItemRec& run) { return TextSpan{run, 0, run.codes.size()}.advance(); }
 
-/* Moves a run of one glyph of a horizontal font so that it hangs from its origin, as in vertical writing. */
+/* Moves a run of one glyph of a horizontal font so that the run's origin is at the top center of the
+ * glyph, as in vertical writing. */
 void hangFromOrigin(PDETextItemRec& run) {
   std::string_view codes = run.codes;
   const double width = run.font->widthOf(run.font->next(codes));
@@ -66,8 +69,8 @@ bool isStacked(const PDEFontRec& composite, size_t component) {
   return composite.wMode == 1 && !PDEFontGetComponent(composite, component).isVertical;
 }
 
-/* Returns the offset, in text space, that keeps a scaled component's glyphs centered if the mapping table
- * asks for it. */
+/* Returns the offset, in text space, that keeps a scaled component's glyphs centered, on each axis for
+ * which `entry` (the component's placement settings) asks for centering. */
 PDEDoublePoint centeringOffset(const CFMAEntry& entry, const PDEDoubleMatrix& scaling, PDEDoublePoint advance,
                                bool vertical, double fontSize) {
   const PDEDoublePoint center = {0, (vertical ? -0.5 : 0.38) * fontSize};
@@ -83,7 +86,7 @@ void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::st
   PDEDoubleMatrix scaling = PDSysFontGetKRTComponent(sysFont, component);
   if (vertical && PDSysFontGetCFMAFlags(sysFont) & cfmaSwapsOffsetsVertically)
     std::swap(scaling.e, scaling.f);
-  scaling.e *= fontSize; /* the offsets are in ems */
+  scaling.e *= fontSize; /* converts the translation from ems to text space */
   scaling.f *= fontSize;
 
   PDETextItemRec& run = pen.add(dictionaryCodes(font, given), font);
@@ -129,8 +132,8 @@ void PDETextAddString(Pen& pen, std::string_view text, PDEFontRec& font) {
 
 /* ---- Glyphs ---- */
 
-/* Adds one run for the glyphs in [first, end) that share the first one's font. Returns the index after
- * them. */
+/* Adds one run for the glyphs from `first` on, up to `end` or the first change of font. Returns the index
+ * after the last glyph added. */
 size_t addGlyphRun(Pen& pen, const CheckedGlyphs& glyphs, size_t first, size_t end,
                    std::span<const uint32_t> characters) {
   PDEFontRec& font = *glyphs.codes[std::min(first, glyphs.codes.size() - 1)].font;

@@ -63,7 +63,7 @@ PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   return all;
 }
 
-/* Also drops the per-glyph positions, which do not match the new codes. */
+/* Replaces `length` bytes of the codes, and drops the per-glyph data, which would not match the new codes. */
 void replaceCodes(PDETextItemRec& item, size_t offset, size_t length, std::string_view codes) {
   item.codes.replace(offset, length, codes);
   item.glyphs.reset();

@@ -9,20 +9,22 @@ namespace tovk {
 
 inline constexpr PDETextState PDETextDefaultState = {0, 0, 0, 0, fixedOne, 100 * fixedOne, 0};
 
-/* Modes 4 to 7 are modes 0 to 3 plus clipping; the model stores their clipping part in the clip. */
+/* The values of Tr. Modes 4 to 7 are modes 0 to 3 plus clipping; a run stores only 0 to 3, and text that
+ * clips is also put into the clip. */
 enum TextRenderMode : int32_t { textFill, textStroke, textFillStroke, textInvisible, textClipOnly = 7 };
 inline bool strokes(const PDETextState& state) {
   return state.renderMode == textStroke || state.renderMode == textFillStroke;
 }
 
-/* Where a run begins. The offsets are in text space. They are kept separate by the operator that caused
- * them, so that the writer can repeat those operators without relying on the font's widths. */
+/* Where a run begins: a text matrix and three offsets in text space. The offsets are kept apart, one for
+ * each kind of operator that moves text, so that the writer can repeat those operators without relying on
+ * the font's widths. */
 struct PDETextPlacement {
   PDEDoubleMatrix textMatrix;
   PDEDoublePoint lineStart;    /* set by Td, TD and T* */
   PDEDoublePoint textPosition; /* from `lineStart`: the advance of earlier text on the line */
   PDEDoublePoint displacement; /* from `textPosition`: the adjustments of a TJ array */
-  bool hasPlacement = false;   /* the offsets come from a content stream */
+  bool hasPlacement = false;   /* true if the offsets were parsed from a content stream */
 
   PDEDoublePoint origin() const { return lineStart + textPosition + displacement; }
 };
@@ -30,7 +32,7 @@ struct PDETextPlacement {
 /* Per-glyph data of a run whose glyphs a client has positioned individually. */
 struct PDEGlyphData : BXAlloc {
   Vector<uint32_t> glyphOffsets;         /* where each glyph begins in the codes */
-  Vector<PDEDoublePoint> glyphPositions; /* in content space; (0, 0): follows the previous glyph */
+  Vector<PDEDoublePoint> glyphPositions; /* in content space; (0, 0) means right after the previous glyph */
   Vector<uint32_t> unicodes;             /* written as ActualText, unless empty */
 };
 
@@ -60,7 +62,7 @@ struct PDETextItemRec final : PDEObjectRec {
 
   tovk::String codes;
   tovk::FontRef font;
-  tovk::GStateRef gstate; /* null in a clip */
+  tovk::GStateRef gstate; /* null for a run that is part of a clip */
   PDETextState tstate = tovk::PDETextDefaultState;
   tovk::PDETextPlacement placement;
   std::unique_ptr<tovk::PDEGlyphData> glyphs;
@@ -79,7 +81,8 @@ struct TextSpan {
   PDEDoublePoint advance() const { return PDETextCodesAdvance(*item.font, item.tstate, codes()); }
 };
 
-/* `flags` may have kPDETextGetBounds. */
+/* Return the bounds of the span. With kPDETextGetBounds in `flags`, they hold the whole font box of every
+ * glyph, not only its advance. */
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags);
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags);
 

@@ -20,8 +20,8 @@ TextSpan spanOf(PDEText text, uint32_t flags, int32_t index) {
 
 constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet;
 
-/* Returns the equivalent text state for when font size, horizontal scale and rise are folded into the
- * matrix. */
+/* Returns the text state to use once font size, horizontal scale and rise are folded into the text matrix:
+ * size 1, with the spacings divided by the old size. */
 PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
   PDETextState unit = PDETextDefaultState;
   unit.wasSetFlags = state.wasSetFlags & flagsOfUnitSize;
@@ -38,7 +38,8 @@ void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMat
   item.tstate.wasSetFlags = 0;
 }
 
-/* Size, scale and rise of the old state move into the matrix, unless there is no new state. */
+/* Sets the run's text state. Font size, horizontal scale and rise of the old state are first folded into
+ * the run's matrix, unless `state` is null. */
 void PDETextItemSetTextStateNormalized(PDETextItemRec& item, const PDETextState* state, size_t size) {
   const PDETextState given = textStateFromClient(state, size);
   item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};

@@ -2,7 +2,8 @@
 
 using namespace tovk;
 
-/* Removes StructParent(s) from a copied form: they index the source document's parent tree. */
+/* Removes StructParent(s) from a copied form, since they index the source document's parent tree, and adds
+ * FormType and Matrix if they are missing. */
 void PDEXObjectRec::noteCopy(KelObj source, KelObj copy) {
   PDEResource::noteCopy(source, copy);
   if (nameOf(copy, atoms::Subtype) != atoms::Form) return;

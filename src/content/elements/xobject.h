@@ -1,4 +1,5 @@
-/* Elements that paint a named resource. Elements that paint the same resource share one PDEXObject. */
+/* Elements that paint an XObject or a shading of the resource dictionary. Elements that paint the same one
+ * share one PDEXObject, which wraps it. */
 #pragma once
 
 #include "content/elements/element.h"
@@ -14,7 +15,7 @@ namespace tovk {
 
 using XObjectRef = PDERef<PDEXObjectRec>;
 
-/* Raises badParameter for a value without a document. */
+/* Returns the shared wrapper of `stream`. Raises badParameter if `stream` belongs to no document. */
 XObjectRef PDEXObjectNew(KelObj stream);
 
 struct PDEXObjectElement : PDEElementRec {

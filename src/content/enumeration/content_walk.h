@@ -1,11 +1,13 @@
-/* Runs content through the interpreter, and passes its events on to a client's monitor. */
+/* Runs content through the interpreter, and reports each operator to a client's callbacks
+ * (ContentEnumMonitor). */
 #pragma once
 
 #include "tovk/pd/enumeration.h"
 
 namespace tovk {
 
-/* PDPageEnumContents with a choice of optional content; null is the document's context. */
+/* Like PDPageEnumContents, but `ocContext` decides which optional content is visible. Null means the
+ * document's own context. */
 void PDPageEnumContentsEx(PDPage page, const ContentEnumMonitor* monitor, void* clientData,
                           PDOCContext ocContext);
 

@@ -28,7 +28,8 @@ int32_t toDataLength(uint64_t bytes) {
 
 /* ---- XObjects ---- */
 
-/* An image mask (1 is returned) and a JPEG 2000 image (0) may omit BitsPerComponent. */
+/* BitsPerComponent may be missing in an image mask, where 1 is returned, and in a JPEG 2000 image, where 0
+ * is returned. */
 int32_t bitsPerComponentOf(KelObj stream, bool isMask) {
   const KelObj bits = KelDictGet(stream, atoms::BitsPerComponent);
   if (isNull(bits) && isMask) return 1;
@@ -45,7 +46,7 @@ int32_t dataLengthOf(const PDImageAttrRecord& attrs) {
   return toDataLength(bytesPerRow * attrs.height);
 }
 
-/* The bytes that the table of [/Indexed base hival lookup] must have. */
+/* Returns the length in bytes that the lookup table of [/Indexed base hival lookup] must have. */
 int32_t lookupTableLength(KelObj indexed) {
   require(lengthOf(indexed) >= 4 && isName(KelArrayGet(indexed, 0), atoms::Indexed));
   int32_t components = 0;
@@ -62,7 +63,8 @@ InlineImageRecord& recordOf(PDInlineImage image) {
   return *operands.content().inlineImages[operands.record()];
 }
 
-/* A device space under its full name, a named space as the resources have it, or an Indexed array. */
+/* Returns the image's color space: the unabbreviated name of a device space, the ColorSpace resource for
+ * any other name, or else the image's own (Indexed) array. */
 KelObj colorSpaceObjectOf(PDInlineImage image) {
   const KelObj value = inlineImageEntry(recordOf(image).dict, atoms::ColorSpace);
   if (const BXAtom device = inlineDeviceSpace(value); device != BXAtomNull) return nameObj(device);
@@ -137,7 +139,8 @@ void PDInlineImageGetAttrs(PDInlineImage handle, PDImageAttrRecord* out, int32_t
       out->decode[2 * i + 1] = BXFloatToFixed(image.decode[i].high);
     }
     if (!image.imageMask) return describeColorSpace(*image.colorSpace, colorSpaceObjectOf(handle), *out);
-    std::swap(out->decode[0], out->decode[1]); /* from opacity back to the order of the file */
+    /* An InlineImage holds a mask's Decode pair reversed, as opacities. */
+    std::swap(out->decode[0], out->decode[1]);
     describeColorSpace(*deviceColorSpace(1), nameObj(atoms::DeviceGray), *out);
   });
 }

@@ -14,7 +14,7 @@ constexpr uint32_t nonsymbolic = 0x20;
 constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
 constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 
-/* A composite font is described by its first component. */
+/* Returns the font descriptor. A font assembled from component fonts uses that of its first component. */
 KelObj describingDict(const PDEFontRec& font) {
   const bool hasComponents = font.source && !font.source->components.empty();
   return hasComponents ? font.source->components[0]->descriptor() : font.descriptor();
@@ -31,7 +31,8 @@ PDEDoubleRect fontBox(const PDEFontRec& font) {
   return isType3 ? (PDEFontGetType3Matrix(font) * PDEDoubleMatrix{1000, 0, 0, 1000, 0, 0}).map(*box) : *box;
 }
 
-/* In vertical writing the origin of a glyph is at the middle of its top. */
+/* Returns the font box relative to the glyph origin, which in vertical writing is at the top center of the
+ * glyph. */
 PDEDoubleRect boxAtOrigin(const PDEFontRec& font, bool vertical) {
   const PDEDoubleRect box = fontBox(font);
   if (!vertical) return box;

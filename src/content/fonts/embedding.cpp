@@ -1,4 +1,4 @@
-/* Embeds the program of a font's system font, whole or as a subset, in one document. */
+/* Embeds the program of a PDEFont's system font in one document, whole or as a subset. */
 #include "fonts/embedding.h"
 
 #include <algorithm>
@@ -81,8 +81,9 @@ void putNames(KelObj dict, BXAtom name) {
   putName(descriptorOf(dict), atoms::FontName, name);
 }
 
-/* Adds Differences with the program's own glyph names. Viewers look up the glyphs of a CFF font by name
- * only, whereas the font layer also falls back to the character. */
+/* Adds Differences for the codes whose glyph has another name in the font program than in the encoding.
+ * Viewers look up the glyphs of a CFF font by name only, whereas our font layer may have found the glyph
+ * by its character. */
 void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
   PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
   const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);

@@ -9,7 +9,7 @@ using namespace tovk;
 
 namespace {
 
-/* An at sign in front marks the vertical form of a font. */
+/* Returns the font's name, without the leading "@" that marks the vertical variant of a font. */
 BXAtom fontNameOf(KelObj dict) {
   if (nameOf(dict, atoms::Subtype) == atoms::Type3) return nameOf(dict, atoms::Name);
   const BXAtom name = nameOf(dict, atoms::BaseFont);
@@ -54,14 +54,16 @@ void PDEFontRec::dump(const PDEDump& out) {
   out.print(this, "%s, %s", textOf(name).data(), textOf(subtype).data());
 }
 
-/* Caches the copy as this same PDEFont, because this object tracks the copy's pending work. */
+/* Records in the object cache that `copy` is wrapped by this same PDEFont, because this object tracks what
+ * is still to be written into the copy (widths, ToUnicode, font program). */
 void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   PDEObjCacheInsert(copy, this);
   if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
   if (!isFromSysFont(*this)) return;
   PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
   if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
-    use.insert(earlier->begin(), earlier->end()); /* a copied form brings its text along */
+    /* The codes in use carry over, since a copied form XObject brings its text along. */
+    use.insert(earlier->begin(), earlier->end());
 }
 
 KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {

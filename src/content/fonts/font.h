@@ -1,9 +1,10 @@
-/* The fonts of page content: a font dictionary, and what it takes to cut text into codes and to measure them.
- * A font that has a system font also has a source (font_source.h), and may have work pending in the documents
- * that use it (pending_work.h).
+/* The fonts of page content: a font dictionary, and what it takes to split text into codes and to measure
+ * them. A font that is linked to a system font also has a `source` (font_source.h), and may have pending
+ * work: widths, a ToUnicode CMap or a font program still to be written into the documents that use it
+ * (pending_work.h).
  *
  * Text must stay editable whatever its font lacks, so `next` and `widthOf` never fail for damage: what is
- * missing counts as 0. The exported functions report it. */
+ * missing counts as 0. Only the exported functions raise an error for the damage. */
 #pragma once
 
 #include <array>
@@ -26,14 +27,14 @@ inline constexpr uint32_t fontFromDictionary = 0x10000000;
 inline constexpr uint32_t fontHasGivenEncoding = 0x40000000;
 
 struct PDEFontCode {
-  std::string_view bytes; /* at least one */
+  std::string_view bytes; /* the code as it stands in the text; never empty */
   uint32_t code;          /* `bytes` as a big-endian number */
-  uint16_t cid;           /* in a simple font, the code */
+  uint16_t cid;           /* in a simple font, equal to `code` */
 };
 
 struct PDEFontWidths : BXAlloc {
   std::array<float, 256> simple = {};
-  double scale = 1; /* from `simple` to thousandths of the font size; Type 3 fonts have units of their own */
+  double scale = 1; /* converts `simple` to thousandths of the font size; 1 except in Type 3 fonts */
   PDFontCIDWidths byCID;
   BXErrorCode damage = 0;
 };
@@ -49,13 +50,15 @@ struct PDEFontRec final : tovk::PDEResource {
   void noteCopy(KelObj source, KelObj copy) override;
 
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
+  /* Whether the font is assembled from other fonts, its components. This is not the same as Type 0. */
   bool isComposite() const { return subtype == tovk::atoms::DUZFont; }
   /* Both return the null object if the font has none. */
   KelObj descendant() const;
   KelObj descriptor() const;
   /* Sets `reader` and `isVertical` from the Encoding entry. */
   void readEncoding();
-  /* The font writes downward but its dictionary does not, so each glyph is placed on its own. */
+  /* Whether new text is vertical although the font dictionary is horizontal, so that each glyph must be
+   * positioned separately below the previous one. */
   bool stacksGlyphs() const { return wMode == 1 && !isVertical; }
 
   /* Removes the next code from `text`, which must not be empty, and returns it. */
@@ -70,17 +73,18 @@ struct PDEFontRec final : tovk::PDEResource {
   const tovk::PDEDoubleRect& glyphBox() const;
 
   BXAtom subtype;
-  const BXAtom name;                            /* BXAtomNull for a Type 3 font without one */
+  const BXAtom name;                            /* BXAtomNull for a Type 3 font that has no Name */
   const tovk::StandardFont* const standardFont; /* null unless it is a standard 14 font */
   uint32_t createFlags;
-  uint32_t savedCreateFlags = 0; /* the work bits to set again when text uses a new code */
+  uint32_t savedCreateFlags = 0; /* the fontWorkPending bits to set again when text uses a new code */
   tovk::PDCodeReader reader;
   bool isVertical = false;                     /* the writing mode of the dictionary */
   int16_t wMode = 0;                           /* the writing mode of newly added text */
-  tovk::PDERef<PDSysEncodingRec> sysEncoding;  /* see sysEncodingOf */
+  tovk::PDERef<PDSysEncodingRec> sysEncoding;  /* may be null until sysEncodingOf is called */
   std::unique_ptr<tovk::PDEFontSource> source; /* null without a system font */
-  tovk::CMapRef toUnicode;                     /* parsed on first use */
-  tovk::PDEFontCodeUse addedCodes;             /* by PDEFontAddGlyphs */
+  tovk::CMapRef toUnicode;                     /* the ToUnicode CMap, parsed on first use */
+  /* Codes that the client declared as used with PDEFontAddGlyphs. */
+  tovk::PDEFontCodeUse addedCodes;
 
  private:
   KelObj neededResources(KelObj inherited, KelDoc target) const override;
@@ -131,9 +135,9 @@ void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text);
 
 /* Looks up a standard 14 font by name or alias; null for other fonts. */
 const StandardFont* PDEFontStd14GetMetrics(BXAtom name);
-/* False for aliases. */
+/* Whether `name` is exactly one of the standard 14 names; false for their aliases. */
 bool PDEFontIsStd14Name(BXAtom name);
-/* Raises badType3Matrix. */
+/* Returns the FontMatrix. Raises badType3Matrix if that entry is missing or malformed. */
 PDEDoubleMatrix PDEFontGetType3Matrix(const PDEFontRec& font);
 
 }  // namespace tovk

@@ -22,8 +22,8 @@ CGVEncoding builtInEncodingOf(const gv::Font& font) {
 
 CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding, uint32_t createFlags) {
   const bool twoByteCodes = createFlags & kPDEFontCreateTwoByteCodes;
-  if (twoByteCodes && encoding.isUnicode) /* the CMap knows only the characters of its collection */
-    return GVEncodingNewFromPreDefEncoding(predefinedUnicode);
+  /* Map Unicode directly: the CMap knows only the characters of its collection. */
+  if (twoByteCodes && encoding.isUnicode) return GVEncodingNewFromPreDefEncoding(predefinedUnicode);
   if (!twoByteCodes && isBuiltIn(encoding) && sysFont.gvFont->UsesStandardEncoding())
     return sysFont.fontKind == PDSysFontKind::trueType ? GVEncodingNewFromCodePage(winAnsiCodePage)
                                                        : builtInEncodingOf(*sysFont.gvFont);
@@ -41,8 +41,8 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
   font.source = std::move(source);
 }
 
-/* Writes the new Encoding. The Widths and ToUnicode CMap of a new simple font are indexed by code, so they
- * are rewritten too. */
+/* Writes the font's new encoding into `dict`. In a simple font made from a system font, Widths and
+ * ToUnicode are rewritten too, since they are indexed by code. */
 void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(*font.sysEncoding, font.createFlags, KelObjGetDoc(dict)));
   if (!isFromSysFont(font) || font.isMultiByte()) return;

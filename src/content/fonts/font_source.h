@@ -1,7 +1,9 @@
 /* The link from a PDEFont to its system font: the font layer objects that look up and measure glyphs.
  *
- * Text has two forms. Clients pass it in the system encoding; runs and content streams hold the codes of
- * the font dictionary. The two are identical unless `convertsText` is true. */
+ * Text has two forms. Clients pass it in the font's system encoding (its PDSysEncoding); runs and content
+ * streams hold the codes of the font dictionary. The two are identical unless `convertsText` is true.
+ *
+ * "Composite font" here means a font assembled from other fonts, its components, not a Type 0 font. */
 #pragma once
 
 #include "content/fonts/font.h"
@@ -10,7 +12,7 @@
 
 namespace tovk {
 
-/* The advance of every glyph of a new vertical font, in thousandths of the font size. */
+/* The advance of every glyph of a vertical font made from a system font, in thousandths of the font size. */
 inline constexpr int32_t verticalAdvance = -1000;
 
 /* The number of the font layer's encoding for UTF-16BE. */
@@ -19,7 +21,7 @@ inline constexpr int predefinedUnicode = 12;
 /* Font instances at 1000 units per em. All members are null if the font program cannot be read. */
 struct PDEFontInstances {
   CGVFontInstance instance;           /* in the font's writing mode */
-  CGVFontInstance horizontalInstance; /* only of vertical fonts */
+  CGVFontInstance horizontalInstance; /* null unless the font is vertical */
   CGVTranslator translator;           /* from glyphs to codes of the system encoding */
 };
 
@@ -27,9 +29,10 @@ struct PDEFontSource : BXAlloc, PDEFontInstances {
   explicit PDEFontSource(PDSysFontRec& sysFont) : sysFont(&sysFont) {}
 
   const SysFontRef sysFont;
-  bool madeTheFont = false;               /* false when it was attached to an existing dictionary */
-  bool suppliesWidths = false;            /* the dictionary's widths are, or will be, those of the instance */
-  Vector<FontRef> components;             /* of a composite font */
+  /* False if the system font was attached to an existing dictionary. */
+  bool madeTheFont = false;
+  bool suppliesWidths = false;            /* the dictionary's widths are, or will be, those of `instance` */
+  Vector<FontRef> components;             /* empty unless the font is a composite font */
   Map<uint32_t, String16> glyphToUnicode; /* by code: the Unicode text that the client gave */
 };
 
@@ -64,7 +67,7 @@ PDEFontRec& PDEFontGetComponent(const PDEFontRec& font, size_t index);
 inline constexpr int componentShift = 16;
 
 struct GivenGlyph {
-  std::string_view bytes; /* at least one */
+  std::string_view bytes; /* the code as it stands in the client's text; never empty */
   uint32_t glyph;
 };
 /* Removes the next code from a client's `text`, which must not be empty, and returns it with its glyph. */

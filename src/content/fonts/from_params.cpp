@@ -1,4 +1,5 @@
-/* New fonts from a client's description. They are complete at once, and have no pending work. */
+/* Creates fonts from a client's description. Their dictionaries are complete at once: nothing is left to
+ * be written when the font is used. */
 #include <algorithm>
 
 #include "content/fonts/font.h"

@@ -16,7 +16,8 @@ struct FontRequest {
   uint32_t flags;
 };
 
-/* The client's flags, with those that they imply and those that the pair of font and encoding needs. */
+/* Returns the client's flags, plus the flags they imply and those that this combination of font and
+ * encoding needs. */
 uint32_t completedFlags(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding, uint32_t flags) {
   if (flags & kPDEFontCreateTwoByteCodes) flags |= kPDEFontCreateSubset;
   if (flags & (kPDEFontCreateSubset | kPDEFontCreateOpenType)) flags |= kPDEFontCreateEmbed;
@@ -50,7 +51,9 @@ BXAtom subtypeOf(const FontRequest& request) {
   }
 }
 
-/* Glyph IDs belong to no collection, unless they are the CIDs of a CID-keyed program. */
+/* Returns the CIDSystemInfo for the new CIDFont: that of the encoding, unless the codes are glyph IDs.
+ * Those get the Identity ordering, except in a CID-keyed program, where they are CIDs of the program's own
+ * collection. */
 CIDSystemInfo collectionOfCodes(const FontRequest& request) {
   CIDSystemInfo collection = PDSysEncodingGetCIDSystemInfo(request.encoding);
   if (request.encoding.isIdentity() || request.flags & kPDEFontCreateTwoByteCodes)
@@ -71,7 +74,7 @@ void putDescendant(KelObj dict, const FontRequest& request, KelObj descriptor) {
   append(ensureArray(dict, atoms::DescendantFonts, true), cidFont);
 }
 
-/* One of the standard 14 that is not embedded needs neither descriptor nor widths. */
+/* Whether this is a standard 14 font that is not embedded, and so needs neither descriptor nor widths. */
 bool isStandard(const FontRequest& request) {
   return PDEFontIsStd14Name(request.sysFont.name) && PDEFontIsStd14Name(request.name) &&
          subtypeOf(request) == atoms::Type1 && !(request.flags & kPDEFontCreateEmbed);
@@ -83,7 +86,8 @@ KelObj makeDictionary(const FontRequest& request) {
   if (subtype == atoms::DUZFont) return dict;
   const KelDoc doc = KelObjGetDoc(dict);
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(request.encoding, request.flags, doc));
-  /* A TrueType text font has no encoding of its own, and viewers would not agree on one. */
+  /* A TrueType font with standard Latin characters has no built-in encoding that viewers agree on, so
+   * WinAnsiEncoding is named. */
   if (subtype == atoms::TrueType && isBuiltIn(request.encoding) &&
       request.sysFont.gvFont->UsesStandardEncoding())
     putName(dict, atoms::Encoding, atoms::WinAnsiEncoding);
@@ -109,7 +113,8 @@ Vector<FontRef> makeComponents(const FontRequest& request) {
   return components;
 }
 
-/* Does the pending work of a simple font that does not depend on the text shown in it. */
+/* Writes those parts of a new simple font (program, widths, ToUnicode CMap) that need not wait for the
+ * text shown in it. A subset and deferred widths have to wait. */
 void doFirstWork(PDEFontRec& font) {
   if (!(font.createFlags & kPDEFontCreateSubset)) PDEFontEmbedNow(&font, font.doc());
   if (!font.source->suppliesWidths) font.createFlags &= ~kPDEFontNeedsWidths;

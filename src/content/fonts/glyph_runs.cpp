@@ -42,8 +42,8 @@ FontAndCode resolve(PDEFontRec& given, uint32_t code) {
   return {&font, {nextGlyph(font, text).glyph, 2}};
 }
 
-/* Records the glyph's characters for the ToUnicode CMap. Returns false if the CMap cannot hold them. Only
- * fonts created from a system font get a CMap. */
+/* Records the glyph's characters for the font's ToUnicode CMap. Returns false if the CMap cannot express
+ * them, or if the font gets no such CMap because it was not created from a system font. */
 bool PDEFontRecordGlyphUnicode(const FontAndCode& glyph, std::span<const uint32_t> characters) {
   constexpr size_t mostCharacters = 32;
   PDEFontRec& font = *glyph.font;
@@ -68,7 +68,9 @@ void PDEGlyphClusterListAdd(Vector<PDEGlyphCluster>& list, const PDEGlyphCluster
   list.back().numCharacters += cluster.numCharacters;
 }
 
-/* The shortest stretch of glyphs from the given start that shares no character with a later glyph. */
+/* Returns the cluster that begins at `firstGlyph`: the shortest sequence of glyphs that shares no
+ * character with a later glyph. `lastGlyphOf` gives, for each character, the last glyph that stands for
+ * it. */
 PDEGlyphCluster growCluster(const CheckedGlyphs& glyphs, const Vector<int32_t>& lastGlyphOf,
                             int32_t firstGlyph, int32_t firstCharacter) {
   int32_t end = firstGlyph + 1, top = firstCharacter;

@@ -6,10 +6,11 @@
 
 namespace tovk {
 
-/* A glyph as a run of text holds it. */
+/* A glyph in the form that a text run stores: a font and a code. */
 struct FontAndCode {
-  PDEFontRec* font;                /* of a composite font, the component */
-  PDEFontCodeUse::value_type code; /* with its length */
+  /* If the client's font is assembled from component fonts, the glyph's component. */
+  PDEFontRec* font;
+  PDEFontCodeUse::value_type code; /* the code and its length in bytes */
 };
 
 struct CheckedGlyphs {
@@ -21,8 +22,8 @@ struct CheckedGlyphs {
 /* Raises badParameter for missing arrays, codes that do not fit the font, and bad indices or characters. */
 CheckedGlyphs checkGlyphs(PDEFontRec& font, const PDEGlyphText* given);
 
-/* Records in the fonts the glyph-to-character mappings that a ToUnicode CMap can express, and returns the
- * remaining clusters. */
+/* A cluster is a sequence of glyphs with the characters they stand for. Records in the fonts the clusters
+ * that a ToUnicode CMap can express, and returns the others. */
 Vector<PDEGlyphCluster> PDEFontMapGlyphRuns(const CheckedGlyphs& glyphs);
 
 }  // namespace tovk

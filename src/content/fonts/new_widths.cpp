@@ -85,7 +85,8 @@ KelObj PDEFontBuildW(KelDoc doc, Vector<WEntry> entries) {
   return w;
 }
 
-/* A range may span CIDs that have no entry, since no text uses those. */
+/* Writes each sequence of entries with equal origins as one range. A range may span CIDs that have no
+ * entry, since no text uses those. */
 KelObj PDEFontBuildW2(KelDoc doc, Vector<W2Entry> entries) {
   if (entries.empty()) return kelNullObj;
   sortByCID(entries);

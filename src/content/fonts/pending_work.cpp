@@ -60,7 +60,8 @@ void finishWork(PDEFontRec& font, KelObj dict, uint32_t work) {
   font.toUnicode.reset();
 }
 
-/* Forms that are made in the font's own document may be copied into any other, so their codes count too. */
+/* The codes used in the font's own document count too, since a form XObject made there may be copied into
+ * `doc`. */
 UsedGlyphs PDEFontCodesUsed(PDEFontRec& font, KelDoc doc) {
   PDEFontCodeUse codes = font.addedCodes;
   bool known = !codes.empty();

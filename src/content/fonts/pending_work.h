@@ -1,10 +1,10 @@
 /* Pending work: the parts of a new font that depend on the text shown in it (widths, ToUnicode CMap and
- * font program).
+ * font program). Each has a kPDEFontNeeds... bit in the font's createFlags until it is written.
  *
  * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of the
  * dictionary and a table of the codes in use, and the work is done on that copy. `dict` below is the
- * original or a copy. Only work on the original clears a pending bit, since other documents may still need
- * the work. */
+ * original or a copy. Only work on the original clears a bit, since other documents may still need the
+ * work. */
 #pragma once
 
 #include "content/fonts/font_source.h"
@@ -13,9 +13,10 @@ namespace tovk {
 
 /* ---- pending_work.cpp ---- */
 
-/* The font's dictionary in `doc`; the null object when it has none. */
+/* Returns the font's dictionary in `doc`, original or copy; the null object if `doc` has neither. */
 KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
-/* The component fonts that `doc` has text in, or that have added codes. */
+/* For a font assembled from component fonts: returns the components that text in `doc` uses, or to which
+ * the client has added codes with PDEFontAddGlyphs. */
 Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
 /* Sets the font's pending work bits again, after its text has used a new code. */
 void PDEFontRestoreFlags(PDEFontRec& font);
@@ -24,12 +25,12 @@ void PDEFontRestoreFlags(PDEFontRec& font);
 void unshareDescriptor(const PDEFontRec& font, KelObj dict);
 /* Makes drawing, printing and text extraction reload the changed font dictionary. */
 void rereadInDocument(KelObj dict);
-/* Clears the bits of `work` if `dict` is the font's own. */
+/* Clears the pending bits `work` if `dict` is the font's original dictionary, not a copy. */
 void finishWork(PDEFontRec& font, KelObj dict, uint32_t work);
 
 struct CodeAndGlyph {
   uint32_t code;
-  uint8_t length; /* of the code, in bytes */
+  uint8_t length; /* the length of `code` in bytes */
   uint16_t cid;
   uint16_t glyph;
 };
@@ -38,7 +39,7 @@ using UsedGlyphs = Vector<CodeAndGlyph>;
 /* Returns, sorted, the codes used in `doc` and those added by the client; all 256 for a simple font that
  * is not a subset or has no recorded use. Raises badParameter for a Type 0 font that is not used in `doc`. */
 UsedGlyphs PDEFontCodesUsed(PDEFontRec& font, KelDoc doc);
-/* Every code of a Type 0 font that has a glyph. */
+/* Returns every code of a Type 0 font that maps to a glyph. */
 UsedGlyphs PDEFontAllCodesAndGlyphs(const PDEFontRec& font);
 
 /* A new stream with the FlateDecode filter. */

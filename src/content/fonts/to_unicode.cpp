@@ -14,10 +14,11 @@ constexpr size_t longestText = 64; /* in UTF-16 units */
 bool isPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 bool isVerticalForm(char16_t unit) { return unit >= 0xFE10 && unit <= 0xFE48; }
 
-/* The text that a layout feature turns into the glyph. Small capitals count as capitals where they can, and
- * Latin-1 text is preferred. */
+/* Returns the text that an OpenType layout feature turns into `glyph`; empty if there is none. Of several,
+ * the source of c2sc (capitals to small capitals) wins, then Latin-1 text. */
 String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
-  constexpr char16_t bullet = 0x2022, lastLatin1 = 0xFF; /* ornaments are alternates of the bullet */
+  /* Fonts list ornaments as alternates of the bullet, which is therefore skipped. */
+  constexpr char16_t bullet = 0x2022, lastLatin1 = 0xFF;
   String16 chosen;
   for (const gv::AccessPath& path : gv::accessPaths(font, glyph)) {
     const char16_t first = path.text[0];
@@ -66,8 +67,8 @@ String counted(size_t count, std::string_view word) {
   return String(std::to_string(count)) + " " + String(word);
 }
 
-/* Returns the codespace ranges of the font's encoding, so that both CMaps split a string into the same
- * codes. */
+/* Returns the codespace ranges of the font's encoding, so that the ToUnicode CMap splits a string into the
+ * same codes as the encoding does. */
 String codeSpaceOf(const PDEFontRec& font) {
   if (!font.isMultiByte()) return "1 begincodespacerange\n<00> <FF>\n";
   if (PDEFontUsesTwoByteCodes(font)) return "1 begincodespacerange\n<0000> <FFFF>\n";

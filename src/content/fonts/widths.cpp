@@ -33,7 +33,8 @@ void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths&
   }
 }
 
-/* Stores the usable widths before raising an error for a damaged dictionary. */
+/* Reads the Widths array, or the built-in widths of a standard 14 font that has none. For a bad LastChar
+ * it raises only after storing the usable widths. */
 void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
   const KelObj dict = font.kelObj();
   const KelObj array = arrayOf(dict, atoms::Widths);
@@ -57,7 +58,7 @@ void PDEFontLoadCIDWidths(KelObj cidFont, PDFontCIDWidths& widths) {
   widths.w2Table = sharedCIDWidths(cidFont, atoms::W2);
 }
 
-/* From the units of the widths to thousandths of the font size. */
+/* Returns the factor from the units of the Widths array to thousandths of the font size. */
 double widthScale(const PDEFontRec& font) {
   return font.subtype == atoms::Type3 ? PDEFontGetType3Matrix(font).a * 1000 : 1;
 }
@@ -68,7 +69,8 @@ void PDEFontEnsureWidths(const PDEFontRec& font) {
   if (!measuresGlyphs(font)) require(font.widths().damage == 0, font.widths().damage);
 }
 
-/* Sums the widths of text in the system encoding, in thousandths of the font size. */
+/* Sums the widths of a client's text, which is in the font's PDSysEncoding, in thousandths of the font
+ * size. */
 double PDEFontSumWidthsOf(const PDEFontRec& font, std::string_view text) {
   PDEFontEnsureWidths(font);
   double sum = 0;

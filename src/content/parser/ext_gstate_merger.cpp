@@ -12,7 +12,7 @@ std::array<uint64_t, 6> bitsOf(const PDEDoubleMatrix& matrix) {
   return std::bit_cast<std::array<uint64_t, 6>>(matrix);
 }
 
-/* Returns whether the dictionary sets the parameter. */
+/* Appends the entry of `dict` for `parameter` to `entries`. Returns whether there is one. */
 bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
   for (BXAtom key : {parameter.key, parameter.olderKey}) {
     const KelObj value = key == BXAtomNull ? kelNullObj : entryOf(dict, key);

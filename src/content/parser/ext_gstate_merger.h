@@ -10,8 +10,9 @@ namespace tovk {
 
 class ExtGStateMerger {
  public:
-  /* The state after `dict` was applied to `earlier` (which may be null) under `ctm`. It lives as long as the
-   * merger, and is null while nothing is set. */
+  /* Returns the ExtGState in force after a `gs` with `dict` under `ctm`, when `earlier` (which may be
+   * null) was in force before. The result lives as long as the merger, and is null while no parameter is
+   * set. */
   PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
   /* Returns the approximate number of bytes allocated since the last call. */
   size_t takeBytes() { return std::exchange(bytes_, 0); }
@@ -21,8 +22,9 @@ class ExtGStateMerger {
 
   ExtGStateRef sum(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix);
 
-  Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* by the arguments of `sum` */
-  Map<Key, ExtGStateRef> sums_;                      /* by the entries and the matrix */
+  Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* the results of `sum`, keyed by its arguments */
+  /* Merged dictionaries, keyed by their entries and soft mask matrix. */
+  Map<Key, ExtGStateRef> sums_;
   size_t bytes_ = 0;
 };
 

@@ -50,7 +50,8 @@ double PDEContentParser::exactLineWidth() const {
   return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
 }
 
-/* Viewers differ on invalid dash patterns, so repair mode keeps them unchanged. */
+/* Viewers differ on invalid dash patterns, so repair mode (`repairs_`) accepts them without correcting
+ * them. */
 void PDEContentParser::opDash() {
   const double phase = operands_.popNumber();
   Vector<double> lengths;
@@ -93,7 +94,7 @@ PDEColorSpace PDEContentParser::colorSpace(std::string_view name) {
   if (isPlainPattern && patternSpace_) return patternSpace_.get();
   const ColorSpaceRef made = colorSpaceOf(space);
   if (isPlainPattern) patternSpace_ = made;
-  made->components(); /* raises for a space that could not be written */
+  made->components(); /* called only to raise for a malformed space, which could not be written back */
   return keep(made);
 }
 

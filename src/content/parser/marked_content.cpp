@@ -1,8 +1,9 @@
 /* The parser's operators for marked content.
  *
- * A sequence that only narrows the clip becomes part of the clip, which is not known until the sequence
- * ends or paints. So each open sequence collects its elements. In stepwise mode, its first painting
- * operator emits a begin marker and the collected elements, and later elements are emitted directly. */
+ * A sequence that paints nothing and only narrows the clip becomes part of the clip. Whether that is so is
+ * known only when the sequence ends or paints, so each open sequence collects its elements in `levels_`.
+ * In stepwise mode, where elements are handed out one by one, the sequence's first painting operator emits
+ * a begin marker (PDEBeginContainer) and the collected elements, and later elements are emitted directly. */
 #include "content/parser/parser.h"
 #include "support/limits.h"
 
@@ -16,7 +17,7 @@ PDEMark PDEContentParser::popMark(Properties properties) {
   return PDEMark(atomFromText(operands_.popName()), dict, isInline);
 }
 
-/* Marks all open sequences as having painted. */
+/* Marks all open sequences as having painted. In stepwise mode, also emits what they have collected. */
 void PDEContentParser::markPainting() {
   size_t first = levels_.size();
   while (!levels_[first - 1].painted) --first;
@@ -55,7 +56,8 @@ void PDEContentParser::addPlace(Properties properties) {
   appendUnpainted(place);
 }
 
-/* A sequence with damaged operands is still opened; otherwise its EMC would end the enclosing sequence. */
+/* In repair mode, a sequence with damaged operands is still opened, as a Span; otherwise its EMC would end
+ * the enclosing sequence. */
 PDEMark PDEContentParser::popMarkOfSequence(Properties properties) {
   if (!repairs_) return popMark(properties);
   PDEMark mark(atomFromText("Span"), kelNullObj, false);
@@ -64,7 +66,8 @@ PDEMark PDEContentParser::popMarkOfSequence(Properties properties) {
 }
 
 void PDEContentParser::beginSequence(Properties properties) {
-  if (levels_.size() > limits::nesting) { /* some producers never end their sequences */
+  /* Too deep (some producers never write EMC): use begin and end markers. */
+  if (levels_.size() > limits::nesting) {
     require(repairs_, err::tooComplex);
     markPainting();
     ++flatSequences_;

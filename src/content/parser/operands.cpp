@@ -10,7 +10,7 @@ namespace {
 
 bool isNameToken(const KelToken& token) { return token.type == kelTokenWord && token.text[0] == '/'; }
 
-/* Reads the next token of an array or dictionary. Returns false if it is `closing`. */
+/* Reads the next token of an array or dictionary. Returns false if that token is `closing`. */
 bool readUnless(std::string_view closing, KelToken& token, BXStmRec& source) {
   KelReadToken(source, true, token);
   require(token.type != kelTokenNone, err::unterminatedOperand);
@@ -57,7 +57,8 @@ PDEParserOperand OperandStack::withText(PDEParserOperand::Kind kind, std::string
   return operand;
 }
 
-/* Keeps only the values of plain elements: operators use only the numbers and strings of an array. */
+/* Keeps the values of numbers, strings and names. Any other element becomes a placeholder of kind `other`,
+ * since no operator uses it. */
 void OperandStack::readArray(KelToken& token, BXStmRec& source) {
   const size_t first = elements_.size();
   while (readUnless("]", token, source)) {

@@ -15,12 +15,13 @@ struct PDEParserOperand {
 
   Kind kind;
   double value = 0;
-  size_t first = 0, count = 0; /* of its bytes, or of an array's elements */
+  /* The range of a name's or string's bytes, or of an array's elements, in the OperandStack. */
+  size_t first = 0, count = 0;
   KelObj dict = {};
 };
 
-/* Each pop raises operandStackUnderflow, or the object layer's error for an operand of another type. What it
- * returns is valid until `reset`. */
+/* Each pop raises operandStackUnderflow for an empty stack, and expectedNumber or the like for an operand
+ * of another type. What a pop returns is valid until `reset`. */
 class OperandStack {
  public:
   /* With `repairs`, stray keywords inside an array are skipped. */
@@ -61,7 +62,7 @@ class OperandStack {
   const bool repairs_;
   size_t objectBytes_ = 0;
   Vector<PDEParserOperand> stack_;
-  Vector<PDEParserOperand> elements_; /* of the arrays on the stack */
+  Vector<PDEParserOperand> elements_; /* the elements of the arrays on the stack */
   String text_;
 };
 

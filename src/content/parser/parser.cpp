@@ -149,15 +149,16 @@ IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
   Vector<uint8_t> data;
   const uint8_t* part;
   for (size_t size; (size = source.Peek(part)) > 0; source.Consume(size)) {
-    charge(2 * size); /* a growing vector takes that much */
+    charge(2 * size); /* a growing vector may allocate twice its size */
     data.insert(data.end(), part, part + size);
   }
   return BXVectorReadStmNew(std::move(data));
 }
 
-/* Whether repair mode may skip the failed operator. Malformed tokens alone suggest a careless producer.
- * Together with damaged operators they mean corrupted data, which each viewer draws differently, so no
- * repair could preserve the page's appearance. */
+/* Whether repair mode may skip the failed operator. Not once the tokenizer has had to guess at a malformed
+ * token (`token_.guessed`): malformed tokens alone suggest a careless producer, but together with damaged
+ * operators they mean corrupted data. Each viewer draws that differently, so no repair could preserve the
+ * page's appearance. */
 bool PDEContentParser::canSkip(BXErrorCode error) {
   return repairs_ && error != err::tooComplex && !token_.guessed &&
          ++skippedErrors_ <= limits::skippedOperators;
@@ -217,8 +218,8 @@ KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const 
   return isNull(entries) ? kelNullObj : KelDictGetKeyString(entries, name.data());
 }
 
-/* In stepwise mode the count restarts with each element, since the client releases elements as it reads
- * them. */
+/* Counts memory against the limit for one content. In stepwise mode the count restarts with each element,
+ * since the client releases elements as it reads them. */
 void PDEContentParser::charge(size_t bytes) {
   chargedBytes_ = mode_ == ParseMode::stepwise && !content_->elements.empty() ? bytes : chargedBytes_ + bytes;
   require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);

@@ -24,11 +24,11 @@ enum class ParseMode {
 /* What q saves. */
 struct PDEParserGState {
   PDEDoubleMatrix ctm;
-  GStateRef graphics; /* null while the parser's working copy is newer */
+  GStateRef graphics; /* null after the parser's `working_` state has changed, until that is interned again */
   ClipRef clip;
   PDETextState text = PDETextDefaultState;
   double leading = 0;
-  double lineWidth = 1; /* as `w` gave it, which a 16.16 number may not hold */
+  double lineWidth = 1; /* the operand of `w`, before rounding to 16.16 */
   PDEFont font = nullptr;
 };
 
@@ -36,9 +36,9 @@ struct PDEParserGState {
 struct PDEParserLevel {
   ContentRef content;
   PDEMark mark;
-  ClipRef clip; /* at its beginning */
+  ClipRef clip; /* the clip at the beginning of the sequence */
   bool painted = false;
-  bool inText = false; /* it began inside a text object */
+  bool inText = false; /* the sequence began inside a text object */
   /* Until the sequence paints: the length of the clip list when each of its elements was added. */
   Vector<size_t> clipMarkers;
 };
@@ -61,7 +61,8 @@ class PDEContentParser : public BXAlloc {
   void PDEContentParserRun();
   void PDEContentParserDispatch(std::string_view name);
   void readDefaultSpaces();
-  /* Looks up a named resource. Returns the null object if it is missing. */
+  /* Looks up `name` in the `category` subdictionary of the resources. Returns the null object if it is
+   * missing. */
   KelObj resource(BXAtom category, std::string_view name) const;
   /* Holds the object for as long as the parser lives. */
   template <class T>
@@ -149,7 +150,7 @@ class PDEContentParser : public BXAlloc {
   const ParseMode mode_;
   const bool repairs_;
   int32_t skippedErrors_ = 0;
-  IOStm source_; /* null at the end */
+  IOStm source_; /* null once the stream has been read to its end */
   KelToken token_;
   OperandStack operands_;
   const InheritedState inherited_;
@@ -161,7 +162,8 @@ class PDEContentParser : public BXAlloc {
   size_t flatSequences_ = 0; /* open sequences beyond the nesting limit, kept as begin/end markers */
 
   PDEParserGState state_;
-  PDEGraphicState working_; /* its objects are held by `kept_`, `deviceNColors_` or `restored_` */
+  /* The current graphics state; `kept_`, `deviceNColors_` or `restored_` hold the objects it points to. */
+  PDEGraphicState working_;
   std::array<PDERef<PDEDeviceNColorsRec>, 2> deviceNColors_;
   GStateRef restored_;
   Vector<PDEParserGState> saved_;
@@ -174,14 +176,14 @@ class PDEContentParser : public BXAlloc {
   } path_;
 
   KelObj substituteFont_ = {};
-  PDETextPlacement position_;      /* its matrix is the text matrix alone */
-  PDERef<PDETextRec> pendingText_; /* collects runs until another element comes */
-  PDERef<PDETextRec> clipText_;    /* joins the clip at ET */
+  PDETextPlacement position_;      /* the text position; its matrix does not include the CTM */
+  PDERef<PDETextRec> pendingText_; /* collects runs until an element of another kind is appended */
+  PDERef<PDETextRec> clipText_;    /* the runs that clip (Tr 4 to 7); added to the clip at ET */
   /* Clip-only runs under which nothing has been painted yet, each with its q nesting depth. */
   Vector<std::pair<TextItemRef, size_t>> unusedClipText_;
   struct {
     bool open = false;
-    bool disturbed = false; /* a Q or marked content is not properly nested with its BT */
+    bool disturbed = false; /* true if a Q or an EMC is not properly nested with this text object */
     size_t levels = 0;
     ClipRef clip;
   } textObject_;

@@ -58,7 +58,8 @@ void PDEContentParser::opBeginText() {
   textObject_ = {.open = true, .levels = levels_.size(), .clip = state_.clip};
 }
 
-/* Groups the clip elements that the text object added into one clip element. */
+/* Adds the text object's clipping text to the clip. If the text object added other clip elements too,
+ * wraps them all in one group. */
 void PDEContentParser::opEndText() {
   const bool hasClipText = static_cast<bool>(clipText_);
   if (hasClipText) setClip(clipList().with(ElementRef(std::exchange(clipText_, nullptr).get())));
@@ -73,13 +74,16 @@ void PDEContentParser::opEndText() {
   setClip(clipList().prefix(before).with(ElementRef(group.get())));
 }
 
-/* Records that something is painted under the clip. Runs of the open text object are not in the clip yet. */
+/* Called when something is painted under the current clip. The clip-only runs (Tr 7) listed in
+ * `unusedClipText_` will then be written as part of that clip, so the list is cleared. It is not cleared
+ * while `clipText_` still holds runs, since those join the clip only at ET. */
 void PDEContentParser::noteClipInUse() {
   if (!clipText_) unusedClipText_.clear();
 }
 
-/* A clip is written only for the elements under it. Clip-only text with no such elements must stay
- * searchable, so it is kept as invisible text when its q level ends. */
+/* The writer writes a clip only for the elements painted under it. Clip-only text (Tr 7) without such
+ * elements must stay searchable, so the runs shown at q depth `saveDepth` or deeper are appended as
+ * invisible text. */
 void PDEContentParser::keepUnusedClipText(size_t saveDepth) {
   const auto first = std::partition_point(unusedClipText_.begin(), unusedClipText_.end(),
                                           [&](const auto& run) { return run.second < saveDepth; });
@@ -95,7 +99,9 @@ void PDEContentParser::showText(std::string_view codes) {
   if (codes.empty()) return;
   require(state_.font || repairs_, err::fontNotSet);
   if (!state_.font) return;
-  require(!state_.font->isComposite() || repairs_); /* the dictionary does not name the components */
+  /* A font that this library assembled from component fonts (not a Type 0 font) cannot show parsed text,
+   * because its dictionary does not name the components. */
+  require(!state_.font->isComposite() || repairs_);
   const int32_t mode =
       state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
   charge(sizeof(PDETextItemRec) + codes.size());

@@ -10,7 +10,8 @@
 namespace tovk {
 namespace {
 
-/* The array of an inline Indexed space may abbreviate both families; a resource may not. */
+/* Replaces the abbreviations in an inline image's Indexed array, and a resource name as its base, by their
+ * full forms: the array will be written as a resource, where they are not allowed. */
 void expandIndexedSpace(KelObj space, KelObj resources) {
   if (familyOf(space) != atoms::Indexed) return;
   KelArrayPut(space, 0, nameObj(atoms::Indexed));

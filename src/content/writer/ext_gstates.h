@@ -9,7 +9,7 @@
 namespace tovk {
 
 struct WrittenExtGState {
-  KelObj dict; /* of the target document */
+  KelObj dict; /* belongs to the document being written */
   PDEDoubleMatrix maskMatrix;
   bool hasSoftMask;
 };
@@ -19,10 +19,11 @@ class WrittenExtGStates {
   explicit WrittenExtGStates(KelDoc doc) : doc_(doc) {}
 
   struct Step {
-    const WrittenExtGState* next; /* the present one when no `gs` is needed */
+    const WrittenExtGState* next; /* equal to `present` when no `gs` is needed */
     bool resets;                  /* `next` resets some parameters to their initial values */
   };
-  /* Either may be null, for a state without ExtGState. */
+  /* Returns the ExtGState to write in order to get from `present` to `wanted`. Either may be null, for a
+   * state without ExtGState. */
   Step step(const WrittenExtGState* present, PDEExtGState wanted);
 
  private:

@@ -1,4 +1,4 @@
-/* The writer's levels of q, and the operators that change the graphics state. */
+/* The writer's q/Q nesting, and the operators that change the graphics state. */
 #include "content/writer/writer.h"
 
 namespace tovk {
@@ -102,8 +102,8 @@ void PDEContentWriterState::closeStateLevel() {
   if (std::exchange(stateLevelOpen_, false)) restore();
 }
 
-/* Writes Q if the element needs an inherited parameter that has been overwritten: nothing else restores
- * it. */
+/* In a form's content: writes Q if the element needs a parameter inherited from the form's caller and an
+ * earlier element has overwritten it. No other operator can restore the inherited value. */
 void PDEContentWriterState::regainInherited(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t inherited = (painting.parameters | painting.passedOn) & ~ownParameters(painting);
@@ -114,8 +114,8 @@ void PDEContentWriterState::regainInherited(const Painting& painting) {
   if (overwritten || extGStates_.step(tracked_.extGState, state.extGState).resets) closeStateLevel();
 }
 
-/* The element's q level is already open only for the later runs of a text element, whose matrix is the
- * identity. */
+/* Writes the q, cm and state operators that an element needs before it paints. `elementLevelOpen_` is true
+ * on entry only for the later runs of a text element, where `matrix` is the identity. */
 void PDEContentWriterState::beginPainting(const Painting& given, const PDEDoubleMatrix& matrix,
                                           OwnLevel ownLevel) {
   Painting painting = given;
@@ -162,7 +162,8 @@ void PDEContentWriterState::writeMatrix(const PDEDoubleMatrix& matrix) {
 
 /* ---- Parameters ---- */
 
-/* A parameter is written when it differs, and also on its first use: the stream may be joined to others. */
+/* A parameter is written when it differs from the tracked state, and also on its first use (`forced`),
+ * since the stream may be appended to others that leave another state. */
 void PDEContentWriterState::writeParameters(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t written = tracked_.graphics.wasSetFlags;

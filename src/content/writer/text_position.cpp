@@ -9,17 +9,18 @@ constexpr double largestAdjustment = 32767;
 /* For text that was not parsed from a content stream: the largest move that is written as a TJ adjustment. */
 constexpr double largestKerning = 5000;
 
-/* Text extractors find word breaks by thresholds, which a shift of 0.001 can cross. So parsed text keeps
- * the precision that content streams usually have. */
+/* The decimals of line moves in parsed text. Text extractors find word breaks by thresholds, which a shift
+ * of 0.001 can cross, so parsed text keeps the precision that content streams usually have. */
 constexpr int parsedLineDecimals = 6;
 
-/* Six significant digits, and at least four decimals. */
+/* Returns the decimals for writing a text matrix: enough for six significant digits, and at least four. */
 int decimalsOfMatrix(const PDEDoubleMatrix& matrix, int extraDecimals) {
   const double factor = enlargement(matrix);
   return std::max(4 + extraDecimals, 6 - decimalsFor(factor) + (factor > 0 ? decimalsFor(0.55 / factor) : 0));
 }
 
-/* Updates the cursor's matrix to the target's. A pure translation can be left to a line move (Td). */
+/* Decides whether a Tm is needed for the target's matrix, and updates the cursor. For text that was not
+ * parsed (no `hasPlacement`), a mere translation is left to a line move (Td). */
 void takeMatrix(TextCursor& cursor, const TextTarget& target, TextMove& move) {
   const PDETextPlacement& place = target.placement;
   if (place.hasPlacement && place.textMatrix == cursor.wantedMatrix &&

@@ -16,11 +16,12 @@ inline constexpr int adjustmentDecimals = 2;
 
 /* The text position that a viewer has after the operators written so far. */
 struct TextCursor {
-  PDEDoubleMatrix matrix; /* of the last Tm */
+  PDEDoubleMatrix matrix; /* the operands of the last Tm */
   PDEDoublePoint line;    /* the start of the line, in the space of `matrix` */
-  PDEDoublePoint pen;     /* from the start of the line */
+  PDEDoublePoint pen;     /* the current position, relative to `line` */
 
-  /* Cached for the next piece of text, which usually has the same matrix. */
+  /* The last target's unrounded matrix, and the mapping from its space to that of `matrix`. Cached because
+   * the next piece of text usually has the same matrix. */
   PDEDoubleMatrix wantedMatrix;
   PDEDoubleMatrix wantedToWritten;
 };
@@ -29,8 +30,8 @@ struct TextTarget {
   PDETextPlacement placement;
   double unit; /* the text space distance of 1000 TJ units */
   bool vertical = false;
-  bool afterText = false; /* a string or an array is waiting to be ended */
-  int extraDecimals = 0;  /* for content that may be enlarged */
+  bool afterText = false; /* the Tj or TJ of the previous text is still open */
+  int extraDecimals = 0;  /* added precision for a form's content, which may be painted enlarged */
 };
 
 /* The operators to write, in the order of the fields. */

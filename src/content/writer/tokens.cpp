@@ -20,7 +20,7 @@ constexpr auto powersOfTen = [] {
 
 int64_t powerOfTen(int decimals) { return powersOfTen[static_cast<size_t>(decimals)]; }
 
-/* Halves round away from zero. */
+/* Returns `value` × 10^decimals as an integer. Halves round away from zero. */
 int64_t scaledFixed(BXFixed value, int decimals) {
   const int64_t magnitude = (std::abs(int64_t{value}) * powerOfTen(decimals) + fixedOne / 2) / fixedOne;
   return value < 0 ? -magnitude : magnitude;
@@ -50,8 +50,8 @@ PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals) {
           round(matrix.d), round(matrix.e), round(matrix.f)};
 }
 
-/* The thresholds (2.345 × 10^n) avoid common scale factors, so that rounding a matrix does not change the
- * result. */
+/* The thresholds (2.345 × 10^n) lie away from common scale factors, so that a matrix gets the same number
+ * of decimals before and after it is rounded. */
 int decimalsFor(double factor) {
   int decimals = 0;
   for (double step = 2.345; factor > step && decimals < mostDecimals; step *= 10) ++decimals;
@@ -71,7 +71,7 @@ void ContentTokens::decimal(int64_t scaled, int decimals) {
     if (magnitude % power == 0) return next;
     char* point = next;
     next = std::to_chars(next, last, magnitude % power + power)
-               .ptr; /* a 1, then the decimals with their zeros */
+               .ptr; /* adding `power` keeps leading zeros; its 1 becomes the point */
     *point = '.';
     while (next[-1] == '0') --next;
     return next;

@@ -29,8 +29,8 @@ class ContentTokens {
   ContentTokens& text(std::string_view text);
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
-  /* Each writes a trailing space and omits trailing zeros. A value beyond the range of a float raises
-   * outOfRange. */
+  /* The next five end with a space, and write numbers without trailing zeros. A value beyond the range of
+   * a float raises outOfRange. */
   ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
   ContentTokens& number(double value, int decimals);
@@ -39,7 +39,6 @@ class ContentTokens {
 
   ContentTokens& bareInteger(int64_t value);
   ContentTokens& bareFixed(BXFixed value, int decimals);
-  /* Writes an array of numbers. */
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
   ContentTokens& literalString(std::string_view bytes);
   ContentTokens& hexString(std::string_view bytes);

@@ -1,4 +1,4 @@
-/* Writing a content into a document. PDEContentToKelObj, which clients have too, is in tovk/pde/content.h. */
+/* Writes a content into a document. The exported PDEContentToKelObj is declared in tovk/pde/content.h. */
 #pragma once
 
 #include "content/elements/content.h"
@@ -9,7 +9,8 @@ struct WrittenContent {
   KelObj stream, resources;
 };
 
-/* As PDEContentToKelObj. */
+/* Writes `content` into a new stream of `doc`, with a new resource dictionary. `flags` are those of
+ * PDEContentToKelObj. */
 WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const PDEContentAttrs& attrs,
                             KelDoc doc, const PDEFilters& filters);
 

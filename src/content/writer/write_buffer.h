@@ -1,5 +1,5 @@
-/* Where content is written before it becomes a stream object: in memory, and from some megabytes on in a
- * temporary file, unless the thread prefers speed. */
+/* The buffer that content is written to before it becomes a stream object. It is in memory, and moves to a
+ * temporary file beyond `spillThreshold` bytes unless the OptimizeForSpeed preference is set. */
 #pragma once
 
 #include <optional>

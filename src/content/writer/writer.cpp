@@ -1,4 +1,5 @@
-/* The order of things in a written stream, and the elements that take only a few operators. */
+/* The writer's dispatch over the elements, the start and end of the stream, and the simpler elements:
+ * paths, forms, shadings and marked content. */
 #include "content/writer/writer.h"
 
 #include "content/kel_copy.h"
@@ -98,7 +99,8 @@ void PDEContentWriterState::writePath(const PDEPathRec& path) {
   out_.line(paintingOperator(path.paintOp));
 }
 
-/* Whether the form has text but no Font resources. The search for BT may give false positives. */
+/* Whether the form seems to show text although it has no Font resources. The search for the bytes "BT" may
+ * give false positives. */
 bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
   const KelObj stream = form.kelObj();
   if (!isNull(dictOf(dictOf(stream, atoms::Resources), atoms::Font))) return false;
@@ -142,7 +144,7 @@ void PDEContentWriterState::writeMark(const PDEMark& mark, std::string_view bare
   out_.line(hasProperties ? withProperties : bare);
 }
 
-/* Sequences and text objects may not overlap. */
+/* Ends the open text object first, since marked-content sequences and text objects may not overlap. */
 void PDEContentWriterState::beginSequence(const PDEMark& mark) {
   endText();
   writeMark(mark, "BMC ", "BDC ");

@@ -1,14 +1,14 @@
-/* The writer turns elements into operators. It tracks the state that a reader of the stream has, and writes
- * only what differs.
+/* The writer turns elements into operators. It tracks the state that a reader of the stream has, and
+ * writes only what differs.
  *
- * What can only be undone by Q stands in levels of q, from the outside in:
+ * Changes that only Q can undo are enclosed in q/Q pairs, called levels. From the outside in:
  *
- * - one for each element of the clip, so that the next element's clip keeps the beginning that it shares;
- * - in the content of a form, one for all parameters, so that an element can return to the inherited ones;
- * - one around an element that has a matrix.
+ * - one level for each element of the clip, so that a prefix shared with the next clip stays in force;
+ * - the state level, in a form only, so that an element can return to the inherited parameters;
+ * - the element level, around an element that has a matrix.
  *
- * Only the last one changes the CTM: clip paths are written in the space of the content. So no matrix has to
- * be inverted, and writing what was written gives the same bytes.
+ * Only the element level changes the CTM: clip paths are written in the space of the content. So no matrix
+ * has to be inverted, and parsing the output and writing it again gives the same bytes.
  *
  * The methods are in files by subject: writer.cpp, graphics_state.cpp, clips.cpp, text.cpp and images.cpp. */
 #pragma once
@@ -39,21 +39,24 @@ inline constexpr uint32_t inheritedParameters = fillColor | strokeColor | linePa
 /* A viewer's state at one q level. The wasSetFlags of `graphics` and `text` say what has been written. */
 struct PDEWriterTrackedState {
   PDEGraphicState graphics;
-  std::array<GStateRef, 2> colorOwners; /* hold the objects of its fill and stroke color */
+  /* Keep alive the objects of the fill and stroke color in `graphics`. */
+  std::array<GStateRef, 2> colorOwners;
   const WrittenExtGState* extGState = nullptr;
   PDETextState text = PDETextDefaultState;
   FontRef font;
-  std::optional<double> leading; /* as TD has set it */
+  std::optional<double> leading; /* the leading set by the last TD, if any */
 };
 
 /* What an element, or a run of text, needs before it paints. */
 struct Painting {
-  const SharedGState* state; /* null: the default one */
-  uint32_t parameters = 0;   /* those it uses, besides the rendering intent and the ExtGState */
-  uint32_t passedOn = 0;     /* those that an invoked form or Type 3 glyph may inherit */
+  const SharedGState* state; /* null for the default graphics state */
+  /* The wasSetFlags bits of the parameters it paints with; the rendering intent and the ExtGState always
+   * count. */
+  uint32_t parameters = 0;
+  uint32_t passedOn = 0; /* the bits of the parameters that an invoked form or Type 3 glyph may inherit */
   const PDETextState* text = nullptr;
   const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
-  bool matrixLast = false;            /* `cm` stands right before the painting operator */
+  bool matrixLast = false;            /* write `cm` after the other state operators, not before them */
 };
 
 /* Returns the text parameters that are not inherited, as bits of PDETextState.wasSetFlags. */
@@ -106,7 +109,7 @@ class PDEContentWriterState : public BXAlloc {
 
   /* ---- clips.cpp ---- */
   struct ClipNesting {
-    bool inTextGroup = false; /* one text object holds all of the text */
+    bool inTextGroup = false; /* inside a clip group whose text is written as one text object */
     bool inSequence = false;
   };
   void setClip(PDEClip clip);
@@ -145,7 +148,7 @@ class PDEContentWriterState : public BXAlloc {
   ResourceNames names_;
   WrittenExtGStates extGStates_;
   uint32_t procSets_ = 0;
-  HashMap<uint64_t, bool> formsWithText_; /* by the identity of the stream */
+  HashMap<uint64_t, bool> formsWithText_; /* whether a form's data contains "BT"; keyed by KelObjIdentity */
 
   PDEWriterTrackedState tracked_;
   Vector<PDEWriterTrackedState> saved_;

@@ -102,7 +102,8 @@ const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font) {
   if (font.metrics) return *font.metrics;
   require(static_cast<bool>(font.gvFont), err::noFontAttrs);
   const gv::FontDesc description = font.gvFont->GetFontDesc();
-  const gv::Rect box = font.gvFont->GetFontBBox(); /* y grows downward */
+  /* The font layer's y grows downward, so y is negated below. */
+  const gv::Rect box = font.gvFont->GetFontBBox();
   const auto fixed = [](double ems) { return saturate<BXFixed>(ems * glyphUnitsPerEm * fixedOne); };
   PDSysFontMetrics metrics = {};
   metrics.flags = description.flags & (kPDFontSerif | kPDFontItalic | kPDFontAllCap | kPDFontSmallCap);

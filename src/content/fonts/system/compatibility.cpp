@@ -35,7 +35,7 @@ bool hasCollection(const PDSysFontRec& font, const CIDSystemInfo& wanted) {
 }
 
 std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flags) {
-  /* A viewer can find the glyphs of a standard collection without the program. */
+  /* With the CIDs of a standard collection, a viewer can find the glyphs even if the font is not embedded. */
   const bool hasStandardCIDs = collectionOf(font).isStandardCJK() &&
                                (font.fontKind == PDSysFontKind::cid || font.fontKind == PDSysFontKind::ocf);
   if (!hasStandardCIDs) flags |= kPDEFontCreateEmbed | kPDEFontCreateToUnicode;
@@ -48,13 +48,15 @@ bool servesMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding)
   const bool hasStandardCollection = collectionOf(font).isStandardCJK();
   if (font.fontKind != PDSysFontKind::trueType)
     return !hasStandardCollection || hasCollection(font, encoding.collection);
-  /* A TrueType font for several scripts has no collection, but serves the CMaps of each. */
+  /* A TrueType font that covers several scripts has no single collection, so it is judged by the code page
+   * or the script of the encoding. */
   const bool byCodePage = encoding.encodingKind == PDSysEncodingKind::codePage && !hasStandardCollection;
   return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding.collection);
 }
 
-/* A viewer finds the glyphs for a CMap in a program with those CIDs, or through the CIDToGIDMap of a TrueType
- * font. All other text has to be written as glyph IDs. */
+/* Returns the create flags for a multi-byte encoding other than Identity, or nullopt if the font cannot
+ * serve it. A named CMap can be kept if the program has that CMap's CIDs, or is TrueType and so gets a
+ * CIDToGIDMap. All other text has to be written as glyph IDs, which needs an embedded subset. */
 std::optional<uint32_t> flagsForOtherMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding,
                                                uint32_t flags) {
   if (!servesMultiByte(font, encoding)) return std::nullopt;

@@ -1,4 +1,5 @@
-/* Completes a client's font from a system font, by way of a temporary PDEFont. */
+/* Gets the font program or the widths of a system font for a client, by creating a temporary PDEFont from
+ * the system font and taking its entries. */
 #include "content/fonts/pending_work.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
@@ -11,7 +12,7 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     if (PDEFontIsEmbedded(font)) return;
     const PDSysFont sysFont = PDFindSysFontForPDEFont(font, flags);
     require(sysFont, err::noFontToEmbed);
-    /* With the font's own encoding, so that each code keeps its glyph. */
+    /* The temporary font gets the encoding of `font`, so that each code keeps its glyph. */
     const auto embedded = FontRef::adopt(
         PDEFontCreateFromSysFontAndEncoding(sysFont, &sysEncodingOf(*font), font->name, kPDEFontCreateEmbed));
     require(!embedded->isMultiByte());

@@ -15,7 +15,7 @@ using namespace tovk;
 
 namespace {
 
-/* The names are separated, and surrounded, by spaces. */
+/* Predefined CMaps of one character collection. Each name in `names` has a space before and after it. */
 struct CMapGroup {
   std::string_view names;
   BXAtom ordering;

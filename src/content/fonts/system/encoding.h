@@ -39,8 +39,8 @@ struct PDSysEncodingRec final : PDEObjectRec {
 
   const tovk::PDSysEncodingKind encodingKind;
   BXAtom baseEncoding = BXAtomNull;
-  std::unique_ptr<tovk::GlyphNameTable> differences; /* null for none; the names are texts of atoms */
-  std::unique_ptr<tovk::GlyphNameTable> glyphNames;  /* see PDSysEncodingGetGlyphNames */
+  std::unique_ptr<tovk::GlyphNameTable> differences; /* null for none; the names are interned, not owned */
+  std::unique_ptr<tovk::GlyphNameTable> glyphNames;  /* the cache of PDSysEncodingGetGlyphNames */
   BXAtom cmapName = BXAtomNull;
   tovk::CMapRef cmap;
   int32_t codePage = -1;
@@ -61,7 +61,7 @@ namespace tovk {
 SysEncodingRef PDSysEncodingCreateFromKelObj(KelObj entry);
 /* Null for the null object. Raises noCMap for a stream that is no CMap, badCMap for a damaged one. */
 SysEncodingRef PDSysEncodingCreateFromCMapStream(KelObj stream);
-/* From the Encoding entry of the font's dictionary. Raises as the other constructors do. */
+/* From the Encoding entry of the font's dictionary. Raises the errors of the two functions above. */
 SysEncodingRef PDSysEncodingCreateFromPDEFont(const PDEFontRec& font);
 
 inline bool PDSysEncodingIsUnicode(const PDSysEncodingRec& encoding) { return encoding.isUnicode; }
@@ -70,7 +70,7 @@ inline CIDSystemInfo PDSysEncodingGetCIDSystemInfo(const PDSysEncodingRec& encod
 }
 
 struct EncodingNameAndDifferences {
-  BXAtom name;                       /* of the base encoding or the CMap; BXAtomNull for none */
+  BXAtom name;                       /* the name of the base encoding or the CMap; BXAtomNull for none */
   const GlyphNameTable* differences; /* null for none */
 };
 EncodingNameAndDifferences PDSysEncodingGetNameAndDifferences(const PDSysEncodingRec& encoding);

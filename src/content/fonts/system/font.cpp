@@ -12,8 +12,8 @@ using namespace tovk;
 
 namespace {
 
-/* Copies the font under a unique name. The tag is derived from the font program, so output is
- * reproducible. */
+/* Copies the font under a name that no installed font has, by adding a subset tag. The tag is derived from
+ * the font's name and the size of its program, so output is reproducible. */
 gv::FontRef PDSysFontMakeUniqueCopy(const gv::FontRef& font) {
   const std::string name = font->GetFontName();
   if (name.empty()) return font;
@@ -45,7 +45,8 @@ PDSysFontRec::PDSysFontRec(BXAtom name, gv::FontRef font, bool isVertical)
   designVector.assign(defaults.begin(), defaults.end());
 }
 
-/* A listed font is never deleted here, even if a client releases a reference that it only borrowed. */
+/* A font in the thread's list of system fonts is never deleted here, even if a client releases a reference
+ * that it only borrowed. */
 void PDSysFontRec::lastReferenceDropped() noexcept {
   if (isListed) return AddReference();
   delete this;
@@ -86,7 +87,8 @@ DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font) {
 }
 
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage) {
-  if (codePage == kPDCodePageWinSymbol) codePage = kPDCodePageSymbol; /* the font layer has only this one */
+  /* The font layer lists both symbol code pages as this one. */
+  if (codePage == kPDCodePageWinSymbol) codePage = kPDCodePageSymbol;
   return font.gvFont &&
          std::ranges::count(font.gvFont->codePages(), codePage, &gv::FontCodePage::codePage) > 0;
 }

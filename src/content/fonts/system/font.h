@@ -1,5 +1,8 @@
-/* System fonts: fonts of the font layer as PDE objects. Those of the thread's list (list.h) stand for
- * installed fonts. Fonts over an embedded program and instances of multiple-master fonts are never listed. */
+/* System fonts: fonts of the font layer as PDE objects. Those in the thread's list (list.h) stand for
+ * installed fonts. Fonts made from an embedded program and instances of multiple-master fonts are never
+ * listed.
+ *
+ * "Composite font" here means a font assembled from other fonts, its components, not a Type 0 font. */
 #pragma once
 
 #include <optional>
@@ -21,7 +24,7 @@ PDSysFontKind sysFontKindOf(const gv::Font& font);
 
 /* Lengths are in thousandths of the font size. */
 struct PDSysFontMetrics {
-  uint32_t flags; /* of a font descriptor */
+  uint32_t flags; /* as in a font descriptor's Flags */
   BXFixedRect fontBBox;
   int16_t missingWidth, stemV, stemH, capHeight, xHeight, ascent, descent, leading, maxWidth, avgWidth;
   int16_t italicAngle;
@@ -61,8 +64,9 @@ using SysFontRef = PDERef<PDSysFontRec>;
 SysFontRef PDSysFontNew(BXAtom name, const gv::FontRef& font, bool isVertical = false);
 /* Creates a system font from the program in a FontFile stream, named with a new subset tag. */
 SysFontRef PDSysFontCreateFromEmbeddedFont(KelObj stream);
-/* An instance of a multiple-master font; any other raises badParameter. BXAtomNull keeps the name. `vector`
- * is empty for the default design, or has a value for each axis. */
+/* Creates an instance of a multiple-master font; raises badParameter for any other font. If `name` is
+ * BXAtomNull, the instance keeps the font's name. `vector` is empty for the default design, or has a value
+ * for each axis. */
 SysFontRef PDSysFontCreateVariant(PDSysFontRec& font, BXAtom name, std::span<const float> vector);
 
 struct DesignVector {
@@ -87,7 +91,8 @@ bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage);
 /* False unless it is a TrueType font. */
 bool PDSysFontHasCmap(const PDSysFontRec& font, uint16_t platform, uint16_t encoding,
                       std::optional<uint16_t> format = {});
-/* The full name in the font's own code page; empty when it is plain ASCII, or there is no such page. */
+/* Returns the font's full name, encoded in the font's own code page; empty if the name is plain ASCII or
+ * cannot be encoded. */
 String PDSysFontGetCodePageFullName(const gv::Font& font);
 
 /* Returns `requested` plus the create flags that the font and encoding need; nullopt if they are
@@ -110,7 +115,7 @@ struct CFMAEntry {
   uint16_t horizontalFlags;     /* bit 0: each character is a run of its own */
   uint16_t horizontalCentering; /* 1: the glyphs are centered */
   uint16_t verticalFlags;       /* as horizontalFlags, in vertical writing */
-  uint16_t verticalShift;       /* 1: the glyphs are shifted up or down */
+  uint16_t verticalShift;       /* 1: the glyphs are shifted to stay centered vertically */
 };
 /* All three return zeros where there is no table, or no such entry. */
 uint16_t PDSysFontGetCFMAFlags(const PDSysFontRec& font);

@@ -32,7 +32,8 @@ struct OtherNames {
 };
 
 OtherNames otherNamesOf(const gv::Font& font) {
-  /* A substitute for a standard font gets no other names: they belong to the font it is a copy of. */
+  /* A font that is registered under another name than its face's is a substitute for a standard font. It
+   * gets no other names, since those belong to the original face. */
   if (font.GetFontName() != font.faceName()) return {};
   const String family = PDFontNameStripSpaces(font.GetFamilyName());
   const String style = PDFontNameStripSpaces(font.GetStyleName());
@@ -47,7 +48,8 @@ OtherNames otherNamesOf(const gv::Font& font) {
   return names;
 }
 
-/* Returns false when another font of that kind has the PostScript name already. */
+/* Creates a system font and lists it under all its names. Returns false, listing nothing, if a font of the
+ * same kind and writing mode has that PostScript name already. */
 bool PDSysFontCreateAndList(PDSysFontList& list, const gv::FontRef& gvFont, BXAtom name, bool isVertical) {
   const SysFontRef font = PDSysFontNew(name, gvFont, isVertical);
   const OtherNames others = otherNamesOf(*gvFont);
@@ -77,8 +79,8 @@ PDSysFontRec* findName(const PDSysFontList& list, BXAtom name, bool isVertical,
   return nullptr;
 }
 
-/* Registers the aliases of a standard font for the best installed font of its group. They are listed as
- * Type 1 names whatever that font's format. */
+/* Makes the aliases of a standard 14 font find an installed font: the one named by the first alias, else
+ * the one with the standard name. The aliases are listed as Type 1 names whatever that font's format. */
 void PDSysFontListAliases(PDSysFontList& list, const StandardFont& standard) {
   const std::span<const std::string_view> group = aliasesOf(standard);
   PDSysFontRec* font = findName(list, atomFromText(group.front()), false, {});

@@ -1,9 +1,10 @@
-/* The thread's list of system fonts. It is filled from the font context on first use, which opens every
- * installed font, and stays as it is until the context is replaced.
+/* The thread's list of system fonts. It is filled on first use from the font context, a gv::FontSet that
+ * by default holds the installed fonts. Filling opens every font; the list then stays as it is until the
+ * context is replaced.
  *
- * A font is listed once under its PostScript name, a CJK font a second time for vertical writing. It is also
- * found by its full name, by "Family,Style" and by the aliases of the standard fonts. Of two fonts of one
- * kind that claim a name, the first keeps it. */
+ * A font is listed once under its PostScript name, a CJK font a second time for vertical writing. It is
+ * also found by its full name, by "Family,Style" and by the aliases of the standard fonts. Of two fonts of
+ * one kind that claim a name, the first keeps it. */
 #pragma once
 
 #include "content/fonts/system/font.h"
@@ -23,10 +24,10 @@ struct PDSysFontList : BXAlloc {
 
   std::optional<TAVRef<gv::FontSet>> context; /* set by a client; default: the installed fonts */
   bool isBuilt = false;
-  int enumerations = 0; /* the number in progress */
+  int enumerations = 0; /* the number of PDEnumSysFonts calls in progress */
 
   Vector<SysFontRef> horizontalFonts, verticalFonts; /* in the order of their families */
-  Set<PDSysFontKey> registered;                      /* the PostScript names of those */
+  Set<PDSysFontKey> registered;                      /* the PostScript names of the listed fonts */
   Map<PDSysFontKey, PDSysFontRec*> names;
 };
 
@@ -36,8 +37,8 @@ void PDSysFontTerm();
 /* Returns the font context in use; null if a client has set a null context. */
 TAVRef<gv::FontSet> sysFontContext();
 
-/* Null when no font has the name. Without a `kind`, Type 1 fonts come first, then multiple masters, TrueType,
- * CID-keyed, OCF and composite fonts. */
+/* Returns null when no font has the name. Without a `kind`, the kinds are tried in this order: Type 1,
+ * multiple master, TrueType, CID-keyed, OCF, and fonts assembled from component fonts. */
 PDSysFontRec* PDSysFontListFind(BXAtom name, bool isVertical, std::optional<PDSysFontKind> kind);
 
 /* "Base", "Base,Bold", "Base,Italic" or "Base,BoldItalic", without spaces. BXAtomNull for an empty base, and

@@ -23,7 +23,7 @@ constexpr BXAtom stretches[] = {atoms::UltraCondensed, atoms::ExtraCondensed, at
                                 atoms::SemiCondensed,  atoms::Normal,         atoms::SemiExpanded,
                                 atoms::Expanded,       atoms::ExtraExpanded,  atoms::UltraExpanded};
 
-/* Indexed by PDFontGetCJKDefaultIndex. */
+/* Indexed by the result of PDFontGetCJKDefaultIndex. */
 constexpr Script scriptsOfDefaultFonts[] = {kScriptJapanese,
                                             kScriptJapanese,
                                             kScriptTraditionalChinese,

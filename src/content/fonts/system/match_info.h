@@ -19,8 +19,8 @@ struct FontMatchInfo {
   BXAtom stretch;       /* a value of FontStretch */
   BXAtom fontType;      /* the Subtype; that of the descendant for a Type 0 font */
   BXAtom genericFamily; /* serif, sans-serif, cursive, fantasy, monospace or Symbol */
-  BXAtom family;        /* UTF-8, with the foundry */
-  BXAtom shortFamily;   /* without the foundry, and without styles and numbers at its end */
+  BXAtom family;        /* UTF-8, including any foundry name */
+  BXAtom shortFamily;   /* `family` without the foundry name, and without trailing style words and numbers */
 };
 
 extern "C" {

@@ -34,7 +34,8 @@ bool takeCharacter(std::string_view& text, char wanted) {
   return found;
 }
 
-/* "FontMM" for "FontMM_367_RG_585_NO_"; nothing for a name that is not that of a multiple-master instance. */
+/* Returns the base name of a multiple-master instance, such as "FontMM" for "FontMM_367_RG_585_NO_";
+ * nullopt for any other name. */
 std::optional<std::string_view> PDSysFontParseMMInstanceName(std::string_view name) {
   const size_t end = name.find('_');
   if (end == name.npos) return std::nullopt;
@@ -49,7 +50,7 @@ std::optional<std::string_view> PDSysFontParseMMInstanceName(std::string_view na
   return name.substr(0, end);
 }
 
-/* "Ryumin-Light" for "Ryumin-Light-83pv-RKSJ-H". */
+/* Removes a CMap name from the end of a font name: "Ryumin-Light-83pv-RKSJ-H" becomes "Ryumin-Light". */
 std::string_view withoutCMapName(std::string_view name) {
   constexpr std::string_view words[] = {"Identity",  "90ms-RKSJ", "90pv-RKSJ", "83pv-RKSJ", "KSCms-UHC",
                                         "KSCpc-EUC", "GBK-EUC",   "GBpc-EUC",  "ETen-B5",   "B5pc"};
