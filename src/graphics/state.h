@@ -13,9 +13,9 @@ class IPMachine;
 struct GraphicsState : BXAlloc {
   ResourceCache cache;
   const RecursionGuard* innermostGuard = nullptr;
-  IPMachine* runningMachine = nullptr; /* the innermost */
+  IPMachine* runningMachine = nullptr; /* the innermost machine that is running; null for none */
   int64_t lastPatternSerial = 0;
-  std::array<CacheKey, 4> recentPages; /* whose compiled content is kept, the oldest first */
+  std::array<CacheKey, 4> recentPages; /* keys of the pages whose compiled content is cached, oldest first */
   bool printing = false;               /* the running machine prints */
 };
 

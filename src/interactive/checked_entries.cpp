@@ -1,5 +1,5 @@
-/* Variants of some functions that first ask the document for permission. Plug-ins get them through the
- * first "PDModel" table (library/tables/pd_model.def). */
+/* Variants of some functions that first check the document's permissions. Plug-ins get them through the
+ * first "PDModel" HFT (library/tables/pd_model.def). */
 #include "document/document.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/notes.h"

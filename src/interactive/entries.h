@@ -53,8 +53,8 @@ class KeepModifiedFlag {
   bool modified_;
 };
 
-/* Raises `code` when it must not be hidden: out of memory, and any error while the thread asks for
- * original errors, as it does while a file arrives in pieces. */
+/* Raises `code` unless it may be hidden from the caller. Out of memory is never hidden. No error is hidden
+ * while PDGetRaiseOriginalErrors() is true, as it is while a file arrives in pieces. */
 void raiseUnlessHideable(BXErrorCode code);
 
 /* The result of `read`, or `fallback` when that raises an error that may be hidden. */

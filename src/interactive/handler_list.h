@@ -7,7 +7,7 @@
 #include "support/errors.h"
 #include "support/memory.h"
 
-/* Whether a handler, which may be null or shorter than ours, has this procedure. */
+/* Whether `handler` has this procedure. It may be null, or an older, shorter record that lacks the field. */
 #define TOVK_HAS_PROC(handler, procedure) \
   ((handler) && TOVK_HAS_FIELD(handler, procedure) && (handler)->procedure)
 
@@ -18,7 +18,7 @@ template <class Handler>
 class HandlerList {
  public:
   Handler* find(BXAtom subtype) const {
-    for (size_t i = 0; i < entries_.size(); ++i) { /* by index: GetType may register */
+    for (size_t i = 0; i < entries_.size(); ++i) { /* no iterator: GetType may register a handler */
       Handler* handler = entries_[i].handler;
       if (handler->GetType(handler) == subtype) return handler;
     }

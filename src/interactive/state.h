@@ -15,7 +15,7 @@ struct InteractiveState : BXAlloc {
 
 inline InteractiveState& interactiveState() { return *block().interactive; }
 
-/* Makes and frees the state, with both handler lists and the listeners of the reply index. */
+/* These make and free the state, with both handler lists and the listeners of replies/page_info_cache.h. */
 void PDAnnotHandlersInit();
 void PDAnnotHandlersTerm();
 

@@ -17,7 +17,7 @@ namespace {
 
 using Token = qel::CalculatorFunction::Token;
 
-/* In the order of the graphics manager's operator numbers. */
+/* The index of a name is its operator number in qel::CalculatorFunction. */
 constexpr std::string_view operatorNames[qel::CalculatorFunction::operations] = {
     "abs",    "add",   "and", "atan", "bitshift", "ceiling", "copy", "cos", "cvi",      "cvr",
     "div",    "dup",   "eq",  "exch", "exp",      "floor",   "ge",   "gt",  "idiv",     "if",

@@ -21,7 +21,7 @@ struct IEColorRec {
 inline bool ColorsEqual(const IEColorRec& a, const IEColorRec& b) {
   if (a.space != b.space || a.pattern != b.pattern || a.overprint != b.overprint || a.alpha != b.alpha)
     return false;
-  /* An uncolored pattern takes its color from the components, too. */
+  /* With a pattern, all components are compared, since an uncolored pattern takes its color from them. */
   const int count = a.pattern ? qel::mostComponents : a.space ? a.space->components() : 0;
   return std::equal(a.components.begin(), a.components.begin() + count, b.components.begin());
 }

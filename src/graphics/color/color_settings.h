@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* The selectors of the working spaces are the numbers of the process families. */
+/* Selects a working space. The values equal gray, rgb and cmyk of qel::ColorSpace::Family. */
 enum WorkingSpace : int32_t { workingGray, workingRGB, workingCMYK, workingSpaces };
 
 /* Maps a working-space selector to its number of components (1, 3 or 4), by which the preferences identify
@@ -39,7 +39,8 @@ class ColorSettingsObj : public BXAlloc {
   void SetBlackPointCompensation(bool on);
   bool GetUseOutputIntents() const;
   void SetUseOutputIntents(bool on);
-  /* Either pointer may be null. */
+  /* Gets the codes of the chosen color engine and of its color management module. Either pointer may be
+   * null; a value that is not in the settings is left unchanged. */
   void GetEngineSelection(uint32_t* engine, uint32_t* module);
 
  private:

@@ -28,7 +28,7 @@ ColorSpace::ColorSpace(BXAtom family, CQELColorSpace made)
 
 size_t ColorSpace::memorySize() const {
   if (!space || isWorkingSpace) return typicalSize;
-  /* The color engine keeps a parsed copy of a profile. */
+  /* An ICC profile counts twice, because the color engine keeps a parsed copy of it. */
   return typicalSize + space->table.size() +
          (family_ == atoms::ICCBased ? 2 * space->profile->data().size() : 0);
 }

@@ -1,8 +1,8 @@
 /* PDF color spaces as cached resources. This is the one reader of color space objects.
  *
- * A ColorSpace holds the graphics manager's space, and adds what the interpreter needs: the PDF family, the
- * ranges of the operands, the initial color, and tests for black and white that convert nothing. Families
- * with parts of their own have a subclass; `Family` tells which. */
+ * A ColorSpace holds the graphics layer's space, and adds what the interpreter needs: the PDF family, the
+ * ranges of the operands, the initial color, and tests for black and white that need no color conversion.
+ * Families with further parameters have a subclass; Family() tells which. */
 #pragma once
 
 #include <array>
@@ -92,13 +92,14 @@ class IndexedCS : public ColorSpace {
   const Resource<ColorSpace> base;
 };
 
-/* An Indexed space over DeviceN. It carries two more versions of itself, from which printing chooses. */
+/* An Indexed space whose base is DeviceN. It carries two variants, from which printing chooses. */
 class DuotoneCS : public IndexedCS {
  public:
   DuotoneCS(CQELColorSpace space, Resource<ColorSpace> base);
 
-  const CQELColorSpace alternateIndexed; /* over the alternate space of the DeviceN space */
-  const CQELColorSpace reducedIndexed;   /* over the colorants that are not None */
+  /* The same palette, converted to the alternate space of the DeviceN base. */
+  const CQELColorSpace alternateIndexed;
+  const CQELColorSpace reducedIndexed; /* the same palette, without the None colorants */
 };
 
 class SeparationCS : public ColorSpace {
@@ -130,11 +131,11 @@ class DeviceNComponents : public CachedRes {
   static Resource<DeviceNComponents> create(KelObj dict);
 
   Resource<ColorSpace> processSpace;
-  Vector<BXAtom> names; /* of its components */
+  Vector<BXAtom> names; /* the colorant name of each component of processSpace */
 };
 
 struct DeviceNAttributes {
-  Resource<DeviceNColorants> colorants; /* either may be empty */
+  Resource<DeviceNColorants> colorants; /* `colorants` and `process` may each be empty */
   Resource<DeviceNComponents> process;
   bool isNChannel = false;
 };
@@ -162,7 +163,7 @@ class PatternCS : public ColorSpace {
   const Resource<ColorSpace> underlying; /* the color space of uncolored patterns; may be empty */
 };
 
-/* Sets `color` to the initial color of a graphics-manager space, which depends only on its family. */
+/* Sets `color` to the initial color of a graphics-layer space, which depends only on its family. */
 void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color);
 
 }  // namespace tovk

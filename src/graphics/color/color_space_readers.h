@@ -1,17 +1,17 @@
-/* The builders behind ColorSpace::create that have files of their own. Each takes the color space's array. */
+/* The readers that ColorSpace::create calls in other files. Each takes the color space's array. */
 #pragma once
 
 #include "graphics/color/color_space.h"
 
 namespace tovk {
 
-/* cie_spaces.cpp */
+/* Defined in cie_spaces.cpp. */
 Resource<ColorSpace> readCalGray(KelObj array);
 Resource<ColorSpace> readCalRGB(KelObj array);
 Resource<ColorSpace> readLab(KelObj array);
 Resource<ColorSpace> readICCBased(KelObj arrayOrStream);
 
-/* ink_spaces.cpp */
+/* Defined in ink_spaces.cpp. */
 Resource<ColorSpace> readSeparation(KelObj array);
 Resource<ColorSpace> readDeviceN(KelObj array);
 /* Whether a DeviceN space has a colorant other than None. */

@@ -15,14 +15,14 @@ struct ColorSettingsState : BXAlloc {
   uint16_t blackPointCompensation = 1;
   std::optional<PDColorCalRec> calibration;
 
-  /* All made on first use. */
+  /* The five members below are caches, filled on first use. */
   CUMVProfile monitorProfile;
   CQELColorSpace defaultRGBSpace;
   CQELColorSpace plainCMYKSpace;
   CQELFunction zeroFunction;
   Map<BXAtom, CQELFunction> spotFunctions;
 
-  /* The engine and its module that were last selected. */
+  /* The codes of the color engine and color management module last passed to UMVSetEngine. */
   uint32_t engine = 0, engineModule = 0;
 };
 

@@ -237,7 +237,7 @@ Resource<Function> readTransferFunction(KelObj object) {
   const Resource<Function> resource(object);
   const qel::Function& function = *resource->function;
   check(function.inputs() == 1 && function.outputs() == 1);
-  /* Exponential and stitching functions need no Range. */
+  /* The range may be empty, because exponential and stitching functions need no Range entry. */
   expect(isUnit(function.domain) && (function.range.empty() || isUnit(function.range)), err::invalidFunction);
   return resource;
 }

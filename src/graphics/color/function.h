@@ -1,4 +1,4 @@
-/* PDF functions as cached resources. This is the one reader of function objects; the graphics manager
+/* PDF functions as cached resources. This is the one reader of function objects; the graphics layer
  * evaluates what it builds. */
 #pragma once
 
@@ -17,12 +17,12 @@ class Function : public CachedRes {
   Function(CQELFunction function, BXAtom name);
   size_t memorySize() const override;
 
-  const CQELFunction function; /* never empty; its `type` tells the four kinds apart */
-  /* The name that it was made from, Identity for a function that is the identity, or else BXAtomNull. */
+  const CQELFunction function; /* never empty; its `type` is sampled, exponential, stitching or calculator */
+  /* The PDF name that the function was made from; Identity for any identity function; else BXAtomNull. */
   const BXAtom name;
 };
 
-/* The graphics manager's function; empty for an empty handle. */
+/* The graphics layer's function; empty for an empty handle. */
 inline CQELFunction functionOf(const Resource<Function>& resource) {
   return resource ? resource->function : CQELFunction();
 }

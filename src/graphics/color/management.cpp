@@ -12,8 +12,8 @@ T* as(Handle* handle) {
   return reinterpret_cast<T*>(handle);
 }
 
-/* Compile-time check that an engine method has the same parameter layout as the public function type with
- * which C clients replace it. */
+/* Compile-time check that a method of the color engine has the same parameter layout as the public C
+ * function type with which a client replaces that method. */
 template <class... Ours, class... Clients>
 constexpr bool alike(uint32_t (*UMVInterface2::*)(Ours...), BRError (*)(Clients...)) {
   if constexpr (sizeof...(Ours) != sizeof...(Clients))

@@ -12,7 +12,7 @@ bool isPossible(PDChromaticity color) {
          color.x + color.y <= fixedUnit;
 }
 
-/* The matrix of the primaries' XYZ is singular exactly when their chromaticities lie on one line. */
+/* Whether the chromaticities do not lie on one line. If they do, the primaries' XYZ matrix is singular. */
 bool spansTriangle(PDChromaticity a, PDChromaticity b, PDChromaticity c) {
   return int64_t{b.x - a.x} * (c.y - a.y) != int64_t{b.y - a.y} * (c.x - a.x);
 }

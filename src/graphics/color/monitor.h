@@ -10,7 +10,7 @@ namespace tovk {
 CUMVProfile PDGetCachedMonitorProfile();
 void PDSetCachedMonitorProfile(CUMVProfile profile);
 void MonitorProfileRelease();
-/* The cached profile; fetched from the engine when there is none yet. */
+/* Returns the display's profile, which is fetched from the color engine on first use and then cached. */
 CUMVProfile mainMonitorProfile();
 
 /* Returns the built-in display profile, sRGB, for images that are not shown on this machine's display. */

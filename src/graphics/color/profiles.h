@@ -1,5 +1,5 @@
-/* Profiles of the color engine, and the calibrated color spaces made of them. Every function returns an empty
- * holder when the engine refuses or is absent. */
+/* Profiles of the color engine, and the calibrated color spaces made of them. A function that returns an
+ * object returns an empty reference when the engine fails or is absent. */
 #pragma once
 
 #include <span>
@@ -14,7 +14,7 @@ inline constexpr uint32_t deviceSpaceFlags = 0x12;
 inline constexpr uint32_t calibratedSpaceFlags = 0x10;
 inline constexpr uint32_t plainSpaceFlags = 0x2; /* for masks and replacement colors */
 
-using CUMVProfile = CQELColorProfile; /* one class serves the engine and the graphics manager */
+using CUMVProfile = CQELColorProfile; /* one class serves the engine and the graphics layer */
 
 /* Runs an engine call that returns a new object through its argument, and takes over that reference. */
 template <class Object, class Call>
@@ -32,7 +32,7 @@ CUMVProfile profileFromCode(uint32_t code);
 CUMVProfile profileFromDescription(const UMVString* description);
 CUMVProfile profileFromDescription(const char* description);
 CUMVProfile profileFromData(std::span<const uint8_t> iccData);
-/* The built-in press profile: the fallback for CMYK. */
+/* Returns the built-in CMYK press profile, the fallback when no other is set. */
 CUMVProfile builtInCMYKProfile();
 
 CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
@@ -42,7 +42,7 @@ bool ProfileIsOutputCapable(const CQELColorSpace& space);
 
 /* A space of the same process family and profile, with the flags of a working space. */
 CQELColorSpace CQELColorSpaceFromProfile(const CQELColorSpace& space);
-/* As CQELColorSpaceFromProfile; for a Separation space, it is applied to the alternate space. */
+/* As CQELColorSpaceFromProfile; of a Separation space, the alternate space is rebuilt in that way. */
 CQELColorSpace CQELColorSpaceRebuild(const CQELColorSpace& space);
 
 }  // namespace tovk

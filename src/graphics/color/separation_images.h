@@ -1,6 +1,6 @@
 /* The bitmap that a page is composited in: one image for the process colors, one for each spot ink, and a
- * gray image for the opacity. For a separation preview, plates can be hidden or folded into the process
- * colors. */
+ * gray image for the opacity. For a separation preview, a plate can be hidden, or "folded": its ink gets
+ * no image of its own and is converted to process colors. */
 #pragma once
 
 #include <span>
@@ -17,9 +17,9 @@ struct PlateDescriptor {
 };
 
 struct SeparationImages {
-  CQELImageList images; /* all bytes 0; empty for empty bounds, or when there is no memory */
+  CQELImageList images; /* zero-filled; the list is empty for empty bounds, or when there is no memory */
   CQELImage mask;
-  int32_t singlePlate = -1; /* the index of the only visible plate */
+  int32_t singlePlate = -1; /* the index of the visible plate if there is exactly one, else -1 */
 };
 
 /* The images of a separation preview. */

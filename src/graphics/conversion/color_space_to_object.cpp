@@ -55,7 +55,7 @@ KelObj writeInks(KelDoc doc, const qel::ColorSpace& space) {
                                                      : KelCSNewDeviceN(doc, names, alternate, tint);
 }
 
-/* The entries of the graphics manager's table may be padded; those of PDF are not. */
+/* Writes an Indexed space. The entries of `space.table` may be padded; the padding is left out. */
 KelObj writeIndexed(KelDoc doc, const qel::ColorSpace& space) {
   const KelObj base = QELColorSpaceToKelObj(doc, space.base);
   if (isNull(base)) return kelNullObj;

@@ -1,4 +1,4 @@
-/* Writes graphics-manager color spaces as new PDF objects. Resource<ColorSpace> converts in the other
+/* Writes graphics-layer color spaces as new PDF objects. Resource<ColorSpace> converts in the other
  * direction. */
 #pragma once
 

@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* A function that is part of several others is written once. */
+/* Writes functions as PDF objects. A subfunction that several functions share is written once. */
 class FunctionWriter {
  public:
   explicit FunctionWriter(KelDoc doc) : doc_(doc) {}
@@ -18,7 +18,7 @@ class FunctionWriter {
   KelObj QELFunctionToKelFunction(const CQELFunction& function) {
     if (!function) return kelNullObj;
     if (const auto known = written_.find(function.get()); known != written_.end()) return known->second;
-    constexpr int32_t functionTypes[] = {0, 2, 3, 4}; /* by qel::Function::Type */
+    constexpr int32_t functionTypes[] = {0, 2, 3, 4}; /* indexed by qel::Function::Type */
     const KelObj object = withEntriesOfType(*function);
     KelDictPutInt(doc_, object, atoms::FunctionType, functionTypes[function->type]);
     putPairs(object, atoms::Domain, function->domain);

@@ -1,4 +1,4 @@
-/* Writes graphics-manager functions as new PDF function objects. Resource<Function> converts in the other
+/* Writes graphics-layer functions as new PDF function objects. Resource<Function> converts in the other
  * direction. */
 #pragma once
 

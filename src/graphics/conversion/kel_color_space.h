@@ -18,7 +18,7 @@ int32_t KelCSNumComponents(KelObj space);
 KelObj KelCSNewName(KelDoc doc, BXAtom family);
 /* CalGray, CalRGB or Lab. The other entries go into the dictionary that is element 1. */
 KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint);
-/* Puts N into the dictionary of `profile`, a stream. */
+/* Creates an ICCBased space, and stores `components` as N in the dictionary of the stream `profile`. */
 KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile);
 KelObj KelCSNewIndexed(KelDoc doc, KelObj base, int32_t hival, std::span<const uint8_t> lookup);
 /* Both raise err::internal when the alternate or the tint transform is null. */

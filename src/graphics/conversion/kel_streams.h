@@ -18,7 +18,7 @@ struct FilterSpec {
 class FilterList {
  public:
   static FilterList FromAtoms(KelDoc doc, std::span<const BXAtom> names);
-  /* From the values of Filter and DecodeParms: each one for a single filter, or arrays. */
+  /* Makes the list from a stream's Filter and DecodeParms values, which are single values or arrays. */
   static FilterList FromKelValues(KelObj filter, KelObj parms);
 
   void Append(FilterSpec spec);
@@ -43,7 +43,7 @@ IOStm OpenDecodedData(KelObj stream);
 /* At most the first `limit` decoded bytes. Memory grows with the data, not with the limit. */
 Vector<uint8_t> ReadDecodedData(KelObj stream, uint64_t limit);
 
-/* Copies `bytes` into a buffer for the graphics manager, zero-padded to `size` if that is larger. Raises
+/* Copies `bytes` into a buffer for the graphics layer, zero-padded to `size` if that is larger. Raises
  * when out of memory. */
 CTAVSharedBuff sharedCopy(std::span<const uint8_t> bytes, size_t size = 0);
 

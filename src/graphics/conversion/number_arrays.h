@@ -1,4 +1,4 @@
-/* Helpers that store graphics-manager numbers in a dictionary as direct arrays of reals. */
+/* Helpers that store graphics-layer numbers in a dictionary as direct arrays of reals. */
 #pragma once
 
 #include <span>

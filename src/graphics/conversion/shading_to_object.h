@@ -1,4 +1,4 @@
-/* Writes graphics-manager shading paints as new PDF shadings. Resource<ShadingDict> converts in the other
+/* Writes graphics-layer shading paints as new PDF shadings. Resource<ShadingDict> converts in the other
  * direction. */
 #pragma once
 

@@ -8,12 +8,12 @@
 
 namespace tovk {
 
-/* The `mode` that a handler's GetAppearance is called with. */
+/* The `mode` passed to an annotation handler's GetAppearance: whether the page contents are drawn too. */
 enum AppearanceMode : uint32_t { withContents = 1, withoutContents = 2 };
 
 /* The appearance stream; the null object when the annotation is not displayed, or not printed. */
 KelObj AnnotGetDrawAppearance(PDAnnot annot, bool printing, AppearanceMode mode);
-/* False without a Subtype, and when the subtype's handler declines. */
+/* Returns false for an annotation without a Subtype, and when the subtype's handler declines to draw it. */
 bool AnnotHandlerWantsDraw(PDAnnot annot);
 
 /* Whether the annotation counts as document content, as form fields do. Such annotations are drawn even
@@ -27,8 +27,8 @@ int32_t PDPageCountDrawableAnnots(PDPage page, bool countAll, bool stampsToo);
 bool hasOnlyBareLinks(PDPage page);
 
 Vector<PDAnnot> PDPageGetAnnotsInPageOrder(PDPage page);
-/* Returns the annotations sorted by layer, lowest first, without replies. An empty `subtypes` selects all
- * subtypes. */
+/* Returns the annotations without replies, sorted by the drawing layer that their handlers give them,
+ * lowest first. An empty `subtypes` selects all subtypes. */
 Vector<PDAnnot> PDPageGetAnnotsInLayerOrder(PDPage page, std::span<const BXAtom> subtypes = {});
 
 }  // namespace tovk

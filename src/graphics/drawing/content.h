@@ -15,8 +15,8 @@ class PDContent : public CachedRes {
   PDContent(PDDoc doc, KelObj owner) : doc(doc), parser(IPParser::make(owner)) {}
   size_t memorySize() const override { return typicalSize + parser->content().memorySize(); }
 
-  /* Whether the page's resources use transparency or overprint. The result is cached until the kPDWalk
-   * options change. */
+  /* Whether the page's resources use transparency or overprint. The result is cached until a call with
+   * other `walkOptions` (kPDWalk flags). */
   bool IPHasTransparencyCached(uint32_t walkOptions);
   bool IPHasOverprintCached(uint32_t walkOptions);
   /* Whether a blend mode is used whose result on white paper differs from that on a transparent backdrop. */
@@ -26,9 +26,10 @@ class PDContent : public CachedRes {
 
   const PDDoc doc;
   const ParserRef parser;
-  graphics::Rect box = unboundedRect;     /* a page's crop box */
-  CQELColorSpace outputIntentSpace;       /* for every run of this content; may be empty */
-  PageT3Usage type3Usage;                 /* filled by runs that preload fonts */
+  graphics::Rect box = unboundedRect; /* a page's crop box */
+  CQELColorSpace outputIntentSpace;   /* for every run of this content; may be empty */
+  /* The Type 3 codes shown; filled by runs with RunOptions::preloadFonts. */
+  PageT3Usage type3Usage;
   std::optional<graphics::Rect> marksBox; /* cached bounding box of the marks */
   std::optional<graphics::Rect> visibleMarksBox;
   OCContextStamp visibleMarksStamp;
@@ -65,7 +66,7 @@ using AnnotationProc = bool (*)(PDAnnot annot, void* clientData);
 
 /* How a content or a page is run. */
 struct RunOptions {
-  CQELPort port;                          /* empty: a null port */
+  CQELPort port;                          /* empty: a null port, which draws nothing */
   uint32_t flags = 0;                     /* kPDDraw flags */
   std::optional<graphics::Rect> bounds;   /* the area to draw, in the port's current user space */
   double scale = 0;                       /* the zoom; 0: derived from the port's matrix */
@@ -75,12 +76,12 @@ struct RunOptions {
   bool mustFinish = false;                /* raise if drawing fails midway, as when printing */
   bool measure = false;
   bool preloadFonts = false;
-  bool replaceColors = true;        /* if the preferences ask for it */
-  CQELColorSpace outputIntentSpace; /* overrides the content's */
-  PDOCContext ocContext = nullptr;  /* null: the document's */
+  bool replaceColors = true;        /* apply the high-contrast colors of the preferences, if any are set */
+  CQELColorSpace outputIntentSpace; /* overrides PDContent::outputIntentSpace */
+  PDOCContext ocContext = nullptr;  /* null: the document's optional-content context */
   bool useOCAsIs = false;           /* false: the run uses a copy of ocContext */
   const PDDrawProcs* drawProcs = nullptr;
-  RunBudget* budget = nullptr; /* null: the run has its own */
+  RunBudget* budget = nullptr; /* limit on repeated work; null: the run has its own */
 
   /* The following fields apply only to pages. */
   bool layerOrder = true;
@@ -89,21 +90,21 @@ struct RunOptions {
   /* Display lists replayed into the port before the contents and before each annotation, to set its matrix
    * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark. Either may be empty. */
   CQELDisplayListPort contentsList, fixedPrintList;
-  /* Called before each annotation, with the monitor's client data. Returning false skips this annotation
-   * and all later ones. */
+  /* Called before each annotation, with callbacks.monitorData. Returning false skips this annotation and
+   * all later ones. */
   AnnotationProc annotationProc = nullptr;
 
   /* The following fields apply only to an annotation's appearance. */
   graphics::Matrix clientMatrix;
   KelObj annotation = {};
   KelObj resources = {};             /* the page's resources, for an appearance that has none */
-  PageT3Usage* type3Usage = nullptr; /* the record of the annotation's page */
+  PageT3Usage* type3Usage = nullptr; /* the PDContent::type3Usage of the annotation's page */
 
   bool printing() const { return flags & (kPDDrawForPrinting | kPDDrawForPrinter); }
 };
 
 struct RunResult : PDContentDrawResult {
-  graphics::Rect marks = noBounds; /* when measuring */
+  graphics::Rect marks = noBounds; /* bounding box of the marks, with RunOptions::measure */
 };
 
 /* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),

@@ -46,7 +46,8 @@ RunSettings settingsOf(const RunOptions& options) {
 
 DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOptions& options) {
   DrawingContext drawing(options.port ? options.port : QELNewNullPort(), content.box, options.scale);
-  /* A printer or a reader of the content is also given what lies outside the crop box. */
+  /* Only raster ports and measurements are limited to the crop box. Other ports, for printing or text
+   * extraction, also get what lies outside it. */
   if (drawing.port->GetPortType() != graphics::Port::raster && !options.measure)
     drawing.deviceBounds = unboundedRect;
   drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);

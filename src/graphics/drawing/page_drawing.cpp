@@ -59,7 +59,7 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
     else
       walk_ = kPDWalkAnnotations;
   }
-  constexpr double roundingError = 0.01; /* of a pixel; matrices come as 16.16 numbers */
+  constexpr double roundingError = 0.01; /* in pixels; allows for the rounding of 16.16 matrices */
   const graphics::Rect area = content_->box & options.bounds.value_or(unboundedRect);
   if (!area.empty())
     pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;

@@ -1,4 +1,4 @@
-/* Questions about a page that are answered from its resources and streams, without running it. */
+/* Queries about a page that are answered from its resources and streams, without running its content. */
 #pragma once
 
 #include "tovk/pd/types.h"
@@ -7,8 +7,8 @@ namespace tovk {
 
 bool PDPageContentsHaveEncryptKey(PDPage page);
 
-/* The named entry of a category in the Resources of `owner`, or of its nearest ancestor that has Resources.
- */
+/* Looks up `name` under `category` in the Resources of `owner`, or of its nearest ancestor that has
+ * Resources. */
 KelObj PDGetInheritedResources(KelObj owner, BXAtom category, KelObj name);
 
 }  // namespace tovk

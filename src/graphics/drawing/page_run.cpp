@@ -16,7 +16,7 @@ namespace {
 struct PlacedAppearance {
   KelObj form;
   graphics::Matrix matrix; /* from form space to the page */
-  graphics::Rect clip;     /* on the page */
+  graphics::Rect clip;     /* in page space */
   std::optional<graphics::Rect> formBox;
   bool isFixedPrint = false; /* positioned relative to the paper, not the page */
 };
@@ -117,8 +117,8 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   return placed;
 }
 
-/* Draws the annotation's sequence marker. Creating its form XObject must not mark the document as
- * modified. */
+/* Draws the small box that shows the annotation's sequence number. Creating the box's form XObject must
+ * not mark the document as modified. */
 void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
   const KeepModifiedFlag unchanged(page_->doc->kel);
   BXFixedRect box;

@@ -23,10 +23,11 @@ void PDPageParseContentsOCDisabled(PDPage page);
 
 enum PageParts : uint32_t { pageContents = 0x1, pageAnnotations = 0x2, wholePage = 0x3 };
 
-/* The run for text alone: all optional content, and the normal appearances of the annotations that are not
- * hidden. It decodes no image, makes no paint and realizes no font. In a callback, machine.clientMatrix
- * places an appearance on the page, and PDOCContextGetVisCacheNode(machine.ocContext()) names the current
- * layers. */
+/* Runs the page for text extraction: all optional content, and the normal appearances of the annotations
+ * that are not hidden. Decodes no image, makes no paint and realizes no font. In a callback,
+ * machine.clientMatrix places an appearance on the page, and
+ * PDOCContextGetVisCacheNode(machine.ocContext()) identifies the optional content that the current
+ * operator belongs to. */
 void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& callbacks,
                                             PageParts parts = wholePage, bool reportErrors = true);
 

@@ -71,7 +71,7 @@ const PDPixelBuffer* pixelBufferOf(const void* record) {
 }
 
 WindowPort::WindowPort(void* window, void* displayContext) {
-  /* A graphics manager installed by the client may support real windows, so try that first. */
+  /* A graphics layer installed by the client may support real windows, so try that first. */
   port_ = window ? QELNewWindowPort(window) : QELNewBitmapPort(displayContext);
   if (!port_) {
     buffer_ = pixelBufferOf(window ? window : displayContext);

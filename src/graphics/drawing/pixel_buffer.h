@@ -16,7 +16,8 @@ struct PixelMemory {
   qel::ColorSpace::Family family;
   int bitsPerComponent = 8;
 };
-/* Empty when the graphics manager refuses. RGB pixels are in the colors of the display. */
+/* Makes a port that draws into `memory`; empty when the graphics layer cannot. RGB pixels are in the
+ * display's color space. */
 CQELRasterPort newMemoryPort(const PixelMemory& memory);
 
 /* The index of the color of `palette` that is nearest to `color`; both have `components` bytes a color. */
@@ -30,7 +31,7 @@ const PDPixelBuffer* pixelBufferOf(const void* record);
  * temporary copy, which the destructor writes back. */
 class WindowPort {
  public:
-  /* Raises err::noRasterPort. */
+  /* Raises err::noRasterPort when no port can be made for the target. */
   WindowPort(void* window, void* displayContext);
   ~WindowPort();
   WindowPort(const WindowPort&) = delete;

@@ -9,9 +9,10 @@ namespace tovk {
 /* All that is needed to get at the samples of an image XObject. */
 struct ImageSourceLayout {
   KelObj object = {};
-  ImageGeometry geometry;               /* of the delivered samples, at most 8 bits each */
-  ImageDataConverterRef converter;      /* converts the stream's samples to `geometry`; may be null */
-  std::optional<jpx::SampleFormat> jpx; /* for JPEG 2000 data */
+  ImageGeometry geometry; /* of the delivered samples, at most 8 bits each */
+  /* Converts the stream's samples to the format in `geometry`; may be null. */
+  ImageDataConverterRef converter;
+  std::optional<jpx::SampleFormat> jpx; /* set only for JPEG 2000 data */
   bool opacityOnly = false;             /* read the JPEG 2000 opacity channel instead of the colors */
 
   /* The decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be read. */

@@ -7,7 +7,8 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t streamUnavailable = 3; /* a core error of the sibling libraries */
+/* The id for CTAVError::core that means "the stream could not be opened". */
+constexpr int32_t streamUnavailable = 3;
 
 CTAVError errorOf(BXErrorCode code) {
   return code ? CTAVError("The image data cannot be read.", "PDF", static_cast<int32_t>(code)) : CTAVError();
@@ -37,8 +38,8 @@ TAVRef<VYSDict> boundsOf(const ImageGeometry& geometry) {
   return bounds;
 }
 
-/* Converts a value or an array to a VYSArray. A null element becomes an empty dictionary, so that later
- * DecodeParms entries stay aligned with their filters. */
+/* Converts a PDF value or array to a VYSArray, the array type of the platform layers. A null element
+ * becomes an empty dictionary, so that later DecodeParms entries stay aligned with their filters. */
 TAVRef<VYSArray> listOf(KelObj value) {
   const auto list = TAVMake<VYSArray>();
   auto append = [&](KelObj element) {

@@ -1,4 +1,4 @@
-/* Converters for samples that the graphics manager cannot take directly: YCC and Lab data, indexes into
+/* Converters for samples that the graphics layer cannot take directly: YCC and Lab data, indexes into
  * large palettes, and 16-bit samples. All deliver 8 bits per component. They raise badColorSpace when the
  * color engine fails. */
 #pragma once
@@ -28,7 +28,7 @@ class ImageDataConverter : public BXAlloc {
 
 using ImageDataConverterRef = std::shared_ptr<ImageDataConverter>;
 
-/* Keeps the first byte of each sample: 16 bits to 8 within one color space, whatever that is. */
+/* Keeps the first byte of each sample. By default that reduces 16 bits to 8, without color conversion. */
 class NarrowingConverter final : public ImageDataConverter {
  public:
   explicit NarrowingConverter(size_t components, size_t sampleBytes = 2)

@@ -9,7 +9,7 @@ namespace {
 
 constexpr qel::Interval zeroPaints{1, 0}, onePaints{0, 1};
 
-/* Empty unless the array begins with that many pairs of numbers. */
+/* Reads `count` pairs of numbers from the start of the array; empty unless there are that many. */
 std::vector<qel::Interval> readPairs(KelObj array, int count) {
   std::vector<qel::Interval> pairs;
   for (int i = 0; i < count && lengthOf(array) >= 2 * count; ++i) {

@@ -1,5 +1,5 @@
 /* What image XObjects and inline images have in common: geometry, color space, decode ranges, and a
- * graphics-manager image that is ready to be painted. Nothing changes after construction.
+ * graphics-layer image that is ready to be painted. Nothing changes after construction.
  *
  * A recoverable error, such as a bad Decode array or a broken mask, goes to reportDamage: while content
  * runs it is reported and the image is drawn without that part; at any other time it is raised. */
@@ -25,13 +25,13 @@ class Image {
   /* Installs a color image as the port's current paint, or a mask image as the port's mask. `paintFlags`
    * are qel::ImagePaint flags. */
   virtual void SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const;
-  /* The decoded data, before any converter. */
+  /* Opens the image's data after its filters, but before any ImageDataConverter. */
   virtual IOStm OpenDataStream() const = 0;
   uint64_t GetDataLength() const { return geometry.dataLength; }
-  /* Appends the producers that are called when this image is painted. */
+  /* Appends the objects that decode this image and its masks on demand while it is painted (producer.h). */
   virtual void listProducers(Vector<KelImageProducer*>&) const {}
 
-  ImageGeometry geometry; /* of the samples as the graphics manager gets them: at most 8 bits each */
+  ImageGeometry geometry; /* describes the samples as the graphics layer gets them: at most 8 bits each */
   int32_t sourceBitsPerComponent = 0;
   bool imageMask = false;
   KelObj streamObject = {};        /* null for an inline image */
@@ -49,7 +49,7 @@ class Image {
   /* `array` is the Decode entry, or null for the default. Geometry and color space must be known. */
   void ReadDecode(KelObj array);
   void readIntent(KelObj name);
-  /* Returns the description of the graphics-manager image, without the samples. */
+  /* Returns the description of the graphics-layer image, without the samples. */
   qel::Image::Parts imageParts() const;
   void makeImage(qel::Image::Parts parts);
 

@@ -19,10 +19,11 @@ class ICDataItem : public CachedRes {
   /* Forgets all samples and the place in the stream. */
   void Rewind();
 
-  std::optional<BandReader> reader;                     /* where the last draw left off */
-  qel::ImageTile lastBand;                              /* the band that the reader returned last */
-  Vector<qel::ImageTile> bands;                         /* all bands read so far, if `keepsBands` */
-  Map<std::pair<int, int>, std::vector<uint8_t>> tiles; /* JPEG 2000: by resolution level and index */
+  std::optional<BandReader> reader; /* where the last draw left off */
+  qel::ImageTile lastBand;          /* the band that the reader returned last */
+  Vector<qel::ImageTile> bands;     /* all bands read so far, if `keepsBands` */
+  /* Decoded JPEG 2000 tiles, keyed by resolution level and tile index. */
+  Map<std::pair<int, int>, std::vector<uint8_t>> tiles;
   size_t keptBytes = 0;
   bool keepsBands = false;
   bool wasDrawn = false;

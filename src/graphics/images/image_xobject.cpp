@@ -13,7 +13,7 @@ namespace tovk {
 namespace {
 
 constexpr uint64_t smallImageBytes = 4096;
-constexpr uint32_t spaceWithOpacity = 0x11; /* flags of the graphics manager */
+constexpr uint32_t spaceWithOpacity = 0x11; /* color space option flags; bit 0 adds an alpha component */
 enum SMaskInData { noMaskInData, opacityInData, premultipliedInData };
 
 /* Some writers give an XObject the abbreviated keys of an inline image. */
@@ -74,7 +74,8 @@ ImageXObject::ImageXObject(KelObj stream, Role role) {
     readPlainLayout();
   if (role == Role::mask && geometry.components > 1) keepFirstComponent();
   layout_.geometry = geometry;
-  /* Indexes that were widened to a byte keep their values, whatever depth the array was written for. */
+  /* Decode is ignored for JPEG 2000 data without a ColorSpace entry, and for JPEG 2000 palette indexes:
+   * those keep their values when widened to a byte, whatever bit depth the array was written for. */
   const bool ignoreDecode = jpx && !imageMask && (isNull(space) || jpx->format().indexes);
   ReadDecode(ignoreDecode ? kelNullObj : imageEntry(stream, atoms::Decode));
 }
@@ -242,7 +243,8 @@ std::vector<float> ColorImageXObject::SetUpSoftMask() {
 void ColorImageXObject::readMask(KelObj value) {
   if (isStream(value) && isImageMask(value)) {
     mask = Resource<ImageXObject>(value);
-    /* Read as a mask even if it claims to be a color image, which could nest further masks. */
+    /* A Mask stream without ImageMask is still read as a mask: as a color image it could nest further
+     * masks. */
   } else if (isStream(value)) {
     mask = makeResource<ImageMaskXObject>(value);
   } else if (isArray(value)) {
@@ -260,7 +262,7 @@ void ColorImageXObject::readMask(KelObj value) {
 }
 
 /* Replaces the image by one that carries the opacity in each pixel, so that the Matte color can be
- * removed. The graphics manager supports that only for process color spaces; in others the matte stays
+ * removed. The graphics layer supports that only for process color spaces; in others the matte stays
  * visible at the edges. */
 void ColorImageXObject::removeMatte(std::vector<float> matte) {
   const qel::ColorSpace& space = *colorSpace->space;

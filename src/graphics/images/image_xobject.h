@@ -25,9 +25,10 @@ class ImageXObject : public CachedRes, public Image {
  protected:
   enum class Role { colors, mask };
   ImageXObject(KelObj stream, Role role);
-  /* The opacity channel of another image's JPEG 2000 data. */
+  /* Makes an image of the opacity channel in the JPEG 2000 data of the image `colors`. */
   explicit ImageXObject(const ImageSourceLayout& colors);
-  /* Gives `parts` their samples, or a producer of them, and makes the image. */
+  /* Puts the samples into `parts` (for a large image, a producer that decodes them later), and makes
+   * `image`. */
   void attachSamples(qel::Image::Parts parts);
 
   ImageSourceLayout layout_;
@@ -72,7 +73,8 @@ class ColorImageXObject final : public ImageXObject {
   Resource<ImageXObject> mask;
   std::vector<std::pair<uint8_t, uint8_t>> colorKey; /* the lowest and highest sample of each component */
 
-  bool prematted = false; /* the soft mask has a matte, and is part of `image` */
+  /* The soft mask has a Matte entry, and was merged into `image` as an alpha channel. */
+  bool prematted = false;
 
  private:
   /* Returns the matte; empty when there is none. */

@@ -13,12 +13,12 @@ namespace {
 
 constexpr int mostIndexedEntries = 256;
 
-/* The enumerated color spaces of the file format, and the color engine's codes for them. */
+/* An enumerated color space of the JPEG 2000 file format, and the color engine's codes for it. */
 struct EnumeratedSpace {
   uint32_t number;
   int channels;
-  uint32_t profileCode; /* 0: it has none */
-  uint32_t spaceCode;   /* for samples of more than 8 bits */
+  uint32_t profileCode; /* the built-in profile for samples of up to 8 bits; 0 for none */
+  uint32_t spaceCode;   /* the color space for samples of more than 8 bits; 0 for none */
   bool isYCC = false;
 };
 
@@ -62,7 +62,7 @@ CQELColorProfile labProfileOf(JPXDecodeStream& image, const jpx::ColorSpec& spec
     depths[i] =
         static_cast<uint8_t>(paletteOf(image) ? paletteOf(image)->depths[i]
                                               : image.decoder().depths()[image.format().components[i]]);
-  /* The ranges and offsets that the file format prescribes when none are given. */
+  /* Default Lab ranges and offsets, which the JPEG 2000 format prescribes when the file gives none. */
   const uint32_t middleOfA = 1u << (std::min<int>(depths[1], 31) - 1),
                  middleOfB = 1u << (std::min<int>(depths[2], 31) - 1);
   const std::array<uint32_t, 7> parameters = spec.lab.value_or(
@@ -115,7 +115,8 @@ Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool
   return samples;
 }
 
-/* The converter is applied once to the palette, not to every pixel. */
+/* Makes the lookup table for an image with a palette. Any converter is applied once to the palette, not to
+ * every pixel. */
 void applyPalette(JPXDecodeStream& image, size_t channels, JPXColors& colors) {
   const jpx::Palette& palette = *paletteOf(image);
   const bool deep = colors.converter && colors.converter->inputPixelBytes > channels;

@@ -20,16 +20,18 @@ BXAtom lastFilterOf(KelObj stream);
  * depth. Its decoder() gives the size, levels, depths, palette and color specifications. */
 JPXStream JP2KStreamOpenImage(KelObj stream);
 
-/* The deepest palette column or, without a palette, the deepest color component. */
+/* Returns the largest bit depth of the palette's columns or, without a palette, of the color components. */
 int JP2KImageGetMaxBitDepth(JPXDecodeStream& image);
-/* The components of a color: the columns of the palette, else those that the stream delivers. */
+/* Returns the number of color channels: the palette's columns, else the components that the stream
+ * delivers. */
 int JP2KImageGetChannels(JPXDecodeStream& image);
 /* Makes the stream deliver the opacity channel alone, in 8 bits. Returns false when there is none. */
 bool JP2KFilterSelectTransparency(JPXDecodeStream& image);
 
 /* How the samples of an image become colors. */
 struct JPXColors {
-  CQELColorProfile profile;        /* of the colors; empty when they are in the working space */
+  /* The profile of the resulting colors; empty when they are in the working space. */
+  CQELColorProfile profile;
   ImageDataConverterRef converter; /* null when the samples can be used as they are */
   Vector<uint8_t> palette; /* at most 256 colors, a byte for each channel; empty unless samples are indexes */
   int paletteEntries = 0;
@@ -50,7 +52,8 @@ struct JPXColorSetup {
 
 /* The color space of an image whose dictionary names none. Sets the format of the stream. */
 JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image);
-/* Whether the image has the channels of `space`, and besides them at most an opacity. */
+/* Whether the image has as many channels as `space` has components, or one more for opacity. Always true
+ * for an Indexed space. */
 bool jpxSuitsColorSpace(JPXDecodeStream& image, const ColorSpace& space);
 /* For an image whose dictionary names `space`: sets the format of the stream to samples of that space, and
  * returns the converter that they need, or null. Raises badColorSpace when the image has too few channels. */

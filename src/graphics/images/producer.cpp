@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t imageUnavailable = 0; /* a core error of the sibling libraries */
+constexpr int32_t imageUnavailable = 0; /* the id for CTAVError::core that means "the image failed" */
 
 qel::IntRect regionOf(const qel::ImageRequest& request, const qel::IntRect& all) {
   return request.region.empty() ? all : request.region & all;
@@ -94,7 +94,7 @@ CTAVError KelImageProducer::makeIterator(CQELImage& image, const qel::ImageReque
     const qel::IntRect all{0, 0, layout.geometry.width, layout.geometry.height};
     qel::ImageRequest request = given;
     request.region = regionOf(given, all);
-    /* A color key is matched against exact samples. */
+    /* An image with a color key is not read at a lower resolution: the key must match exact samples. */
     const bool mayReduce = !(request.flags & qel::ImageRequest::wholeRegion) && image->parts.colorKey.empty();
     std::unique_ptr<ImageDataProducer> source = PlanSource(layout, request, mayReduce);
     source->cancels = [this] { return cancels && cancels(); };

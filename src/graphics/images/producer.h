@@ -1,6 +1,6 @@
-/* The producers that feed large images to the graphics manager, band by band, when it paints them.
+/* The producers that feed large images to the graphics layer, band by band, when it paints them.
  *
- * Nothing is raised into the graphics manager. A failure ends the image there, and stays in `lastError` for
+ * Nothing is raised into the graphics layer. A failure ends the image there, and stays in `lastError` for
  * the interpreter to report. */
 #pragma once
 
@@ -18,13 +18,13 @@ class KelImageProducer final : public qel::ImageProducer {
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 
   const ImageSourceLayout layout;
-  BXErrorCode lastError = 0; /* of the last request */
+  BXErrorCode lastError = 0; /* the error of the last request; 0 for none */
   /* Cancel callback, set during one draw; true ends the image without an error. */
   std::function<bool()> cancels;
 };
 
 /* Produces an image whose colors were preblended with a Matte color. Each pixel is its opacity followed by
- * its color, 8 bits each, so that the graphics manager can remove the matte. */
+ * its color, 8 bits each, so that the graphics layer can remove the matte. */
 class KelPremattedImageProducer final : public qel::ImageProducer {
  public:
   /* The two images have the same bounds. */

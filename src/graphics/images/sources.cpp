@@ -65,8 +65,8 @@ class FullImageInCache final : public OneBander {
 class JP2KTilesInCache final : public ImageDataProducer {
  public:
   struct Plan {
-    JPXStream stream; /* set to the level */
-    int left, right;  /* the columns of that level that are wanted */
+    JPXStream stream; /* already set to the resolution level to decode */
+    int left, right;  /* the range of pixel columns wanted, at that level */
     bool keepsTiles;
   };
 
@@ -141,7 +141,7 @@ class JP2KTilesInCache final : public ImageDataProducer {
   const jpx::Box origin_;
 };
 
-/* The lowest level that has as many pixels as will be drawn. */
+/* Returns the lowest JPEG 2000 resolution level that has as many pixels as will be drawn. */
 int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
   const jpx::Box full = decoder.imageBox(decoder.levels());
   /* A shortfall of a pixel or two does not justify the next level, four times the work. */

@@ -12,10 +12,10 @@ class IPMachine;
 /* One string of a text-showing operator. The rest of its state is in machine.state(). */
 struct TextItem {
   PDFontRec* font;
-  std::string_view codes; /* complete character codes, after PDFontTrimLineEnds */
+  std::string_view codes; /* whole character codes; PDFontTrimLineEnds (text/layout.h) has been applied */
   bool fromArray;
-  uint32_t firstCharacter;            /* bytes of the same TJ before this string */
-  float adjustment;                   /* the number before it in a TJ array */
+  uint32_t firstCharacter;            /* the number of bytes in the same TJ array before this string */
+  float adjustment;                   /* the number that precedes this string in a TJ array */
   graphics::Matrix matrix;            /* the text rendering matrix at its first glyph, without the CTM */
   std::span<const PlacedCode> glyphs; /* one for each code */
   graphics::Point end;                /* the origin that a further glyph would have, in user space */
@@ -39,9 +39,9 @@ struct MonitorEvent {
     markPointWithProperties
   };
   Kind kind;
-  Operands operands;     /* their record is a TextRecord, a PathRecord or an inline image of the content */
-  graphics::Rect bounds; /* of a mark or an XObject, in base space */
-  BXAtom tag;            /* of marked content */
+  Operands operands;     /* for text, a path or an inline image, record() indexes that table of content() */
+  graphics::Rect bounds; /* bounding box of a mark or an XObject, in the user space that the run started in */
+  BXAtom tag;            /* the tag, for marked-content events */
   KelObj object;         /* the XObject, or the property list */
 };
 
@@ -59,7 +59,7 @@ struct RunCallbacks {
   /* Called with `monitorData`, only at the start and end of marked-content sequences. Sequences left open
    * are ended at the end of their content stream. */
   MonitorProc sequenceProc = nullptr;
-  ContentErrorProc errorProc = nullptr; /* without one, the first fault is raised */
+  ContentErrorProc errorProc = nullptr; /* if null, the first error in the content is raised */
   void* errorData = nullptr;
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t compensationOption = fourCharacters("kptc");
 
-/* By the selector of the working space. */
+/* The names that belong to each device color family, indexed by WorkingSpace (gray, RGB, CMYK). */
 constexpr struct {
   BXAtom defaultName;
   BXAtom workingName;
@@ -65,7 +65,8 @@ void dropStaleWorkingSpaces() {
 
 CQELColorSpace workingSpace(int32_t selector) { return PDAcquireColorSettings()->GetWorkingSpace(selector); }
 
-/* Chooses the profile of each device family, for a content without default spaces. */
+/* Chooses the profile of each device color family, for use where no DefaultGray, DefaultRGB or DefaultCMYK
+ * resource applies. */
 class ProfileChooser {
  public:
   explicit ProfileChooser(const IPMachine& machine) : settings_(machine.settings) {
@@ -120,7 +121,8 @@ ColorEnvironment makeEnvironment(const IPMachine& machine) {
   return environment;
 }
 
-/* A default space that is damaged or of another family is ignored. */
+/* Applies a DefaultGray, DefaultRGB or DefaultCMYK resource. One that is damaged, is Lab or Indexed, or
+ * has the wrong number of components is ignored. */
 void applyDefaultSpace(KelObj object, int32_t selector, ColorEnvironment::Family& family) {
   const int32_t components = componentsOf(selector);
   Resource<ColorSpace> space;

@@ -1,8 +1,9 @@
-/* What DeviceGray, DeviceRGB and DeviceCMYK mean in a content, and the space that its groups blend in.
+/* What DeviceGray, DeviceRGB and DeviceCMYK mean in a content stream, and the space that its transparency
+ * groups blend in.
  *
- * A device space stands for itself, a working space, the document's output intent, the printer's profile, or
- * the content's DefaultGray, DefaultRGB or DefaultCMYK. The port is told the profile of each, so that they
- * also hold for images and shadings, and for the bases and alternates of other spaces. */
+ * A device space stands for itself, a working space, the document's output intent, the printer's profile,
+ * or the content's DefaultGray, DefaultRGB or DefaultCMYK. The port is given the profile of each device
+ * space, so that it also applies to images and shadings, and to the bases and alternates of other spaces. */
 #pragma once
 
 #include "graphics/color/color_settings.h"

@@ -26,7 +26,8 @@ IEColorRec& changeColor(IPMachine& machine, InstalledColor which) {
   return which == fillColor ? state.fill : state.stroke;
 }
 
-/* Many contents repeat their color for every mark; that leaves the state and the port as they are. */
+/* Sets the color, unless it equals the current one: many content streams repeat their color for every
+ * mark, and the state and the port are then left alone. */
 void setColor(IPMachine& machine, InstalledColor which, const Resource<ColorSpace>& space,
               std::span<const float> operands) {
   ColorComponents components;
@@ -45,7 +46,7 @@ void setDeviceColor(IPMachine& machine, InstalledColor which, WorkingSpace famil
     setColor(machine, which, machine.context().colors->families[family].selected, operands.numbers());
 }
 
-/* Empty, after a report, when the resources have no such space. */
+/* Returns the color space that cs or CS names. Reports an error and returns empty when there is none. */
 Resource<ColorSpace> lookUpSpace(IPMachine& machine, KelObj name) {
   switch (KelNameValue(name)) {
     case atoms::DeviceGray:

@@ -21,8 +21,9 @@ CQELColorSpace plainCMYKSpace() {
   return space;
 }
 
-/* Constant DeviceCMYK colors leave the overprint mode to the port's state; DeviceRGB ones carry the black
- * generation and the undercolor removal of the graphics state. */
+/* Returns the space in which a solid color goes to the port. DeviceCMYK becomes a space without an
+ * overprint mode of its own, so that the port's mode applies. DeviceRGB carries the black generation and
+ * undercolor removal of the graphics state. */
 CQELColorSpace paintSpaceOf(const ColorSpace& space, const IEGStateRec& state) {
   if (space.Family() == atoms::DeviceCMYK) return plainCMYKSpace();
   if (space.Family() == atoms::DeviceRGB && !state.patternCell && !state.inGlyph &&

@@ -34,13 +34,13 @@ struct PathRecord {
     close = 0x40,
     noPaint = 0x80
   };
-  FloatRect bounds; /* of all its points, in user space */
+  FloatRect bounds; /* bounding box of the path's points, in user space */
   uint32_t firstSegment;
   uint32_t segmentCount;
   uint32_t firstCoordinate;
   uint16_t flags;
   bool isRectangle;   /* the path is exactly the rectangle `bounds` */
-  bool isRectilinear; /* it has only horizontal and vertical lines */
+  bool isRectilinear; /* the path has only horizontal and vertical lines */
 
   bool clips() const { return flags & (clip | eoClip); }
   bool fills() const { return flags & (fill | eoFill); }
@@ -62,16 +62,16 @@ struct TextRecord {
   bool isArray;
 };
 
-/* An operand as the parser read it. Arrays and dictionaries are runs of these. */
+/* An operand as the parser read it. An array or a dictionary is a range of CompiledContent::operands. */
 struct Operand {
   enum Type : uint8_t { integer, real, name, string, array, dictionary, constant, mark };
   Type type;
-  uint32_t length; /* bytes of a string, operands of an array or a dictionary */
+  uint32_t length; /* a string's number of bytes, or an array's or dictionary's number of operands */
   union {
     int32_t integerValue;
     float realValue;
-    uint32_t index; /* index into names, bytes or operands */
-    Operator op;    /* the token that produced a constant or a mark */
+    uint32_t index; /* index into `names`, `bytes` or `operands` of CompiledContent */
+    Operator op;    /* the token of a constant (true, false, null) or of a mark ([ or <<) */
   };
 
   bool isNumber() const { return type <= real; }
@@ -89,7 +89,7 @@ struct MarkedContentRecord {
 struct InlineImageRecord {
   KelObj dict; /* belongs to the parser */
   InlineImageData data;
-  std::shared_ptr<InlineImage> image; /* made when it is first drawn */
+  std::shared_ptr<InlineImage> image; /* made when the image is first drawn */
 };
 
 struct CompiledContent {
@@ -97,16 +97,16 @@ struct CompiledContent {
   Vector<float> numbers;
   Vector<KelObj> names;
   Vector<PathRecord> paths;
-  Vector<Operator> segments; /* of all paths */
-  Vector<float> coordinates; /* of all segments */
+  Vector<Operator> segments; /* the segments of all paths, concatenated */
+  Vector<float> coordinates; /* the coordinates of all segments, concatenated */
   Vector<TextRecord> texts;
   Vector<TextElement> textElements;
-  String bytes; /* of all strings */
+  String bytes; /* the bytes of all strings, concatenated */
   Vector<MarkedContentRecord> markedContent;
-  Vector<Operand> operands; /* inside property lists */
+  Vector<Operand> operands; /* the elements of inline property lists */
   Vector<std::unique_ptr<InlineImageRecord>> inlineImages;
   size_t inlineImageBytes = 0;
-  uint64_t sourceBytes = 0; /* decoded bytes that it was compiled from */
+  uint64_t sourceBytes = 0; /* the decoded length of the content stream */
 
   std::span<const Operator> segmentsOf(const PathRecord& path) const {
     return {segments.data() + path.firstSegment, path.segmentCount};

@@ -52,7 +52,8 @@ const ContentCompiler::Syntax ContentCompiler::syntaxOf[] = {
 ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener,
                                  CompiledContent& out)
     : input_(std::move(input)), doc_(doc), resources_(resources), listener_(listener), out_(out), path_(out) {
-  token_.cutsLongNames = true; /* as the keys of a resource dictionary are cut */
+  /* So that long names match the keys of resource dictionaries, which are truncated too. */
+  token_.cutsLongNames = true;
 }
 
 void ContentCompiler::compile(Operator op) {
@@ -86,7 +87,8 @@ std::span<const Operand> ContentCompiler::takeOperands(size_t count) {
   return std::span<const Operand>(stack_).last(count);
 }
 
-/* Returns the numeric operands of the signature, followed by one operand of type `last`. */
+/* Returns the operator's operands: one for each letter of its signature (operators.def), then one that
+ * must be of type `last`. */
 std::span<const Operand> ContentCompiler::takeByType(Operand::Type last) {
   const auto operands = takeOperands(signature_.size() + 1);
   require(operands.back().type == last, err::wrongOperandType);

@@ -11,8 +11,8 @@ namespace tovk {
 /* Colors that stand in for those of the document, for readers who need contrast. */
 struct ColorReplacement {
   bool on = false;
-  bool allColors = false; /* else only white page fills and black marks */
-  bool lineArt = false;   /* else only text */
+  bool allColors = false; /* false: replace only white page fills and black marks */
+  bool lineArt = false;   /* replace the color of line art too, not only of text */
   std::array<float, 3> page = {};
   std::array<float, 3> foreground = {};
 };
@@ -23,13 +23,15 @@ struct DrawingContext {
   /* Uses the port's current matrix. Without `bounds`, a raster port's image gives the bounds. */
   explicit DrawingContext(graphics::PortRef port, std::optional<graphics::Rect> bounds = {},
                           double scale = 0);
-  /* The options of another context, for a pattern cell or a soft mask that is recorded on `port`. */
+  /* Copies the options of `other`, for a pattern cell or a soft mask that is recorded on `port`. */
   DrawingContext(const DrawingContext& other, graphics::PortRef port);
 
-  graphics::PortRef port;                      /* never empty */
-  graphics::Matrix matrix;                     /* base space to the device */
+  graphics::PortRef port; /* never empty */
+  /* From base space (the user space that the run starts in) to the device. */
+  graphics::Matrix matrix;
   graphics::Rect deviceBounds = unboundedRect; /* the area being drawn, in base space */
-  double scale = 0;                            /* the zoom, for greeking */
+  /* The zoom; decides when small text is drawn as gray bars (greekLevel). */
+  double scale = 0;
 
   float greekLevel = 0;
   uint32_t antialiasLevel = 0; /* bits of graphics::Port::Options */

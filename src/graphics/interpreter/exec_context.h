@@ -26,15 +26,16 @@ struct IPExecContext {
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
   KelObj annotation = {};    /* the annotation, if this content is its appearance */
-  KelObj resources = {};     /* its own or inherited; may be null */
-  KelObj resourceOwner = {}; /* the dictionary or stream that holds them */
+  KelObj resources = {};     /* the content's own or inherited resource dictionary; may be null */
+  KelObj resourceOwner = {}; /* the dictionary or stream that holds `resources` */
   std::shared_ptr<PageFontInfo> pageFonts;
 
   /* The graphics state before the first operator, with a form's matrix and clip. Its CTM is what pattern
    * matrices refer to. */
   const IEGStateRec* startState = nullptr;
 
-  /* Set by IPMachineSetupColorEnvironment. A nested content begins with those of the enclosing one. */
+  /* The color environment and the blending space, set by IPMachineSetupColorEnvironment. A nested content
+   * inherits both from the enclosing one. */
   std::shared_ptr<const ColorEnvironment> colors;
   graphics::ColorSpaceRef blendSpace;
   bool blendSpaceFromGroup = false;
@@ -47,7 +48,7 @@ struct IPExecContext {
 
   size_t stackFloor = 0;         /* no Q goes below this depth */
   size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */
-  size_t markedContentDepth = 0; /* sequences that this content has opened */
+  size_t markedContentDepth = 0; /* marked-content sequences that this content has open */
 };
 
 }  // namespace tovk

@@ -86,7 +86,7 @@ void sendParameters(const EGState& source, IPMachine& machine) {
 
 }  // namespace
 
-/* A damaged mask is reported and counts as none. */
+/* Installs the soft mask of an ExtGState. A damaged mask is reported and counts as none. */
 void IPMachine::applySoftMask(const EGState& source) {
   Resource<SoftMask> mask;
   const BXErrorCode error = unlessDamaged([&] {

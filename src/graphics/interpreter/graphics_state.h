@@ -48,14 +48,15 @@ struct TextParameters {
   float charSpacing = 0;
   float wordSpacing = 0;
   float horizontalScale = 1; /* as a fraction */
-  float leading = 0;         /* as TL gives it: T* moves down by it */
+  float leading = 0;         /* the operand of TL: how far T* moves down */
   float rise = 0;
   TextRenderMode renderMode = TextRenderMode::fill;
   bool knockout = true;
 
   graphics::Matrix lineMatrix;
   graphics::Point
-      position; /* of the next glyph in user space; the text matrix is the line matrix moved there */
+      /* The origin of the next glyph, in user space; the text matrix is lineMatrix moved to this point. */
+      position;
 
   bool fills() const { return static_cast<int>(renderMode) % 2 == 0; }
   bool strokes() const {
@@ -101,8 +102,9 @@ struct IEGStateRec : BXAlloc {
   TextParameters text;
 
   bool colorIgnored = false; /* in an uncolored pattern cell, or in a glyph after d1 */
-  bool patternCell = false;  /* flatness, smoothness, halftone and transfer do not reach the port */
-  bool inGlyph = false;      /* of a Type 3 font; halftone and transfer do not reach the port */
+  /* In a pattern cell: flatness, smoothness, halftone and transfer are not sent to the port. */
+  bool patternCell = false;
+  bool inGlyph = false; /* in a Type 3 glyph: halftone and transfer are not sent to the port */
 
   graphics::Rect userClipBounds() const { return unmapBounds(clipBounds, ctm); }
   bool hasInitialLineStyle() const;
@@ -152,7 +154,7 @@ class IEGStackRec {
 color::Intent RenderIntentFromName(BXAtom name);
 BXAtom RenderIntentToAtom(color::Intent intent);
 
-/* Sends the blend mode, the line parameters and the device parameters of a state to a port. */
+/* Sends the blend mode, line parameters, flatness, smoothness, halftone and transfer of `state` to `port`. */
 void IPMachineApplyStrokeParams(const IEGStateRec& state, graphics::Port& port, bool zeroWidthLines);
 
 }  // namespace tovk

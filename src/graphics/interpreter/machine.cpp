@@ -159,7 +159,7 @@ KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
 
 /* ---- Bounds ---- */
 
-/* Whether hidden content is measured too. */
+/* Whether content hidden by optional content counts for markBBox too. */
 bool IPMachine::IPMachineOCDrawsAll() const {
   return !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent);
 }

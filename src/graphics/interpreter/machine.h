@@ -25,7 +25,7 @@ class PrintPort;
 class PageT3Usage;
 
 struct RunSettings {
-  bool measureBBox = false;  /* gather markBBox */
+  bool measureBBox = false;  /* accumulate the bounds of the marks in IPMachine::markBBox */
   bool preloadFonts = false; /* visit all fonts, and note the codes of Type 3 fonts that are used */
   bool paintPageBackground = false;
   bool overprintPreview = false;
@@ -64,8 +64,9 @@ class IPMachine : public BXAlloc {
   IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext = nullptr);
   ~IPMachine();
 
-  /* Parses if need be, sets up colors and port, runs the content once, and closes what it left open on the
-   * port. Only marks that touch `bounds` (base space) need be painted. */
+  /* Parses if need be, sets up colors and port, runs the content once, and closes what the content left
+   * open on the port. Only marks that touch `bounds` need be painted. `bounds` is in base space, the user
+   * space that the run starts in. */
   PDContentDrawResult Draw(const graphics::Rect& bounds = unboundedRect);
 
   RunSettings settings;
@@ -73,12 +74,13 @@ class IPMachine : public BXAlloc {
   DrawingContext drawingContext;
   graphics::ColorSpaceRef outputIntentSpace; /* empty when there is none */
   graphics::Matrix clientMatrix;             /* base space to the page, for an annotation's appearance */
-  graphics::Rect markBBox = noBounds;        /* in base space */
+  graphics::Rect markBBox = noBounds;        /* bounding box of the marks, in base space */
   uint32_t shownCharCount = 0;
   PageT3Usage* type3Usage = nullptr; /* filled while fonts are preloaded */
-  String actualText;                 /* ActualText of the most recent Span, while recording */
+  String actualText;                 /* ActualText of the current Span; set only on a recording port */
   RunBudget* budget = &ownBudget_;   /* may be shared by the machines of one page */
-  /* Budget units for one replay of the recorded pattern cell or soft mask. */
+  /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
+   * units. */
   double replayCost = 0;
 
   /* ---- For handlers and callbacks ---- */
@@ -128,17 +130,18 @@ class IPMachine : public BXAlloc {
 
   /* Both colors become black in DeviceGray; overprint is off, alpha stays. */
   void ResetColors();
-  /* Each makes a color the port's current one, with its overprint and alpha, and notes it as installed. */
+  /* Each makes the fill or stroke color the port's current one, with its overprint and alpha, and notes
+   * that in state().installedColor. The Text variants apply the color replacement for text. */
   void SendFillColor(bool send = true); /* false: overprint and alpha only */
   void SendStrokeColor();
   void SendFillColorText();
   void SendStrokeColorText();
   void SendPathFillColor(bool coversPage);
-  /* Components in DeviceGray, DeviceRGB or DeviceCMYK; afterwards no color counts as installed. */
+  /* Sends a DeviceGray, DeviceRGB or DeviceCMYK color to the port, and resets state().installedColor. */
   void SendDeviceColor(std::span<const float> components, BXAtom family);
   void PaintPageBackground(const graphics::Rect& userRect, bool widen);
   bool PortWantsOverprint() const;
-  /* Black, or an RGB color whose components are each 0 or 1. */
+  /* Whether the fill color is black, or an RGB color whose components are each 0 or 1. */
   bool IPFillColorIsPrimary() const;
 
   void OpSetFillColorSpace(Operands operands);
@@ -169,7 +172,7 @@ class IPMachine : public BXAlloc {
 
   /* The run state that a machine shares with the machines of its pattern cells and soft masks. */
   struct Run {
-    std::optional<uint32_t> lastCancelCheck; /* in ticks */
+    std::optional<uint32_t> lastCancelCheck; /* a BXTickCount value */
     bool stopped = false;
     BXErrorCode failure = 0; /* the error that stopped the run; 0 if it was stopped on request */
   };
@@ -291,7 +294,8 @@ class IPMachine : public BXAlloc {
   PrintPort* printPort_ = nullptr;
   OCContextHolder heldOCContext_;
   PDOCContext ocContext_ = nullptr;
-  double cullMargin_ = 0; /* in base space: thin lines grow to a pixel */
+  /* Added to bounds in visibility tests, since thin lines grow to a pixel; in base space. */
+  double cullMargin_ = 0;
   bool draws_ = false;
   bool contentVisible_ = true;
   bool finished_ = false;

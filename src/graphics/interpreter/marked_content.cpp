@@ -1,5 +1,5 @@
-/* BMC, BDC, MP, DP and EMC. Every sequence pushes one optional-content membership, null when it has none, so
- * the context always knows whether the current operator is visible. */
+/* BMC, BDC, MP, DP and EMC. Every sequence pushes one optional-content membership dictionary (null when
+ * the sequence has none) onto ocContext_, which thus knows whether the current operator is visible. */
 #include "graphics/interpreter/group_reports.h"
 #include "objects/names.h"
 #include "objects/type_tests.h"

@@ -28,9 +28,9 @@ class IPParser : public BXAlloc {
   static CountedPointer<IPParser> make(KelObj owner);
   ~IPParser();
 
-  /* Compiles the content, unless that is done. An operator with a fault is reported and left out. When the
-   * data cannot be read it raises, and starts afresh when it is called again. Inline images look up their
-   * color spaces in `resources`. */
+  /* Compiles the content, unless that is done. A faulty operator is reported and left out. After an error
+   * that is raised, such as a failed read, the next call starts afresh. Inline images look up their color
+   * spaces in `resources`. */
   void ParseAll(KelObj resources, ParseListener listener);
   bool parsed() const { return parsed_; }
 
@@ -56,7 +56,7 @@ class IPParser : public BXAlloc {
   uint32_t references_ = 0;
   bool parsed_ = false;
   CompiledContent content_;
-  HashMap<uint32_t, KelObj> propertyLists_; /* by record */
+  HashMap<uint32_t, KelObj> propertyLists_; /* keyed by the index into CompiledContent::markedContent */
 };
 
 using ParserRef = CountedPointer<IPParser>;

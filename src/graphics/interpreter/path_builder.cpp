@@ -44,7 +44,7 @@ void PathBuilder::addLine(BXRealPoint to) {
   addPoint(to);
 }
 
-/* One `re`, or a move and the lines around four corners. */
+/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. */
 bool PathBuilder::IPPathIsRect() const {
   std::span<const Operator> segments = out_.segmentsOf(path_);
   const bool closed = segments.back() == Operator::closePath;

@@ -12,7 +12,7 @@ class PathBuilder {
   bool isOpen() const { return path_.segmentCount > 0; }
   /* Raises err::noCurrentPoint for a line or curve that begins a path. */
   void add(Operator segment, const float* coordinates);
-  /* Ends the open path; returns its place in the content's paths. */
+  /* Ends the open path, and returns its index in CompiledContent::paths. `flags` are PathRecord::Flags. */
   uint32_t finish(uint16_t flags);
 
  private:

@@ -123,7 +123,8 @@ void IPMachine::StrokePath(const PathRecord& path) {
   if (visible != width) port().SetLineWidth(width);
 }
 
-/* Under transparency the stroke replaces the fill where it covers it. */
+/* Fills, then strokes. With transparency both go into one group, which is a knockout group unless the
+ * stroke overprints, so that the fill does not show through the stroke. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<KnockoutGroup> group;
   if (IPStateIsTransparent(state())) {
@@ -138,7 +139,8 @@ void IPMachine::ClipPath(const PathRecord& path) {
   IEGStateRec& current = changeState();
   current.clipBounds =
       current.clipBounds & outset(current.ctm.map(toRect(path.bounds)), draws_ ? cullMargin_ : 0);
-  if (!draws_ || holdsNothing(current.clipBounds)) return; /* everything is culled from here on */
+  /* After an empty clip no mark reaches the port, so it need not be told. */
+  if (!draws_ || holdsNothing(current.clipBounds)) return;
   if (!path.isRectangle || !isUpright(current.ctm)) chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
   RunPathSegments(path);
   if (path.flags & PathRecord::clip) {
@@ -161,7 +163,8 @@ double IPMachine::visibleLineWidth(double width) const {
   if (!(width * scale < 1 && scale > 0)) return width;
   if (settings.zeroWidthLines) return 1 / scale;
   const double zoom = drawingContext.matrix.scale();
-  const double widest = zoom < 0.25 ? 4 * zoom / (1 - 4 * zoom) : 4; /* in base space */
+  /* The most that a line is widened to, in the user space that the run started in. */
+  const double widest = zoom < 0.25 ? 4 * zoom / (1 - 4 * zoom) : 4;
   return std::max(width, std::min(1.0, widest * zoom) / scale);
 }
 

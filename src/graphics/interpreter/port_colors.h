@@ -1,11 +1,11 @@
-/* Helpers for paints and color defaults of ports that need no IPMachine. */
+/* Helpers for paints, and for the color defaults of a port. None of them needs an IPMachine. */
 #pragma once
 
 #include "frame/bindings/qel.h"
 
 namespace tovk {
 
-/* Relative colorimetric intent, overprint mode 0, no black generation and no undercolor removal. */
+/* Sets relative colorimetric intent, overprint mode 0, no black generation and no undercolor removal. */
 void IPSetPortColorDefaults(graphics::Port& port);
 
 /* Paints a device rectangle in the paper color of the preferences. With `behindMarks` it uses the Multiply
@@ -15,9 +15,10 @@ void IPEraseToPaperColor(graphics::Port& port, const graphics::Rect& deviceRect,
 void fillDeviceRect(graphics::Port& port, const graphics::Rect& deviceRect, const CQELPaint& paint,
                     graphics::BlendMode mode = graphics::BlendMode::normal);
 
-/* Returns a paint of one solid color. Raises when the graphics manager cannot create it. */
+/* Returns a paint of one solid color. Raises when the graphics layer cannot create it. */
 CQELPaint constantPaint(const CQELColorSpace& space, const float* components);
-/* A replacement color of the preferences. */
+/* Returns a solid paint for one of the high-contrast colors that the preferences put in place of a
+ * document's. */
 CQELPaint replacementPaint(const std::array<float, 3>& rgb);
 CQELPaint whitePaint();
 /* The colorant None, which marks nothing. */
@@ -25,7 +26,7 @@ CQELPaint invisiblePaint();
 
 /* An empty display list, for a pattern cell or a soft mask. */
 CQELDisplayListPort newRecordingPort();
-inline constexpr size_t recordedCallSize = 96; /* bytes, roughly */
+inline constexpr size_t recordedCallSize = 96; /* estimated bytes per call in a display list */
 
 void clipToRect(graphics::Port& port, const graphics::Rect& rect);
 

@@ -12,10 +12,11 @@ struct IETextInstance;
 /* In glyph space. */
 struct Type3GlyphMetrics {
   double width;
-  graphics::Rect bounds; /* of its marks */
+  graphics::Rect bounds; /* bounding box of the glyph's marks */
 };
 
-/* The glyphs of a Type 3 font, for a port that makes procedures of them. They set no color. */
+/* The glyphs of a Type 3 font, for a port that writes them as PostScript procedures. The glyphs set no
+ * color. */
 class Type3Source {
  public:
   virtual graphics::Matrix fontMatrix() const = 0;
@@ -30,8 +31,8 @@ class Type3Source {
 
 class PrintPort : public graphics::StatePort {
  public:
-  /* `opi` is the OPI entry of an image or form. Returns whether the proxy is to be drawn; only then EndOPI
-   * follows. */
+  /* `opi` is the OPI entry of an image or form. Returns whether that image or form (the OPI proxy) is to
+   * be drawn; only then is EndOPI called. */
   virtual bool StartOPI(KelObj opi) = 0;
   virtual void EndOPI(KelObj opi) = 0;
   virtual void DoPSXObject(KelObj stream) = 0;

@@ -1,5 +1,6 @@
-/* A flattened page and a pattern cell reach the PostScript printer by way of a display list, which does not
- * know the operations of PrintPort. There they are recorded as groups, which other ports ignore. */
+/* A flattened page and a pattern cell reach the PostScript port by way of a display list, which lacks the
+ * operations of PrintPort. So these operations are recorded as groups (Port::BeginGroup), which other
+ * ports ignore. */
 #pragma once
 
 #include <optional>
@@ -12,10 +13,10 @@ namespace tovk {
 /* The properties of such a group. */
 struct PrinterGroup : TAVObject {
   enum Kind {
-    opiImage,   /* around a proxy; `object` is its OPI dictionary */
+    opiImage,   /* encloses an OPI proxy image; `object` is its OPI dictionary */
     opiForm,    /* as opiImage, for a form */
-    postScript, /* without marks; `object` is the PostScript XObject */
-    trapNetwork /* around the marks of a TrapNet annotation */
+    postScript, /* an empty group; `object` is a PostScript XObject */
+    trapNetwork /* encloses the marks of a TrapNet annotation */
   };
   PrinterGroup(Kind kind, KelObj object) : kind(kind), object(object) {}
   static const CTAVStringAtom& tag();

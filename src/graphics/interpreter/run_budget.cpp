@@ -30,7 +30,7 @@ void IPMachine::charge(double units) {
 void IPMachine::compileAndCharge(IPParser& parser) {
   context_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
   if (!parser.parsed()) {
-    charge(0); /* a budget that is used up stops the run before it opens the stream */
+    charge(0); /* spends nothing, but stops the run here if the budget is already used up */
     require(!run_->stopped, err::userCanceled);
     Parse(parser);
     if (context_->repeated) spend(cost::ofParsedByte * parser.content().sourceBytes);

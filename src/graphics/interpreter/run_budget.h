@@ -15,14 +15,16 @@ namespace tovk {
 
 namespace cost {
 
-inline constexpr double ofEntering = 256; /* a form, a glyph procedure, a cell or a mask */
+/* Costs in budget units. ofEntering is for starting a form, a glyph, a pattern cell or a soft mask. */
+inline constexpr double ofEntering = 256;
 inline constexpr double ofOperator = 4;
 inline constexpr double ofSegment = 32;
 inline constexpr double ofTextByte = 32;
 inline constexpr double ofParsedByte = 1;
 inline constexpr double ofImageSample = 1.0 / 32;
 inline constexpr double ofFault = 512;
-inline constexpr double recordingFactor = 8; /* a display list takes memory for every operator */
+/* Multiplies costs while recording, since a display list takes memory for every operator. */
+inline constexpr double recordingFactor = 8;
 
 /* The costs of covering the whole page. */
 inline constexpr double ofPlainPaint = 1 << 14;   /* an opaque color, or a clip */

@@ -20,7 +20,7 @@ const IPMachine::Handler IPMachine::handlers[] = {
 void IPMachine::RunContext() {
   IPExecContext& context = *context_;
   context.startState = &state();
-  stack_.Push(); /* so that the start state stays as it is */
+  stack_.Push(); /* keeps *startState unchanged: the operators work on a copy */
   context.stackFloor = stack_.depth();
   const auto unwind = onExit([&] { unwindContext(); });
   PDContentInterpRun(context.parser->content().instructions);

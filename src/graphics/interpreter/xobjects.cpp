@@ -116,7 +116,8 @@ void IPMachine::RunForm(const Form& form) {
 void IPMachine::runFormContent(const Form& form) {
   const KelObj stream = form.parser->owner();
   const SavedState saved(*this);
-  /* A neutral group does not affect the result, so its marks can be painted directly onto the backdrop. */
+  /* A transparency group is `neutral` when grouping cannot affect the result. Its marks are then painted
+   * directly onto the backdrop. */
   const bool neutral = !form.isolated && !form.knockout && !context_->inKnockoutGroup &&
                        state().fill.alpha == 1 && !state().softMask &&
                        state().blendMode == graphics::BlendMode::normal;

@@ -47,7 +47,8 @@ CacheKey CacheKeyInit(KelObj object, BXAtom kind, const IPExecContext* context) 
 }
 
 bool operator==(const CacheKey& a, const CacheKey& b) {
-  /* The type of an indirect object may have been unknown when its handle was made. */
+  /* Indirect objects are compared by identity, not bit by bit: a handle's type field may have been unknown
+   * when the handle was made. */
   const bool sameObject = a.object.indirect && b.object.indirect
                               ? KelObjIdentity(a.object) == KelObjIdentity(b.object)
                               : sameBits(a.object, b.object);

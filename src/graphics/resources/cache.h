@@ -17,10 +17,10 @@ class ResourceCache {
   void removeForDocument(uint32_t serial);
   bool clear();
 
-  /* True while the cache itself allocates or frees; it cannot be purged then. */
+  /* True while entries are being inserted or removed; the cache must not be purged then. */
   bool busy() const { return busy_; }
 
-  /* All live resources, cached or not, indexed by their graphics-manager object. */
+  /* All live resources, cached or not, indexed by their graphics-layer object. */
   std::multimap<const TAVObject*, CachedRes*, std::less<>,
                 Allocator<std::pair<const TAVObject* const, CachedRes*>>>
       containers;

@@ -8,8 +8,8 @@
 
 namespace tovk {
 
-/* While content runs, reports `code` as a fault of that content and returns; the caller goes on with a sound
- * default. At any other time, and in a run without an error callback, raises it. */
+/* While content runs, reports `code` as an error of that content and returns; the caller goes on with a
+ * default. At any other time, and in a run without an error callback, raises `code`. */
 void reportDamage(BXErrorCode code);
 
 /* As reportDamage, but never raises. For errors whose handling the PDF standard prescribes. */
@@ -27,8 +27,9 @@ void optionally(Step&& step) {
   if (const BXErrorCode code = unlessDamaged(step)) reportDamage(code);
 }
 
-/* Reads an array of exactly as many numbers as `values` holds. Another length is damage: surplus elements are
- * ignored, and missing ones keep the value that they have. Raises when it is no array of numbers. */
+/* Reads an array of numbers into `values`. A different length goes to reportDamage; surplus elements are
+ * then ignored, and values without an element stay unchanged. Raises when `array` is not an array of
+ * numbers. */
 void readNumbersOver(std::span<float> values, KelObj array);
 
 }  // namespace tovk

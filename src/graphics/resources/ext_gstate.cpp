@@ -93,7 +93,7 @@ std::array<Resource<Function>, 4> readTransfer(KelObj value) {
   return functions;
 }
 
-/* Returns whether the key has been set. */
+/* Reads one ExtGState entry into `made`. Returns false when the entry has to be ignored. */
 bool readValue(EGState::Key key, KelObj value, EGState& made) {
   IEGStateRec& state = made.values;
   switch (key) {

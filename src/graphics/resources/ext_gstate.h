@@ -42,7 +42,8 @@ class EGState : public CachedRes {
 
   uint32_t present = 0; /* a bit for each Key */
   IEGStateRec values;
-  /* The null object for None. It becomes a SoftMask only when a machine that draws applies it. */
+  /* The SMask entry; the null object for None. A SoftMask is built from it only when a machine that draws
+   * applies this ExtGState. */
   KelObj softMaskDict = {};
 };
 

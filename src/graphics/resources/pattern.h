@@ -24,7 +24,7 @@ class BXPatternPrototype : public CachedRes {
   virtual CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const = 0;
 
   qel::Matrix matrix;    /* pattern space to the default space of the content */
-  double replayCost = 0; /* of a cell, in the units of a RunBudget */
+  double replayCost = 0; /* the cost of painting the cell once, in RunBudget units */
 };
 
 class TilingPatternPrototype : public BXPatternPrototype {
@@ -39,7 +39,7 @@ class TilingPatternPrototype : public BXPatternPrototype {
   CQELDisplayListPort cell;
   qel::Rect bounds;
   double xStep = 1, yStep = 1;
-  uint32_t flags = 0; /* the paint type and the tiling type, as qel::PatternPaint has them */
+  uint32_t flags = 0; /* PaintType and TilingType, as qel::PatternPaint flags */
   int64_t serial = 0; /* unique on the thread; names the pattern in printed output */
 };
 
@@ -53,7 +53,7 @@ class ShadingPatternPrototype : public BXPatternPrototype {
 class MadePattern : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::M;
-  /* The pattern in the machine's current content. */
+  /* Returns the pattern `object` as the machine's current content uses it, from the cache if possible. */
   static Resource<MadePattern> of(KelObj object, IPMachine& machine);
   static Resource<MadePattern> create(KelObj object, IPMachine& machine);
 
@@ -62,9 +62,10 @@ class MadePattern : public CachedRes {
   void SetPaintOnPort(const IEColorRec& color, const ColorSpace* underlying, IPMachine& machine) const;
 
   Resource<BXPatternPrototype> prototype;
-  CQELPaint paint;                  /* empty when the cell has no area */
-  qel::Matrix matrix;               /* the CTM that the content started with */
-  bool hasInitialLineStyle = false; /* if true, the paint is the same in every content */
+  CQELPaint paint;    /* empty when the cell has no area */
+  qel::Matrix matrix; /* the CTM that the content started with */
+  /* The content started with the default line style, so the paint is the same in all such contents. */
+  bool hasInitialLineStyle = false;
 };
 
 /* Returns a copy of an uncolored pattern that paints in the given color. */

@@ -32,8 +32,9 @@ struct IPExecContext;
 struct CacheKey {
   KelObj object = {};
   BXAtom kind = BXAtomNull;
-  uint32_t document = 0;    /* document serial; 0 for numbers and common names, which all documents share */
-  uint64_t changeCount = 0; /* of the document, when the key was made */
+  /* The document's serial number; 0 for numbers and common names, which all documents share. */
+  uint32_t document = 0;
+  uint64_t changeCount = 0;               /* the document's change count when the key was made */
   const IPExecContext* context = nullptr; /* for resources that depend on the content that uses them */
 
   friend bool operator==(const CacheKey& a, const CacheKey& b);
@@ -55,8 +56,9 @@ class CachedRes : public BXAlloc {
    * CachedResResize. */
   virtual size_t memorySize() const { return typicalSize; }
 
-  /* Names the graphics-manager object made for this resource, for CachedResFindForContainer. The resource
-   * must hold that object for as long as it lives. */
+  /* Registers `container`, the graphics-layer object made for this resource, so that
+   * CachedResFindForContainer leads from it back to the resource. The resource must keep that object
+   * alive. */
   void SetContainer(const TAVObject* container);
 
   void AddReference() { ++references_; }
@@ -86,7 +88,7 @@ void CachedResRemove(const CacheKey& key);
 void CachedResRemoveForContext(const IPExecContext* context) noexcept;
 /* Updates the cache's byte count for a resource that has grown since its insertion. */
 void CachedResResize(const CachedRes& resource);
-/* The living resource of that kind that was made for a graphics-manager object; null when there is none. */
+/* The living resource of that kind that was made for a graphics-layer object; null when there is none. */
 CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind);
 
 /* Within a run, a resource that fails to build is tried only once: rememberAndRaise caches the error, and
@@ -133,7 +135,7 @@ class Resource {
     return made;
   }
 
-  /* Empty when no resource of T's kind was made for that graphics-manager object. */
+  /* Empty when no resource of T's kind was made for that graphics-layer object. */
   static Resource ofContainer(const TAVObject* container) {
     return Resource(static_cast<T*>(CachedResFindForContainer(container, T::kind)));
   }

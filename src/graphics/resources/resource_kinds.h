@@ -1,4 +1,4 @@
-/* The kinds of resource that printing and the resource tree tell apart. */
+/* The kinds of resource that printing and the walks over a document's resources tell apart. */
 #pragma once
 
 #include "tovk/kel.h"
@@ -33,7 +33,7 @@ enum class ResKind : int32_t {
 
 /* The category that a resource of this kind is defined under in PostScript output; null when it has none. */
 const char* ResKindGetName(ResKind kind);
-/* atoms::null for madePattern and other. */
+/* Returns the kind's name as an atom; atoms::null for madePattern and other. */
 BXAtom ResKindGetAtom(ResKind kind);
 /* Returns the kind's key in a resource dictionary: as ResKindGetAtom, but XObject for images and forms,
  * and BXAtomNull instead of atoms::null. */

@@ -29,7 +29,7 @@ class KelResourceEnumerator : public BXAlloc {
   /* The categories that are walked, in order. */
   virtual std::span<const BXAtom> GetCategories() const;
 
-  /* `name` is null for a space that is part of something else. */
+  /* `name` is the null object for a space that is part of another object, such as an image. */
   virtual void EnumColorSpace(KelObj name, KelObj space);
   virtual void EnumExtGState(KelObj state);
   virtual void EnumFont(KelObj name, KelObj font);
@@ -40,7 +40,7 @@ class KelResourceEnumerator : public BXAlloc {
   virtual void EnumImage(KelObj image);
   virtual void EnumPattern(KelObj pattern);
   virtual void EnumShading(KelObj shading);
-  /* These three do nothing. */
+  /* The base versions of these three do nothing. */
   virtual void EnumProcSet(KelObj key);
   virtual void EnumProperties(KelObj key, KelObj propertyList, KelObj categoryDict);
   virtual void EnumPropertyEntry(KelObj key, KelObj value);
@@ -56,12 +56,12 @@ class KelResourceEnumerator : public BXAlloc {
    * it. */
   bool eachListOnce = false;
 
-  /* Runs `walk` and swallows a damaged-file error, unless the thread is set to raise original errors. */
+  /* Runs `walk` and swallows a damaged-file error, unless PDGetRaiseOriginalErrors() is true. */
   template <class Walk>
   static void skippingDamage(Walk&& walk) {
     if (const BXErrorCode error = attempt(walk)) passOnUnlessDamage(error);
   }
-  /* The parts of EnumPage and EnumImage that a subclass may want to narrow. */
+  /* The steps of EnumPage and EnumImage that a subclass may override to visit fewer objects. */
   virtual void enumAnnotsOf(KelObj page);
   virtual void enumAlternatesOf(KelObj image);
 

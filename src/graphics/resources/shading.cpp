@@ -36,7 +36,7 @@ std::array<float, count> numbersEntry(KelObj dict, BXAtom key) {
   return numbers;
 }
 
-/* One function for all components, or one for each. */
+/* Reads a Function entry: one function for all color components, or an array with one for each. */
 CQELFunctionList readFunctions(KelObj entry, int inputs, int components) {
   CQELFunctionList functions;
   check(isDictOrStream(entry) || (lengthOf(entry) >= 1 && lengthOf(entry) <= components));
@@ -136,7 +136,8 @@ void readMeshDecode(KelObj array, int values, qel::MeshSource& source) {
   for (int index = 4; index < count; index += 2) source.colors.push_back(pairAt(index));
 }
 
-/* A mesh in an Indexed space is shaded in the base space. */
+/* For a mesh in an Indexed space: makes that space the palette of `source`, and switches the shading and
+ * its Background to the base space, in which colors are interpolated. */
 void movePalette(CommonShadingInfo& info, qel::MeshSource& source) {
   source.palette = info.space;
   info.space = source.palette->base;

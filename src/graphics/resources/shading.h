@@ -1,4 +1,4 @@
-/* Shading dictionaries as paints of the graphics manager. */
+/* Shading dictionaries as paints of the graphics layer. */
 #pragma once
 
 #include "graphics/color/color_space.h"
@@ -14,7 +14,7 @@ class ShadingDict : public CachedRes {
   ShadingDict(TAVRef<qel::Shading> paint, Resource<ColorSpace> colorSpace);
   size_t memorySize() const override;
 
-  const TAVRef<qel::Shading> paint; /* never empty; its type tells the kinds apart */
+  const TAVRef<qel::Shading> paint; /* never empty; its `type` tells the kind of shading */
   const Resource<ColorSpace> colorSpace;
 };
 

@@ -1,5 +1,5 @@
-/* The resource walk narrowed to what a page really shows or prints, and the questions that drawing and
- * printing ask with it. The answers come from dictionaries, not from operators: unused resources count. */
+/* A walk over only the resources that a page shows or prints, and the queries that drawing and printing
+ * make with it. The answers come from dictionaries, not from operators, so unused resources count too. */
 #pragma once
 
 #include "frame/bindings/qel.h"

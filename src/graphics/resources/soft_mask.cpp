@@ -30,7 +30,7 @@ CQELColorSpace readGroupSpace(KelObj group, qel::SoftMaskPaint::Kind kind, KelOb
   return deviceColorSpace(components == 1 || components == 4 ? components : 3)->space;
 }
 
-/* Black unless the mask has a backdrop of its own. */
+/* Reads the BC entry. The default is the initial color of `space`, normally black. */
 std::vector<float> readBackdrop(KelObj array, const qel::ColorSpace& space) {
   std::vector<float> backdrop = space.initialColor();
   if (!isNull(array)) optionally([&] { readNumbersOver(backdrop, array); });

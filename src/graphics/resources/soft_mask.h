@@ -18,9 +18,9 @@ class SoftMask : public CachedRes {
   explicit SoftMask(TAVRef<qel::SoftMaskPaint> paint);
   size_t memorySize() const override;
 
-  /* Its space is the user space of the gs operator that installs it. */
+  /* Is defined in the user space of the gs operator that installs the mask. */
   const TAVRef<qel::SoftMaskPaint> paint;
-  double replayCost = 0; /* of its group, in the units of a RunBudget */
+  double replayCost = 0; /* the cost of painting the mask's group once, in RunBudget units */
 };
 
 }  // namespace tovk

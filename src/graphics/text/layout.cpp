@@ -9,7 +9,8 @@ using graphics::Point;
 
 constexpr double adjustmentUnit = 0.001;
 
-/* Appends the whole codes of a string; returns them. */
+/* Appends `string` to `bytes`, without an incomplete last code and cleaned by PDFontTrimLineEnds. Returns
+ * the appended part. */
 std::string_view appendCleaned(String& bytes, std::string_view string, const PDFontRec& font,
                                const PDFontWidthsRec& widths, bool inArray) {
   const size_t start = bytes.size();
@@ -58,7 +59,7 @@ Point layOutText(const TextParameters& text, const CompiledContent& content, con
   out.codes.clear();
   out.strings.clear();
 
-  double pen = 0; /* along the writing direction, in text space */
+  double pen = 0; /* distance along the writing direction, in text space */
   for (const TextElement& element : content.elementsOf(record)) {
     pen -= element.adjustment * adjustmentUnit * size;
     const auto firstByte = static_cast<uint32_t>(out.bytes.size());

@@ -15,7 +15,7 @@ graphics::Matrix IPTextGetRenderingMatrix(const TextParameters& text);
 graphics::Point layOutText(const TextParameters& text, const CompiledContent& content,
                            const TextRecord& record, TextBuffers& out);
 
-/* The box in user space that glyphs at these origins may cover, by the font's box. */
+/* Returns a box in user space around the glyphs of `placed`, estimated from the font's bounding box. */
 graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& placed);
 
 /* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length

@@ -21,7 +21,7 @@ struct PlacedString {
 };
 
 struct TextBuffers {
-  String bytes; /* complete codes of all strings, after PDFontTrimLineEnds */
+  String bytes; /* the whole codes of all strings, cleaned by PDFontTrimLineEnds (layout.h) */
   Vector<PlacedCode> codes;
   Vector<PlacedString> strings;
   std::vector<graphics::Glyph> glyphs;

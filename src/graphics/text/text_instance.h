@@ -13,14 +13,14 @@ struct IETextInstance {
   graphics::Matrix matrix; /* the text rendering matrix at the first code */
   std::string codes;
   std::vector<PlacedCode> placed; /* one for each code, also for those without a glyph */
-  std::string actualText;         /* of the Span around it, as a PDF text string; empty for none */
+  std::string actualText;         /* ActualText of the enclosing Span, as a PDF text string; empty for none */
 };
 
 /* Returns the Unicode text of each code. With an ActualText, the first code gets all of it and the others
  * get empty strings. */
 std::vector<std::u16string> unicodeOfCodes(const IETextInstance& instance);
 
-/* The text owns the instance from then on. */
+/* Attaches `instance` to `text`, which owns it from then on. */
 void bindTextInstance(graphics::Text& text, IETextInstance instance);
 /* Null when the text has none. */
 const IETextInstance* textInstanceOf(const graphics::Text& text);

@@ -13,7 +13,8 @@ namespace {
 using graphics::Point;
 using graphics::Port;
 
-/* How far from its origin a glyph may reach, in font sizes, whatever its font's box says. */
+/* How far from its origin a glyph is assumed to reach, in multiples of the font size, even if FontBBox is
+ * smaller. */
 constexpr double glyphReach = 8;
 
 bool haveSameColor(const IEColorRec& a, const IEColorRec& b) {
@@ -60,7 +61,7 @@ bool TextPainter::isOutOfSight() const {
          machine_.IPRectOutsideVisible(outset(IPTextStringBounds(machine_.state(), placed_), reach));
 }
 
-/* Text that is too small to read becomes a gray bar. */
+/* Draws text that is too small to read as a gray bar. Returns false when the text must be drawn normally. */
 bool TextPainter::GreekText() {
   constexpr float gray[] = {0.5f};
   const IEGStateRec& state = machine_.state();
@@ -131,7 +132,8 @@ void TextPainter::paint(const graphics::TextRef& text) {
   }
 }
 
-/* Outlines have y growing downward. */
+/* Returns the matrix from glyph outlines, whose y grows downward, to user space. It includes the font's
+ * skew. */
 graphics::Matrix TextPainter::outlineMatrix(const PDRealizedFont& realized) const {
   const graphics::Matrix& m = matrix_;
   const double skew = realized.skew;
@@ -139,8 +141,8 @@ graphics::Matrix TextPainter::outlineMatrix(const PDRealizedFont& realized) cons
   return {m.a, m.b, skew * m.a - m.c, skew * m.b - m.d, m.e, m.f};
 }
 
-/* Installs a temporary font for a plain printer, which can only show text in installed fonts. Returns null
- * when the realized font must be used instead. */
+/* Installs a temporary font for a printer without PostScript, which can only show text in installed fonts.
+ * Returns null when the realized font must be used instead. */
 const TemporaryFont* TextPainter::temporaryFont(PDRealizedFont& realized, std::string_view bytes) const {
   constexpr uint32_t noBuiltFonts = 0x1, noEmbeddedPrograms = 0x2;
   if (port_.GetPortType() != Port::plainPrinter) return nullptr;

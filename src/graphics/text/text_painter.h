@@ -30,13 +30,13 @@ class TextPainter {
   graphics::TextRef makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes);
   IETextInstance makeInstance(Codes codes, std::string_view bytes) const;
 
-  /* type3_text.cpp */
+  /* Defined in type3_text.cpp. */
   void ShowType3Text();
   void runGlyphProcedures(Type3Procedures& procedures, Codes codes);
   bool fillType3Outlines(Type3Procedures& procedures, Codes codes);
   graphics::Matrix type3GlyphMatrix(const Type3Procedures& procedures, const PlacedCode& code) const;
 
-  /* type3_printing.cpp */
+  /* Defined in type3_printing.cpp. */
   class PrintedGlyphs;
   bool printType3Text(Type3Procedures& procedures, const IETextInstance& text);
 

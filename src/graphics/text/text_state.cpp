@@ -96,7 +96,7 @@ void IPMachine::OpNextLine(Operands) {
 void IPMachine::OpSetCharWidth(Operands operands) { Monitor(MonitorEvent::charWidth, operands); }
 
 void IPMachine::OpSetCacheDevice(Operands operands) {
-  const KelObj owner = context_->owner; /* a glyph procedure may also be run by itself */
+  const KelObj owner = context_->owner; /* a stream that is no form is a glyph procedure run on its own */
   if (state().inGlyph || (isStream(owner) && nameOf(owner, atoms::Subtype) != atoms::Form))
     changeState().colorIgnored = true;
   Monitor(MonitorEvent::cacheDevice, operands);

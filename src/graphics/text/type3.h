@@ -13,7 +13,8 @@ class Type3Procedures : public Type3Glyphs {
   explicit Type3Procedures(PDFont font);
   size_t byteCount() const override;
 
-  /* Null for a code without a glyph procedure. The parser may not have run yet. */
+  /* Returns the parser of the code's glyph procedure, which may not be compiled yet; null when there is
+   * none. */
   const ParserRef& procedureOf(uint8_t code);
 
   const graphics::Matrix fontMatrix;
@@ -27,7 +28,8 @@ class Type3Procedures : public Type3Glyphs {
   std::bitset<256> lookedUp_;
 };
 
-/* Returns the glyph procedures of a locked font. Reports an error and returns null for an unusable font. */
+/* Returns the glyph procedures of `font`; the caller holds `record` from PDFontAcquireType3Font. Reports
+ * an error and returns null for an unusable font. */
 Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record);
 
 /* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their

@@ -98,7 +98,7 @@ bool Type3Outlines::readMask(const InlineImageRecord& image, Shape& shape) {
   return true;
 }
 
-/* A rectangle for each run of marking samples, in the mask's own pixels. */
+/* Adds a rectangle to `out` for each horizontal run of set bits, in the mask's pixel coordinates. */
 void Type3Outlines::traceMask(const Shape& shape, graphics::Path& out) {
   const size_t rowBytes = (static_cast<size_t>(shape.width) + 7) / 8;
   for (int y = 0; y < shape.height; ++y) {

@@ -15,7 +15,8 @@ class Type3Outlines : public graphics::GlyphSource {
   bool add(uint8_t code, const CompiledContent& procedure);
   bool outline(uint32_t code, graphics::Path& out) override;
 
-  /* Outlines are scaled so that the first glyph is about one unit large, as the glyph cache expects. */
+  /* Returns the matrix from outline units to glyph space. Outlines are scaled so that the first glyph is
+   * about one unit large, as the glyph cache expects. */
   graphics::Matrix toGlyphSpace() const { return {unit_, 0, 0, unit_, 0, 0}; }
   size_t byteCount() const { return bytes_; }
 

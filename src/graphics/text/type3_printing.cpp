@@ -1,5 +1,4 @@
-/* Type 3 text on the PostScript port, which makes a font of the glyphs that only take the color of the text.
- */
+/* Type 3 text on the PostScript port. Glyphs that set no color of their own are sent as a PostScript font. */
 #include <algorithm>
 
 #include "graphics/interpreter/nested_content.h"

@@ -19,8 +19,8 @@ void TextPainter::ShowType3Text() {
   runGlyphProcedures(*procedures, codes);
 }
 
-/* From glyph space to user space. On pixels, baselines fall on whole rows, which keeps bitmap glyphs sharp.
- */
+/* Returns the matrix from glyph space to user space. On a raster port the baseline is rounded to a whole
+ * pixel row, which keeps bitmap glyphs sharp. */
 graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures,
                                                const PlacedCode& code) const {
   graphics::Point origin = code.origin;

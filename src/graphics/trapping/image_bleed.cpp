@@ -15,7 +15,7 @@ struct PixelLine {
   int length;
   int64_t stride;
   int firstByte, endByte;       /* the range of bytes copied from each pixel */
-  const uint8_t* marks = first; /* 0 for an empty pixel */
+  const uint8_t* marks = first; /* one byte per pixel, `markStride` apart; 0 means that the pixel is empty */
   int64_t markStride = stride;
 
   uint8_t* at(int index) const { return first + index * stride; }

@@ -11,14 +11,15 @@ namespace {
 enum Direction { east, southEast, south, southWest, west, northWest, north, northEast, directions };
 
 constexpr uint8_t passedCell = 1;
-constexpr uint8_t usedAsStart = 2; /* its left edge has been traced */
+/* Marks a cell whose left edge has been traced, so that no new outline starts there. */
+constexpr uint8_t usedAsStart = 2;
 
 Direction turned(int direction, int eighths) {
   return static_cast<Direction>((direction + eighths) % directions);
 }
 
-/* What the pen does at a change of direction: '.' sets a vertex; e, s, w and n step along an edge. By the old
- * direction halved, then by the new one. */
+/* What the pen does at a change of direction: '.' adds a vertex; e, s, w and n step along a cell edge.
+ * Indexed by [old direction / 2][new direction]. */
 constexpr std::string_view penMoves[4][directions] = {{"e", ".s.e", ".s", "", "", "", "", ".n"},
                                                       {"", ".e", "s", ".w.s", ".w", "", "", ""},
                                                       {"", "", "", ".s", "w", ".n.w", ".n", ""},
@@ -35,7 +36,8 @@ class Tracer {
 
   MaskOutline TraceContour() {
     Direction search = north;
-    /* Each cell is entered from four sides at most, and turned in as often. */
+    /* The limit of 8 steps per cell: a cell is entered from at most four sides, and has at most four
+     * turns. */
     for (size_t steps = 0; !closed_ && steps < 8 * cells_.size(); ++steps) {
       if (moveTo(turned(search, 7))) {
         search = turned(search, 6);

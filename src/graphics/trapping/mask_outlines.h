@@ -10,7 +10,7 @@ namespace tovk {
 
 inline constexpr uint8_t backgroundCell = 0xFF;
 
-/* Its last point repeats its first. */
+/* A closed polygon: the last point repeats the first. */
 using MaskOutline = Vector<graphics::Point>;
 
 /* `cells` holds rows of `width` bytes: 0 for a region, else backgroundCell. The map has a border of

@@ -115,7 +115,7 @@ CThreadActionData::CThreadActionData(PDAction action) : file_(action) {
   if (beadType_ == KelTypeNull) return;
   require(beadType_ == KelTypeInteger || beadType_ == KelTypeDict);
   beadIndex_ = beadType_ == KelTypeInteger ? KelIntegerValue(bead) : PDBeadGetIndex(bead);
-  if (beadType_ == KelTypeDict && beadIndex_ < 0) beadType_ = KelTypeNull; /* it is in no thread */
+  if (beadType_ == KelTypeDict && beadIndex_ < 0) beadType_ = KelTypeNull; /* the bead is in no thread */
 }
 
 void CThreadActionData::paste(PDDoc doc, PDAction action) {
@@ -154,7 +154,7 @@ CSetOCGStateActionData::CSetOCGStateActionData(PDAction action)
 
 bool CSetOCGStateActionData::canPaste(PDDoc doc) const { return PDDocGetSerial(doc) == sourceSerial_; }
 
-/* Only the groups that the document still lists are written, in the order of that list. */
+/* Writes only the optional-content groups that OCProperties still lists in OCGs, in that order. */
 void CSetOCGStateActionData::paste(PDDoc doc, PDAction action) const {
   putBoolean(action, atoms::PreserveRB, preserveRB_);
   const KelObj changes = ensureArray(action, atoms::State, false);

@@ -40,9 +40,9 @@ class CGotoActionData {
   void readExplicitDestination(KelObj dest);
   KelObj newDestination(PDDoc doc) const;
 
-  bool local_;              /* GoTo: the page is one of the document pasted into */
+  bool local_;              /* true for GoTo, whose page lies in the document that is pasted into */
   KelType destinationType_; /* a name, a string or an array */
-  String name_;             /* of a named destination, or of the view of an explicit one */
+  String name_;             /* a named destination, or the view of an explicit one, such as XYZ */
   int32_t pageIndex_ = -1;
   Vector<std::optional<float>> parameters_;
   ActionFile file_;

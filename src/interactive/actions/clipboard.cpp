@@ -18,7 +18,8 @@ struct PDActionClipboardData : BXAlloc {
 namespace tovk {
 namespace {
 
-/* A direct name belongs to no document, so there is no permission to ask for. */
+/* Whether the action's document permits export. An action that is just a direct name belongs to no
+ * document, so it may always be copied. */
 bool mayCopy(PDAction action) {
   if (!KelObjHasEntry(action)) return true;
   const PDDoc doc = PDDocFromKelDoc(KelObjGetDoc(action));

@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t firstParameter = 2; /* [page view parameters...] */
+constexpr int32_t firstParameter = 2; /* the index in a destination array: [page view parameters...] */
 constexpr int32_t maxParameters = 4;
 constexpr size_t maxTargets = 999;
 

@@ -23,7 +23,8 @@ void changeAnnot(PDAnnot annot, BXAtom key, F&& change) {
   require(!error, error);
 }
 
-/* The parent of a pop-up; any other annotation itself. Plug-ins reach it through a table: C linkage. */
+/* Returns the parent of a pop-up, and any other annotation unchanged. Has C linkage because plug-ins call
+ * it through a function table. */
 extern "C" PDAnnot PDAnnotPopupOwner(PDAnnot annot);
 bool PDAnnotIsPopupWithParent(PDAnnot annot);
 
@@ -55,8 +56,8 @@ class PageAnnotSet {
   HashSet<uint64_t> identities_;
 };
 
-/* The other annotation of the page that this one replies to, or the null object. A member of a group is no
- * reply. Changes no object. */
+/* Returns the annotation of the page that `annot` replies to, or the null object. A member of a group does
+ * not count as a reply. Changes no object. */
 PDAnnot PDAnnotInfoLookup(PageAnnotSet& page, PDAnnot annot);
 
 }  // namespace tovk

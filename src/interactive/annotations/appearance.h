@@ -13,11 +13,11 @@ namespace tovk {
  * there is none or it cannot be read. */
 bool PDAnnotGetAppearance(PDAnnot annot, KelObj* form, BXAtom kind);
 bool PDAnnotGetNormalAppearance(PDAnnot annot, KelObj* form);
-/* What the subtype's handler returns for `mode` and `rect` (which may be null); without one that has
- * GetAppearance, the normal appearance. True when the result is a stream. */
+/* Sets `form` to what GetAppearance of the subtype's handler returns for `mode` and `rect` (which may be
+ * null); without such a procedure, to the normal appearance. Returns whether `form` is a stream. */
 bool PDAnnotHandlerGetAppearance(PDAnnot annot, uint32_t mode, const BXFixedRect* rect, KelObj* form);
 
-/* The normalized Rect. True when it was moved to a watermark's fixed place. */
+/* Gets the normalized Rect. Returns true when a watermark's FixedPrint dictionary has moved it. */
 bool PDAnnotGetRectEx(PDAnnot annot, BXFixedRect* rect, uint32_t pageWidth, uint32_t pageHeight);
 
 /* Scales and turns `rect` about its upper-left corner as the flags ask. `matrix` may be null. */

@@ -1,5 +1,5 @@
-/* The built-in handler that copies and pastes links. Clients can call its procedures directly, so they run
- * in `edge`. */
+/* The built-in handler that copies and pastes links. Clients can call its procedures directly, so these
+ * are wrapped in `edge` like exported functions. */
 #include "document/document.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/state.h"
@@ -22,7 +22,7 @@ struct ClipData : BXAlloc {
   PDColorValueRec color;
   BXAtom highlightMode;
   ActionData action;         /* may be null */
-  ActionData previousAction; /* PA; may be null */
+  ActionData previousAction; /* the PA entry; may be null */
 };
 
 /* Both return the null object when the entry is not a valid action. */

@@ -9,7 +9,8 @@ namespace tovk {
 namespace {
 
 constexpr int32_t defaultBorderWidth = 1;
-constexpr int32_t widthInBorder = 2; /* [horizontal radius, vertical radius, width, dashes] */
+/* The index in a Border array: [horizontal radius, vertical radius, width, dashes]. */
+constexpr int32_t widthInBorder = 2;
 constexpr int32_t dashesInBorder = 3;
 constexpr const char* oldHighlightKey = "InvisibleRect";
 

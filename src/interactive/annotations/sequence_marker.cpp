@@ -11,7 +11,8 @@
 namespace tovk {
 namespace {
 
-constexpr int markerPoints = 12; /* the height, the font size, and the width for one digit */
+/* In points: the marker's height, its font size, and its width for one digit. */
+constexpr int markerPoints = 12;
 constexpr BXFixed markerHeight = markerPoints * fixedOne;
 constexpr BXFixed digitWidth = 10 * fixedOne + fixedOne / 8;
 constexpr BXFixed markerInset = 2 * fixedOne;

@@ -7,10 +7,12 @@
 
 namespace tovk {
 
-/* The form, or the null object when the annotation has no sequence number. The marker is placed from the
- * upper-left corner of `anchor`; `box` is its rectangle on an unrotated page. */
+/* Returns the marker's form, or the null object when the annotation has no sequence number. The marker is
+ * placed relative to the upper-left corner of `anchor`; `box` gets the marker's rectangle on an unrotated
+ * page. */
 KelObj PDAnnotGetSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* anchor, BXFixedRect* box);
-/* The same form, with its place on the page as it is rotated and the matrix that draws it there upright. */
+/* Returns the same form. `box` gets its rectangle allowing for the page's rotation, and `matrix` draws it
+ * there upright. */
 KelObj PDAnnotGetPlacedSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* box, BXFixedMatrix* matrix);
 
 /* Rotates `rect` about its upper-left corner, and sets `matrix` to draw the form onto it with the same
@@ -18,7 +20,7 @@ KelObj PDAnnotGetPlacedSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* b
 void PDAnnotFitFormToRectFixed(KelObj form, const BXFixedMatrix& rotation, BXFixedRect* rect,
                                BXFixedMatrix* matrix);
 
-/* Forgets the document's forms, which a save may have collected or renumbered. */
+/* Forgets the document's marker forms, which a save may have garbage-collected or renumbered. */
 void PDAnnotMarkerCacheFlush(PDDoc doc);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* The built-in handler of watermarks, which puts them on the lowest drawing layer. */
+/* The built-in handler of Watermark annotations, which has them drawn below all other annotations. */
 #include "interactive/state.h"
 #include "support/atoms.h"
 #include "tovk/pd/annotation_handlers.h"
@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* The same for every watermark, so there is nothing to free. */
+/* One static record serves every watermark, so DeleteInfo has nothing to free. */
 constinit PDAnnotInfo watermarkInfo = {.size = sizeof(PDAnnotInfo), .layer = 0};
 
 constinit PDAnnotHandler watermarkHandler = {

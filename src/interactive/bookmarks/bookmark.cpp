@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t anyDepth = -1;
 
-/* Little-endian UTF-16, which PDF text does not allow, becomes big-endian. */
+/* Returns the Title. Little-endian UTF-16, which PDF does not allow, is converted to big-endian. */
 String titleOf(PDBookmark item) {
   String title(stringBytes(entryOf(item, atoms::Title)));
   if (title.starts_with("\xFF\xFE")) {
@@ -60,7 +60,7 @@ int32_t storedCount(PDBookmark item) {
 }
 
 int32_t countVisibleBelow(PDBookmark root) {
-  int32_t count = -1; /* the root is visited too */
+  int32_t count = -1; /* starts at -1 because the loop counts the root too */
   Visited listed;
   listed.first(root);
   Vector<PDBookmark> pending{root};
@@ -141,7 +141,7 @@ BXBool PDBookmarkIsOpen(PDBookmark bookmark) {
 void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open) {
   edge([&] {
     int32_t count = std::max(storedCount(bookmark), -INT32_MAX);
-    /* An item that has children but no Count is closed. */
+    /* An item with children but no Count is closed; compute the negative Count that it should have. */
     if (open && count == 0 && isDict(bookmark)) count = -countVisibleBelow(bookmark);
     if (open ? count >= 0 : count <= 0) return;
     BXNotifyBookmarkWillChange(bookmark, atoms::Count);

@@ -24,7 +24,7 @@ PDBookmark follow(PDBookmark item, BXAtom key) {
 /* What an item adds to its parent's Count: itself and its visible descendants. */
 int64_t visibleCount(PDBookmark item) { return int64_t{1} + PDBookmarkGetCount(item); }
 
-/* A title that ends in a zero byte or, after a byte-order mark, in a zero unit. */
+/* Returns a client's title up to its terminator: a zero byte or, after a UTF-16 byte-order mark, two. */
 std::string_view terminatedTitle(const char* title) {
   require(title);
   const std::string_view bytes = title;
@@ -44,7 +44,8 @@ void requireLinkable(PDBookmark item, PDBookmark place) {
   require(isNull(ancestor), err::badOutline);
 }
 
-/* In damaged files Last is missing, or names an earlier child. */
+/* Returns the last child by following Next, since in damaged files Last is missing or names an earlier
+ * child. */
 PDBookmark lastChild(PDBookmark parent) {
   PDBookmark last = dictOf(parent, atoms::Last);
   if (isNull(last)) last = dictOf(parent, atoms::First);
@@ -64,7 +65,8 @@ PDBookmark previousSibling(PDBookmark item) {
 
 void repairPrev(PDBookmark item) { KelDictPut(item, atoms::Prev, previousSibling(item)); }
 
-/* An item that is still in a tree is moved: left in both places, it would join their lists of siblings. */
+/* Checks that `item` can be linked at `place`, and unlinks it from any tree that it is still in. Left in
+ * both places, it would join two lists of siblings. */
 void prepareLinking(PDBookmark item, PDBookmark place) {
   requireLinkable(item, place);
   const bool isFirstChild = KelObjEqual(entryOf(dictOf(item, atoms::Parent), atoms::First), item);
@@ -118,8 +120,8 @@ PDBookmark addNewItem(PDBookmark place, const char* title, void (*link)(PDBookma
   return item;
 }
 
-/* `direct` is null, or a root that a damaged catalog holds directly. Its children cannot name that as their
- * Parent, so the new root adopts them. */
+/* Makes an indirect outline root. `direct` is the null object, or a root that a damaged catalog holds as a
+ * direct object. Children cannot name a direct object as their Parent, so they move to the new root. */
 PDBookmark newOutlineRoot(KelDoc doc, KelObj direct) {
   const PDBookmark root = KelNewDict(doc, true, 2);
   putInteger(root, atoms::Count, storedCount(direct));
@@ -136,7 +138,7 @@ PDBookmark newOutlineRoot(KelDoc doc, KelObj direct) {
 /* One step of destroying a subtree: an item is announced before its children and destroyed after them. */
 struct DestroyStep {
   PDBookmark item;
-  PDBookmark parent; /* the item it was found under, whatever its Parent says; null for the top */
+  PDBookmark parent; /* the item under which `item` was found, whatever its Parent says; null for the top */
   bool announce;
 };
 

@@ -105,7 +105,8 @@ KelObj CPDAnnotCopier::copyValue(KelObj value, KelObj container) {
   }
 }
 
-/* Indirect even when the source is not, so that pop-ups and replies can refer to it. */
+/* Makes the empty dictionary that becomes the copy of `source`. It is indirect even when `source` is not,
+ * so that pop-ups and replies can refer to it. */
 KelObj CPDAnnotCopier::newCopyOf(KelObj source) {
   const Made made = {source, KelNewDict(destination_, true, 0)};
   lastMade_.push_back(made);
@@ -130,7 +131,8 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
   AnnotCopy copy = {newCopyOf(annot), kelNullObj, page};
   if (isDict(popup) && nameOf(popup, atoms::Subtype) == atoms::Popup) copy.popup = newCopyOf(popup);
 
-  /* A viewer can regenerate any appearance except that of a stamp. */
+  /* An appearance is copied only from an FDF document (no source_) or for a stamp; viewers can regenerate
+   * the others. */
   copyEntries(annot, copy.annot, !source_ || nameOf(annot, atoms::Subtype) == atoms::Stamp);
   if (chosenNames_.contains(KelObjIdentity(annot))) putString(copy.annot, atoms::NM, nameOfCopy(annot));
   const KelObj parent = KelDictGet(annot, atoms::IRT);

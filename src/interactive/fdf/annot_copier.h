@@ -1,8 +1,9 @@
 /* Copies annotations, with their pop-ups and what they refer to, into another document.
  *
- * A copy never enters a page, the page tree, the catalog or another annotation: through those, one note would
- * take the whole document along. A destination's page becomes its index, and a reply names its parent by NM.
- * One copier serves a whole export or import, so what annotations share is copied once. */
+ * Copying never follows a reference to a page, the page tree, the catalog or another annotation: through
+ * those, one annotation would take the whole document along. A destination's page becomes a page index,
+ * and a reply names its parent by NM. One copier serves a whole export or import, so what annotations
+ * share is copied once. */
 #pragma once
 
 #include <span>
@@ -25,8 +26,8 @@ class CPDAnnotCopier {
   /* `source` is null when the annotations are those of an FDF document. */
   CPDAnnotCopier(PDDoc source, KelDoc destination) : source_(source), destination_(destination) {}
 
-  /* To be called for the annotations of a page, or of the FDF document, before they are copied. Chooses names
-   * for parents that have none, and for an annotation of a page whose name another one there has. */
+  /* Call this for the annotations of a page, or of the FDF document, before they are copied. Chooses a new
+   * name (NM) for each annotation that has replies but no name, and for each duplicate name on a page. */
   void chooseNames(std::span<const PDAnnot> annots);
 
   /* The copy has the page index as Page. */
@@ -47,7 +48,7 @@ class CPDAnnotCopier {
 
   PDDoc source_;
   KelDoc destination_;
-  /* Both by the KelObjIdentity of the source. */
+  /* Both maps are keyed by the KelObjIdentity of the source object. */
   HashMap<uint64_t, KelObj> copies_;
   HashMap<uint64_t, String> chosenNames_;
 

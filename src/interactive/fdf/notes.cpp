@@ -1,5 +1,5 @@
-/* Export and import of notes. A source (the pages of a document, or an FDF document) gives its annotations to
- * a consumer, which copies them into an FDF document or onto pages. */
+/* Export and import of annotations ("notes"). A source (the pages of a document, or an FDF document) gives
+ * its annotations to a consumer, which copies them into an FDF document or onto pages. */
 #include "tovk/pd/notes.h"
 
 #include <algorithm>
@@ -68,7 +68,8 @@ class CPDAnnotConsumer {
   CPDAnnotConsumer(PDDoc source, KelDoc destination) : copier(source, destination) {}
   virtual ~CPDAnnotConsumer() = default;
 
-  /* Copies an annotation of the page with this index. The copy is then taken, or discarded by the copier. */
+  /* Copies an annotation that belongs on the page with index `page`. The caller then passes the copy to
+   * take(), or calls copier.discardLastCopy(). */
   virtual AnnotCopy copy(PDAnnot annot, int32_t page) = 0;
   virtual void take(const AnnotCopy& copy) = 0;
 

@@ -56,7 +56,8 @@ class Groups {
     if (!PDAnnotIsValid(former) || KelObjEqual(former, newLeader) || !info_->ContainsAnnot(newLeader)) return;
     Vector<PDAnnot> members = membersOf(former);
     members.push_back(former);
-    /* A plain reply cannot stay below those that it is to lead. */
+    /* If the new leader is a plain reply somewhere below the former one, cut its IRT first: the links
+     * would loop. */
     if (!PDAnnotIsGroupMember(newLeader) && info_->isInThreadOf(newLeader, former))
       info_->SetParent(newLeader, kelNullObj);
     regroup(members, newLeader);

@@ -69,8 +69,9 @@ CPDPageAnnotInfo::CPDPageAnnotInfo(KelObj page) : page_(page) {
   linkChains(annots);
 }
 
-/* Links every reply to its parent and cuts bad IRT entries, in linear time: each chain is followed only up
- * to an annotation that was met before. When the current walk met that one, the last link closes a loop. */
+/* Links every reply to its parent, and removes IRT entries that leave the page or close a loop. Takes
+ * linear time: each chain is followed only up to an annotation that was met before. If that was in the
+ * current walk, the chain is a loop. */
 void CPDPageAnnotInfo::linkChains(std::span<const PDAnnot> annots) {
   HashMap<uint64_t, size_t> metInWalk;
   for (size_t walk = 0; walk < annots.size(); ++walk) {
@@ -149,7 +150,8 @@ int32_t CPDPageAnnotInfo::GetReplyIndex(PDAnnot annot) {
 bool CPDPageAnnotInfo::isInThreadOf(PDAnnot annot, PDAnnot ancestor) const {
   const Record* wanted = find(ancestor);
   if (!wanted) return false;
-  /* Avoids the climb while a long thread is built. */
+  /* An ancestor without replies can only match itself. This saves walking up the parents each time a long
+   * thread grows. */
   if (wanted->replies.empty()) return find(annot) == wanted;
   const Record* current = find(annot);
   while (current && current != wanted) current = find(current->parent);
@@ -164,7 +166,8 @@ void CPDPageAnnotInfo::SetParent(PDAnnot annot, PDAnnot parent) {
   parent = PDAnnotGetKelObj(parent);
   if (isNull(parent) ? !ContainsAnnot(annot) : !canReplyTo(annot, parent)) return;
   changeParent(annot, parent);
-  /* The notification reaches only one page of an annotation that several list. */
+  /* The notification of changeParent normally updates this index. If several pages list the annotation it
+   * reaches only one of their indexes, so update this one here. */
   if (ContainsAnnot(annot) && !sameObject(GetParent(annot), parent)) InsertAnnot(annot);
 }
 
@@ -255,7 +258,7 @@ void CPDPageAnnotInfo::RemoveAnnot(PDAnnot annot) {
   unfile(*find(annot));
   records_.erase(KelObjIdentity(annot));
   for (PDAnnot reply : orphans) {
-    if (!isDict(reply)) continue; /* destroyed while on the page */
+    if (!isDict(reply)) continue; /* the reply was destroyed while still on the page */
     SetParent(reply, kelNullObj);
     if (!name.empty()) waitFor(reply, name);
   }

@@ -1,11 +1,13 @@
-/* An index of one page's annotations: who replies to whom, in which order, and who has which name (NM).
+/* An index of one page's annotations: which replies to which, in what order, and which has which name
+ * (NM).
  *
- * It keeps three rules true of the page: a chain of IRT entries stays on the page and never loops; no two
- * annotations have one name; and an annotation that is added under a name in use replaces the former owner
- * and takes over its replies. Pop-ups that have a parent are not recorded.
+ * The index enforces three rules on the page: a chain of IRT entries stays on the page and never loops; no
+ * two annotations have the same name; and an annotation that is added under a name in use replaces the
+ * former owner and takes over its replies. Pop-ups that have a parent are not recorded.
  *
- * Changing IRT and removing annotations send notifications, which come back here (page_info_cache.h). So
- * InsertAnnot may be repeated, and no reference to a record is kept across such a call. */
+ * Changing IRT and removing annotations send notifications, whose listeners call back into this class
+ * (page_info_cache.h). So InsertAnnot may be called twice for one change, and no reference to a Record is
+ * kept across such a call. */
 #pragma once
 
 #include <optional>
@@ -19,7 +21,7 @@ namespace tovk {
 
 /* The bytes of NM; empty when it is missing or not a string, which both mean "no name". */
 std::string_view PDAnnotGetNMString(PDAnnot annot);
-/* With notifications. An empty name removes NM. */
+/* Sets NM and sends the change notifications. An empty name removes NM. */
 void PDAnnotSetNM(PDAnnot annot, std::string_view name);
 /* A UUID, as text. */
 String newAnnotName();
@@ -40,7 +42,7 @@ class CPDPageAnnotInfo {
   int32_t GetNumReplies(PDAnnot annot) const;
   /* The null object for an index out of range. */
   PDAnnot GetReply(PDAnnot annot, int32_t index);
-  /* -1 when it is no reply. */
+  /* Returns the index of `annot` among its parent's replies; -1 when it is not a reply. */
   int32_t GetReplyIndex(PDAnnot annot);
   /* Whether `annot` is `ancestor` or one of the replies below it. */
   bool isInThreadOf(PDAnnot annot, PDAnnot ancestor) const;
@@ -49,12 +51,13 @@ class CPDPageAnnotInfo {
   bool canReplyTo(PDAnnot annot, PDAnnot parent) const;
   /* Does nothing unless `canReplyTo`. A `parent` that is not a valid annotation removes IRT. */
   void SetParent(PDAnnot annot, PDAnnot parent);
-  /* When no annotation has the name yet, `annot` waits for one that does. */
+  /* When no annotation has the name yet, the link is made as soon as one does. */
   void SetParentByName(PDAnnot annot, std::string_view name);
 
   /* Records an annotation that was added, or whose IRT, NM or CreationDate changed. */
   void InsertAnnot(PDAnnot annot);
-  /* Forgets one that is about to leave the page. Its replies wait for another with its name. */
+  /* Forgets an annotation that is about to leave the page. Its replies are linked to the next annotation
+   * that gets its name. */
   void RemoveAnnot(PDAnnot annot);
 
  private:

@@ -33,7 +33,8 @@ void pageWillRemoveAnnot(PDPage page, int32_t index, void*) {
   CPDPageAnnotInfoCache::AcquireInfo(page)->RemoveAnnot(PDPageGetAnnot(page, index));
 }
 
-/* A record keeps the old name and parent, so the index needs no will-change notification. */
+/* Updates the page's reply index (page_info.h). The index still has the annotation's old name and parent,
+ * so it needs no will-change notification. */
 void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
   if (key != atoms::IRT && key != atoms::NM && key != atoms::CreationDate) return;
   const CPDPageAnnotInfoCache& cache = cacheOf(PDDocFromKelDoc(KelObjGetDoc(annot)));
@@ -53,14 +54,16 @@ void docDidChangePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t l
 
 void docWillSave(PDDoc doc, void*) { cacheOf(doc).fileBeforeSave = PDDocGetFile(doc); }
 
-/* Other saves keep the indexes, and so the replies that wait for a parent. */
+/* Drops the document's reply indexes and sequence-marker forms if the save gave it a new file. A save to
+ * the same file keeps the indexes, and with them the replies that still wait for a parent. */
 void docDidSave(PDDoc doc, BXErrorCode, void*) {
   if (cacheOf(doc).fileBeforeSave == PDDocGetFile(doc)) return;
   checked(doc).parts.erase(&cacheKey);
   PDAnnotMarkerCacheFlush(doc);
 }
 
-/* Clients' listeners, at priority 0, see the index as it was before a change and as it is after it. */
+/* Listener priorities. Clients listen at 0, so they see the old index in a will-change notification and
+ * the updated one in a did-change notification. */
 constexpr int32_t beforeClients = -2000;
 constexpr int32_t afterClients = 2000;
 

@@ -1,9 +1,9 @@
-/* The indexes of a document's pages (page_info.h), and the listeners that keep them current.
+/* The reply indexes of a document's pages (CPDPageAnnotInfo), and the listeners that keep them current.
  *
- * An index costs more memory than its annotations, so a page gets one only when it is needed: when a client
- * asks about replies, when an annotation with NM or IRT is added, and when any is removed. Drawing never
- * makes one. They are dropped with their page, and when a save gives the document a new file, which
- * collects objects. */
+ * An index costs more memory than its annotations, so a page gets one only when needed: when a client asks
+ * about replies, when an annotation with NM or IRT is added, and when any annotation is removed. Drawing
+ * never makes one. An index is dropped with its page, and when a save gives the document a new file, since
+ * such a save garbage-collects objects. */
 #pragma once
 
 #include <memory>
@@ -13,9 +13,11 @@
 
 namespace tovk {
 
-/* Keyed by KelObjIdentity: page numbers shift, and annotations need not name their page. */
+/* The maps are keyed by KelObjIdentity, because page numbers shift and annotations need not name their
+ * page. */
 struct CPDPageAnnotInfoCache : DocumentPart {
-  /* Builds the index when the page has none. It stays usable when the cache drops it meanwhile. */
+  /* Returns the page's index, building it if necessary. The result stays usable even if the cache drops
+   * it. */
   static std::shared_ptr<CPDPageAnnotInfo> AcquireInfo(PDPage page);
   /* Drops the indexes of the pages `first` to `last`, both included. */
   static void InvalidatePages(PDDoc doc, int32_t first, int32_t last);

@@ -31,7 +31,7 @@ ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
     pending.pop_back();
     const bool isWanted = KelObjEqual(current, annot);
     if (isWanted) position.index = position.count;
-    /* The annotation itself always counts when it is the first of its thread. */
+    /* The root of the thread, when it is `annot` itself, counts even if PDAnnotIsCountedReply rejects it. */
     if (PDAnnotIsCountedReply(current) || (isWanted && position.count == 0)) ++position.count;
     const auto replies = info.replies(current);
     pending.insert(pending.end(), replies.rbegin(), replies.rend());
@@ -102,7 +102,7 @@ char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
 void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
   edge([&] {
     const String bytes(clientBytes(name, length));
-    CPDPageAnnotInfoCache::AcquireInfo(page); /* so that the index hears of the change */
+    CPDPageAnnotInfoCache::AcquireInfo(page); /* an index must exist to get the change notification */
     PDAnnotSetNM(annot, bytes);
   });
 }

@@ -1,8 +1,8 @@
 /* Reply threads, names and groups of the annotations of a page.
  *
  * A reply has its parent as IRT. A group is a leader with those of its replies whose RT is Group. The null
- * object stands for no annotation, and a name is the bytes of NM. Plug-ins reach all this through a table,
- * so it has C linkage. */
+ * object stands for no annotation, and a name is the bytes of NM. The functions have C linkage because
+ * plug-ins call them through a function table. */
 #pragma once
 
 #include "tovk/pd/types.h"
@@ -16,25 +16,26 @@ extern "C" {
 int32_t PDPageAnnotInfoGetNumReplies(PDPage page, PDAnnot annot);
 PDAnnot PDPageAnnotInfoGetReply(PDPage page, PDAnnot annot, int32_t index);
 PDAnnot PDPageAnnotInfoGetParent(PDPage page, PDAnnot annot);
-/* -1 when it is no reply. */
+/* Returns the index of `annot` among its parent's replies; -1 when it is not a reply. */
 int32_t PDPageAnnotInfoGetReplyIndex(PDPage page, PDAnnot annot);
 /* A link that would leave the page or close a loop is not made. */
 void PDPageAnnotInfoSetParent(PDPage page, PDAnnot annot, PDAnnot parent);
 void PDPageAnnotInfoAddReply(PDPage page, PDAnnot parent, PDAnnot reply);
-/* The reply stays on the page. */
+/* Unlinks the reply at `index` from `annot`. The reply stays on the page. */
 void PDPageAnnotInfoRemoveReply(PDPage page, PDAnnot annot, int32_t index);
 /* When no annotation has the name, the link is made as soon as one does. An empty name removes the parent. */
 void PDPageAnnotInfoSetParentByName(PDPage page, PDAnnot annot, const char* name, int32_t length);
 
 /* The annotation that starts the reply thread. */
 PDAnnot PDPageAnnotInfoGetThreadRoot(PDPage page, PDAnnot annot);
-/* Its index in the reply thread, depth first, and the length of the thread. State changes and members of
- * groups are not counted. Both pointers may be null. */
+/* Gets the depth-first index of `annot` in its reply thread, and the length of the thread. Replies that
+ * only set a review state, and members of groups, are not counted. Both pointers may be null. */
 void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index, int32_t* count);
 
 /* ---- Names ---- */
 
-/* Ends in two zero bytes; free it with BXfree. Null when there is no name. `length` may be null. */
+/* Returns a copy of the name, ended by two zero bytes; free it with BXfree. Null when there is no name.
+ * `length` may be null. */
 char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length);
 /* Another annotation of the page with this name is removed. */
 void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length);
@@ -47,17 +48,17 @@ BXBool PDPageAnnotInfoIsGroupMember(PDPage page, PDAnnot annot);
 BXBool PDPageAnnotInfoHasGroupMembers(PDPage page, PDAnnot annot);
 BXBool PDPageAnnotInfoIsInGroup(PDPage page, PDAnnot annot);
 PDAnnot PDPageAnnotInfoGetGroupLeader(PDPage page, PDAnnot annot);
-/* After the leader comes the first member. */
+/* Returns the member that follows `annot` in its group; for the leader, the first member. */
 PDAnnot PDPageAnnotInfoGetNextGroupMember(PDPage page, PDAnnot annot);
-/* With the leader; 0 when it is in no group. */
+/* Counts the group of `annot`, including its leader; 0 when `annot` is in no group. */
 int32_t PDPageAnnotInfoGetGroupSize(PDPage page, PDAnnot annot);
 /* `annot` becomes a leader when it is in no group. False when the link cannot be made. */
 BXBool PDPageAnnotInfoAddToGroup(PDPage page, PDAnnot annot, PDAnnot newMember);
-/* The first member takes a leader's place. */
+/* When `annot` is a leader, the first member takes its place. */
 void PDPageAnnotInfoRemoveFromGroup(PDPage page, PDAnnot annot);
 /* The former leader of the group of `annot` becomes a member. */
 void PDPageAnnotInfoSetGroupLeader(PDPage page, PDAnnot annot, PDAnnot newLeader);
-/* Whether all are in one group. `leader` may be null. */
+/* Whether all `annots` are in one group. If so, `leader`, which may be null, gets the group's leader. */
 BXBool PDPageAnnotInfoGetCommonGroupLeader(PDPage page, PDAnnot* leader, const PDAnnot* annots,
                                            int32_t count);
 

@@ -1,4 +1,5 @@
-/* Attributes of runs that may arrive in several types, and colors as cabinets. */
+/* Reads the attributes of rich text runs, which clients may give in several types, and converts colors to
+ * and from cabinets. */
 #include <cmath>
 
 #include "document/host_text.h"

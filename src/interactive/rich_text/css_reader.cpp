@@ -103,8 +103,8 @@ void readColor(BXCab style, Text value) {
   if (packed) BXCabPutCab(style, runKey::textColor, ColorCabFromPackedColor(*packed, kPDDeviceRGB).release());
 }
 
-/* Only the direction is kept, not the amount. The sign of a zero counts too: the writer emits "+0.0pt"
- * when it has no font size. */
+/* Keeps only the direction (superscript or subscript), not the amount. The sign of a zero counts too,
+ * since css_writer.cpp emits "+0.0pt" when it has no font size. */
 void readVerticalAlignment(BXCab style, Text value) {
   const bool isUnsigned = !value.empty() && (isDigit(value[0]) || value[0] == '.');
   const bool raised = value == "super" || value.starts_with('+') || (isUnsigned && BXatofChecked(value) > 0);
@@ -115,7 +115,8 @@ void readVerticalAlignment(BXCab style, Text value) {
   if (raised || lowered) BXCabPutBool(style, raised ? runKey::superscript : runKey::subscript, true);
 }
 
-/* The list is limited in length, because every run copies it. */
+/* Appends comma-separated font families. The list's length is limited, because every run of text copies
+ * it. */
 void appendFamilies(BXCab families, Text names) {
   for (Text name : split(names, ',')) {
     if (name.size() >= 2 && isQuote(name.front()) && name.back() == name.front())

@@ -46,7 +46,7 @@ Value decoration(BXCab style, BXCab base) {
   return words;
 }
 
-/* 0 when it is not set, or the same as the base's. */
+/* Returns the style's font size; 0 when it is not set, or equals that of `base`. */
 double changedSize(BXCab style, BXCab base) {
   const double size = BXCabGetDouble(style, runKey::textSize, 0);
   return !std::isfinite(size) || size == BXCabGetDouble(base, runKey::textSize, 0) ? 0 : size;

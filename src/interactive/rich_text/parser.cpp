@@ -99,8 +99,9 @@ class CRichTextParser final : public XMLParser {
   BXCab runs_;
   BXCab baseStyle_;
   Vector<CabHolder> styles_;
-  bool inRun_ = false;   /* text is appended to the last run until the next tag */
-  String16 pendingText_; /* for the last run; appending to a BXText would copy it each time */
+  bool inRun_ = false; /* text is appended to the last run until the next tag */
+  /* Text not yet stored in the last run; appending to a BXText would copy it each time. */
+  String16 pendingText_;
 };
 
 }  // namespace
@@ -135,7 +136,8 @@ BXBool PDRichTextParseText(BXText text, BXCab runs, BXCab baseStyle) {
   return edge([&]() -> BXBool {
     require(text && runs);
     const int32_t countBefore = BXCabNumEntries(runs);
-    const BXCab last = PDRichTextLastRun(runs); /* a leading p or br changes it */
+    /* Saved below, since a leading <p> or <br> changes this run. */
+    const BXCab last = PDRichTextLastRun(runs);
     CabHolder lastBefore(last ? BXCabDup(last) : nullptr);
     if (parseRichText(textUnits(text), runs, baseStyle)) return false;
     for (int32_t index = BXCabNumEntries(runs); index-- > countBefore;)

@@ -28,8 +28,10 @@ inline constexpr char strikethrough[] = "strikethrough"; /* boolean */
 inline constexpr char superscript[] = "superscript";     /* boolean */
 inline constexpr char subscript[] = "subscript";         /* boolean */
 inline constexpr char dir[] = "dir";                     /* ltr or rtl */
-inline constexpr char href[] = "href";                   /* a string; only written */
-/* False for the markup of other producers, whose texts do not hold their paragraph ends. */
+/* A link target, as a string; written to XHTML but never parsed from it. */
+inline constexpr char href[] = "href";
+/* Boolean. False for markup written by other programs, where the text of a paragraph does not end in a
+ * carriage return. */
 inline constexpr char ownMarkup[] = "pellmarmarkup";
 }  // namespace runKey
 
@@ -50,7 +52,7 @@ String indexKey(int32_t index);
 String nextKey(BXCab list);
 /* In the order of enumeration: numbers first, ascending. */
 Vector<String> keysOf(BXCab cabinet);
-/* A new empty cabinet for null. */
+/* Returns a copy of `style`, or a new empty cabinet when it is null. */
 CabHolder copyOfStyle(BXCab style);
 
 /* ---- Runs ---- */
@@ -59,7 +61,7 @@ CabHolder copyOfStyle(BXCab style);
 BXCab PDRichTextLastRun(BXCab runs);
 void PDRichTextAppendRun(BXCab runs, CabHolder run);
 CabHolder PDRichTextFromPlainText(std::u16string_view text);
-/* Empty when it has none; valid until the run changes. */
+/* Returns the run's text, empty when there is none. Valid until the run changes. */
 std::u16string_view textOfRun(BXCab run);
 /* The `ownMarkup` flag of the first run. */
 bool isOwnMarkup(BXCab runs);

@@ -16,7 +16,7 @@ bool isXMLCharacter(char32_t c) {
   return c != 0xFFFE && c != 0xFFFF && c != invalidCodePoint;
 }
 
-/* "7.0.0" */
+/* Returns the version as text, such as "7.0.0". */
 String libraryVersion() {
   const auto version = static_cast<int32_t>(TOVKGetVersion());
   return indexKey(version >> 16) + '.' + indexKey(version >> 8 & 0xFF) + '.' + indexKey(version & 0xFF);
@@ -33,8 +33,8 @@ class CRichTextOutput {
     out_ += "><p>";
   }
 
-  /* Markup with our APIVersion has its paragraph ends in the text too; `addCarriageReturn` supplies one
-   * that the run lacks. */
+  /* In markup with our APIVersion, the text of a paragraph ends in a carriage return; `addCarriageReturn`
+   * supplies one that the run lacks. */
   void WriteRun(BXCab run, bool addCarriageReturn) {
     const String attributes = attributesOf(run, base_.get());
     const char* target = BXCabGetString(run, runKey::href);

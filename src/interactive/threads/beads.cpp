@@ -178,7 +178,8 @@ PDPage PDBeadAcquirePage(PDBead bead, PDDoc doc) {
 void PDBeadSetPage(PDBead bead, PDPage page) {
   edge([&] {
     const KelObj formerPage = KelDictGet(bead, atoms::P);
-    KelDictPut(bead, atoms::P, PDPageGetKelObj(page)); /* first, since it fails for another document */
+    /* Done first, since it raises for a page of another document. */
+    KelDictPut(bead, atoms::P, PDPageGetKelObj(page));
     removeFromBeadArray(formerPage, bead);
     PDBeadAddToPageBeadArray(bead);
   });

@@ -48,7 +48,8 @@ void PDDocRemoveThread(PDDoc doc, int32_t index) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     const KelObj threads = threadsOf(doc);
     require(index >= 0 && index < lengthOf(threads), err::badThread);
-    const PDThread thread = KelArrayGet(threads, index); /* null after PDThreadDestroy */
+    /* The null object if the client has called PDThreadDestroy. */
+    const PDThread thread = KelArrayGet(threads, index);
     for (PDBead bead : beadsOf(thread)) destroyWithoutUnlinking(bead);
     KelArrayRemoveNth(threads, index);
     if (isDict(thread)) KelObjDestroy(thread);

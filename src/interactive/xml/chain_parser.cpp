@@ -8,7 +8,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t textPieceUnits = 256;
-constexpr int32_t targetKind = -1; /* of the object that a parse fills */
+constexpr int32_t targetKind = -1; /* the `kind` under which XMLParserParseIntoObject pushes its target */
 
 template <class Procedure>
 struct Chain {
@@ -25,7 +25,7 @@ struct Chain {
 
   template <class... Arguments>
   void run(Arguments... arguments) const {
-    for (size_t i = links.size(); i-- > 0;) { /* by index: a procedure may add another */
+    for (size_t i = links.size(); i-- > 0;) { /* no iterator: a procedure may add another */
       if (links[i].procedure(arguments..., links[i].clientData)) return;
     }
   }

@@ -1,7 +1,7 @@
-/* An XML parser whose events go to chains of procedures. The one added last is called first, and one that
- * returns true ends the chain. Every parser starts with the procedures that read a dump of objects
- * (importer.cpp), so those of a plug-in can take their place. Plug-ins reach all this through a table, so it
- * has C linkage. */
+/* An XML parser whose events go to chains of procedures. The procedure added last is called first, and one
+ * that returns true ends the chain. XMLParserNewKelImporter makes a parser with the procedures that read
+ * an XML dump of PDF objects (importer.cpp); a plug-in can add its own to override them. The functions
+ * have C linkage because plug-ins call them through a function table. */
 #pragma once
 
 #include "tovk/kel.h"
@@ -24,14 +24,14 @@ typedef BXBool (*XMLTextProc)(const char16_t* element, const char16_t* text, uin
                               void* clientData);
 typedef BXBool (*XMLBeginIntoObjectProc)(BXStm stream, KelObj target, void* clientData);
 typedef BXBool (*XMLBeginProc)(BXStm stream, void* argument, void* clientData);
-/* All of these are called, whatever they return. */
+/* Called when the parser is destroyed. Every such procedure is called, whatever it returns. */
 typedef BXBool (*XMLDestroyProc)(void* clientData);
 
 XMLParserRec* XMLParserNewKelImporter();
 void XMLParserDestroy(XMLParserRec* parser);
 
-/* Both raise what the stream or a procedure raises, and badParameter for XML that is not well-formed. What
- * was built until then stays. */
+/* The next two functions raise what the stream or a procedure raises, and badParameter for XML that is not
+ * well-formed. What was built until then stays. */
 /* For the importer `argument` is the KelDoc, whose catalog and Info dictionary get the entries of the dumped
  * ones. */
 void XMLParserParse(XMLParserRec* parser, BXStm stream, void* argument);
@@ -48,12 +48,12 @@ void XMLParserAddDestroyProc(XMLParserRec* parser, XMLDestroyProc procedure, voi
 /* Two stacks: the names of the open elements, and objects that the procedures share. Index 0 is the bottom,
  * the top of an empty stack is -1, and an index outside raises badParameter. */
 int32_t XMLParserGetElementTop(XMLParserRec* parser);
-BXText XMLParserGetElement(XMLParserRec* parser, int32_t index); /* stays the parser's */
+BXText XMLParserGetElement(XMLParserRec* parser, int32_t index); /* the parser owns the result */
 int32_t XMLParserGetObjectTop(XMLParserRec* parser);
 int32_t XMLParserGetObjectKind(XMLParserRec* parser, int32_t index);
 KelObj XMLParserGetObject(XMLParserRec* parser, int32_t index);
 void XMLParserPushObject(XMLParserRec* parser, KelObj object, int32_t kind);
-/* Returns how many there were before. */
+/* Pops the top object, and returns the number of objects before the pop. */
 int32_t XMLParserPopObject(XMLParserRec* parser);
 
 }  // extern "C"

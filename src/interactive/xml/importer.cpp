@@ -50,7 +50,7 @@ String hexBytes(std::u16string_view text) {
   return bytes;
 }
 
-/* "%20" stands for a byte. */
+/* Decodes a PDF name, in which an escape such as "%20" stands for one byte. */
 BXAtom nameFrom(std::u16string_view text) {
   const String escaped = hostBytes(text);
   auto digitAt = [&](size_t i) { return std::max(hexDigit(static_cast<char16_t>(escaped[i])), 0); };
@@ -118,8 +118,8 @@ enum class Kind { container, stream, string, data };
 struct OpenElement {
   Kind kind;
   int32_t depth;
-  KelObj container = {}; /* receives the values inside; null: they are dropped */
-  KelObj stream = {};    /* until it has its data; `container` is then its future dictionary */
+  KelObj container = {}; /* receives the values of the child elements; null: they are dropped */
+  KelObj stream = {};    /* a stream that still awaits its data; `container` is then its future dictionary */
   int directNesting = 0;
   Attributes attributes;
   String16 text;
@@ -134,7 +134,8 @@ String bytesOf(const OpenElement& element) {
   return String(reinterpret_cast<const char*>(element.text.data()), element.text.size() * sizeof(char16_t));
 }
 
-/* Restores the order in which the keys were added, so that the next dump lists them as this one did. */
+/* Reverses the dictionary's hash chains, which filling it in the dump's order has turned around. The next
+ * dump then lists the keys as this one did. */
 void keepOrderOfKeys(KelObj dict) {
   KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets();
 }
@@ -255,9 +256,10 @@ class XMLKelImporterState : public BXAlloc {
     open_.push_back(std::move(element));
   }
 
-  /* The dumped entries go into the document's own dictionary. */
+  /* Starts the DICT inside a CATALOG or INFO element. Its entries go into the document's own catalog or
+   * Info dictionary. */
   void startSectionDict(Section section, const Attributes& attributes, int32_t depth) {
-    /* Info can be defined below the catalog already. */
+    /* The Info dictionary may be just a REF to one that was defined inside the catalog. */
     const KelObj known = attributes.refers() ? referred(attributes) : kelNullObj;
     if (section == Section::info && !isDict(KelDocGetInfoDict(doc_)))
       KelDocSetInfoDict(doc_, isDict(known) ? known : KelNewDict(doc_, true, 1));
@@ -289,9 +291,10 @@ class XMLKelImporterState : public BXAlloc {
   XMLParserRec* parser_;
   KelDoc doc_ = nullptr;
   bool wholeDocument_ = false;
-  Section section_ = Section::none; /* of the element that started last */
-  Vector<OpenElement> open_;        /* the first stands for the target, and stays */
-  Map<String16, KelObj> ids_;       /* kept between parses into one document */
+  /* Which of CATALOG and INFO the most recently started element is, if either. */
+  Section section_ = Section::none;
+  Vector<OpenElement> open_;  /* element 0 stands for the target and is never popped */
+  Map<String16, KelObj> ids_; /* objects by DEFINE id; kept between parses into one document */
 };
 
 XMLKelImporterState& stateOf(void* clientData) { return *static_cast<XMLKelImporterState*>(clientData); }
