@@ -126,7 +126,7 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
-    wanted.resize(0x10000); /* a CID can exceed the number of glyphs */
+    wanted.resize(0x10000); /* all possible IDs, since a CID can exceed the number of glyphs */
     std::iota(wanted.begin(), wanted.end(), uint16_t{0});
   } else if (wanted.empty() || wanted[0] != 0) {
     wanted.insert(wanted.begin(), 0);

@@ -1,5 +1,5 @@
-/* Writes a gv::Font as a font program for embedding in a PDF file, and registers the CMap finder and the
- * PostScript generator with the font layer. */
+/* Writes a gv::Font as a font program for embedding in a PDF file. Also gives the font layer
+ * (platform/fonts) its callbacks for finding CMaps and for writing PostScript fonts. */
 #pragma once
 
 #include "fonts/bytes.h"

@@ -11,7 +11,7 @@ namespace tovk {
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 
-/* False also for a program that cannot be read. */
+/* Whether `program` is a CID-keyed CFF font; false if it cannot be read. */
 bool isCIDKeyedCFF(BXStmRec& program);
 
 /* Writes a TrueType program to `path`, renamed to `newName`. On failure, returns false and removes any

@@ -11,7 +11,8 @@ TAVRef<gv::FontSet> PDGetGVFontSet();
 TAVRef<gv::FontSet> PDGetGVEmbeddedFontSet();
 
 /* Returns the folders to search for fonts and CMaps: those that the client passed at startup, and the
- * system's. The current directory is never included, since its owner could then inject fonts. */
+ * system's. The current directory is never included, since whoever can write to it could then inject
+ * fonts. */
 Vector<String> FontResourceFolders();
 
 }  // namespace tovk

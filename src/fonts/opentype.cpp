@@ -46,8 +46,8 @@ struct Components : GlyphCallbacks {
   Vector<uint16_t> found;
 };
 
-/* Fills the unused charstrings with endchar operators. Their length stays the same, and the repeated bytes
- * compress to almost nothing. */
+/* Overwrites the charstrings of the CFF `table` with endchar operators, except those of `glyphs`, their
+ * components and .notdef. All lengths stay the same, and the repeated bytes compress to almost nothing. */
 void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
   const Vector<uint8_t> original = table;
   const auto font = CffRead(original);

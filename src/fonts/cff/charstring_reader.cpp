@@ -77,14 +77,15 @@ class Interpreter {
     return transient_[element];
   }
 
-  /* Above 0 and at most 1, from a linear congruential generator. */
+  /* Returns a pseudo-random number above 0 and at most 1 (linear congruential generator). */
   double nextRandom() {
     constexpr uint32_t multiplier = 1103515245, increment = 12345, range = 32768;
     seed_ = seed_ * multiplier + increment;
     return ((seed_ >> 16) % range + 1) / double{range};
   }
 
-  /* Subroutine numbers are biased, so that negative operands are used too. */
+  /* Pops a subroutine number and returns that subroutine. The number is an index minus a bias, which
+   * depends on the size of `subrs`. */
   ByteSpan popSubroutine(const CffIndex& subrs) {
     constexpr size_t fewSubrs = 1240, manySubrs = 33900;
     const int bias = subrs.size() < fewSubrs    ? cffNumbers::largestInOneByte
@@ -160,8 +161,9 @@ class Interpreter {
 
   /* ---- The width ---- */
 
-  /* The width is an extra operand of the first operator. `oddCount` is the parity of the operand count when
-   * it is there. Returns how many operands it took, 0 or 1. */
+  /* Reports the glyph's width, which is an optional extra operand of the first operator. The width is
+   * present if the operand count modulo 2 equals `oddCount`. Returns the number of operands that the width
+   * takes: 0 or 1. */
   size_t takeWidth(size_t oddCount) {
     if (widthTaken_) return 0;
     widthTaken_ = true;
@@ -386,8 +388,9 @@ class Interpreter {
     stemsReported_ = true;
   }
 
-  /* The first counter mask often stands for the hstem3 or vstem3 of a Type 1 font; those stems get a flag
-   * instead. */
+  /* Reports the stems that the current counter mask selects. With `threeCanBeMarked`, a mask that selects
+   * groups of exactly three stems is taken for the hstem3 or vstem3 of a Type 1 font: those stems only get
+   * the flag stemCounterToo. */
   void reportCounters(bool threeCanBeMarked) {
     size_t selected[2] = {0, 0};
     for (size_t i = 0; i < stemCount_; ++i) selected[stems_[i].flags & stemVertical] += isSelected(i);

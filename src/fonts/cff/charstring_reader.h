@@ -11,7 +11,8 @@ namespace tovk {
 struct T2ParseParams {
   CffIndex globalSubrs, localSubrs;
   double defaultWidth = 0, nominalWidth = 0;
-  bool countersAsGiven = false; /* no counter mask stands for stem3 (LanguageGroup 1) */
+  /* Never read a counter mask as Type 1 hstem3 or vstem3; set for LanguageGroup 1. */
+  bool countersAsGiven = false;
   /* Returns the charstring for a code of StandardEncoding. When it is set, accented glyphs are drawn from
    * their components; otherwise GlyphCallbacks::Accented is called. */
   std::function<ByteSpan(uint8_t code)> component;

@@ -46,8 +46,8 @@ CharstringWriter::Extent CharstringWriter::Begin(const FontGlyphInfo& info) {
 
 /* ---- The path ---- */
 
-/* Returns the delta to a point, rounded to 16.16. The current point follows the rounded value, so that errors
- * do not add up. */
+/* Returns the delta from the current point to `to`, rounded to 16.16. The current point moves by the
+ * rounded delta, so that errors do not add up. */
 GlyphPoint CharstringWriter::deltaTo(GlyphPoint to) {
   const GlyphPoint by{std::round((to.x - current_.x) * fixedOne) / fixedOne,
                       std::round((to.y - current_.y) * fixedOne) / fixedOne};
@@ -91,7 +91,7 @@ void CharstringWriter::writeOperator(uint16_t op, std::initializer_list<double> 
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
-  if (isMove(pending_)) { /* it replaces the previous move */
+  if (isMove(pending_)) { /* this move replaces the pending one, so undo that */
     if (pending_ != vmoveto) current_.x -= operands_.front();
     if (pending_ != hmoveto) current_.y -= operands_.back();
     operands_.clear();
@@ -118,7 +118,8 @@ void CharstringWriter::Line(GlyphPoint to) {
   flush();
 }
 
-/* The forms that end in flush() cannot be extended. */
+/* Chooses the shortest operator for the curve. The cases that do not return early write a form that no
+ * further segment can extend, so they flush. */
 void CharstringWriter::Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) {
   openPath();
   const GlyphPoint a = deltaTo(p), b = deltaTo(q), c = deltaTo(r);
@@ -186,7 +187,7 @@ std::optional<size_t> CharstringWriter::findOrAddStem(bool vertical, double edge
 
 void CharstringWriter::beginHints() {
   if (!pending_ && hints_.size() > 1 && hints_.back().position == body_.data.size()) {
-    hints_.back().mask.reset(); /* nothing was drawn with the last set */
+    hints_.back().mask.reset(); /* nothing was drawn with the last hint set, so reuse it */
     return;
   }
   flush();
@@ -197,7 +198,7 @@ void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (open_ ? (flags & stemNewHints) || stems_.empty() : (flags & stemNewHints) && !stems_.empty())
     beginHints();
   const std::optional<size_t> found = findOrAddStem(flags & stemVertical, edge, otherEdge);
-  if (!found) return; /* the glyph can do without it */
+  if (!found) return; /* too many stems; the glyph can be drawn without this one */
   const size_t number = *found;
   if (flags & (stemCounterOnly | stemCounterToo)) {
     if ((flags & stemNewCounters) || counters_.empty()) counters_.emplace_back();
@@ -206,7 +207,9 @@ void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (!(flags & stemCounterOnly)) hints_.back().mask.set(number);
 }
 
-/* The first operator takes the remainder; the others are full. */
+/* Writes the horizontal or the vertical stems. If they need several operators, the first takes the
+ * remainder and the others stemsPerOperator each. `lastIsImplied` omits the last operator, which a
+ * following mask implies. */
 void CharstringWriter::writeStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const {
   auto first =
       std::find_if(stems_.begin(), stems_.end(), [&](auto& stem) { return stem.vertical == vertical; });
@@ -245,7 +248,7 @@ void CharstringWriter::End() {
   ByteWriter out;
   size_t copied = 0;
   if (!stems_.empty()) {
-    Mask written; /* without a mask all stems apply */
+    Mask written; /* the stems in effect so far; before the first hintmask, all of them */
     for (size_t i = 0; i < stems_.size(); ++i) written.set(i);
     const bool masked =
         std::any_of(hints_.begin(), hints_.end(), [&](const HintSet& set) { return set.mask != written; });

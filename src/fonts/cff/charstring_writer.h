@@ -31,18 +31,18 @@ class CharstringWriter : public GlyphCallbacks {
   void End() override;
 
  protected:
-  /* Takes a finished glyph. */
+  /* Receives each finished glyph from End(). */
   virtual void Store(const FontGlyphInfo& info, double width, Vector<uint8_t> charstring) = 0;
 
  private:
-  using Mask = std::bitset<charstring::mostStems>; /* by order of appearance */
+  using Mask = std::bitset<charstring::mostStems>; /* one bit for each stem, indexed by StemRecord::number */
   struct StemRecord {
     bool vertical;
     double edge, otherEdge;
-    size_t number; /* in order of appearance */
+    size_t number; /* counts the stems in the order in which they were added */
   };
   struct HintSet {
-    size_t position; /* in the body */
+    size_t position; /* the offset in `body_` from which the mask applies */
     Mask mask;
   };
 
@@ -74,8 +74,8 @@ class CharstringWriter : public GlyphCallbacks {
   uint8_t pending_ = 0, chain_ = 0;
   Vector<double> operands_;
 
-  Vector<StemRecord> stems_; /* in the order they are written */
-  Vector<HintSet> hints_;    /* the first applies from the start */
+  Vector<StemRecord> stems_; /* sorted, which is the order in which they are written */
+  Vector<HintSet> hints_;    /* the first set applies from the start of the glyph */
   Vector<Mask> counters_;
 };
 

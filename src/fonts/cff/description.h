@@ -36,7 +36,7 @@ struct FontTopDict {
   double isFixedPitch = 0, ItalicAngle = 0, UnderlinePosition = -100, UnderlineThickness = 50;
   double UniqueID = -1, StrokeWidth = 0;
   Vector<double> FontBBox, XUID, BaseFontBlend;
-  Vector<double> FontMatrix; /* of CID-keyed fonts; combined with those of the FDArray */
+  Vector<double> FontMatrix; /* only in CID-keyed fonts; combined with the FontMatrix of each Font DICT */
   double CIDFontVersion = 0, CIDFontRevision = 0, CIDCount = 8720, UIDBase = -1;
   int32_t FSType = -1;       /* permissions, as the OS/2 table has them; -1: unknown */
   int32_t OrigFontType = -1; /* 0 Type 1, 1 CID, 2 TrueType, 3 OCF */
@@ -44,8 +44,8 @@ struct FontTopDict {
 };
 
 struct FontGlyphInfo {
-  std::string_view name; /* of glyphs without a CID */
-  Vector<uint8_t> codes; /* in the built-in encoding */
+  std::string_view name; /* used only if the font is not CID-keyed */
+  Vector<uint8_t> codes; /* the glyph's codes in the built-in encoding */
   uint16_t CID = 0;
   uint8_t FD = 0; /* index in FDArray */
   ByteSpan charstring;

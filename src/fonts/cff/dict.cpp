@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t longestReal = 62, mostOperands = 48;
 
-/* A number as text, four bits for each character. */
+/* Reads a real operand, which is stored as decimal text with four bits for each character. */
 double readReal(ByteReader& reader) {
   String text;
   for (;;) {

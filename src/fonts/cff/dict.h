@@ -52,15 +52,15 @@ template <class Record>
 struct CffField {
   uint16_t op;
   std::variant<double Record::*, String Record::*, Vector<double> Record::*> place;
-  uint8_t most = 1;     /* operands */
-  bool deltas = false;  /* each but the first is written as its distance from the one before */
-  bool embedded = true; /* fonts inside documents keep it */
+  uint8_t most = 1;     /* the largest number of operands */
+  bool deltas = false;  /* each operand after the first is stored as a difference from the previous one */
+  bool embedded = true; /* false: the entry is omitted when a font is written for embedding */
 };
 
 inline const CffField<FontTopDict> cffTopFields[] = {
     {0, &FontTopDict::version, 1, false, false},
     {1, &FontTopDict::Notice},
-    {cffCopyright, &FontTopDict::Copyright, 1, false, false}, /* kept where there is no Notice */
+    {cffCopyright, &FontTopDict::Copyright, 1, false, false}, /* written only if there is no Notice */
     {2, &FontTopDict::FullName, 1, false, false},
     {3, &FontTopDict::FamilyName, 1, false, false},
     {4, &FontTopDict::Weight},

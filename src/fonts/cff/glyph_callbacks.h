@@ -15,10 +15,10 @@ struct GlyphPoint {
 
 enum StemFlags : uint8_t {
   stemVertical = 1,
-  stemCounterOnly = 2, /* part of a counter mask, but not of the current hints */
-  stemCounterToo = 4,  /* one of three evenly spaced stems */
-  stemNewHints = 8,    /* first of a set that replaces the hints so far */
-  stemNewCounters = 16 /* first of another group of counters */
+  stemCounterOnly = 2, /* the stem is in a counter mask, but not among the current hints */
+  stemCounterToo = 4,  /* the stem is a hint, and one of three evenly spaced stems (hstem3 or vstem3) */
+  stemNewHints = 8,    /* the first stem of a set that replaces the hints so far */
+  stemNewCounters = 16 /* the first stem of a new counter mask */
 };
 
 class GlyphCallbacks {

@@ -38,7 +38,7 @@ class Subset : public CffWrite {
   const Vector<uint16_t>& glyphs_;
   FontGlyphInfo info_;
   String name_;
-  Set<String> names_; /* some fonts give several glyphs the same name */
+  Set<String> names_; /* the names used so far; some fonts give several glyphs the same name */
 };
 
 }  // namespace
@@ -67,13 +67,14 @@ Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, b
   cidKeyed |= font.top.cidKeyed;
   Subset writer(font, glyphs, cidKeyed);
   writer.MergeFDs(font.top.FDArray);
-  CffReadIterateGlyphs(font, writer, true); /* a subset may lack the components of accented glyphs */
+  /* Accented glyphs are drawn in full (`true`), since the subset may lack their components. */
+  CffReadIterateGlyphs(font, writer, true);
   FontTopDict top = renamed(font.top, newName);
   if (cidKeyed && !font.top.cidKeyed) {
     top.Registry = "Adobe";
     top.Ordering = "Identity";
     top.Supplement = 0;
-    if (top.OrigFontType < 0) top.OrigFontType = 0; /* it was a simple font */
+    if (top.OrigFontType < 0) top.OrigFontType = 0; /* 0 means Type 1 */
   }
   return writer.Write(std::move(top));
 }

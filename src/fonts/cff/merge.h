@@ -7,15 +7,16 @@
 
 namespace tovk {
 
-/* Whether the Top DICTs allow a merge. */
+/* Whether two fonts' Top DICTs agree well enough for CffMerge. */
 bool CffSameFont(const FontTopDict& a, const FontTopDict& b);
 
-/* One font with the glyphs of two subsets, under a new name when one is given. Raises badFontProgram when
- * they conflict. */
+/* Returns one font with the glyphs of two subsets, named `newName` unless that is empty. Raises
+ * badFontProgram if the subsets conflict. */
 Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName = {});
 
-/* A font with .notdef and the listed glyphs, which are sorted. They are CIDs in a CID-keyed font, and stay
- * so. Otherwise they are glyph IDs, and keep their names or, with `cidKeyed`, become CIDs. */
+/* Returns a font with .notdef and `glyphs`, which must be sorted. For a CID-keyed font, `glyphs` are CIDs,
+ * and the result keeps them. Otherwise they are glyph IDs; the glyphs keep their names or, with
+ * `cidKeyed`, get their IDs as CIDs. */
 Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed,
                           std::string_view newName = {});
 

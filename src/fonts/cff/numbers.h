@@ -5,7 +5,8 @@
 
 namespace tovk::cffNumbers {
 
-/* First bytes: of a 16-bit integer, and the lowest and highest of the integers of one or two bytes. */
+/* Values of an integer's first byte: int16Prefix starts a 16-bit integer, and firstSmallPrefix to
+ * lastSmallPrefix start an integer of one or two bytes. */
 inline constexpr uint8_t int16Prefix = 28, firstSmallPrefix = 32, lastSmallPrefix = 254;
 inline constexpr int oneByteZero = 139, positivePrefix = 247, negativePrefix = 251;
 /* The largest magnitudes that fit one and two bytes. */

@@ -45,7 +45,7 @@ class CffReader {
   }
 
  private:
-  /* Takes the CFF table out of an OpenType font, and its permissions. */
+  /* Narrows `data_` to the CFF table of an OpenType font, and reads the font's embedding permissions. */
   void unwrapOpenType() {
     constexpr size_t fsTypeOffset = 8, singPermissionsOffset = 6;
     const SfntRead sfnt(data_, number_);
@@ -57,7 +57,8 @@ class CffReader {
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  /* Many entries may share one string or Private DICT, and each gets a copy, so the total is limited. */
+  /* Returns the string with this string ID. Many entries may refer to one string or Private DICT, and each
+   * entry gets a copy, so `sharedBytes_` limits the total. */
   std::string_view stringOf(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
@@ -239,7 +240,7 @@ class CffReader {
     }
   }
 
-  /* The CID or string ID of each glyph. */
+  /* Reads the charset, which gives the CID or the string ID (name) of each glyph. */
   void readCharset() {
     const size_t count = font_->glyphs.size();
     ids_.assign(count, 0);

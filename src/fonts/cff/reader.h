@@ -9,11 +9,12 @@ namespace tovk {
 struct CffFont : BXAlloc {
   FontTopDict top;
   Vector<FontGlyphInfo> glyphs;
-  Vector<T2ParseParams> programs;             /* one for each font dictionary */
-  std::array<uint16_t, 256> standardGlyphs{}; /* by their codes in the standard encoding; 0 for none */
+  Vector<T2ParseParams> programs;             /* the subroutines and default widths of each Font DICT */
+  std::array<uint16_t, 256> standardGlyphs{}; /* the glyph ID for each code of StandardEncoding; 0 for none */
 };
 
-/* Raises badFontProgram for malformed data. `font` selects one font of a collection. */
+/* Raises badFontProgram for malformed data. If `data` is an OpenType font collection, `font` is the index
+ * of the font to read. */
 std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font = 0);
 
 /* Passes every glyph to the callbacks. With `drawAccented` accented glyphs are drawn from their components;

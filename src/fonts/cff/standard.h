@@ -14,7 +14,7 @@ inline constexpr uint8_t cffHasSupplements = 0x80;
 
 enum CffPredefinedEncoding { cffStandardEncoding = 0, cffExpertEncoding = 1 };
 
-std::string_view cffStandardString(uint16_t id); /* below cffStandardStrings */
+std::string_view cffStandardString(uint16_t id); /* `id` must be below cffStandardStrings */
 std::optional<uint16_t> cffStandardStringId(std::string_view text);
 
 /* The string ID of a glyph in predefined charset 0, 1 or 2; nothing past its end. */

@@ -120,7 +120,7 @@ namespace {
 
 void writeOperator(ByteWriter& out, uint16_t op) { out.number(op >= cffFirstEscaped ? 2 : 1, op); }
 
-/* As text with up to eight digits, four bits for each character. */
+/* Writes a real operand: decimal text with up to eight significant digits, four bits for each character. */
 void writeReal(ByteWriter& out, double value) {
   require(std::isfinite(value), err::badFontProgram);
   char text[40];
@@ -199,7 +199,8 @@ void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) 
   }
   if (top.Notice.empty()) writeDictText(out, cffCopyright, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
-  /* Without this entry only the matrices of the Font DICTs apply, whose default is thousandths. */
+  /* An identity FontMatrix is omitted: without the entry, only the matrices of the Font DICTs apply, and
+   * their default is a scale of 0.001. */
   if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0})
     writeDictEntry(out, cffFontMatrix, top.FontMatrix);
 }
@@ -246,7 +247,7 @@ CffWidths chooseWidths(Vector<double> widths) {
   constexpr size_t mostCandidates = 500;
   const size_t candidates = std::min(kinds.size(), mostCandidates);
   for (size_t i = 0; i < candidates; ++i) {
-    /* Makes the candidate the lowest width that takes one byte. */
+    /* Try the nominalWidthX for which kinds[i].width is the lowest width that can be written in one byte. */
     const double nominal = kinds[i].width + cffNumbers::largestInOneByte;
     size_t cost = 0, saved = 0, standard = 0;
     for (size_t k = 0; k < kinds.size(); ++k) {

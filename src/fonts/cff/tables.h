@@ -13,29 +13,31 @@ class CffStrings {
 
  private:
   Map<String, uint16_t> ids_;
-  Vector<ByteSpan> custom_; /* into the keys of ids_ */
+  Vector<ByteSpan> custom_; /* the non-standard strings in ID order; they point into the keys of ids_ */
 };
 
 void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements);
 
 /* `ids` are the string IDs or CIDs of all glyphs but .notdef. */
 void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids);
-/* The codes and string IDs of all glyphs but .notdef. Unencoded glyphs must come last. */
+/* `codes` and `ids` are the codes and string IDs of all glyphs but .notdef. Unencoded glyphs must come
+ * last. */
 void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids);
 void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds);
 
-/* DICT data. An offset always takes five bytes, so that it can be filled in later. */
+/* These write DICT data. An offset always takes five bytes, so that the size of a DICT is known before its
+ * offsets are. */
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas = false);
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets);
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings);
-/* Without its Private entry. */
+/* Writes all entries of a Font DICT except Private. */
 void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings);
 void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict);
 
 struct CffWidths {
   double standard = 0, nominal = 0; /* defaultWidthX and nominalWidthX */
 };
-/* The pair that makes the charstrings shortest. */
+/* Returns the default and nominal width that make the charstrings of glyphs with these widths shortest. */
 CffWidths chooseWidths(Vector<double> widths);
 
 }  // namespace tovk

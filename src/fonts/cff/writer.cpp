@@ -42,7 +42,7 @@ void CffWrite::MergeFDs(const Vector<FontFDDict>& fds) {
   fdMap_.clear();
   const auto earlier = static_cast<ptrdiff_t>(fds_.size());
   for (FontFDDict fd : fds) {
-    if (!cidKeyed_) fd.FontName.clear(); /* the font has a name of its own */
+    if (!cidKeyed_) fd.FontName.clear(); /* only the Font DICTs of a CID-keyed font have names */
     auto end = fds_.begin() + earlier, found = std::find(fds_.begin(), end, fd);
     if (found == end) {
       check(fds_.size() < 256 && std::none_of(fds_.begin(), end, [&](const FontFDDict& ours) {
@@ -122,7 +122,8 @@ Vector<CffWidths> CffWrite::prependWidths() {
   return widths;
 }
 
-/* What follows the INDEXes at the head of the font, beginning with the charset. Offsets count from there. */
+/* The part of the font that follows the INDEXes at its head, beginning with the charset. The offsets in
+ * this record are relative to the charset. */
 struct CffWrite::Body {
   ByteWriter out;
   std::optional<CffPredefinedEncoding> predefinedEncoding;
@@ -168,7 +169,7 @@ CffWrite::Body CffWrite::writeBody(CffStrings& strings) {
   return body;
 }
 
-/* `start` is the offset of the body, here and below. */
+/* `start` is the offset of `body` in the font, here and in writeHead. */
 void CffWrite::writeFDArray(ByteWriter& out, const Body& body, size_t start, CffStrings& strings) const {
   Vector<ByteWriter> dicts(fds_.size());
   Vector<ByteSpan> elements;
@@ -180,7 +181,7 @@ void CffWrite::writeFDArray(ByteWriter& out, const Body& body, size_t start, Cff
   writeCffIndex(out, elements);
 }
 
-/* The header, and the INDEXes of names, Top DICTs, strings and global subroutines. */
+/* Returns the header, followed by the INDEXes of names, Top DICTs, strings and global subroutines. */
 ByteWriter CffWrite::writeHead(const FontTopDict& top, const Body& body, size_t start,
                                CffStrings& strings) const {
   ByteWriter dict;
@@ -218,7 +219,7 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
 
   CffStrings strings;
   const Body body = writeBody(strings);
-  /* The size of the head does not depend on the offsets in it. */
+  /* Write the head once to learn its size, which does not depend on the offsets in it. */
   const size_t start = writeHead(top, body, 0, strings).data.size();
   ByteWriter out = writeHead(top, body, start, strings);
   out.bytes(body.out.data);

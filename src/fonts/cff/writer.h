@@ -42,9 +42,9 @@ class CffWrite : public CharstringWriter {
   ByteWriter writeHead(const FontTopDict& top, const Body& body, size_t start, CffStrings& strings) const;
 
   const bool cidKeyed_;
-  uint64_t bytes_ = 0; /* of all charstrings */
+  uint64_t bytes_ = 0; /* total size of the stored charstrings */
   Vector<FontFDDict> fds_;
-  Vector<uint8_t> fdMap_; /* from the current font's FD indices to ours */
+  Vector<uint8_t> fdMap_; /* maps the FD indexes of the last MergeFDs call to indexes in fds_ */
   Vector<Glyph> glyphs_;
   Map<String, size_t> byName_;
   Map<uint16_t, size_t> byCID_;

@@ -9,10 +9,12 @@
 namespace tovk {
 namespace {
 
-/* A range with gaps is split into its runs, of which one line of a CMap could make millions. */
+/* A range of multi-byte codes may have gaps, and is then split into contiguous ranges. One line of a CMap
+ * could produce millions of them, so the splits are limited. */
 constexpr size_t mostSplits = 1 << 14;
 
-/* The bits below a code of this length, and the distance between two of them. */
+/* A code of `length` bytes is held in the upper bytes of a 32-bit word. below() is the mask of the unused
+ * lower bits, and step() the difference between two consecutive codes. */
 constexpr uint32_t below(uint8_t length) {
   return static_cast<uint32_t>((uint64_t{1} << (32 - 8 * length)) - 1);
 }
@@ -20,7 +22,8 @@ constexpr uint64_t step(uint8_t length) { return uint64_t{below(length)} + 1; }
 
 uint8_t byteAt(uint32_t code, int index) { return static_cast<uint8_t>(code >> (24 - 8 * index)); }
 
-/* A part of a range, in whole codes; nothing when none is left. */
+/* Appends to `parts` the piece of `range` from `low` to `high`, narrowed to whole codes. Appends nothing
+ * if no whole code is left. */
 void addPart(Vector<CMapRange>& parts, CMapRange range, uint64_t low, uint64_t high) {
   const uint64_t width = step(range.length);
   low = (low + width - 1) / width * width;
@@ -36,8 +39,8 @@ void addPart(Vector<CMapRange>& parts, CMapRange range, uint64_t low, uint64_t h
   parts.push_back(range);
 }
 
-/* Sorts the ranges, and cuts out of each what a later one defines again: a sweep over all codes, in which the
- * latest of the ranges that have been entered and not left yet is the one that counts. */
+/* Returns the ranges sorted and without overlaps; where ranges overlap, the one defined last wins. Sweeps
+ * upward over the codes, keeping in `entered` the ranges that have begun. */
 Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
   auto ordered = [](const CMapRange& a, const CMapRange& b) { return a.high < b.low; };
   if (std::adjacent_find(ranges.begin(), ranges.end(), [&](auto& a, auto& b) { return !ordered(a, b); }) ==
@@ -50,7 +53,7 @@ Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
                    [&](uint32_t a, uint32_t b) { return ranges[a].low < ranges[b].low; });
 
   Vector<CMapRange> result;
-  std::priority_queue<uint32_t, Vector<uint32_t>> entered; /* the latest definition first */
+  std::priority_queue<uint32_t, Vector<uint32_t>> entered; /* indexes in `ranges`; the highest is on top */
   size_t next = 0;
   for (uint64_t at = 0; next < byLow.size() || !entered.empty();) {
     while (!entered.empty() && ranges[entered.top()].high < at) entered.pop();
@@ -61,7 +64,7 @@ Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
     while (next < byLow.size() && ranges[byLow[next]].low <= at) entered.push(byLow[next++]);
     const uint32_t top = entered.top();
     if (ranges[top].high < at) continue;
-    /* It counts until it ends or a later one begins. */
+    /* The range `top` applies until it ends, or until a range that was defined later begins. */
     uint64_t end = uint64_t{ranges[top].high} + 1;
     while (next < byLow.size() && ranges[byLow[next]].low < end) {
       if (byLow[next] > top) {
@@ -90,8 +93,8 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
   high <<= 32 - 8 * length;
   for (int i = 0; i < length; ++i) require(byteAt(low, i) <= byteAt(high, i), err::badCMap);
 
-  /* Trailing bytes that take every value make the codes follow each other without a gap, and so does the byte
-   * before them; the bytes further up are counted through. */
+  /* Find `run`, the first byte of the tail in which the codes are contiguous: all bytes after it span 00
+   * to FF. The loop below appends one range for each combination of the bytes before `run`. */
   int run = length - 1;
   while (run > 0 && byteAt(low, run) == 0 && byteAt(high, run) == 0xFF) --run;
   const uint32_t runMask = run == 0 ? 0xFFFFFFFF : below(static_cast<uint8_t>(run));

@@ -8,14 +8,17 @@ namespace tovk {
 
 class CMapBuilder {
  public:
-  /* Codes of `length` bytes. Each byte of a code runs from that of `low` to that of `high`, the last one
-   * fastest. */
+  /* Maps codes of `length` bytes to values that start at `value`. Each byte of a code runs from its value
+   * in `low` to its value in `high`, the last byte fastest. `size` is the length of a text value, in
+   * bytes. */
   void AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size, CMapKind kind);
-  /* The codes may differ in their last byte only. */
+  /* Maps codes to `text`, whose last byte grows with the code. `low` and `high` may differ in their last
+   * byte only. */
   void AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text);
   void AddCodeSpace(uint32_t low, uint32_t high, uint8_t length);
-  void SetFont(uint8_t font) { font_ = font; } /* for what follows */
-  /* The usecmap operator. */
+  /* The font number (usefont) of the ranges added after this call. */
+  void SetFont(uint8_t font) { font_ = font; }
+  /* Adds all ranges of `cmap`, as the usecmap operator does. */
   void Import(const PDCMap& cmap);
 
   std::shared_ptr<PDCMap> Finish();

@@ -11,7 +11,7 @@ const CMapRange* find(const Vector<CMapRange>& ranges, uint32_t code) {
   return range != ranges.end() && range->low <= code ? &*range : nullptr;
 }
 
-/* How many leading bytes of the code lie between those of the range. */
+/* Returns how many leading bytes of `code` each lie between the corresponding bytes of the range's bounds. */
 int matchingBytes(const CMapRange& range, uint32_t code) {
   int bytes = 0;
   for (int shift = 24; bytes < range.length; shift -= 8, ++bytes) {

@@ -20,14 +20,14 @@ namespace fs = std::filesystem;
 
 constexpr int deepestFolder = 4;
 
-/* Fonts lie in the same folders, and there are many. */
+/* The folders with CMaps also hold many font files, which the scan skips without opening them. */
 bool isFontFile(const fs::path& path) {
   static constexpr std::string_view endings[] = {".ttf", ".ttc", ".otf", ".otc", ".pfb",
                                                  ".pfa", ".pfm", ".afm", ".t1",  ".gz"};
   return std::find(std::begin(endings), std::end(endings), path.extension().string()) != std::end(endings);
 }
 
-/* The name that a file declares in its first bytes; empty when it is no CMap. */
+/* Returns the CMapName that a file declares in `head`, its first bytes; empty if the file is not a CMap. */
 std::string_view declaredName(std::string_view head) {
   constexpr std::string_view key = "/CMapName";
   const size_t at = head.find(key);
@@ -105,9 +105,11 @@ void CMapFileCacheFree() {
 
 std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   auto& known = block().fonts->cmaps;
-  const auto entry = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot use itself */
+  /* The new entry stays null while the CMap loads, so a CMap that names itself in usecmap fails. */
+  const auto entry = known.try_emplace(String(name));
   std::shared_ptr<const PDCMap>& cmap = entry.first->second;
-  auto forget = onFailure([&] { known.erase(String(name)); }); /* lack of memory is not the CMap's fault */
+  /* Damage is cached as a null entry; other failures, such as lack of memory, are not cached. */
+  auto forget = onFailure([&] { known.erase(String(name)); });
   if (entry.second && isIdentity(name)) {
     cmap = makeIdentity(name);
   } else if (entry.second) {

@@ -1,19 +1,19 @@
-/* CMaps by name. Those that PDF defines are files in the resource folders, found by the name that they
- * declare themselves, whatever the file is called. They are looked for beside the program, in its "CMap" and
- * "../Resource/CMap", and in the resource folders, once on each thread. The first file with a name counts. */
+/* Loads the predefined CMaps by name. They are files, found by the CMapName that they declare, whatever
+ * the file is called. Each thread searches once: first "../Resource/CMap" and "CMap", relative to the
+ * executable's folder, then FontResourceFolders(). If several files declare a name, the first wins. */
 #pragma once
 
 #include "fonts/cmaps/cmap.h"
 
 namespace tovk {
 
-/* Raises noCMap when there is none. "Identity-H" and "Identity-V" need no file. */
+/* Raises noCMap if there is no usable CMap of that name. "Identity-H" and "Identity-V" need no file. */
 std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name);
 
-/* The file's bytes; nothing when no file declares the name, or it cannot be read. */
+/* Returns the bytes of the CMap file that declares `name`; empty if there is none, or it cannot be read. */
 Vector<uint8_t> CMapFileRead(std::string_view name);
 
-/* Forgets what was found, so that the next look-up searches again. */
+/* Clears the thread's list of CMap files and its cache of CMaps, so that the next look-up searches again. */
 void CMapFileCacheFree();
 
 }  // namespace tovk

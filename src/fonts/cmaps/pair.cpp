@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-/* Nothing when the string ends within a code. */
+/* Returns nullopt if `text` ends in the middle of a code. */
 std::optional<String> translate(const PDCodeReader& reader, std::string_view text) {
   if (reader.completeLength(text) < text.size()) return std::nullopt;
   return PDXlateWithConverter(reader, text);

@@ -1,4 +1,5 @@
-/* Strings converted through one CMap, or through two in turn: from a font's codes to the host's, say. */
+/* Converts strings through one CMap, or through two in turn: for example from a font's codes to CIDs, and
+ * from CIDs to Unicode. */
 #pragma once
 
 #include "fonts/codes/code_reader.h"
@@ -6,24 +7,24 @@
 
 namespace tovk {
 
-/* The readers are borrowed. A client frees the record with BXfree. */
+/* The record does not own the readers. A client frees the record with BXfree. */
 struct BXCMapPair {
   const PDCodeReader* first;
-  const PDCodeReader* second; /* or null */
+  const PDCodeReader* second; /* null if only `first` is used */
 };
 
 enum PairStatus : int32_t {
   kPairTranslated = 0,
   kPairNoMemory = 4,
-  kPairBadCode = 5 /* a code was cut off */
+  kPairBadCode = 5 /* the string ends in the middle of a code */
 };
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
 
-BXCMapPair* BXCMapPairNew(); /* empty */
-/* Makes the pair translate the codes of a font into CIDs or glyph names, until its document closes. Returns
- * 0. */
+BXCMapPair* BXCMapPairNew(); /* both readers of the new pair are null */
+/* Makes the pair translate the codes of `font` into CIDs or glyph names. The pair can be used until the
+ * font's document closes. Returns 0. */
 int32_t BXCMapPairFromFontEncoding(BXCMapPair* pair, PDFont font);
 
 /* Returns the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are

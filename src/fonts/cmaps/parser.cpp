@@ -60,7 +60,8 @@ class CMapParser {
     return token_.type != kelTokenNone;
   }
 
-  /* The values of keys outside the range sections. */
+  /* Stores the current token if it is the value of WMode, Supplement, Registry or Ordering; `name` is the
+   * key before it. */
   void KeepValue(std::string_view name) {
     if (token_.isCount() && name == "/WMode") declared_.vertical = token_.integer == 1;
     if (token_.isCount() && name == "/Supplement")
@@ -113,7 +114,8 @@ class CMapParser {
     return static_cast<uint32_t>(token_.integer);
   }
 
-  /* One value for the whole range, or an array with a value for each code, which may end early. */
+  /* Reads a range and what it maps to: one value for the whole range, or an array with a value for each
+   * code (the array may be shorter). Calls `add` while each value is the current token. */
   template <class Add>
   void ValuesOfRange(Add add) {
     Code low, high;

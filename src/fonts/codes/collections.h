@@ -1,5 +1,5 @@
-/* What the library knows about the four standard character collections for Chinese, Japanese and Korean. A
- * collection is named by the atom of its Registry-Ordering. */
+/* Data about the four standard character collections for Chinese, Japanese and Korean. A collection is
+ * named by the atom of its Registry-Ordering. */
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* The script codes that the library tells apart by name. */
+/* Numbers for writing systems. Only those that the library treats specially have a name here. */
 enum Script : int32_t {
   kScriptNone = -1,
   kScriptRoman = 0,
@@ -35,20 +35,21 @@ struct CJKCollection {
   const char* ordering;
   Script script;
   int32_t lastSupplement;    /* the highest supplement that fonts are expected to cover */
-  BXErrorCode supportNeeded; /* the error that asks the user to install its fonts and CMaps */
+  BXErrorCode supportNeeded; /* the error that asks the user to install fonts and CMaps for this collection */
   std::span<const CIDClassRange> classes;
   std::span<const UnicodeCIDRange> basicRanges;
 };
 
-/* Null for any other collection or script. */
+/* These return null for a collection or script that is not one of the four. */
 const CJKCollection* findCJKCollection(BXAtom collection);
 const CJKCollection* findCJKCollectionOfScript(int32_t script);
 
-/* The CIDs of spaces, punctuation, digits and Latin letters, in order; empty for any other collection. */
+/* The CIDs of spaces, punctuation, digits and Latin letters, in order; empty for a non-standard
+ * collection. */
 std::span<const CIDClassRange> CJKCollectionCIDClasses(BXAtom collection);
-/* The CIDs of ASCII and of the yen sign; empty for any other collection. */
+/* The CIDs of ASCII and of the yen sign; empty for a non-standard collection. */
 std::span<const UnicodeCIDRange> CJKCollectionUnicodeRanges(BXAtom collection);
-/* kScriptRoman for any other collection. */
+/* Returns kScriptRoman for a non-standard collection. */
 Script PDCJKCollectionGetScript(BXAtom collection);
 
 /* Returns the Windows character set of a script, including Thai; 0 if it has none. Plug-ins call this

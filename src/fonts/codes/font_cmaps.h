@@ -15,12 +15,13 @@ struct CMapWithScript {
   CMapRef cmap;
   int32_t script; /* -1 if the CMap's characters belong to no script */
 };
-/* Like PDCMapFromKelObj for a ToUnicode entry. Also returns the script of the host encoding that best
- * covers the CMap's characters, preferring `preferredCharset`. */
+/* Like PDCMapFromKelObj for a ToUnicode entry. Also returns the script (writing system) whose code page
+ * best covers the CMap's characters, preferring the Windows character set `preferredCharset`. */
 CMapWithScript PDCMapFromKelObjWithCharset(KelObj entry, uint32_t preferredCharset);
 
 enum class CIDTarget { host, unicode };
-/* The CMap from the CIDs of a collection (Registry-Ordering) to text; null when there is none. */
+/* Returns the CMap from the CIDs of a character collection (Registry-Ordering) to Unicode or to the
+ * collection's code page (CIDTarget::host); null if there is none. */
 CMapRef PDCMapAcquireForCollection(BXAtom collection, CIDTarget target);
 
 /* Copies the file of a predefined CMap to `out`; writes nothing if there is no such file. */

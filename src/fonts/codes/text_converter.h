@@ -32,7 +32,7 @@ class PDTextConverter {
   /* Returns the byte offset of the last character of `text`. */
   size_t lastCharacterOffset(std::string_view text) const;
 
-  /* The CharClass bits; kCharUnlisted where the collection is not known. */
+  /* Returns the CharClass bits; kCharUnlisted if the character collection is unknown. */
   uint32_t charClass(std::string_view text) const;
   bool isSpace(std::string_view text) const;
   bool isPunctuation(std::string_view text) const;

@@ -13,7 +13,7 @@ void appendNumber(String& out, uint32_t value, size_t size) {
 
 bool isCID(const CMapCode& code) { return code.kind == CMapKind::cid || code.kind == CMapKind::undefined; }
 
-/* Passes the result of the first reader through `second`. CIDs above `lastCID` become 0. */
+/* Decodes the CID or text of `code` once more, with `second`. CIDs above `lastCID` become 0 first. */
 CMapCode readAgain(const CMapCode& code, const PDCodeReader& second, uint32_t lastCID) {
   String bytes;
   if (isCID(code))

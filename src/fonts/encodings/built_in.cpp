@@ -1,4 +1,5 @@
-/* The records of the six named encodings. The host encoding of their tables is code page 1252. */
+/* The encoding records of the six encodings from NamedEncoding::macRoman to latin1. Their `toHost` tables
+ * convert to code page 1252; a "host code" is a code of that page. */
 #include "fonts/encodings/encoding_record.h"
 #include "support/strings.h"
 

@@ -1,8 +1,8 @@
-/* What the codes of a font mean: how a string is cut into codes, their glyph names, and their counterparts in
- * the host encoding and in PDFDocEncoding.
+/* What the codes of a font mean: how a string is cut into codes, their glyph names, and their counterparts
+ * in the host encoding (that of the client's C strings) and in PDFDocEncoding.
  *
- * The records of the named encodings are constants. Every other record is built when it is first asked for
- * and lives until the font's document closes, so the library itself never holds or releases one. */
+ * The records of the predefined encodings (NamedEncoding) are constants. Every other record is built on
+ * first use and lives until the font's document closes, so callers inside the library never release one. */
 #pragma once
 
 #include <span>
@@ -24,19 +24,23 @@ struct PDFontEncodingRec : BXAlloc {
   /* Returns the glyph name of a code, falling back on the base encoding; null if there is none. */
   const char* glyphName(uint8_t code) const;
 
-  /* The table given to clients: ASCII characters with their usual name in the base encoding are null too. */
+  /* The glyph names as clients get them. An entry is null for an unused code, and also for an ASCII
+   * character that has its usual name; glyphName() fills those in. */
   GlyphNameTable glyphNames = {};
   CodeTable toHost = {};
   CodeTable toPDFDoc = {};
   PDCodeReader reader{&glyphNames};
   PDTextConverter converter;
-  int32_t charSet = kPDUnknownCharSet;    /* the font's, unless Differences has glyphs outside that set */
-  int32_t baseIndex = kPDBuiltInEncoding; /* index of the base encoding, or of this named encoding */
+  /* The font's character set, unless Differences has glyphs outside that set. */
+  int32_t charSet = kPDUnknownCharSet;
+  /* The encoding index of the base encoding; in a constant record, its own. */
+  int32_t baseIndex = kPDBuiltInEncoding;
 };
 
 /* `encoding` must be in the range macRoman to latin1. */
 const PDFontEncodingRec& builtInEncodingRec(NamedEncoding encoding);
-/* Returns the `glyphNames` of a named encoding's record; null for an index outside 0 to 5. */
+/* Returns the `glyphNames` of builtInEncodingRec for a NamedEncoding number; null for an index outside 0
+ * to 5. */
 const char* const* PDAcquireBuiltInEncodingArray(int32_t index);
 const char* const* PDAcquireLatin1EncodingArray();
 

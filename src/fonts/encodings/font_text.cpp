@@ -166,7 +166,8 @@ void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out) {
     std::array<int16_t, 256> result = {};
     for (uint16_t code = 0; code < 256; ++code) {
       const uint16_t host = record ? record->toHost[code] : code;
-      const bool isUsed = widths[code] != 0; /* an unused second code of a glyph must not erase its width */
+      /* A glyph may have two codes; the unused one must not overwrite the width. */
+      const bool isUsed = widths[code] != 0;
       if (host != kPDUnmappedCode && isUsed) result[host] = widths[code];
     }
     std::copy(result.begin(), result.end(), out);

@@ -14,7 +14,8 @@ namespace tovk {
  * names. Empty if the font has none of these. Raises for a missing or damaged CMap. */
 String16 unicodeOfCodes(PDFont font, std::string_view codes);
 
-/* Like unicodeOfCodes, but converts to the host encoding, as PDFontXlateToHost does. */
+/* Like unicodeOfCodes, but converts to the host encoding (that of the client's C strings), as
+ * PDFontXlateToHost does. */
 String hostTextOfCodes(PDFont font, std::string_view codes);
 
 /* As PDFontXlateString, into PDFDocEncoding. Raises badParameter for a font without an encoding. */
@@ -25,8 +26,8 @@ struct HostCharacters {
   Vector<BXFixedPoint> advances; /* one for each code */
   bool unmapped = false;         /* an unmapped code was replaced by a space */
 };
-/* Converts the codes of a simple font, with one advance each, to host characters. The ligatures fi and fl
- * become two characters that split the advance. Returns nullopt for a Type 0 font or a font without an
+/* Converts the codes of a simple font, with one advance each, to the host encoding. The ligatures fi and
+ * fl become two characters that split the advance. Returns nullopt for a Type 0 font or a font without an
  * encoding. */
 std::optional<HostCharacters> PDFontXlateToHostWithPositions(PDFont font, std::string_view codes,
                                                              std::span<const BXFixedPoint> advances);

@@ -48,7 +48,8 @@ String throughCollection(PDFont font, const CJKCollection& collection, CIDTarget
   return PDXlateWithTwoConverters(PDFontAcquireEncodingRec(font).reader, texts, codes);
 }
 
-/* Converts codes to the host encoding of the font's own script, for a font without ToUnicode. */
+/* Converts codes to the code page of `script`, which is the font's own writing system. For fonts without
+ * ToUnicode. */
 String hostText(PDFont font, int32_t script, std::string_view codes) {
   if (const CJKCollection* collection = findCJKCollectionOfScript(script))
     return throughCollection(font, *collection, CIDTarget::host, codes);

@@ -1,4 +1,4 @@
-/* Detects a font's script (writing system), and converts its text to the host encoding of a script. */
+/* Detects a font's script (writing system), and converts the font's text to the code page of a script. */
 #pragma once
 
 #include <string_view>
@@ -20,9 +20,9 @@ int32_t PDFontDetectScript(PDFont font);
 extern "C" {
 /* Like PDFontDetectScript, but returns kScriptRoman if the script is unknown. */
 int32_t PDFontGetScriptCode(PDFont font);
-/* Translates a string into the host encoding of `script`, or for kScriptUnicode into UTF-16 in the machine's
- * byte order, and returns the bytes written; with a null `out`, the bytes needed. Raises badParameter when
- * the text does not fit, or when a font without ToUnicode belongs to another script. */
+/* Converts a string to the code page of `script`, or for kScriptUnicode to UTF-16 in native byte order,
+ * and returns the bytes written; with a null `out`, the bytes needed. Raises badParameter when the text
+ * does not fit, or when a font without ToUnicode belongs to another script. */
 int32_t PDFontXlateToScript(PDFont font, int32_t script, const uint8_t* codes, int32_t length, uint8_t* out,
                             int32_t size);
 }

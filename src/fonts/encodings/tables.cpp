@@ -12,9 +12,9 @@ constexpr GlyphNameTable encodings[] = {
 #include "resources/encodings.inc"
 };
 
-constexpr uint8_t winAnsiBullet = 149; /* the unused codes show a bullet too */
+constexpr uint8_t winAnsiBullet = 149; /* the standard code of "bullet"; unused codes have that name too */
 
-/* For each encoding its codes, sorted by their names. */
+/* For each encoding, all codes sorted by glyph name. */
 using CodesByName = std::array<std::array<uint8_t, 256>, std::size(encodings)>;
 
 CodesByName sortCodes() {

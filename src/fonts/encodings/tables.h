@@ -11,7 +11,7 @@ namespace tovk {
 /* A glyph name for each one-byte code; null where there is none. */
 using GlyphNameTable = std::array<const char*, 256>;
 
-/* The first five are also the encoding indexes of fonts. */
+/* The numbers of the first five are also values of PDFontRec::encodingIndex. */
 enum class NamedEncoding {
   macRoman,
   macExpert,

@@ -1,4 +1,4 @@
-/* The table of known CJK faces. */
+/* The well-known CJK fonts of each character collection, with their PANOSE styles. */
 #include "fonts/matching/cjk_styles.h"
 #include "support/atoms.h"
 

@@ -13,7 +13,7 @@ namespace {
 
 struct CJKFallbackLists {
   BXAtom collection;
-  std::array<const char*, 6> sansSerif, serif; /* the best first */
+  std::array<const char*, 6> sansSerif, serif; /* font names, the best first */
 };
 constexpr CJKFallbackLists fallbackLists[] = {
     {atoms::Adobe_Japan1,

@@ -18,11 +18,11 @@ inline constexpr PDFontPanose brushPanose = {10, 7, 3, 0, 5};
 
 struct PDFontStyleRecord {
   std::string_view name;
-  std::u16string_view localName; /* without spaces; empty when it has none */
-  PDFontPanose style;            /* the proportion is panoseMonospaced or 0 */
+  std::u16string_view localName; /* the name in the font's own language, without spaces; may be empty */
+  PDFontPanose style;            /* `style.proportion` is panoseMonospaced or 0 */
 };
 
-/* The known faces of a collection; empty for any but the four standard ones. */
+/* The known fonts of a character collection; empty for any but the four standard ones. */
 std::span<const PDFontStyleRecord> CJKCollectionFontList(BXAtom collection);
 
 /* Returns the style of a known font. `name` may end in a CMap name or in a weight digit from 2 to 9, or be

@@ -15,7 +15,7 @@ namespace {
 constexpr size_t longestIndexedName = 63;
 
 /* Adds a font to the index. A Type 1 font replaces a TrueType font of the same name, and a real name
- * replaces an alias. */
+ * replaces an alias (a name made from a family and a style). */
 void PDFontCacheRecord(FontLookupCache& index, const String& name, const gv::Font& font, bool isAlias) {
   const gv::Technology technology = font.GetFontTechnology();
   if (name.empty() || name.size() > longestIndexedName) return;

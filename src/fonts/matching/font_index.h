@@ -1,8 +1,8 @@
-/* Installed fonts by the names that documents use for them: the PostScript name, and for TrueType fonts also
- * the full name and "Family,Style", all without spaces.
+/* An index of installed fonts by the names that documents use for them: the PostScript name, and for
+ * TrueType fonts also the full name and "Family,Style", all without spaces.
  *
- * The index is made on the first look-up, from the client's cache file when that describes the fonts that are
- * installed now, and otherwise by opening every font. */
+ * The index is built on the first look-up. It is read from the client's cache file if the installed fonts
+ * have not changed since that was written; otherwise every font is opened. */
 #pragma once
 
 #include "fonts/matching/lookup_cache.h"
@@ -10,7 +10,7 @@
 
 namespace tovk {
 
-/* `kind` is a gv::Technology or anyFontKind. Empty when there is no such font. */
+/* Looks up `name` in the index; null if there is no such font. `kind` is a gv::Technology or anyFontKind. */
 gv::FontRef PDFontCacheFindFont(std::string_view name, int32_t kind = anyFontKind);
 
 /* Looks up a font by PostScript name only, without building the index; null if there is none. */

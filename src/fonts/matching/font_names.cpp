@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t longestName = 63;
 constexpr uint32_t tagLetters = 6, tagCount = 26 * 26 * 26 * 26 * 26 * 26;
-constexpr uint32_t tagStep = 6221; /* coprime to tagCount, so probing reaches every tag */
+constexpr uint32_t tagStep = 6221; /* coprime to tagCount, so steps of this size reach every subset tag */
 
 void appendEscaped(String& text, uint8_t byte) {
   constexpr std::string_view digits = "0123456789abcdef";

@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* Without spaces, and without the leading "@" of a vertical font. */
+/* Returns `name` without spaces, and without the leading "@" of a vertical font. */
 String PDFontNameStripSpaces(std::string_view name);
 
 /* Only ASCII letters are compared case-insensitively. */
@@ -24,7 +24,7 @@ std::string_view styleSuffix(uint8_t style);
 /* Escapes bytes that are invalid in a PostScript name as "#xx", and truncates to 63 bytes. */
 String PDFontNameEscape(std::string_view name);
 
-/* A subset tag, "BAAAAA+" for 1: the number's digits in base 26, the lowest first. */
+/* Returns the subset tag for a number: its digits in base 26, the lowest first. 1 gives "BAAAAA+". */
 String PDFontNameMakeDocTag(uint32_t number);
 
 /* Reserves a font name that is unique within the thread until this object is destroyed. */

@@ -9,7 +9,8 @@
 namespace tovk {
 namespace {
 
-/* In the order of standardFonts(); in each group the best font comes first. */
+/* Equivalent font names, one group for each standard font, in the order of standardFonts(). In each group
+ * the best font comes first. */
 using AliasGroup = std::array<std::string_view, 6>;
 constexpr AliasGroup aliasGroups[] = {
     {"TimesNewRomanPSMT", "Times-Roman", "TimesNewRoman", "TimesNewRomanPS"},
@@ -49,7 +50,7 @@ bool GVFontHasGlyphsForCodes(const gv::Font& font, std::string_view codes) {
 }
 
 /* Finds an installed font under any alias of a standard font. Only PostScript names are looked up, so
- * using a standard font never builds the index, which would open every installed font. */
+ * using a standard font never builds the name index (font_index.h), which would open every installed font. */
 gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, const StandardFont& standard) {
   const std::span<const std::string_view> group = aliasesOf(standard);
   const gv::Technology own = font->subtype == atoms::Type1 ? gv::technologyType1 : gv::technologyTrueType;

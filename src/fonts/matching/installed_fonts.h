@@ -24,7 +24,8 @@ gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name);
 /* Whether `candidate` has the rarer Latin glyphs that the encoding of `font` can select. */
 bool PDFontHasExtraGlyphs(const gv::Font& candidate, PDFont font);
 
-/* A Type 0 font with an Identity CMap whose CIDs need no character collection to find their glyphs. */
+/* Whether `font` is a Type 0 font with an Identity CMap, whose CIDs select glyphs without the help of a
+ * character collection. */
 bool PDFontIsIdentityCIDFont(PDFont font);
 /* Whether PDFontIsIdentityCIDFont holds and the character collection is Identity, supplement 0. */
 bool PDFontIsIdentityOrderingCID(PDFont font);

@@ -1,5 +1,6 @@
-/* The cache file is text with length-prefixed strings. It holds the version; the identifiers; the entries,
- * each a name, a selector and an index; and the three auxiliary strings. */
+/* The cache file is text with length-prefixed strings. It holds the members of FontLookupCache: after the
+ * version come the `identifiers`, the `entries` (each a name, a selector and an index), and the three
+ * `auxiliary` strings. */
 #include "fonts/matching/lookup_cache.h"
 
 #include <fcntl.h>

@@ -14,12 +14,12 @@ inline constexpr int32_t anyFontKind = 0x40000000;
 struct FontLookupCache {
   struct Key {
     String name;
-    int32_t selector; /* the font's technology */
+    int32_t selector; /* the font's gv::Technology */
     auto operator<=>(const Key&) const = default;
   };
   struct Value {
-    uint32_t index;       /* in `identifiers` */
-    bool isAlias = false; /* made from a family and a style; not stored in the file */
+    uint32_t index;       /* the position of the font's ID in `identifiers` */
+    bool isAlias = false; /* the name was made from a family and a style; this flag is not saved */
   };
 
   Vector<String> identifiers; /* font IDs for FontSet::FindFontByID */

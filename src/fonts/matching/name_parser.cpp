@@ -79,7 +79,7 @@ constexpr Word styleWords[] = {
     {"Sans", nameSansSerif},      {"Serif", nameSerif},         {"Mono", nameMonospace},
     {"Outline", nameOutline}};
 
-/* Without punctuation, and with abbreviations written out. */
+/* Returns `name` without punctuation, and with style abbreviations written out. */
 String normalized(std::string_view name) {
   String text(name);
   std::erase_if(text, [](char c) { return std::string_view(".,_- ").find(c) != std::string_view::npos; });
@@ -115,7 +115,8 @@ uint32_t takeStyles(String& name) {
   return styles;
 }
 
-/* Puts a space before the first and the last character of each run of a class: "PSMono" gives "PS Mono". */
+/* Splits `name` into words: puts a space before the first and the last character of each run of characters
+ * that `inClass` accepts. With isUpper, "PSMono" gives "PS Mono". */
 String splitWords(std::string_view name, bool (*inClass)(int)) {
   String split(name.substr(0, 1));
   for (size_t i = 1; i < name.size(); ++i) {
@@ -123,7 +124,8 @@ String splitWords(std::string_view name, bool (*inClass)(int)) {
     const bool startsWord = inClass(name[i]) && (!inClass(name[i - 1]) || endsRun);
     if (startsWord) split += ' ';
     split += name[i];
-    if (startsWord && i + 1 < name.size()) split += name[++i]; /* no word is one character long */
+    /* Copy the next character too, so that no word has only one. */
+    if (startsWord && i + 1 < name.size()) split += name[++i];
   }
   return split;
 }

@@ -28,8 +28,8 @@ enum NameStyle : uint32_t {
 };
 
 struct ParsedFontName {
-  String family;      /* in words, with the foundry: "ITC Avant Garde 2" */
-  String shortFamily; /* "Avant Garde" */
+  String family;      /* split into words, with the foundry: "ITC Avant Garde 2" */
+  String shortFamily; /* without the foundry and trailing numbers: "Avant Garde" */
   int width;          /* from 1, ultra-condensed, to 9; 5 is normal */
   int weight;         /* from 100 to 900; 400 is regular */
   uint32_t styles;    /* NameStyle bits */

@@ -198,8 +198,7 @@ class Generator : public gv::PSFontGenerator {
     return "/FontMatrix[" + number(scale) + " 0 0 " + number(scale) + " 0 0]def\n";
   }
 
-  /* The entries that Type 42 fonts and Type 2 CIDFonts share. Their FontBBox is all zeros, which makes no
-   * claim about the size of glyphs. */
+  /* Returns the entries that Type 42 fonts and Type 2 CIDFonts share. */
   Text trueTypeParts() const {
     return matrix(1) + "/GlyphDirectory 256 dict def/sfnts" + outlines_->strings(!cidKeyed_) + "def\n";
   }

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Returns null if `font` or `options.stream` is null, or if the font is composite and `options.fontName`
- * is empty. */
+/* Returns null if `font` or `options.stream` is null, or if the font is made of several component fonts
+ * and `options.fontName` is empty. */
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options);
 
 }  // namespace tovk

@@ -7,7 +7,7 @@
 namespace tovk {
 
 /* Builds the substitute and stores it in `realized`. Returns false if none can be made; a missing font or
- * CMap is also noted as an error on the document. */
+ * CMap is also added to the document's error list. */
 bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly);
 
 /* Builds a substitute from embeddable fonts even if the font itself is available, for printers that cannot
@@ -15,7 +15,8 @@ bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly);
  * before the document closes. */
 int32_t PDFontRealizeCIDSubstitute(PDFont font);
 
-/* Returns the substitute's glyph for a CID; 0 if no component has the character. */
+/* Returns the substitute's glyph for a CID; 0 if none of the fonts that make up the substitute has the
+ * character. */
 uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* Describes a composite font that substitutes for a CJK font: a CMap that maps each CID to one of several
- * component fonts, and those fonts in the CMap's order. */
+/* Describes a substitute for a CJK font that is put together from several installed fonts, its components:
+ * a CMap that maps each CID to one of the components, and the components in the CMap's order. */
 #pragma once
 
 #include "fonts/codes/collections.h"

@@ -35,8 +35,8 @@ class FontStmDataStoreAdaptor : public TAVDataStore {
   const std::vector<uint8_t> bytes_;
 };
 
-/* Loads the program by installing it as a temporary font file. Leaves `program` unchanged if it cannot be
- * installed, such as a subset without a name table. */
+/* Loads the font program `bytes` by installing it as a temporary font file. Leaves `program` unchanged if
+ * installing fails, as it does for a subset without a name table. */
 void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
   auto file = std::make_unique<TemporaryFontFile>();
   file->write(bytes);

@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* Sets `realized.font` from the embedded program. If the program cannot be read, notes an error on the
- * document and returns false; the PDFont never tries again. Raises bytesNotReady if the stream's data has
- * not arrived yet. */
+/* Sets `realized.font` from the embedded program. If the program cannot be read, adds an error to the
+ * document's error list and returns false; the program is never tried again for this PDFont. Raises
+ * bytesNotReady if the stream's data has not arrived yet. */
 bool realizeEmbeddedProgram(PDRealizedFont& realized);
 
 }  // namespace tovk

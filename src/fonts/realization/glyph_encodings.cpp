@@ -97,8 +97,8 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   if (realized.hasCmap(sfnt::macintosh, sfnt::macRoman) && !namesFirst)
     order.push_back(GVEncodingNewFromcmap(sfnt::macintosh, sfnt::macRoman));
   if (!namesFirst) order.push_back(byName);
-  /* The fallbacks below would find some glyph in an installed font for any code, but not the glyph that
-   * the encoding names. */
+  /* Stop here for an installed font if the PDFont has an encoding: the fallbacks below would find some
+   * glyph for any code, but not the glyph that the encoding names. */
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
@@ -120,7 +120,7 @@ Encodings type1Encodings(PDFont font, const gv::Font& realized) {
 
 gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
   std::string name(atomText(PDFontGetEncodingNameAtom(font)));
-  /* TrueType fonts have no vertical CIDs. */
+  /* TrueType fonts have no glyphs for vertical CIDs, so use the horizontal CMap. */
   if (isTrueType(realized) && name.ends_with("-V")) name.back() = 'H';
   return name.empty() ? gv::EncodingRef() : GVEncodingNewFromGVCMap(gv::GVFindCMap(name));
 }

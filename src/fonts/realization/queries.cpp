@@ -91,7 +91,8 @@ PDFontEncodingArray::PDFontEncodingArray(PDFont font, int32_t realizedFont, bool
           !fallback_ && fromProgram ? PDRealizedFontGlyphNames(realizedFont) : nullptr)
     fallback_ = own->data();
   const PDRealizedFont* realized = PDRealizedFontLookup(realizedFont);
-  /* It lacks the ZapfDingbats glyph names. */
+  /* The substitute for ZapfDingbats lacks that font's glyph names, so drop the names from the PDFont's
+   * encoding. */
   if (realized && realized->has(kRealizedPiFont)) names_ = nullptr;
 }
 

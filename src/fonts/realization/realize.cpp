@@ -120,8 +120,9 @@ bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
   return 2 * found > named;
 }
 
-/* Some producers flag text fonts as symbolic, so a symbolic font also gets a faux font if that has most of
- * the glyphs that the encoding names. */
+/* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers flag text fonts as
+ * symbolic, so a symbolic font gets one too if the faux font has most of the glyphs that the encoding
+ * names. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
   if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;

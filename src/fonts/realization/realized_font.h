@@ -1,5 +1,5 @@
-/* A realized font is a PDFont bound to a font of the font layer, which has the outlines: its embedded
- * program, an installed font, or a substitute. Whichever it is, drawing takes the same steps:
+/* A realized font is a PDFont bound to the gv::Font that supplies its outlines: the embedded program, an
+ * installed font, or a substitute. Whichever it is, drawing takes the same steps:
  *
  *     PDRealizedFont& realized = *realizedFontOf(font);
  *     const ShownCode code = widths.next(text);
@@ -8,7 +8,7 @@
  *     ...
  *     GVNewText(realized.font, matrix, glyphs);
  *
- * It lives until PDFontUnrealize, or until its document closes. */
+ * A realized font lives until PDFontUnrealize, or until its document closes. */
 #pragma once
 
 #include "fonts/matching/font_names.h"
@@ -20,20 +20,21 @@
 
 namespace tovk {
 
-inline constexpr int32_t noRealizedFont = -1;   /* the handle of a Type 3 font */
-inline constexpr uint32_t noGlyph = UINT32_MAX; /* a code that shows nothing */
+inline constexpr int32_t noRealizedFont = -1;   /* the value that stands in for the handle of a Type 3 font */
+inline constexpr uint32_t noGlyph = UINT32_MAX; /* what glyphOf returns for a code that shows nothing */
 
 enum RealizedFlag : uint32_t {
   kRealizedHasEncoding = 0x1,
   kRealizedEmbedded = 0x2,
-  kRealizedRenamed = 0x4,     /* a substitute under another name */
-  kRealizedComposite = 0x8,   /* a CJK substitute made of several fonts */
-  kRealizedByCID = 0x20,      /* CIDs choose glyphs directly, or through the CIDToGIDMap */
-  kRealizedTaggedCopy = 0x80, /* an installed font, renamed with a tag of the document */
+  kRealizedRenamed = 0x4,   /* a substitute under another name */
+  kRealizedComposite = 0x8, /* a CJK substitute made of several fonts */
+  kRealizedByCID = 0x20,    /* CIDs choose glyphs directly, or through the CIDToGIDMap */
+  /* An installed font, renamed with a subset tag that is unique to the document. */
+  kRealizedTaggedCopy = 0x80,
   kRealizedEmbeddedCMap = 0x200,
   kRealizedDefault = 0x400,  /* no font matched; the default font is used */
-  kRealizedPiFont = 0x800,   /* ZapfDingbats, served by a font with Unicode glyph names */
-  kRealizedInstance = 0x1000 /* of a multiple-master font */
+  kRealizedPiFont = 0x800,   /* ZapfDingbats is substituted by a font whose glyphs are found by Unicode */
+  kRealizedInstance = 0x1000 /* an instance of a multiple-master font */
 };
 
 /* An embedded program, which all fonts that refer to its stream share. */
@@ -69,18 +70,19 @@ class PDRealizedFont : public BXAlloc {
   const PDFont pdFont;
   int32_t handle = 0; /* never reused within a thread */
   gv::FontRef font;
-  uint32_t flags = 0; /* RealizedFlag */
-  /* To imitate italics: x moves by -skew for each unit of height. It is negative for a slant to the right. */
+  uint32_t flags = 0; /* RealizedFlag bits */
+  /* To imitate italics, x moves by -skew for each unit of height. A negative skew slants to the right. */
   float skew = 0;
   uint8_t style = 0; /* the simulated FontStyle: italic by `skew`, bold by thicker outlines in `font` */
   String name;       /* the name of the font actually used, if it differs from the BaseFont */
-  std::vector<float> designVector;            /* of a multiple-master instance; `font` has it applied */
+  /* The coordinates of a multiple-master instance, already applied to `font`. */
+  std::vector<float> designVector;
   std::shared_ptr<PDEmbeddedFontRec> program; /* set only with kRealizedEmbedded */
 
   /* These three are set only when a Type 0 font is substituted. */
   std::optional<PDCodeReader> characters; /* from CIDs to Unicode */
   std::optional<CompositeFontSpec> composite;
-  std::optional<gv::Technology> matchTechnology; /* of the installed font that was matched */
+  std::optional<gv::Technology> matchTechnology; /* the technology of the substitute's main installed font */
 
   std::optional<GlyphNameTable> glyphNames; /* see PDRealizedFontGlyphNames */
   FontWarning warnings;
@@ -103,8 +105,8 @@ class PDRealizedFont : public BXAlloc {
 std::string_view programNameOf(PDFont font);
 
 /* Returns the realized font, creating it on first use; null for a Type 3 font. Falls back on a substitute
- * as long as any font is installed, and notes problems on the document. Raises bytesNotReady if the
- * embedded program's data has not arrived yet. */
+ * as long as any font is installed, and adds problems to the document's error list. Raises bytesNotReady
+ * if the embedded program's data has not arrived yet. */
 PDRealizedFont* realizedFontOf(PDFont font);
 
 /* Null for a handle that is not, or no longer, in use. */

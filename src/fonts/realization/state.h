@@ -10,7 +10,8 @@ namespace tovk {
 
 /* Callbacks through which a client supplies its own names for installed fonts. */
 struct PDFontClientProcs {
-  /* Writes the font's name to `buffer` and returns true; returns false if it has no name. May be null. */
+  /* Writes the font's name to `buffer` and returns true; returns false if the client has no name for the
+   * font. May be null. */
   BXBool (*getFontName)(PDFontClientProcs* procs, const gv::Font* font, char* buffer, int32_t size);
   /* Called when the record is replaced or the thread ends. May be null. */
   void (*release)(PDFontClientProcs* procs);
@@ -29,7 +30,7 @@ struct FontRealizationState : BXAlloc {
   int32_t lastHandle = 0;
 
   std::optional<FontLookupCache> index;
-  bool indexRefreshed = false; /* the folders have been read a second time */
+  bool indexRefreshed = false; /* PDFontListRefresh has already rescanned the font folders */
   gv::FontRef defaultTextFont;
   PDFontClientProcs* clientProcs = nullptr;
 };

@@ -88,7 +88,8 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
 }
 
 CMapRef charactersOfCoreFontGlyphs() {
-  /* The glyphs are in Mac Roman order, without three characters that these fonts omit. */
+  /* The "core fonts" are Arial, Times New Roman and Courier New. Their glyphs are in Mac Roman order,
+   * starting with the space and omitting three characters. */
   constexpr uint32_t spaceGlyph = 3;
   constexpr uint8_t deleteCode = 0x7F, noBreakSpace = 0xCA, apple = 0xF0;
   CMapBuilder builder;
@@ -116,7 +117,8 @@ gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, st
     if (range.length != 2) continue;
     for (uint32_t cid = range.low >> 16; cid <= range.high >> 16; ++cid) {
       const char32_t character = characterOfCode(toUnicode, static_cast<uint16_t>(cid));
-      /* Skip identity ranges, which cover every script. */
+      /* A range that spans half of all codes or more is an identity mapping. It covers every script, so it
+       * is no sign that the font has CJK characters. */
       const bool isListed = range.high - range.low < UINT32_MAX / 2;
       if (const BXAtom collection = isListed ? collectionOfCharacter(character) : BXAtomNull;
           collection != BXAtomNull)

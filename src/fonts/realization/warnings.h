@@ -32,7 +32,7 @@ class FontWarning {
   explicit FontWarning(PDFont font) : font_(font) {}
 
   void AddItem(const FontWarningItem& item) { items_.push_back(item); }
-  /* Notes the items on the document, unless all are recoverable. */
+  /* Reports the items in the document's error list, unless all are recoverable. */
   void ReportToDocument() const;
   /* Calls the warning handlers for each item. */
   void Report() const;

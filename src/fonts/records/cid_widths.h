@@ -15,18 +15,18 @@ namespace tovk {
 struct CIDWidthRange {
   uint16_t first, last;
   float width;          /* in W2, the vertical displacement */
-  float vx = 0, vy = 0; /* the position vector of W2 */
+  float vx = 0, vy = 0; /* in W2, the position vector */
 };
 
 struct CIDWidthTable {
   Vector<CIDWidthRange> ranges; /* sorted; they do not overlap */
-  bool clamped = false;         /* a number lay outside -32768 to 32768 */
+  bool clamped = false;         /* a number lay outside -32768 to 32768 and was clamped */
 
   const CIDWidthRange* find(uint16_t cid) const;
 };
 
-/* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its first
- * metrics. Raises badFontWidths, or an error of the object layer, for a malformed array. */
+/* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its
+ * first metrics. Raises badFontWidths, or the error of reading a PDF object, for a malformed array. */
 CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
 /* Like PDFontReadCIDWidths, but the table is shared by all fonts that use the same array; null if there is
  * no array. */
@@ -44,8 +44,8 @@ struct PDFontCIDWidths {
   std::shared_ptr<const CIDWidthTable> wTable, w2Table; /* null for none */
 };
 
-/* Reads DW, DW2, W and W2. A malformed entry is noted as an error on the document; it and the entries
- * after it keep their defaults. */
+/* Reads DW, DW2, W and W2, in that order. A malformed entry adds an error to the document's error list;
+ * that entry and those after it keep their defaults. */
 PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont);
 
 float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid);

@@ -8,14 +8,16 @@
 namespace tovk {
 
 struct DocResourcesRec : DocumentPart, BXAlloc {
-  /* The encodings and widths of fonts that were reread, which callers may still be using. */
+  /* The encoding and widths records that PDFontReread has replaced. They are kept since callers may still
+   * be using them. */
   Vector<std::shared_ptr<const void>> formerRecords;
 
   Vector<std::unique_ptr<PDFontRec>> fontTable;
   HashMap<uint64_t, PDFont> fontsByDict;
   HashMap<BXAtom, PDFont> fontsByName; /* fonts that have no dictionary */
 
-  HashMap<uint64_t, int32_t> encodingIndexes; /* by the identity of an indirect Encoding object */
+  /* The encoding index assigned to each indirect Encoding object, by KelObjIdentity. */
+  HashMap<uint64_t, int32_t> encodingIndexes;
   int32_t nextEncodingIndex = kPDFirstCustomEncoding;
 
   Vector<PDFont> type3Fonts;
@@ -28,14 +30,15 @@ DocResourcesRec& resourcesOf(PDDoc doc);
 DocResourcesRec* findResources(PDDoc doc);
 
 struct PDFontState : BXAlloc {
-  HashSet<PDFont> fonts; /* of all open documents */
+  HashSet<PDFont> fonts; /* the fonts of all open documents */
   uint32_t unnamedType3Fonts = 0;
 
   struct ClientHold {
     std::shared_ptr<const void> record;
     size_t count = 0;
   };
-  HashMap<const void*, ClientHold> clientHolds; /* by the address that the client was given */
+  /* Keyed by the address that the client was given; see holdForClient. */
+  HashMap<const void*, ClientHold> clientHolds;
 };
 
 /* Keeps `record`, which `address` points into, alive until releaseClientHold(address) has been called once

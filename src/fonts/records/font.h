@@ -44,7 +44,8 @@ enum FontFlag : uint32_t {
 
 enum FontStyle : uint8_t { kFontItalic = 0x1, kFontBold = 0x2 };
 
-inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE; /* in fontBBox.left: a Type 3 font's box is unknown */
+/* Stored in fontBBox.left while a Type 3 font's box is unknown. */
+inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE;
 inline constexpr int32_t scriptNotDetermined = -2;
 
 }  // namespace tovk
@@ -89,12 +90,12 @@ struct PDFontRec : tovk::BXAlloc {
   tovk::Vector<PDFont> descendants; /* CIDFonts; owned by the document's font table */
   tovk::String realizedName;
 
-  /* Made on first use. The first three are shared with the clients that have acquired them. */
+  /* These five are made on first use. The first three are shared with the clients that have acquired them. */
   std::shared_ptr<const tovk::PDFontEncodingRec> encodingRec, toUnicodeRec;
   std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
   std::unique_ptr<tovk::Type3Font> type3;
-  std::optional<tovk::Vector<uint16_t>> cidToGid; /* empty for the identity */
+  std::optional<tovk::Vector<uint16_t>> cidToGid; /* the CIDToGIDMap; an empty vector means Identity */
   tovk::PDRealizedFont* realized = nullptr;       /* owned by the thread's table of realized fonts */
 };
 
@@ -152,8 +153,8 @@ inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgram
 /* Records the name under which the font was sent to the printer, if different from its own; an empty name
  * clears it. */
 inline void PDFontSetRealizedFontName(PDFont font, std::string_view name) { font->realizedName = name; }
-/* Notes cannotFindFont on the document. Unless the font is a Latin text font, all its codes then show the
- * glyph of `code`. */
+/* Adds cannotFindFont to the document's error list. Unless the font is a Latin text font, all its codes
+ * then show the glyph of `code`. */
 void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
 
 /* ---- Subsets ---- */

@@ -23,8 +23,8 @@ PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {
   return table.emplace_back(std::move(font)).get();
 }
 
-/* Only CIDFonts are accepted, and they have no descendants, so a font that lists itself cannot cause
- * endless recursion. */
+/* Returns the DescendantFonts of a Type 0 font. Only CIDFonts are accepted, and they have no descendants,
+ * so a font that lists itself cannot cause endless recursion. */
 Vector<PDFont> readDescendants(PDDoc doc, KelObj dictionary) {
   const KelObj array = entryOf(dictionary, atoms::DescendantFonts);
   require(lengthOf(array) >= 1 && lengthOf(array) <= mostDescendants, err::badFont);

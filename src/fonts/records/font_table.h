@@ -6,7 +6,7 @@
 namespace tovk {
 
 /* Returns the font of a dictionary, creating it on first use. For the null object, returns a font made
- * from `name` alone. Raises badFont, or an error of the object layer, for an invalid font dictionary. */
+ * from `name` alone. Raises badFont, or the error of reading a PDF object, for an invalid font dictionary. */
 PDFont PDFontTableFindOrAdd(PDDoc doc, KelObj dictionary, std::string_view name = "Helvetica");
 /* Returns null if no font has been created for the dictionary yet. */
 PDFont PDFontTableFind(PDDoc doc, KelObj dictionary);

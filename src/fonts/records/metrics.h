@@ -8,7 +8,8 @@ namespace tovk {
 
 struct PDFontDescInfo : BXAlloc {
   PDFontMetrics metrics = {};
-  Map<BXAtom, PDFontMetrics> fdMetrics; /* of the glyph classes in the FD entry of a CIDFont's descriptor */
+  /* The metrics of each glyph class in the FD entry of a CIDFont's descriptor. */
+  Map<BXAtom, PDFontMetrics> fdMetrics;
 };
 
 /* Returns the font's metrics, read on first use. A damaged descriptor gives the metrics of Helvetica.

@@ -6,7 +6,8 @@
 namespace tovk {
 namespace {
 
-/* Bits of the document's `notedOnce`. */
+/* Bits of the document's `notedOnce`, which records the kinds of errors that are already in its error list
+ * and must not be added again. */
 constexpr uint32_t notedFontError = 0x1;
 constexpr uint32_t notedMissingResource = 0x100;
 constexpr uint32_t notedMissingCharacters = 0x200;

@@ -13,8 +13,8 @@ inline void PDFontReportError(PDFont font, BXErrorCode code) {
   PDFontReportError(font->doc, code, font->name());
 }
 
-/* Notes `code` with the font's name: substituteLacksCharacters once per document, and only the first of
- * all other codes. A missing CJK font or CMap adds a second error that names the language. */
+/* Notes `code` with the font's name. For each document, substituteLacksCharacters is noted once, and of
+ * all other codes only the first. A missing CJK font or CMap adds a second error that names the language. */
 void PDFontReportOnce(PDFont font, BXErrorCode code);
 
 /* Notes noCMap, followed by an error that names the language support that the font needs. */

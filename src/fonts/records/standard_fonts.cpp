@@ -40,7 +40,7 @@ constexpr StandardFont fonts[] = {
   {"ZapfDingbats",          symbols,        {  -1, -143,  981,  820},  90,  28,   0,   0,   0,    0,   0, NamedEncoding::zapfDingbats, zapfDingbatsWidths}};
 // clang-format on
 
-/* Both in the order of `fonts`. */
+/* Other names for the first twelve entries of `fonts`: each family with each style, in the same order. */
 constexpr std::string_view aliasFamilies[] = {"TimesNewRoman", "Arial", "CourierNew"};
 constexpr std::string_view aliasStyles[] = {"", ",Bold", ",Italic", ",BoldItalic"};
 

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t glyphBudget = 16 << 20; /* bytes of compiled glyphs in one document */
 constexpr size_t fontsPerTrim = 64;
 
-/* Returns whether there were any glyphs. */
+/* Frees the font's compiled glyphs. Returns whether there were any. */
 bool PDType3FontClearGlyphCache(Type3Font& record) {
   if (!record.glyphs) return false;
   record.glyphs.reset();
@@ -50,7 +50,7 @@ Type3Lock PDFontAcquireType3Font(PDFont font) {
     font->type3 = std::move(record);
   }
   font->type3->lastUse = ++resources.type3Clock;
-  /* trimGlyphs visits every font, so with many fonts only one in `interval` triggers it. */
+  /* trimGlyphs visits every Type 3 font, so when there are many, only one font in `interval` calls it. */
   const size_t interval = 1 + resources.type3Fonts.size() / fontsPerTrim;
   if (!font->type3->glyphs && !font->type3->unusable && font->tableIndex % interval == 0)
     trimGlyphs(resources);

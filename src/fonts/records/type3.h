@@ -16,9 +16,10 @@ struct Type3Glyphs : BXAlloc {
 };
 
 struct Type3Font : BXAlloc {
-  std::unique_ptr<Type3Glyphs> glyphs; /* null until they are compiled, and after they were dropped */
+  std::unique_ptr<Type3Glyphs> glyphs; /* null until the glyphs are compiled, and after they were evicted */
   bool unusable = false;               /* a glyph procedure failed: the font shows nothing */
-  int lockCount = 0;                   /* above 0 the glyphs are not dropped */
+  /* The number of Type3Lock objects; above 0 the glyphs are not evicted. */
+  int lockCount = 0;
   uint64_t lastUse = 0;
 };
 
@@ -37,11 +38,12 @@ class Type3Lock {
   Type3Font& font_;
 };
 
-/* Returns the locked cache entry of a Type 3 font. If it has no glyphs yet, those of the least recently
- * used fonts may be evicted to make room. */
+/* Returns the locked cache entry of a Type 3 font. If the entry has no glyphs yet, those of the least
+ * recently used fonts may be evicted to make room. */
 Type3Lock PDFontAcquireType3Font(PDFont font);
 
-/* Both return whether anything was dropped. Locked fonts keep their glyphs. */
+/* These evict the glyphs of one font or of all fonts of a document, except locked ones. They return
+ * whether anything was evicted. */
 bool PDFontPurgeType3GlyphCache(PDFont font);
 bool PDDocPurgeType3GlyphCaches(PDDoc doc);
 
@@ -53,7 +55,7 @@ class PageT3Usage : public BXAlloc {
  public:
   using Codes = std::bitset<256>;
 
-  /* By the font's `tableIndex`; null when the page does not use the font. */
+  /* `fontIndex` is the font's `tableIndex`. Returns null if the page does not use the font. */
   const Codes* Find(uint32_t fontIndex) const;
   void AddCodes(uint32_t fontIndex, std::string_view codes);
 

@@ -28,7 +28,7 @@ Vector<uint16_t> PDFontLoadCIDToGIDMap(PDFont font) {
   return glyphs;
 }
 
-/* Gives two codes of the same glyph the same width: `usual`, unless that is 0. */
+/* Gives two codes of the same glyph the same width: `usual`, or `second` if `usual` is 0. */
 void makeAgree(int16_t& usual, int16_t& second) {
   if (usual != 0)
     second = usual;

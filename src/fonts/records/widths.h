@@ -80,9 +80,9 @@ class PDFontWidthsRec : public BXAlloc {
   PDFontSimpleWidths simple_;
 };
 
-/* Builds the font's widths record. Unusable widths are noted on the document and replaced by those of
- * Helvetica. Raises bytesNotReady and, for a Type 0 font, the errors of PDFontAcquireEncodingRec; the next
- * call then tries again. */
+/* Builds the font's widths record. Unusable widths add an error to the document's error list, and are
+ * replaced by those of Helvetica. Raises bytesNotReady and, for a Type 0 font, the errors of
+ * PDFontAcquireEncodingRec; the next call then tries again. */
 const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font);
 inline const PDFontWidthsRec& PDFontFindOrMakeWidthsRec(PDFont font) {
   return font->widthsRec ? *font->widthsRec : PDFontNewWidthsRec(font);

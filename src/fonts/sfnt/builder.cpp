@@ -15,8 +15,8 @@ using graphics::Path;
 using graphics::Point;
 
 constexpr uint32_t version1 = 0x00010000;
-constexpr int mostPieces = 16; /* of one cubic curve */
-constexpr int lowestTop = 505; /* of the font's box */
+constexpr int mostPieces = 16; /* the most quadratic pieces that one cubic curve is split into */
+constexpr int lowestTop = 505; /* the least value for yMax of the font's bounding box */
 constexpr uint16_t firstSymbol = 0xF020, lastSymbol = 0xF0FF;
 
 struct GlyphPoint {
@@ -32,7 +32,8 @@ Integer rounded(double value) {
 
 GlyphPoint pointAt(Point p, bool onCurve) { return {rounded<int16_t>(p.x), rounded<int16_t>(p.y), onCurve}; }
 
-/* The error of quadratic pieces is the cubic coefficient over the cube of their number. */
+/* Approximates a cubic curve by quadratic pieces. The error is proportional to the cubic coefficient `a`,
+ * and falls with the cube of the number of pieces. */
 void addCurve(Contour& contour, Point p0, Point p1, Point p2, Point p3) {
   const Point a = p3 - p0 + (p1 - p2) * 3, b = (p0 - p1 * 2 + p2) * 3, c = (p1 - p0) * 3;
   const double error = std::max(std::abs(a.x), std::abs(a.y)) / 8;
@@ -48,7 +49,8 @@ void addCurve(Contour& contour, Point p0, Point p1, Point p2, Point p3) {
   contour.push_back(pointAt(p3, true));
 }
 
-/* All points come in reverse: TrueType contours run the other way round. */
+/* Converts a path to contours. The points are reversed, since TrueType contours run in the opposite
+ * direction to those of PostScript fonts. */
 Vector<Contour> contoursOf(const Path& outline) {
   Vector<Contour> contours;
   bool open = false;
@@ -104,7 +106,7 @@ void TtBuild::AddGlyph(uint8_t code, double advance, const Path& outline) {
     words(out, {static_cast<int>(contours.size()), left.x, bottom.y, right.x, top.y});
     int last = -1;
     for (const Contour& contour : contours) words(out, {last += static_cast<int>(contour.size())});
-    out.u16(0); /* instructions */
+    out.u16(0); /* instructionLength: no instructions */
     for (const GlyphPoint& point : points) out.u8(point.onCurve);
     writeDeltas(out, points, &GlyphPoint::x);
     writeDeltas(out, points, &GlyphPoint::y);
@@ -179,7 +181,7 @@ Vector<uint8_t> TtBuild::maxp() const {
   ByteWriter out;
   out.u32(version1);
   words(out, {static_cast<int>(glyphs_.size()), most(&Glyph::points), most(&Glyph::contours), 0, 0, zones});
-  zeros(out, 10); /* what instructions would need */
+  zeros(out, 10); /* the limits for instructions, from maxTwilightPoints to maxStackElements */
   words(out, {instructions, components, componentDepth});
   return std::move(out.data);
 }

@@ -13,7 +13,8 @@
 
 namespace tovk {
 
-/* The values of the whole font that do not follow from its glyphs, by their names in the tables. */
+/* The font-wide values that cannot be computed from the glyphs. The fields are named as in the TrueType
+ * tables. */
 struct TtBuildInfo {
   uint16_t unitsPerEm = 1000;
   int16_t ascender = 667, descender = -333, lineGap = 32;
@@ -26,7 +27,7 @@ struct TtBuildInfo {
   int16_t yStrikeoutSize = 50, yStrikeoutPosition = 259;
   uint16_t fsSelection = 0x40;
   int16_t sTypoAscender = 728, sTypoDescender = -210, sTypoLineGap = 150;
-  std::array<String, 8> names; /* by name ID; an empty one gets no record */
+  std::array<String, 8> names; /* the strings of the name table, indexed by name ID; empty ones are omitted */
 };
 
 class TtBuild {
@@ -36,7 +37,7 @@ class TtBuild {
   /* Adds the next glyph. The outline is in font units with y growing upward, and in the direction of
    * PostScript fonts; open contours are closed. Raises badFontProgram for numbers that do not fit 16 bits. */
   void AddGlyph(uint8_t code, double advance, const graphics::Path& outline = {});
-  /* One more code for a glyph. */
+  /* Maps a further code to the glyph with that ID. */
   void MapCode(uint8_t code, uint8_t glyph) { codes_[code] = glyph; }
 
   /* Needs at least one glyph. */
@@ -47,7 +48,7 @@ class TtBuild {
     int xMin = 0, yMin = 0, xMax = 0, yMax = 0;
   };
   struct Glyph {
-    size_t end; /* in `glyf_` */
+    size_t end; /* the offset in `glyf_` at which the glyph's data ends */
     uint16_t advance;
     Box box = {};
     size_t points = 0, contours = 0;

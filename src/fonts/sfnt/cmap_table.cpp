@@ -28,7 +28,8 @@ void readTrimmed(ByteSpan table, CodeMap& map) {
   for (uint32_t i = 0; i < count; ++i) put(map, first + i, reader.u16());
 }
 
-/* Four arrays, with an entry for each segment of codes. Segments that overlap or go back are refused. */
+/* Reads a format 4 subtable: four arrays, each with an entry for each segment of codes. Raises
+ * badFontProgram for segments that overlap or are out of order. */
 void readSegments(ByteSpan table, CodeMap& map) {
   const size_t segments = u16At(table, 6) / 2;
   const size_t ends = 14, starts = ends + 2 * segments + 2, deltas = starts + 2 * segments,

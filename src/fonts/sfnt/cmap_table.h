@@ -9,10 +9,11 @@ using CodeMap = Map<uint16_t, uint16_t>; /* codes to glyphs */
 
 struct CmapTable {
   CodeMap macintosh, windows, unicode;
-  int macintoshFormat = -1; /* 0 or 6; -1: absent */
-  int windowsEncoding = -1; /* 0 for symbols, 1 for Unicode */
+  int macintoshFormat = -1; /* the format of the Macintosh subtable, 0 or 6; -1 if there is none */
+  /* The encoding ID of the Windows subtable: 0 symbols, 1 Unicode; -1 if there is none. */
+  int windowsEncoding = -1;
   bool hasUnicode = false;
-  bool hasBothWindows = false; /* symbols and Unicode, of which only the last is here */
+  bool hasBothWindows = false; /* both Windows subtables were present; `windows` holds the last one */
 };
 
 /* Raises badFontProgram for malformed data, and for subtables of other kinds. */

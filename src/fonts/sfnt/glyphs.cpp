@@ -25,8 +25,9 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
       count_(u16At(font.Table(sfntTag("maxp")), numGlyphs)),
       longOffsets_(u16At(font.Table(sfntTag("head")), indexToLocFormat) == 1) {
   require(offsets_.size() >= (count_ + 1) * (longOffsets_ ? 4 : 2), err::badFontProgram);
-  /* Glyphs that overlap would make a copy much larger than the font. An offset that goes back is
-   * harmless otherwise: some fonts have zeros for the glyphs at the end. */
+  /* Reject glyphs that overlap, which would make a copy much larger than the font: their sizes must not
+   * add up to more than the highest offset. A decreasing offset alone is accepted, since some fonts have
+   * zeros for their last glyphs. */
   uint64_t bytes = 0, end = 0;
   for (size_t i = 0; i < count_; ++i) {
     const size_t next = offsetOf(i + 1);

@@ -32,7 +32,7 @@ NameRecords readNames(ByteSpan table) {
   if (table.size() < 6) return names;
   ByteReader reader(table, 2);
   const uint16_t count = reader.u16(), texts = reader.u16();
-  uint64_t bytes = 0; /* records may share their texts */
+  uint64_t bytes = 0; /* total size of the texts; limited, since many records may point to one text */
   for (uint16_t i = 0; i < count; ++i) {
     NameRecord& record = names.emplace_back();
     for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.nameID})

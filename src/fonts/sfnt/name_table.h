@@ -15,7 +15,8 @@ using NameRecords = Vector<NameRecord>;
 NameRecords readNames(ByteSpan table);
 Vector<uint8_t> writeNames(const NameRecords& names);
 
-/* The records for a font under a new name: of the old ones only copyright and trademark stay. */
+/* Returns the records for a font renamed to `name`. Of the old records only copyright and trademark are
+ * kept. */
 NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols);
 
 }  // namespace tovk

@@ -25,7 +25,7 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
   const uint16_t count = reader.u16();
   reader.skip(6);
   require(count <= limits::fontTables && reader.left() / 16 >= count, err::badFontProgram);
-  uint64_t bytes = 0; /* tables that overlap would make a copy much larger than the font */
+  uint64_t bytes = 0; /* total size of the tables; limited, since overlapping tables would make a copy huge */
   for (uint16_t i = 0; i < count; ++i) {
     SfntTableEntry entry;
     for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.u32();

@@ -15,10 +15,11 @@ struct SfntTableEntry {
   uint32_t tag, checksum, offset, length;
 };
 
-/* The data must outlive it. */
+/* Points into the font's data, which must outlive this object. */
 class SfntRead {
  public:
-  /* `font` selects one font of a collection. Raises badFontProgram for other data than an sfnt. */
+  /* If `data` is a font collection, `font` is the index of the font to read. Raises badFontProgram if
+   * `data` is not a TrueType or OpenType font. */
   explicit SfntRead(ByteSpan data, uint32_t font = 0);
   static bool Recognises(ByteSpan data);
 

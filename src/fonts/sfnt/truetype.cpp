@@ -55,7 +55,8 @@ class GlyphTables {
 
 /* ---- Merging ---- */
 
-/* Whether all other tables are equal, so that the merged font can take either. */
+/* Whether the two fonts agree in all tables other than cmap, glyf, loca and name, so that the merged font
+ * can take them from either. `second` may lack a table that is not in `needed`. */
 bool sameTables(const SfntRead& first, const SfntRead& second) {
   constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
                                  sfntTag("prep"), sfntTag("OS/2")};
@@ -66,7 +67,7 @@ bool sameTables(const SfntRead& first, const SfntRead& second) {
       if (std::find(std::begin(needed), std::end(needed), entry.tag) != std::end(needed)) return false;
       continue;
     }
-    if (entry.tag == head) { /* without the revision and the checksum */
+    if (entry.tag == head) { /* skip the revision and the checksum, which may differ */
       check(a.size() >= headSize && b.size() >= headSize);
       a = a.subspan(headMagicNumberOffset);
       b = b.subspan(headMagicNumberOffset);
@@ -76,7 +77,7 @@ bool sameTables(const SfntRead& first, const SfntRead& second) {
   return true;
 }
 
-/* Adds codes; a code must not mean two glyphs. */
+/* Adds the codes of `from` to `into`. Raises badFontProgram if they map a code to different glyphs. */
 void merge(CodeMap& into, const CodeMap& from) {
   for (const auto& [code, glyph] : from) check(into.try_emplace(code, glyph).first->second == glyph);
 }
@@ -110,7 +111,8 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
   merged.moveTo(tables);
 }
 
-/* Whether the cmap table is that of a symbol font. One that was copied unmerged may be unreadable. */
+/* Whether the cmap table is that of a symbol font. False if the table is damaged, which is possible when
+ * mergeCmaps copied it without parsing. */
 bool isForSymbols(const SfntTables& tables) {
   bool forSymbols = false;
   if (const auto codes = tables.find(cmap); codes != tables.end())
@@ -124,7 +126,8 @@ void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
 
 /* ---- Subsets ---- */
 
-/* Zeros cost nothing once they are compressed. The last full entry stays: later glyphs have its advance. */
+/* Zeroes the hmtx entries of the glyphs that are not wanted, so that the table compresses well. The last
+ * entry with an advance width stays, since all later glyphs share that width. */
 void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
   constexpr size_t numberOfHMetrics = 34, fullSize = 4, shortSize = 2;
   if (!tables.contains(hhea) || !tables.contains(hmtx)) return;

@@ -8,10 +8,10 @@
 
 namespace tovk {
 
-/* One font with the glyphs of two subsets of a font, under a new name when one is given. */
+/* Returns one font with the glyphs of two subsets of a font, named `newName` unless that is empty. */
 Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std::string_view newName = {});
 
-/* The same font under another name. It must have a usable Windows cmap subtable. */
+/* Returns the font under another name. The font must have a usable Windows cmap subtable. */
 Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName);
 
 /* A font for embedding, with the listed glyphs, their components, and glyph 0. `newCmap` replaces its cmap

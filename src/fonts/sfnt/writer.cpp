@@ -5,13 +5,13 @@
 namespace tovk {
 namespace {
 
-/* The checksum adjustment in the head table makes this the sum of the whole font. */
+/* The checksum that a whole font must have; checkSumAdjustment in the head table is set to achieve it. */
 constexpr uint32_t fontChecksum = 0xB1B0AFBA;
 constexpr size_t adjustmentOffset = 8;
 
 constexpr size_t padded(size_t length) { return (length + 3) / 4 * 4; }
 
-/* The sum of all 32-bit words; what is missing from the last one counts as 0. */
+/* Returns the sum of all big-endian 32-bit words; an incomplete last word is padded with zeros. */
 uint32_t sumOf(ByteSpan data) {
   uint32_t sum = 0;
   for (size_t i = 0; i < data.size(); ++i) sum += uint32_t{data[i]} << (24 - 8 * (i % 4));

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* The tables by their tags. They are written in that order, with every checksum. */
+/* The tables by tag. SfntWrite writes them in tag order, and computes all checksums. */
 using SfntTables = Map<uint32_t, Vector<uint8_t>>;
 
 Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables);

@@ -1,4 +1,5 @@
-/* Temporarily installed TrueType files, which can be looked up by LOGFONTA description.
+/* Temporarily installed TrueType files, which can be looked up by face name, weight and slant (a LOGFONTA
+ * record).
  *
  * They may hold fonts from encrypted documents, so each thread keeps its files in a private folder, which
  * is deleted when the thread stops the library. */
@@ -24,8 +25,8 @@ class TemporaryFontFile {
   /* Creates the file; raises when that fails. */
   void write(ByteSpan program);
 
-  /* Installs the file. Returns false if it is not a TrueType font, or a look-up by its own names does not
-   * find it. */
+  /* Installs the file. Returns false if the file is not a TrueType font, or if a look-up by the font's own
+   * family or full name does not find that font. */
   bool WinTempFontInstallFile();
   /* Both are valid after WinTempFontInstallFile has succeeded. */
   const gv::FontRef& font() const { return font_; }

@@ -49,8 +49,8 @@ void addFixedGlyphs(TtBuild& builder) {
   builder.AddGlyph(' ', 0);
 }
 
-/* Builds a TrueType program from the font's outlines. Raises badFont if all glyphs are empty, or code 32
- * is not. */
+/* Builds a TrueType program from the font's outlines. Raises badFont if all glyphs are empty, or if the
+ * glyph of code 32 has an outline. */
 Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name) {
   constexpr size_t longestName = 64;
   const String family(name), source(realized.font->GetFullName().substr(0, longestName));
@@ -68,7 +68,7 @@ Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name
     drawn += !outline.empty();
   }
   require(drawn > 0, err::badFont);
-  if (drawn == 1) { /* some readers refuse a font with a single outline */
+  if (drawn == 1) { /* some font readers refuse a font with a single outline, so add a dummy glyph */
     graphics::Path dot;
     dot.moveTo({});
     dot.lineTo({});

@@ -1,6 +1,9 @@
-/* A printer that takes text rather than outlines needs an installed TrueType font. This installs a
- * temporary one for a simple font, for as long as the font stays realized: either its embedded TrueType
- * program, renamed, or a font built from its outlines. */
+/* Temporary TrueType fonts for printing. A printer that takes text rather than outlines needs an installed
+ * TrueType font, so this module can install one in place of a simple font: either the embedded TrueType
+ * program under a new name, or a font built from the glyph outlines.
+ *
+ * The temporary font belongs to the PDRealizedFont (the loaded form of a PDFont), and is uninstalled when
+ * that object is destroyed: by PDFontUnrealize, or when the document closes. */
 #pragma once
 
 #include "fonts/records/font.h"
@@ -42,8 +45,8 @@ bool WriteRenamedTrueTypeFile(PDFont font, std::string_view name, const char* pa
 constexpr bool WinTempFontMayDelete() { return true; }
 
 struct TemporaryFontFlags {
-  bool used = false;        /* a font of the document was installed */
-  bool removeFiles = false; /* no print job needs them any more */
+  bool used = false;        /* a temporary font was installed for the document */
+  bool removeFiles = false; /* no print job needs the temporary font files any more */
 };
 TemporaryFontFlags& temporaryFontFlagsOf(PDDoc doc);
 extern "C" BXBool PDDocGetUsedTempFonts(PDDoc doc); /* for plug-ins */

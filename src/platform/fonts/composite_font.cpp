@@ -15,8 +15,8 @@ int codePageOf(WritingScript script) {
                                               : 1252;
 }
 
-/* A CMap that selects components has its own name as Ordering, so the real Ordering is derived from the
- * script. */
+/* Returns the character collection of the font. A CMap that selects component fonts has its own name as
+ * Ordering, so the real Ordering is derived from `script`. */
 CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   CharacterCollection collection = cmap.GetROS();
   if (script == scriptJapanese) collection.ordering = "Japan1";
@@ -26,7 +26,8 @@ CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   return collection;
 }
 
-/* Converts a component matrix (y growing upward) to this layer's convention (y growing downward). */
+/* Converts a component font's matrix, for which y grows upward, to the convention of Font, in which y
+ * grows downward. */
 Matrix downward(const Matrix& m) { return {m.a, -m.b, -m.c, m.d, m.e, -m.f}; }
 
 class CompositeFont : public Font {

@@ -1,5 +1,5 @@
-/* A composite of several fonts that substitutes for a missing CIDFont. A CMap maps each CID to a component
- * and a code in it. */
+/* A font made of several component fonts (called a composite here, though it is not a Type 0 font), which
+ * substitutes for a missing CIDFont. A CMap maps each CID to a component and to a code in that component. */
 #pragma once
 
 #include "platform/fonts/encoding.h"
@@ -9,8 +9,8 @@ namespace tovk::gv {
 struct Font::Component {
   FontRef font;
   Matrix matrix = {}; /* from the component's ems to the composite's, y growing upward */
-  /* Maps the CMap's output codes to glyphs. If null, they are CIDs, or text in the code page of the font's
-   * script. */
+  /* Maps the CMap's output codes to glyphs of `font`. If null, the codes are CIDs, or text in the code
+   * page of the font's writing system. */
   EncodingRef encoding = {};
 };
 using ComponentFonts = std::vector<Font::Component>;

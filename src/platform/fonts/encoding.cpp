@@ -177,8 +177,8 @@ CIDMeaning::CIDMeaning(const CharacterCollection& collection)
                      ? CMapRef()
                      : GVFindCMap(collection.registry + '-' + ordering + "-UCS2")) {}
 
-/* An installed font may have the CIDs of another collection, and is then accessed by character. An
- * embedded font is assumed to have the right CIDs, whatever collection it declares. */
+/* An installed font may have the CIDs of another character collection; its glyphs are then found by
+ * Unicode character. An embedded font is assumed to have the right CIDs, whatever collection it declares. */
 uint32_t CIDMeaning::glyph(const Font& font, uint32_t cid) const {
   const Technology technology = font.GetFontTechnology();
   const auto own = technology == technologyCID && !font.WasEmbedded() ? font.GetROS() : std::nullopt;
@@ -220,7 +220,8 @@ EncodingRef Encoding::fromPredefined(int number) {
 EncodingRef Encoding::fromCodePage(int number) {
   if (number == -999 || number == 99999) return fromCmap(3, 0);
   if (number == -10000) return fromCmap(1, 0);
-  /* The Macintosh encodings of these scripts differ from those of Windows in only a few characters. */
+  /* The numbers -9999 to -9996 stand for the Macintosh CJK encodings. They differ from these Windows code
+   * pages in only a few characters, so the code pages are used instead. */
   constexpr int32_t macintosh[] = {932, 936, 949, 950};
   const CodePage* page = findCodePage(number >= -9999 && number <= -9996 ? macintosh[number + 9999] : number);
   return page ? EncodingRef(TAVMake<CodePageEncoding>(*page, 0)) : EncodingRef();

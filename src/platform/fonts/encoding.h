@@ -7,7 +7,7 @@
 
 namespace tovk::gv {
 
-/* The interface to a named CMap. This layer does not parse CMaps: the code that does registers a
+/* The interface to a named CMap. platform/fonts does not parse CMaps; src/fonts does, and registers a
  * CMapFinder. */
 class CMap : public TAVObject {
  public:
@@ -29,7 +29,8 @@ using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
 CMapRef GVFindCMap(std::string_view name);
 
-/* Maps the CIDs of a collection to glyphs, through Unicode if the font is not keyed by those CIDs. */
+/* Maps the CIDs of a character collection to glyphs, through Unicode if the font is not keyed by those
+ * CIDs. */
 struct CIDMeaning {
   explicit CIDMeaning(const CharacterCollection& collection);
   uint32_t glyph(const Font& font, uint32_t cid) const;
@@ -41,10 +42,11 @@ struct CIDMeaning {
 using GlyphNames = std::array<std::string, 256>;
 
 enum PredefinedEncoding {
-  predefinedOwn = 0,        /* the host encoding for installed text fonts, the built-in one for all others */
-  predefinedSubstitute = 2, /* the host encoding */
-  predefinedHost = 3,       /* also the host encoding */
-  predefinedMarks = 9,      /* these three are UTF-16, high byte first */
+  /* PredefinedHost for installed text fonts; the built-in encoding for all others. */
+  predefinedOwn = 0,
+  predefinedSubstitute = 2, /* the same mapping as predefinedHost */
+  predefinedHost = 3,       /* the code page of the client's C strings (hostCodePage) */
+  predefinedMarks = 9,      /* this and the next two are UTF-16BE */
   predefinedUnicode = 12,
   predefinedUnicodeNames = 13
 };
@@ -61,7 +63,7 @@ class Encoding : public TAVObject {
   /* Uses a CMap. For a font that is not CID-keyed, CIDs are converted to Unicode and looked up by
    * character. */
   static EncodingRef fromCMap(const CMapRef& cmap);
-  /* Empty unless `number` is a PredefinedEncoding. */
+  /* Returns null unless `number` is a PredefinedEncoding. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
   /* Uses each one-byte code as a glyph ID. */
@@ -86,7 +88,8 @@ class Encoding : public TAVObject {
   /* The PredefinedEncoding plus 1; 0 for other encodings. */
   virtual int GetWhichPreDefined() const { return 0; }
   virtual CMapRef GetCMap() const { return {}; }
-  virtual std::pair<uint16_t, uint16_t> GetSFNTEncoding() const { return {3, 1}; } /* platform and encoding */
+  /* The platform and encoding ID of a cmap subtable. */
+  virtual std::pair<uint16_t, uint16_t> GetSFNTEncoding() const { return {3, 1}; }
 };
 
 }  // namespace tovk::gv

@@ -22,7 +22,8 @@ FT_MemoryRec_ memory = {
     [](FT_Memory, void* block) { std::free(block); },
     [](FT_Memory, long, long size, void* block) { return std::realloc(block, static_cast<size_t>(size)); }};
 
-/* One for each thread. It is freed when the thread has ended and the last of its faces is closed. */
+/* Returns the thread's FreeType library object, which is freed when the thread has ended and the last face
+ * opened with it is closed. */
 FT_Library threadLibrary() {
   struct Holder {
     FT_Library library = nullptr;
@@ -67,7 +68,7 @@ std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
 
 std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
   FT_Reference_Library(face->library_ = threadLibrary());
-  FT_Bool inside = 0; /* CID-keyed CFF inside an OpenType font */
+  FT_Bool inside = 0; /* whether this is an OpenType font that wraps a CID-keyed CFF font */
   face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) ||
                      (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
   return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
@@ -181,7 +182,7 @@ uint32_t Face::glyphOfName(std::string_view name) {
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     constexpr FT_ULong lastCharacter = 0x10FFFF; /* a hostile cmap may list billions of codes */
-    /* CJK radicals share glyphs with ideographs, which are preferred. */
+    /* CJK radicals share glyphs with ideographs; such a glyph maps to the ideograph. */
     constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF;
     FT_UInt shown = 0;
     for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;

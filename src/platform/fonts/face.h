@@ -40,7 +40,7 @@ class Face {
   FT_Fixed advance(uint32_t glyph); /* in font units; 0 for a glyph that cannot be read */
   /* Returns the highest glyph number plus 1. CIDs can have gaps, so this may exceed the number of glyphs. */
   uint32_t glyphCount();
-  uint32_t glyphOfName(std::string_view name); /* by the font's own names; 0 for none */
+  uint32_t glyphOfName(std::string_view name); /* uses only the glyph names in the font program; 0 for none */
   char32_t characterOfGlyph(uint32_t glyph);
   const Layout& layout();
 
@@ -66,7 +66,7 @@ class Face {
 
   double secondsLost_ = 0; /* CPU time spent on slow glyphs; see withTimeLimit */
 
-  /* Made when they are first needed. */
+  /* The remaining members are computed on first use. */
   uint32_t glyphCount_ = 0;
   std::unordered_map<uint32_t, FT_UInt> indices_; /* CID -> FreeType glyph index */
   std::map<std::string, uint32_t, std::less<>> glyphsOfNames_;

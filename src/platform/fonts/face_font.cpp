@@ -222,8 +222,8 @@ WritingScript FaceFont::GetWritingScript() const {
     if (ros->ordering == "Korea1") return scriptKorean;
     if (ros->ordering == "GB1") return scriptSimplifiedChinese;
   }
-  /* If the font covers exactly one CJK code page, that gives the script; with several, the language of its
-   * localized names does. */
+  /* Bits 17 to 20 of ulCodePageRange1 are the CJK code pages. If exactly one is set, that gives the
+   * script; if several are, the language of the font's localized names does. */
   const TT_OS2* os2 = os2Of(face_->get());
   const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
   if (pages == 0) return scriptOther;
@@ -312,8 +312,8 @@ FontDesc FaceFont::GetFontDesc() const {
   const double weight = GetWeightClass() / 65.0;
   PS_PrivateRec hints;
   const bool hasStemHint = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
-  desc.stemWidth =
-      hasStemHint ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
+  /* Without a hint, the stem width is estimated from the weight class. */
+  desc.stemWidth = hasStemHint ? hints.standard_height[0] : 50 + weight * weight;
   auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
   const TT_OS2* os2 = os2Of(face_->get());
   const bool hasHeights = os2 && os2->version >= 2;
@@ -434,8 +434,8 @@ Rect FaceFont::box(uint32_t glyph) const {
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-/* A TrueType font defines the vertical origin only through side bearings, which often do not match the
- * outlines. The default origin spaces its glyphs more evenly. */
+/* For TrueType fonts the default origin is used, which spaces the glyphs more evenly: such a font defines
+ * the vertical origin only through side bearings, and those often do not match the outlines. */
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
   if (isTrueType(*face_) || !FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph))
     return Font::verticalOrigin(glyph);

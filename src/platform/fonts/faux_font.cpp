@@ -8,7 +8,9 @@
 namespace tovk::gv {
 namespace {
 
-constexpr double boldStem = 115; /* in thousandths; text fonts have 70 to 95, bold ones 120 to 170 */
+/* Stem width, in thousandths of an em, from which a font counts as bold (regular: 70 to 95, bold: 120 to
+ * 170). */
+constexpr double boldStem = 115;
 
 class FauxFont : public FaceFont {
  public:

@@ -1,11 +1,12 @@
-/* The font technology layer: fonts, encodings and font instances. It is built on FreeType; the objects are
- * made through the interfaces in interfaces.h.
+/* The font layer: fonts, encodings and font instances. It is built on FreeType; the objects are made
+ * through the interfaces in interfaces.h.
  *
- * A font is one face, or a composite of several. Fonts are reference-counted; a renamed copy is a separate
- * Font that shares the face. Creating a font from an unreadable program returns null. Glyphs are numbered
- * as in the font program; in a CID-keyed font they are the CIDs, and in a composite the upper 16 bits are
- * the index of the component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A
- * font belongs to the thread that made it. */
+ * A font is one FreeType face, or a "composite" of several component fonts (not a Type 0 font). Fonts are
+ * reference-counted; a renamed copy is a separate Font that shares the face. Creating a font from an
+ * unreadable program returns null. Glyphs are numbered as in the font program; in a CID-keyed font the
+ * numbers are the CIDs, and in a composite the upper 16 bits are the index of the component. Lengths are
+ * in ems; y grows downward in all boxes, as it does in outlines. A font belongs to the thread that made
+ * it. */
 #pragma once
 
 #include <memory>
@@ -24,7 +25,7 @@ using graphics::Path;
 using graphics::Point;
 using graphics::Rect;
 
-/* As in the font descriptors of PDF. */
+/* A font's style, with the flags and units of a PDF font descriptor. */
 struct FontDesc {
   uint32_t flags = 0;
   double stemWidth = 0, capHeight = 0, xHeight = 0, italicAngle = 0;
@@ -40,12 +41,12 @@ enum FontFlags : uint32_t {
 
 /* Overrides for a new font. */
 struct FontValues {
-  std::string fontName; /* empty: the program's own */
+  std::string fontName; /* if empty, the name in the font program is used */
   std::optional<int> writingScript;
   std::optional<FontDesc> fontDesc;
   bool wasEmbedded = false;
-  bool emboldened = false;        /* its strokes are thickened, to imitate a bold face */
-  std::vector<uint8_t> cfma = {}; /* of a composite: the placement of its components */
+  bool emboldened = false;        /* the strokes are thickened, to imitate a bold face */
+  std::vector<uint8_t> cfma = {}; /* for a composite: data on the placement of its components */
 };
 
 struct AvailableCmap {
@@ -65,7 +66,7 @@ enum Technology {
   technologyOCF = 3,
   technologyComposite = 4
 };
-/* The last three can be embedded as OpenType, a composite not at all. */
+/* The last three types can be embedded as OpenType; typeComposite cannot be embedded at all. */
 enum FontType {
   typeType1 = 0,
   typeTrueType = 1,
@@ -113,7 +114,7 @@ class Font : public graphics::GlyphSource {
   virtual std::string GetFamilyName() const { return GetFontName(); }
   virtual std::string GetStyleName() const { return {}; }
   virtual std::string GetFullName() const { return GetFontName(); }
-  /* The full name in the language of the font's script, where it has one. */
+  /* The full name in the language of the font's script, if the font has such a name; else GetFullName. */
   virtual std::u16string nativeFullName() const;
   /* The family as a font menu shows it, in the language of a script; scriptOther asks for English. Empty when
    * the font has no name in that language. */
@@ -141,7 +142,7 @@ class Font : public graphics::GlyphSource {
   virtual FontDesc GetFontDesc() const { return values_.fontDesc.value_or(FontDesc()); }
   virtual Rect GetFontBBox() const = 0;
   virtual int GetUnitsPerEm() const { return 1000; }
-  /* Whether it has the letters of Latin text, under their usual names. */
+  /* Whether the font has the glyphs of Latin text, under their usual names. */
   bool UsesStandardEncoding() const;
   /* Whether this is a CJK font with proportional Latin letters. */
   bool HasPropRoman() const;

@@ -18,7 +18,8 @@ std::string textOf(FcPattern* pattern, const char* key) {
 
 struct StandIns {
   const char *standard, *family;
-  std::array<const char*, 3> fonts; /* the best first; the last ones are wider, but nearly always there */
+  /* Substitutes, the best first; the last has wider glyphs, but is nearly always installed. */
+  std::array<const char*, 3> fonts;
   /* Prefer the Type 1 file if the font is also installed as OpenType: only the Type 1 file has the symbol
    * encoding. */
   bool forSymbols = false;
@@ -68,8 +69,8 @@ void appendConfiguredFolders(FcConfig* config, std::vector<std::string>& folders
   FcStrListDone(list);
 }
 
-/* Fontconfig reads the fonts' headers, and caches them for the next time. Fonts of earlier folders come
- * first, and among those OpenType fonts before the same fonts in older formats. */
+/* Lists the scalable fonts in the folders, through Fontconfig, which caches their headers. Fonts of
+ * earlier folders come first, and within a folder Type 1 fonts come last. */
 std::vector<Found> fontsIn(std::vector<std::string> folders, bool withConfiguredFolders) {
   std::vector<Found> found;
   FcConfig* config = FcInitLoadConfig();
@@ -89,7 +90,7 @@ std::vector<Found> fontsIn(std::vector<std::string> folders, bool withConfigured
     FcBool scalable = FcFalse;
     FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
     FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
-    const bool isInstance = font.index > 0xFFFF; /* of a variable font */
+    const bool isInstance = font.index > 0xFFFF; /* a named instance of a variable font */
     if (!scalable || isInstance || font.name.empty() || font.path.empty()) continue;
     while (font.folder < folders.size() && !font.path.starts_with(folders[font.folder])) ++font.folder;
     found.push_back(std::move(font));

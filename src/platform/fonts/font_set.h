@@ -38,7 +38,7 @@ class FontSet : public TAVObject {
   FontRef FindFontByID(std::string_view id);
   CMapRef FindCMap(std::string_view name) { return GVFindCMap(name); }
 
-  /* All fonts, family by family, always in the same order. */
+  /* families() returns all fonts, grouped by family and always in the same order. */
   struct Family {
     std::string name;
     std::vector<FontRef> fonts;
@@ -71,7 +71,7 @@ class FontSet : public TAVObject {
 
   std::vector<std::string> folders_;
   bool withConfiguredFolders_ = false;
-  Entries entries_; /* from the folders */
+  Entries entries_; /* the fonts found in the folders */
   std::multimap<Key, FontRef> added_;
 };
 

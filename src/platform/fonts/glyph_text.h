@@ -8,7 +8,7 @@
 
 namespace tovk::gv {
 
-/* The codes that glyphs have in an encoding. */
+/* Finds the codes that a font's glyphs have in an encoding. */
 class Translator : public TAVObject {
  public:
   static TAVRef<Translator> make(const EncodingRef& encoding, const FontRef& font);
@@ -28,7 +28,8 @@ class Translator : public TAVObject {
   std::unordered_map<uint32_t, std::string> codes_;
 };
 
-/* The characters that OpenType features turn into a glyph: "f" and "i" for a ligature. */
+/* One way to produce a glyph: the characters that an OpenType feature turns into that glyph, such as "f"
+ * and "i" for a ligature. */
 struct AccessPath {
   std::u16string text;
   std::string feature;

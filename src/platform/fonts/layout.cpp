@@ -8,7 +8,7 @@ namespace tovk::gv {
 namespace {
 
 constexpr size_t mostSteps = 1 << 19;
-constexpr int longestChain = 16; /* of substitutions that build on each other */
+constexpr int longestChain = 16; /* the most substitutions in a row that `reachable` follows */
 
 enum LookupType : uint16_t {
   singleLookup = 1,
@@ -93,7 +93,8 @@ class Reader {
         continue;
       }
       if (i >= u16(offset + 4)) return;
-      const uint16_t entry = u16(offset + 6 + 2 * i); /* a glyph, or the offset of its table */
+      /* A glyph ID for singleLookup; otherwise an offset from the subtable's start. */
+      const uint16_t entry = u16(offset + 6 + 2 * i);
       const size_t table = offset + entry;
       if (type == singleLookup) add(feature, from, {static_cast<char16_t>(entry)});
       if (type == multipleLookup) add(feature, from, sequence(table + 2, u16(table)));
@@ -119,7 +120,8 @@ class Reader {
 Layout::Layout(std::span<const uint8_t> gsub) {
   Reader reader(gsub, substitutions_);
   const size_t features = reader.u16(6);
-  std::set<std::pair<std::string, uint16_t>> lookups; /* fonts repeat a feature for each script */
+  /* The lookups already read, by feature; fonts repeat a feature for each script. */
+  std::set<std::pair<std::string, uint16_t>> lookups;
   for (uint16_t index : reader.defaultFeatures()) {
     if (index >= reader.u16(features)) continue;
     const size_t record = features + 2 + size_t{6} * index, table = features + reader.u16(record + 4);

@@ -1,6 +1,6 @@
 /* Writes one font into a PostScript job, either whole or glyph by glyph as needed. A simple font is
- * defined under its name; a CIDFont, whose CIDs are its glyph IDs, is also composed under
- * "name-Identity-H". The output depends on no procset. */
+ * defined under its name. A CIDFont uses its glyph IDs as CIDs, and also gets a Type 0 font called
+ * "<name>-Identity-H". The output depends on no procset. */
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ struct PSFontOptions {
   bool keepTrueType = false; /* keep TrueType outlines instead of converting them to Type 1 */
   std::vector<float> designVector = {};
   /* Overrides the font's name. Unless `cidKeyed` is set, any font is then written as a simple font: its
-   * Encoding comes only from PSGlyphs::codes, and at LanguageLevel 1 it has room for 256 glyphs. */
+   * Encoding comes only from PSGlyphs::codes, and at LanguageLevel 1 the font has room for 256 glyphs. */
   std::string fontName = {};
 };
 
@@ -31,8 +31,7 @@ struct PSGlyphs {
 class PSFontGenerator : public TAVObject {
  public:
   /* Writes the font dictionary and the wanted glyphs, unless already written. Returns their approximate
-   * size in printer memory, in bytes. A write error is stored as the thread's pending error
-   * (TAVLatchError). */
+   * size in printer memory, in bytes. A write error becomes the thread's latched error (TAVLatchError). */
   virtual size_t DownloadIncr(const PSGlyphs& wanted) = 0;
   /* Returns the name that a glyph is written under in a simple font: its own name if that is valid and
    * unique, else a generated one. */
