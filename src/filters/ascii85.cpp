@@ -8,7 +8,7 @@ namespace {
 
 constexpr int lineLength = 64;
 
-/* The first `count` bytes of a big-endian number. */
+/* Writes the first `count` bytes of `value`, most significant first. */
 void putBytes(uint8_t* to, uint32_t value, int count) {
   for (int i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(value >> (24 - 8 * i));
 }

@@ -5,7 +5,8 @@
 
 namespace tovk {
 
-/* Reads ahead less than pushBack bytes; GiveBack returns the unused whole ones to the stream. */
+/* Reads a few bytes ahead, no more than the stream can Unget; GiveBack returns the unused whole bytes to
+ * the stream. */
 class BitReader {
  public:
   explicit BitReader(BXStmRec& source) : source_(source) {}
@@ -47,8 +48,8 @@ class BitReader {
 
   BXStmRec& source_;
   uint64_t bits_ = 0;
-  int valid_ = 0;   /* how many of the low bits are unconsumed */
-  int padding_ = 0; /* how many of those are past the end of the data */
+  int valid_ = 0;   /* number of unconsumed low bits in `bits_` */
+  int padding_ = 0; /* number of zero bits that were appended past the end of the data */
 };
 
 class BitWriter {
@@ -60,7 +61,7 @@ class BitWriter {
     bits_ = bits_ << count | (value & ((uint64_t{1} << count) - 1));
     for (valid_ += count; valid_ >= 8;) target_.PutByte(static_cast<uint8_t>(bits_ >> (valid_ -= 8)));
   }
-  /* The bits of an unfinished byte. */
+  /* The number of bits in the unfinished last byte. */
   int BitsPending() const { return valid_; }
   /* Fills the last byte with zeros. */
   void AlignToByte() {

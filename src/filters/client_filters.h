@@ -1,8 +1,8 @@
-/* Single filters over the streams of plug-ins, which reach them through a function table: hence the C
- * linkage. With `close`, closing the filter closes the stream under it too.
+/* Filters that plug-ins open over their own streams. Plug-ins call them through a function table, hence
+ * the C linkage. With `close`, closing the filter closes the underlying stream too.
  *
  * They return null when a filter cannot be made, and the stream then stays the client's. Records begin
- * with their size; one that is 0 or larger than the record is refused. */
+ * with their size; a size of 0, or one larger than the record type, is refused. */
 #pragma once
 
 #include "tovk/filter_records.h"
@@ -20,7 +20,7 @@ BXStm DCTDecodeStmOpen(BXStm source, uint16_t close, const DCTDecodeRec* params,
 BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* params);
 
 /* Converts a JPEG image to a baseline one, for printers that accept no other. The source stays open.
- * Raises when it holds no valid image. */
+ * Raises when the source holds no valid image. */
 BXStm DCTTranscodeThroughTempFile(BXStm source);
 
 BXStm JPXDecodeStmOpen(BXStm source, uint16_t close, const JPXDecodeRec* params, JPXDecodeInfoRec* info);

@@ -55,7 +55,7 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
   return info;
 }
 
-/* Passes the metadata blocks to the client, if its record has fields for them. */
+/* Gives the client copies of the ICC profile and the palette, if its record has fields for them. */
 void addBlocks(const jpx::Header& header, const JPXDecodeInfoRec& given, JPXDecodeInfoRec& info) {
   Owned<void> profile;
   if (info.colorMethod == 2 && TOVK_HAS_FIELD(&given, profile)) {

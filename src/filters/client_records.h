@@ -9,8 +9,9 @@
 
 namespace tovk {
 
-/* With `close` the filter takes over the client's handle, but only on success. "Bytes not ready" is
- * raised, so that the client can try again. */
+/* Returns the filter that `make` builds over `stream`, or null on failure. With `close` the filter takes
+ * over the client's reference, but only on success. Only err::bytesNotReady is raised, so that the client
+ * can try again. */
 template <class Make>
 BXStm openOver(BXStm stream, uint16_t close, Make make) {
   IOStm filter;

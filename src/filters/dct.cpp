@@ -9,8 +9,8 @@
 namespace tovk {
 namespace {
 
-/* Estimates the QFactor that a table was made with. For our own tables it shows in the highest
- * frequencies; other encoders scale the standard's table, which its first quantizer tells. */
+/* Estimates the QFactor that a table was made with. For fine tables the last quantizer tells, for coarse
+ * ones the first. The lists hold known pairs of quantizer and QFactor; other values are scaled. */
 float coarsenessOf(const DCTQuantTable& table) {
   struct Known {
     int quantizer;

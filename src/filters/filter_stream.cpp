@@ -20,7 +20,7 @@ void EncodeFilter::Flush() {
 void EncodeFilter::Finish() {
   if (ended) return;
   BufferOutIOStm::Flush();
-  broken = true; /* until all is written */
+  broken = true; /* stays set if one of the following steps raises */
   EncodeEnd(base, Pending());
   offset = Tell();
   position = base;

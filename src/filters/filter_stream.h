@@ -9,12 +9,12 @@ namespace tovk {
 
 class DecodeFilter : public BufferIOStm {
  protected:
-  /* `size` is the room that Decode is given at least. */
+  /* `size` is the least `room` that Decode will be given. */
   explicit DecodeFilter(IOStm source, size_t size = usualBuffer)
       : BufferIOStm(size), source(std::move(source)) {}
 
-  /* Puts up to `room` decoded bytes at `data` and returns how many; 0 at the end, and then it is not
-   * called again. At damaged data it sets `broken` and ends. Leaves the source right after the encoded
+  /* Puts up to `room` decoded bytes at `data` and returns how many; 0 at the end, after which Decode is
+   * not called again. At damaged data it sets `broken` and ends. Leaves the source right after the encoded
    * data, if that has an end-of-data mark. */
   virtual size_t Decode(uint8_t* data, size_t room) = 0;
 
@@ -28,7 +28,7 @@ class DecodeFilter : public BufferIOStm {
 
 class EncodeFilter : public BufferOutIOStm {
  public:
-  /* Encodes what is left, writes the end mark, and finishes the target when this filter is to do so. */
+  /* Encodes what is left, writes the end-of-data mark, and finishes the target if `finishTarget` was set. */
   void Finish() final;
   void Flush() final;
 
@@ -36,7 +36,8 @@ class EncodeFilter : public BufferOutIOStm {
   EncodeFilter(IOStm target, bool finishTarget, size_t size = usualBuffer)
       : BufferOutIOStm(size), target(std::move(target)), finishTarget_(finishTarget) {}
 
-  /* Consumes data and returns how much, as BufferOutIOStm::Push does: a coder of rows takes whole rows. */
+  /* Encodes a prefix of the data and returns its length; the rest is offered again later. A row-based
+   * encoder takes whole rows. */
   virtual size_t Encode(const uint8_t* data, size_t count) = 0;
   /* Encodes the last bytes, those that Encode did not take, and writes the end mark. */
   virtual void EncodeEnd(const uint8_t* data, size_t count) = 0;

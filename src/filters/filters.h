@@ -1,6 +1,6 @@
-/* The plain stream filters of PDF. A decoder is a stream to read, over a source of encoded data; an encoder
- * is a stream to write, which finishes its target too when it is told to. The codecs for images are in
- * codecs/. */
+/* The general-purpose stream filters of PDF. A decoder is a stream to read, over a source of encoded data;
+ * an encoder is a stream to write, and with `finishTarget`, finishing it finishes its target too. The
+ * image filters are in image_filters.h. */
 #pragma once
 
 #include "support/streams/stream.h"
@@ -14,7 +14,7 @@ IOStm ASCII85DecodeFilterNew(IOStm source);
 IOStm ASCII85EncodeFilterNew(IOStm target, bool finishTarget, bool endMark = true);
 
 IOStm RunLengthDecodeFilterNew(IOStm source);
-/* Runs do not cross the rows of an image when their length is given. */
+/* If `rowLength` (in bytes) is not 0, no run crosses the end of a row. */
 IOStm RunLengthEncodeFilterNew(IOStm target, bool finishTarget, uint32_t rowLength = 0);
 
 /* The predictor of image samples: 1 none, 2 TIFF, 10 to 15 PNG. */
@@ -32,7 +32,7 @@ IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& params = {});
 IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
                            int32_t effort = 6);
 
-/* `earlyChange`: codes grow one code early, as they usually do. */
+/* `earlyChange` is the EarlyChange parameter: the code length increases one code early. */
 IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params = {}, bool earlyChange = true);
 IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
                          bool earlyChange = true);

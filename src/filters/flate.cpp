@@ -9,9 +9,9 @@ namespace tovk {
 namespace {
 
 constexpr size_t largestPiece = 1 << 30; /* zlib counts in 32 bits */
-constexpr size_t outputSize = 131072;    /* the more at a time, the less zlib copies into its window */
+constexpr size_t outputSize = 131072;    /* the more output per call, the less zlib copies into its window */
 
-/* zlib's state, in the thread's memory. */
+/* zlib's state, allocated from the thread's heap. */
 struct ZStream : z_stream {
   ZStream() : z_stream{} {
     zalloc = [](void*, uInt items, uInt size) { return BXmalloc(size_t{items} * size); };
@@ -40,7 +40,8 @@ class FlateDecoder final : public DecodeFilter {
   ~FlateDecoder() override { inflateEnd(&inflate_); }
 
  private:
-  /* zlib reads out of the source's buffer, and leaves there what it does not need. */
+  /* zlib reads directly from the source's buffer; bytes after the end of the compressed data stay
+   * unconsumed. */
   size_t Decode(uint8_t* data, size_t room) override {
     inflate_.setOutput(data, room);
     while (!over_ && inflate_.avail_out > 0) {

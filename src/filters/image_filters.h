@@ -37,9 +37,8 @@ IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodePar
 
 struct DCTDecodeInfo {
   uint32_t width, height, components;
-  DCTColor
-      /* The transform in the data; the filter delivers gray, RGB or CMYK, or untransformed components. */
-      color;
+  /* The transform in the data; the filter delivers gray, RGB or CMYK, or untransformed components. */
+  DCTColor color;
   bool progressive;
   std::array<uint8_t, 4> h{}, v{}; /* the sampling factors of the components */
   float coarseness = 0;            /* the estimated QFactor */
@@ -48,30 +47,32 @@ struct DCTDecodeInfo {
 /* `color` applies when the data does not state its color transform; without it, three components are taken
  * as YCbCr. With `info` the header is read at once, and raises when it cannot be. */
 IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
-/* Lets a DCTDecode filter that has not read yet make up for what its data leaves out: a frame without a
+/* Lets a DCTDecode filter that has not been read from yet tolerate an incomplete header: a frame without a
  * height has `height` rows, missing Huffman tables are the usual ones, and a quantizer of 0 is 1. Does
  * nothing for any other stream. */
 void DCTDecodeFilterFillGaps(BXStmRec& stream, uint32_t height);
-/* Reads the header through a DCTDecode filter. Empty for any other stream, and when it cannot be read. */
+/* Reads the JPEG header through a DCTDecode filter. Empty for any other stream, and when the header cannot
+ * be read. */
 std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream);
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
 
-/* Writes the same image as a sequential one, without loss. */
+/* Rewrites a JPEG image as a sequential one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
-/* The same as a stream to read: for printers that accept no progressive images. */
+/* As DCTTranscode, but returns the result as a stream to read. For printers that accept no progressive
+ * images. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* ---- JPX (JPEG 2000) ---- */
 
 struct JPXDecodeInfo {
   const jpx::Decoder* decoder; /* valid as long as the stream */
-  int bits;                    /* of the samples that are read */
+  int bits;                    /* bits per sample that the filter delivers */
 };
 /* Delivers the components that hold colors, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
  * first. With `info` the header is read at once, and raises when it cannot be. */
 IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
-/* Takes samples in the same layout. */
+/* Takes samples in the layout that JPEG2000DecodeFilterNew delivers. */
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 
 }  // namespace tovk

@@ -20,7 +20,7 @@ class JBIG2Decoder final : public DecodeFilter {
   size_t Decode(uint8_t* data, size_t room) override {
     if (!decoded_) decodeImage();
     size_t count = std::min(room, pixels_.size() - delivered_);
-    /* Black is 1 in JBIG2, and 0 here. */
+    /* Black is 1 in JBIG2, but 0 in the filter's output. */
     std::transform(pixels_.data() + delivered_, pixels_.data() + delivered_ + count, data,
                    [](uint8_t byte) { return static_cast<uint8_t>(~byte); });
     delivered_ += count;

@@ -66,7 +66,7 @@ class JPXEncoder final : public EncodeFilter {
 
   size_t bandBytes() const { return stride_ * static_cast<size_t>(encoder_.tileBox(0, tileRow_).height()); }
 
-  /* Samples that never came are zeros. */
+  /* Compresses the current row of tiles. Missing samples become zeros. */
   void compressBand() {
     band_.resize(bandBytes());
     for (int column = 0; column < encoder_.tilesWide(); ++column)
@@ -104,7 +104,7 @@ class JPXEncoder final : public EncodeFilter {
   jpx::Encoder encoder_;
   size_t pixelBits_, stride_;
   int tileRow_ = 0;
-  Vector<uint8_t> band_; /* what has come of that row of tiles */
+  Vector<uint8_t> band_; /* the samples received so far for tile row `tileRow_` */
 };
 
 }  // namespace
@@ -152,7 +152,7 @@ size_t JPXDecodeStream::Decode(uint8_t* data, size_t room) {
   return count;
 }
 
-/* The rows that the next row of tiles covers. */
+/* Decodes the next row of tiles into `band_`, as full-width rows of samples. */
 void JPXDecodeStream::nextBand() {
   band_.clear();
   delivered_ = 0;
@@ -160,12 +160,12 @@ void JPXDecodeStream::nextBand() {
   const size_t stride = (static_cast<size_t>(decoder_->imageBox(level_).width()) * pixelBits + 7) / 8;
   const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level_).height());
   require(rows * stride <= static_cast<size_t>(limits::bitmapBytes), err::tooComplex);
-  size_t before = 0; /* bits of the tiles to the left */
+  size_t before = 0; /* bits per row of the tiles to the left */
   for (int column = 0; column < decoder_->tilesWide(); ++column) {
     std::vector<uint8_t> tile;
     const BXErrorCode error = unlessDamaged([&] { tile = decodeTile(column, tileRow_); });
     if (error && column == 0) BXRaise(error);
-    if (error) break; /* the data may end here; what came before it counts */
+    if (error) break; /* the data may be truncated here; keep the tiles decoded so far */
     if (decoder_->tilesWide() == 1) {
       band_ = std::move(tile);
       break;

@@ -17,12 +17,12 @@ class JPXDecodeStream final : public DecodeFilter {
    * changed until the first byte is read. */
   jpx::SampleFormat& format();
 
-  /* Resolution levels count up to decoder().levels(), the full size; others are clamped to that range. It may
-   * be changed until the first byte is read. */
+  /* Selects the resolution level, from 1 to decoder().levels(), the full size; other values are clamped.
+   * The level may be changed until the first byte is read. */
   void setLevel(int level);
   int level();
 
-  /* One tile of that level, in rows of whole bytes. Reading the stream is not affected. */
+  /* Returns one tile at the current level, in rows of whole bytes. Reading the stream is not affected. */
   std::vector<uint8_t> decodeTile(int column, int row);
 
  private:

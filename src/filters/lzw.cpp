@@ -1,5 +1,5 @@
-/* LZW: codes of 9 to 12 bits stand for strings seen before. Each code read adds the string before it with one
- * byte more to the table, until a Clear code starts afresh. */
+/* LZW: codes of 9 to 12 bits stand for strings seen before. Each code read adds a table entry, the
+ * previous code's string plus one byte, until a Clear code starts afresh. */
 #include <algorithm>
 
 #include "filters/bits.h"
@@ -31,7 +31,7 @@ class LZWDecoder final : public DecodeFilter {
     uint8_t last;
   };
 
-  /* No string is longer than the table. */
+  /* Decodes while there is room for `tableSize` bytes, which no string exceeds. */
   size_t Decode(uint8_t* data, size_t room) override {
     size_t count = 0;
     while (!over_ && count + tableSize <= room) {
@@ -58,7 +58,8 @@ class LZWDecoder final : public DecodeFilter {
 
   size_t DecodeString(int code, uint8_t* data) {
     if (previous_ >= 0) {
-      /* The code that is only now being added stands for the string before it and that one's first byte. */
+      /* The new entry is the previous string plus the first byte of this one. If `code` is that very
+       * entry, the byte is the previous string's first. */
       Add(code == next_ ? entries_[previous_].first : entries_[code].first);
     }
     previous_ = code;
@@ -126,7 +127,8 @@ class LZWEncoder final : public EncodeFilter {
     bits_.AlignToByte();
   }
 
-  /* The decoder adds each entry one code later, so the code width follows the size of its table, not ours. */
+  /* Writes the code of the current prefix. The decoder adds each entry one code later than we do, so the
+   * width is increased before `next_` is. */
   void PutPrefix() {
     bits_.Put(static_cast<uint32_t>(prefix_), width_);
     if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;
@@ -140,7 +142,7 @@ class LZWEncoder final : public EncodeFilter {
     width_ = shortest;
   }
 
-  /* The place of a string in the table, or an empty one for it. */
+  /* Returns the hash slot that holds `string`, or the free slot where it belongs. */
   size_t Find(uint32_t string) const {
     size_t slot = (string * 2654435761u) >> 19;
     while (codes_[slot] && strings_[slot] != string) slot = (slot + 1) % slots;
@@ -150,10 +152,10 @@ class LZWEncoder final : public EncodeFilter {
   BitWriter bits_;
   int early_;
   int width_ = shortest;
-  int next_ = 0; /* 0 before the first data */
+  int next_ = 0; /* the next free code; 0 until the first Clear code is written */
   int prefix_ = -1;
-  uint32_t strings_[slots]; /* the code of the string without its last byte, and that byte */
-  uint16_t codes_[slots];   /* 0 is an empty place */
+  uint32_t strings_[slots]; /* hash keys: the prefix's code << 8 | the last byte */
+  uint16_t codes_[slots];   /* the code of each key; 0 marks a free slot */
 };
 
 }  // namespace

@@ -27,7 +27,7 @@ struct RowShape {
 
 /* ---- TIFF: each sample minus the one of the same color before it ---- */
 
-/* Samples of 1, 2 or 4 bits lie side by side in a byte. */
+/* Replaces each sample of 1, 2 or 4 bits by step(index, sample). */
 template <class Step>
 void eachSmallSample(uint8_t* row, size_t bytes, const RowShape& shape, Step step) {
   size_t perByte = static_cast<size_t>(8 / shape.bits);
@@ -87,7 +87,7 @@ enum PngRule { none, sub, up, average, paeth };
 uint8_t paethOf(int left, int above, int corner) {
   int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner),
       toCorner = std::abs(left + above - 2 * corner);
-  /* Masks in place of branches, which a photograph makes unpredictable. */
+  /* Selects by bit masks: on photographs, branches would be unpredictable. */
   const int other = above ^ ((above ^ corner) & -(toCorner < toAbove));
   return static_cast<uint8_t>(left ^ ((left ^ other) & -(std::min(toAbove, toCorner) < toLeft)));
 }
@@ -96,7 +96,7 @@ uint8_t paethOf(int left, int above, int corner) {
  * the bytes that step has already made. */
 template <class Step>
 void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes, size_t pixel, Step step) {
-  size_t first = std::min(bytes, pixel); /* these have no left neighbor */
+  size_t first = std::min(bytes, pixel); /* the first pixel's bytes have no left neighbor */
   switch (rule) {
     case none:
       for (size_t i = 0; i < bytes; ++i) step(i, 0);
@@ -158,7 +158,7 @@ class PredictorDecoder final : public DecodeFilter {
 
   bool png_;
   RowShape shape_;
-  Vector<uint8_t> above_; /* the row before */
+  Vector<uint8_t> above_; /* the previous row */
   bool over_ = false;
 };
 
@@ -200,7 +200,7 @@ class PredictorEncoder final : public EncodeFilter {
   int rule_;
   RowShape shape_;
   Vector<uint8_t> above_;
-  Vector<uint8_t> row_; /* as it is written */
+  Vector<uint8_t> row_; /* the encoded row */
 };
 
 }  // namespace
@@ -212,7 +212,8 @@ void PredictorParams::check(BXErrorCode code) const {
   require(bitsPerComponent == 1 || bitsPerComponent == 2 || bitsPerComponent == 4 || bitsPerComponent == 8 ||
               bitsPerComponent == 16,
           code);
-  int64_t bits = int64_t{columns} * colors; /* fits 62 bits; bits per component are multiplied in later */
+  /* Samples per row; the limit is divided instead, to avoid overflow. */
+  int64_t bits = int64_t{columns} * colors;
   require(bits <= limits::sampleRowBytes * 8 / bitsPerComponent, code);
 }
 

@@ -68,7 +68,8 @@ class RunLengthEncoder final : public EncodeFilter {
     return run;
   }
 
-  /* Writes one run, of equal bytes or of others up to the next three equal ones. */
+  /* Writes one run, and returns the bytes consumed: repeated bytes, or literal ones up to the next three
+   * equal bytes. */
   size_t EncodeRun(const uint8_t* data, size_t available) {
     size_t most = std::min(available, longest);
     if (rowLength_) most = std::min<size_t>(most, rowLeft_);

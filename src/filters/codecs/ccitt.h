@@ -12,9 +12,10 @@
 namespace tovk {
 
 struct CCITTFormat {
-  int32_t k = 0; /* below 0: two-dimensional; 0: one-dimensional; above: mixed, a tag bit before each row */
+  /* K: below 0 two-dimensional; 0 one-dimensional; above 0 mixed, with a tag bit before each row. */
+  int32_t k = 0;
   uint32_t columns = 1728;
-  uint32_t rows = 0; /* 0: as many as there are */
+  uint32_t rows = 0; /* 0: until the data ends */
   uint32_t damagedRowsAllowed = 0;
   bool endOfLine = false; /* an EOL code before each row */
   bool byteAlign = false; /* rows begin, or their EOLs end, on a byte boundary */
@@ -27,7 +28,7 @@ struct CCITTFormat {
   size_t rowBytes() const { return (columns + 7) / 8; }
 };
 
-/* The positions of a row's changing elements, then its width a few times as a sentinel. */
+/* The positions of a row's changing elements, followed by four copies of the row's width as sentinels. */
 using CCITTChanges = Vector<uint32_t>;
 
 class CCITTDecoder {
@@ -35,7 +36,7 @@ class CCITTDecoder {
   CCITTDecoder(const CCITTFormat& format, BXStmRec& source);
 
   enum class Result {
-    row,     /* there is a row */
+    row,     /* a row was decoded */
     end,     /* the data ended properly */
     damaged, /* the data is truncated or cannot be read any further */
   };
@@ -43,7 +44,7 @@ class CCITTDecoder {
   /* Writes the next row; bits past its width are 0. Damaged rows are replaced as far as the format allows. */
   Result decodeRow(uint8_t* row);
 
-  /* Returns what was read ahead to the source. */
+  /* Returns the bytes that were read ahead to the source stream. */
   void giveBack() { in_.GiveBack(); }
 
   /* For MMR data inside other formats: skips an EOFB, if there is one, and the rest of the last byte. */
@@ -79,7 +80,7 @@ class CCITTEncoder {
  public:
   CCITTEncoder(const CCITTFormat& format, BXStmRec& target);
 
-  /* Rows beyond the format's number are dropped. */
+  /* Rows beyond CCITTFormat::rows, if that is set, are dropped. */
   void encodeRow(const uint8_t* row);
   void finish();
 

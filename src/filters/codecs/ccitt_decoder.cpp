@@ -15,7 +15,8 @@ namespace {
 constexpr Lookup<13> runLookups[] = {Lookup<13>(whiteRuns), Lookup<13>(blackRuns)};
 constexpr Lookup<7> modeLookup(modes);
 
-/* The extension code that enters uncompressed mode, in rows of one and of two dimensions. */
+/* The extension code that enters uncompressed mode, and its length in bits in one- and two-dimensional
+ * rows. */
 constexpr uint32_t uncompressedCode = 0b1111;
 constexpr int uncompressedLength[] = {12, 10};
 
@@ -49,7 +50,7 @@ CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
   if (start == Start::row && decodeCodes()) {
     damagedInARow_ = 0;
     finishRow(row);
-  } else if (start == Start::end || allRows) { /* what follows the last row may be anything */
+  } else if (start == Start::end || allRows) { /* invalid data after the last row is no error */
     ended_ = true;
     return Result::end;
   } else if (!replaceRow(row)) {
@@ -102,8 +103,8 @@ bool CCITTDecoder::isEndOfBlock(int marks, bool last) {
   return in_.AtEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
 }
 
-/* A damaged row can only be skipped when the data has EOLs. The first is replaced by the row before it,
- * directly following ones by white rows. */
+/* Replaces a damaged row, which is possible only when the data has EOLs. The first damaged row repeats the
+ * last good row; directly following ones are white. */
 bool CCITTDecoder::replaceRow(uint8_t* row) {
   ++damagedInARow_;
   if (++damagedRows_ > format_.damagedRowsAllowed || format_.k < 0 || !format_.endOfLine) {
@@ -149,7 +150,8 @@ bool CCITTDecoder::decodeCodes() {
   return twoDimensional ? decodeTwoDimensional() : decodeOneDimensional();
 }
 
-/* Extends the row up to `to`, which must lie inside it. */
+/* Extends the decoded row with one color up to column `to`. Returns false when `to` lies before the
+ * current position or beyond the row. */
 bool CCITTDecoder::extend(int64_t to, bool black) {
   if (to < position_ || to > format_.columns) return false;
   if (to == position_) return true;
@@ -158,7 +160,7 @@ bool CCITTDecoder::extend(int64_t to, bool black) {
   return true;
 }
 
-/* The length of the next run, or -1. No run is longer than a row. */
+/* Decodes the length of the next run. Returns -1 for an invalid code, or a run longer than a row. */
 int64_t CCITTDecoder::run(bool black) {
   int64_t length = 0;
   for (;;) {
@@ -185,7 +187,7 @@ bool CCITTDecoder::decodeOneDimensional() {
 }
 
 bool CCITTDecoder::decodeTwoDimensional() {
-  size_t above = 0; /* b1: the reference line's first change to the other color after the position */
+  size_t above = 0; /* index of b1: the reference line's first change to the other color after the position */
   while (position_ < format_.columns) {
     if (plain_ || startUncompressed(uncompressedLength[1])) {
       if (!decodeUncompressed()) return false;
@@ -223,8 +225,8 @@ bool CCITTDecoder::startUncompressed(int codeLength) {
   return plain_ = true;
 }
 
-/* A code of uncompressed mode is up to four white pixels and a black one; or five white ones; or up to
- * four and the color of the next run, which leaves the mode. */
+/* Decodes one code of uncompressed mode: up to four white pixels and a black one; or five white pixels; or
+ * an exit code, with up to four white pixels and the color of the next run. */
 bool CCITTDecoder::decodeUncompressed() {
   int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);
   if (zeros > 10) return false;

@@ -13,7 +13,8 @@ namespace {
 
 constexpr int mostPasses = 5; /* beyond this many pass modes, horizontal mode is shorter */
 
-/* Handles eight bytes at once: a bit that differs from the one before it is a change. */
+/* Finds the columns where the color changes, eight bytes at a time: each bit that differs from the one
+ * before it. */
 void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& changes) {
   changes.clear();
   const uint64_t flip = format.blackIs1 ? 0 : ~uint64_t{0};
@@ -103,7 +104,7 @@ void CCITTEncoder::encodeTwoDimensional(Codes& codes) {
     codes.push_back({static_cast<uint16_t>(bitsOf(modes[mode])), static_cast<uint16_t>(modes[mode].size())});
   };
   uint32_t position = 0;
-  size_t next = 0, above = 0; /* indexes of a1 and b1 */
+  size_t next = 0, above = 0; /* indexes of the changing elements a1 and b1 of ITU-T T.4 */
   while (position < format_.columns) {
     if ((above & 1) != (next & 1)) above += above > 0 ? -1 : 1;
     bool atStart = position == 0 && next == 0;

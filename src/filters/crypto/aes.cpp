@@ -31,7 +31,7 @@ constexpr uint8_t times(uint8_t a, int b) {
 
 struct Tables {
   std::array<uint8_t, 256> box{}, inverseBox{};
-  std::array<uint32_t, 256> mix{}, inverseMix{}; /* a column of the round, its lowest byte first */
+  std::array<uint32_t, 256> mix{}, inverseMix{}; /* S-box and MixColumns combined; row 0 in the lowest byte */
 };
 
 constexpr Tables makeTables() {
@@ -244,7 +244,8 @@ void start(KelAESCipher& cipher, KelAESCipher::Run run) {
 
 using Direction = void (AESKey::*)(uint8_t*, const uint8_t*, uint8_t*, size_t) const;
 
-/* Processes all whole blocks of the held and the new input, except the last `keep` bytes; holds the rest. */
+/* Processes the whole blocks of the held and the new input, except the last `keep` blocks, and holds the
+ * rest for the next call. */
 size_t update(KelAESCipher& cipher, Direction crypt, size_t keep, std::span<const uint8_t> input,
               uint8_t* output) {
   size_t whole = (cipher.heldSize + input.size()) / aesBlock;
@@ -294,7 +295,8 @@ size_t KelAESFinal(KelAESCipher& cipher, uint8_t* output) {
   cipher.key.decrypt(cipher.vector, cipher.held, last, 1);
   uint8_t padding = last[aesBlock - 1];
   if (padding < 1 || padding > aesBlock) return 0;
-  size_t size = aesBlock - padding; /* only the last byte must be right: some writers fill with others */
+  /* Only the last padding byte is checked: some writers get the others wrong. */
+  size_t size = aesBlock - padding;
   std::copy_n(last, size, output);
   return size;
 }

@@ -30,22 +30,24 @@ class AESKey {
   bool instructions_;
 };
 
-/* One run over one piece of data. The first call decides the direction; a finished cipher can start anew. */
+/* The state of encrypting or decrypting one message. The first call decides the direction; after
+ * KelAESFinal the cipher can start anew. */
 struct KelAESCipher {
   enum class Run : uint8_t { idle, encrypting, decrypting };
 
   AESKey key;
   uint8_t firstVector[aesBlock];
   uint8_t vector[aesBlock];
-  uint8_t held[2 * aesBlock]; /* input that waits for more */
+  uint8_t held[2 * aesBlock]; /* input held back until more arrives */
   size_t heldSize = 0;
   Run run = Run::idle;
 };
 
-/* A key of another length than 16 bytes raises. */
+/* Returns a cipher whose initialization vector is zero. Raises unless the key has 16 bytes. */
 KelAESCipher KelAESCipherNewZeroIV(std::span<const uint8_t> key);
 
-/* With `draw` the 16 bytes at `vector` are first filled with random ones. */
+/* Returns a cipher with the 16-byte initialization vector `vector`. With `draw`, `vector` is first filled
+ * with random bytes. */
 KelAESCipher KelAESCipherNewIV(std::span<const uint8_t> key, uint8_t* vector, bool draw);
 
 /* The most output that encrypting `size` bytes and finishing produces. */
@@ -57,8 +59,9 @@ constexpr size_t KelAESPaddedLength(size_t size) { return ((size + 15) / 16 + 1)
 size_t KelAESEncrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output);
 size_t KelAESDecrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output);
 
-/* Ends the run with up to 16 bytes. When decrypting, a partial block at the end is dropped, since the data
- * may include a line end; a last block with wrong padding yields nothing. */
+/* Ends the message, writes up to 16 last bytes and returns their number. When decrypting, a partial block
+ * at the end is dropped, since the data may include a line end; a last block with wrong padding yields
+ * nothing. */
 size_t KelAESFinal(KelAESCipher& cipher, uint8_t* output);
 
 }  // namespace tovk

@@ -9,7 +9,7 @@ namespace tovk {
 /* Reads up to `length` bytes of the source; `toTheEnd` reads all. */
 IOStm KelDecryptIOStmOpen(IOStm source, uint64_t length, const KelCryptKey& key, int32_t method);
 
-/* Finishing it writes the last block, and finishes the target when told to. */
+/* Finishing the returned stream writes the last block and, with `finishTarget`, finishes the target. */
 IOStm KelEncryptIOStmOpen(IOStm target, bool finishTarget, const KelCryptKey& key, int32_t method);
 
 }  // namespace tovk

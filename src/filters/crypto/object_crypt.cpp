@@ -142,7 +142,8 @@ int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion) {
 }
 int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion) { return KelDecryptGetMaxKeyBytes(cryptVersion); }
 
-/* These two use only the first 5 bytes of a key, as documents of crypt version 1 do. */
+/* KelDecryptData and KelEncryptData use only the first 5 bytes of a key, as 40-bit RC4 encryption (V 1)
+ * does. */
 void KelDecryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength) {
   edge([&] {
     require(length >= 0 && key && keyLength > 0 && (length == 0 || (source && target)));

@@ -17,14 +17,14 @@ namespace tovk {
 enum KelCryptMethod : int32_t {
   kKelCryptRC4 = 2,
   kKelCryptAESZeroIV = 5, /* only for files that use it already: equal plaintexts give equal ciphertexts */
-  kKelCryptAES = 6,       /* 16 random bytes before the data */
+  kKelCryptAES = 6,       /* a random 16-byte initialization vector precedes the data */
 };
 
 /* Up to 16 bytes of key, wiped on destruction. An empty key means no encryption. */
 class KelCryptKey {
  public:
   KelCryptKey() = default;
-  explicit KelCryptKey(std::span<const uint8_t> bytes); /* takes the first 16 */
+  explicit KelCryptKey(std::span<const uint8_t> bytes); /* takes at most the first 16 bytes */
   KelCryptKey(const KelCryptKey&) = default;
   KelCryptKey& operator=(const KelCryptKey&) = default;
   ~KelCryptKey();
@@ -39,11 +39,12 @@ class KelCryptKey {
   size_t size_ = 0;
 };
 
-/* Keys that stay in memory are held masked. Masks or unmasks in place; the mask is drawn once per process. */
+/* Keys that stay in memory are masked with a random key stream, chosen once per process. Masks or unmasks
+ * in place. */
 void KelCryptMaskKey(uint8_t* bytes, size_t size);
 
-/* The key of a document, held masked, with its crypt version:
- * 0 not encrypted, 1 RC4 with 5 bytes, 2 RC4 with up to 16 bytes, 4 keys belong to crypt filters. */
+/* The key of a document, held masked, with its crypt version (V in the encryption dictionary): 0 not
+ * encrypted, 1 RC4 with 5 bytes, 2 RC4 with up to 16 bytes, 4 keys belong to crypt filters. */
 class KelDocCryptKey {
  public:
   /* Keeps as many bytes as the version allows. */
@@ -60,14 +61,15 @@ class KelDocCryptKey {
   size_t size_ = 0;
 };
 
-/* The object that a string or stream belongs to. In a save that renumbers: its new number, generation 0. */
+/* The object that a string or stream belongs to. In a save that renumbers objects, this is the new number
+ * with generation 0. */
 struct KelCryptObject {
   uint32_t number;
   uint32_t generation;
 };
 
-/* The object's own key. `derivation` is the crypt version, or the word that a crypt filter brings: 0 uses the
- * key as it is; 4 and above add the salt that AES wants. 3 is unpublished and raises. */
+/* Returns the object's own key. `derivation` is the crypt version, or a crypt filter's equivalent of it: 0
+ * uses the key as it is; 4 and above add the salt that AES requires; 3 is unpublished and raises. */
 KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation, KelCryptObject object);
 
 /* The key for an object under the document's own key: empty unless the version is 1 or 2. */

@@ -16,7 +16,8 @@ String16 utf16(std::string_view bytes) { return readUnicode(bytes, kBXTextUTF8);
 
 }  // namespace
 
-/* No exception may pass through Expat: it is kept, and thrown again when Expat has returned. */
+/* No exception may pass through Expat, so one is stored in `raised_`, and thrown again when Expat has
+ * returned. */
 struct XMLParser::Callbacks {
   template <class Call>
   static void guarded(void* self, Call call) {
@@ -66,7 +67,7 @@ XMLParser::XMLParser(Encoding encoding)
 XMLParser::~XMLParser() { XML_ParserFree(parser_); }
 
 bool XMLParser::Parse(std::string_view bytes, bool last) {
-  constexpr size_t most = 1 << 30; /* Expat counts in int */
+  constexpr size_t most = 1 << 30; /* Expat takes lengths as int */
   bool good = true;
   do {
     const std::string_view piece = bytes.substr(0, most);

@@ -1,9 +1,9 @@
-/* XML, element by element: a class to derive from, over the system's Expat.
+/* An event-based XML parser over Expat: derive from it and override the handlers.
  *
- * Names and text come as UTF-16, whatever the document is written in. A name in a namespace is the namespace
- * followed directly by the local name. Handlers may raise: parsing stops there, and Parse raises the same
- * error. Nothing outside the document is ever fetched, and a document that declares an entity is refused: a
- * chain of them overflows Expat's stack, and a few expand to gigabytes. */
+ * Names and text come as UTF-16, whatever the document is written in. A name in a namespace is the
+ * namespace followed directly by the local name. Handlers may raise: parsing stops there, and Parse raises
+ * the same error. Nothing outside the document is ever fetched, and a document that declares an entity is
+ * refused: a chain of entities overflows Expat's stack, and a few can expand to gigabytes. */
 #pragma once
 
 #include <exception>
@@ -22,25 +22,25 @@ struct XMLAttribute {
 
 class XMLParser {
  public:
-  enum class Encoding { declared, utf8 }; /* utf8: whatever the document declares */
+  enum class Encoding { declared, utf8 }; /* utf8 overrides the document's declaration */
 
   explicit XMLParser(Encoding encoding = Encoding::declared);
   virtual ~XMLParser();
   XMLParser(const XMLParser&) = delete;
   XMLParser& operator=(const XMLParser&) = delete;
 
-  /* The next bytes of the document. False when it is not well formed, now or before. */
+  /* Parses the next bytes of the document. Returns false when the document so far is not well formed. */
   bool Parse(std::string_view bytes, bool last);
-  /* Parses the rest of a stream as the whole document. It is read completely first: fed in pieces, a long
-   * token takes quadratic time. */
+  /* Parses the rest of a stream as the whole document. The stream is read completely first, since a long
+   * token takes quadratic time when fed in pieces. */
   bool Parse(BXStmRec& stream);
 
-  int GetErrorCode() const; /* of Expat; 0 when there was no error */
+  int GetErrorCode() const; /* Expat's XML_Error; 0 when there was no error */
 
  protected:
   virtual void startElement(std::u16string_view /*name*/, std::span<const XMLAttribute> /*attributes*/) {}
   virtual void endElement(std::u16string_view /*name*/) {}
-  virtual void characterData(std::u16string_view /*text*/) {} /* a text may come in pieces */
+  virtual void characterData(std::u16string_view /*text*/) {} /* one text may arrive in several calls */
 
  private:
   struct Callbacks;

@@ -1,4 +1,4 @@
-/* The codes that metadata raises. */
+/* The error codes that the XMP code raises. */
 #pragma once
 
 #include "support/error_codes.h"

@@ -17,10 +17,11 @@ struct Element {
   Vector<Element> children;
 };
 
-/* Expat gives names as "namespace|local|prefix". */
+/* Expat gives names as namespace, local name and prefix, joined by this character. */
 constexpr char separator = '\x01';
 
-/* Builds the elements from what Expat reports. Nothing may be thrown through Expat: an error is kept. */
+/* Builds the elements from what Expat reports. Nothing may be thrown through Expat, so an error is stored
+ * and raised afterwards. */
 class TreeBuilder {
  public:
   explicit TreeBuilder(Map<String, String>& prefixes) : prefixes_(prefixes) { open_.push_back(&root_); }
@@ -99,7 +100,8 @@ class TreeBuilder {
   Map<String, String>& prefixes_;
   XML_Parser parser_ = nullptr;
   Element root_;
-  Vector<Element*> open_; /* an element does not move while it is open: only the last one gets siblings */
+  /* The open elements; the pointers stay valid, since only the innermost one gets new children. */
+  Vector<Element*> open_;
   BXErrorCode error_ = 0;
 };
 
@@ -121,7 +123,8 @@ std::optional<XMPKind> arrayKind(const Element& element) {
 
 XMPNode readProperty(const Element& element);
 
-/* The fields of a structure. If one is rdf:value, the others are its qualifiers. */
+/* Reads the fields of a structure into `node`. If one is rdf:value, it becomes the node's value and the
+ * others its qualifiers. */
 void readFields(XMPNode& node, const Element& description) {
   node.kind = XMPKind::structure;
   for (const XMPNode& attribute : description.attributes) {

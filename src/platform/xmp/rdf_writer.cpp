@@ -29,7 +29,7 @@ class Writer {
   }
 
  private:
-  /* Every prefix stands for one namespace. */
+  /* Returns the namespace's prefix. A new namespace gets `wanted`, or a numbered prefix if that is taken. */
   const String& prefixFor(const String& schema, const String& wanted) {
     auto known = prefixes_.find(schema);
     if (known != prefixes_.end()) return known->second;
@@ -120,7 +120,7 @@ class Writer {
   Map<String, String> prefixes_;
   Set<String> taken_ = {"rdf", "xml", "x"};
   Set<String> used_;
-  int numbered_ = 0; /* prefixes of our own */
+  int numbered_ = 0; /* counts the generated prefixes ns1, ns2, ... */
 };
 
 }  // namespace

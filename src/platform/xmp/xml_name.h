@@ -1,5 +1,5 @@
-/* Any text as an XML name, and back. A character that names cannot have becomes U+2182 and its four
- * hexadecimal digits. Texts are UTF-8. */
+/* Escapes any text as an XML name, and back. A character that names cannot have becomes U+2182 followed by
+ * the character's code in four hexadecimal digits. Texts are UTF-8. */
 #pragma once
 
 #include <string_view>
@@ -22,7 +22,7 @@ class XMLNameEscaper {
   String16 units_;
 };
 
-/* Whether XML takes it as a name without a prefix. */
+/* Whether `text` is a valid XML name without a prefix. */
 bool isXMLName(std::string_view text);
 
 }  // namespace tovk

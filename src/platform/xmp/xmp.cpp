@@ -24,7 +24,7 @@ constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
 constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
 
 struct Alias {
-  std::string_view name; /* in the pdf schema */
+  std::string_view name; /* the alias's name in the pdf schema */
   std::string_view schema, actual;
   XMPKind kind;
 };
@@ -46,13 +46,14 @@ const Alias* findAlias(std::string_view schema, std::string_view name) {
   return nullptr;
 }
 
-/* One step of a path: the name of a field, or the place of an item, counted from 1. */
+/* One step of a path: the name of a field, or the index of an array item, counted from 1 (SIZE_MAX: the
+ * last). */
 struct Step {
   std::string_view name;
   size_t item = 0;
 };
 
-/* "prefix:name[2]/prefix:field"; prefixes say nothing that the schema does not. */
+/* Parses a path like "prefix:name[2]/prefix:field". Prefixes are dropped: the schema is passed separately. */
 Vector<Step> parsePath(std::string_view path) {
   Vector<Step> steps;
   while (!path.empty()) {
@@ -88,13 +89,13 @@ XMPNode* findField(Vector<XMPNode>& fields, std::string_view name) {
   return nullptr;
 }
 
-/* Whether a client may use it as the namespace of a property. */
+/* Whether a client may use `schema` as the namespace of a property. */
 bool isNamespace(std::string_view schema) {
   return !schema.empty() && schema != xmp::rdf && schema != xmp::xml &&
          XMLNameEscaper(schema).EscapeText() == schema;
 }
 
-/* The key for `places_`. A line end separates the two, since no name contains one. */
+/* The key for `places_`. A newline separates schema and name, since no name contains one. */
 String placeKey(std::string_view schema, std::string_view name) {
   return String(schema) + '\n' + String(name);
 }
@@ -207,7 +208,7 @@ void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefi
   prefixes_.try_emplace(String(schema), prefix);
 }
 
-/* Of two with one name, the first is found. */
+/* Appends a property. If its name is already in use, look-ups keep finding the earlier one. */
 void TXMPMeta::Add(XMPNode property) {
   places_.try_emplace(placeKey(property.schema, property.name), properties_.size());
   properties_.push_back(std::move(property));
@@ -283,7 +284,7 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
     node.value = value;
   } else if (const XMPNode* shown = representative(node)) {
     const_cast<XMPNode*>(shown)->value = value;
-  } else { /* it is empty, or holds only empty arrays */
+  } else { /* the array is empty, or holds only empty arrays */
     node.children.assign(1,
                          kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
   }

@@ -16,7 +16,7 @@ namespace tovk {
 
 namespace xmp {
 inline constexpr std::string_view pdf = "http://ns.adobe.com/pdf/1.3/";
-/* Custom keys of the information dictionary. */
+/* The schema for custom keys of the document information dictionary. */
 inline constexpr std::string_view pdfx = "http://ns.adobe.com/pdfx/1.3/";
 inline constexpr std::string_view basic = "http://ns.adobe.com/xap/1.0/";
 inline constexpr std::string_view mediaManagement = "http://ns.adobe.com/xap/1.0/mm/";
@@ -40,7 +40,7 @@ struct XMPNode {
   String value;
   XMPKind kind = XMPKind::simple;
   bool isReference = false;   /* the value is a URI */
-  Vector<XMPNode> children;   /* fields, or items */
+  Vector<XMPNode> children;   /* the fields of a structure, or the items of an array */
   Vector<XMPNode> qualifiers; /* xml:lang, for example */
 
   bool isArray() const { return kind >= XMPKind::bag; }
@@ -62,22 +62,23 @@ class TXMPMeta {
   /* The prefix may end with its colon. */
   void RegisterNamespace(std::string_view schema, std::string_view prefix);
 
-  /* A language alternative gives its default text, another array its first item. */
+  /* For a language alternative, returns the default text; for another array, the first item. */
   std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
   void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
   std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
   void SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date);
   void DeleteProperty(std::string_view schema, std::string_view path);
 
-  /* The items of an array, or a simple property as the only one. */
+  /* Returns the values of an array's items; for a simple property, its one value. */
   Vector<String> GetItems(std::string_view schema, std::string_view name) const;
-  /* An array of the parts of a text: split at commas and semicolons outside quotes. */
+  /* Sets the property to an unordered array of the parts of `text`, split at commas and semicolons outside
+   * quotes. */
   void SeparateArrayItems(std::string_view schema, std::string_view name, std::string_view text);
 
-  /* The names of a schema's properties, those of its aliases among them. */
+  /* The names of a schema's properties, including aliases whose target is set. */
   Vector<String> GetNames(std::string_view schema) const;
 
-  /* Makes this the metadata of a new document, made from another one. */
+  /* Sets dc:format, and records the IDs of `source` in xmpMM:DerivedFrom. */
   void InitializeDerivedDocument(std::string_view format, const TXMPMeta& source);
 
   String Serialize(XMPForm form, int32_t padding = 0) const;
@@ -88,9 +89,9 @@ class TXMPMeta {
   XMPNode& Make(std::string_view schema, std::string_view path);
   void Add(XMPNode property);
 
-  Vector<XMPNode> properties_;   /* in the order of the packet */
+  Vector<XMPNode> properties_;   /* in packet order */
   Map<String, size_t> places_;   /* index in `properties_`, by namespace and name */
-  Map<String, String> prefixes_; /* by namespace */
+  Map<String, String> prefixes_; /* the prefix of each namespace */
 };
 
 }  // namespace tovk

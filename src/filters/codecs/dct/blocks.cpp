@@ -6,13 +6,14 @@
 
 namespace tovk {
 
-/* The DC coefficient is coded as a difference. Damaged data may overflow it; it wraps. */
+/* The DC coefficient is coded as a difference from the previous block's. With damaged data the sum may
+ * wrap around. */
 inline void DCTDecoder::readDC(Scan::Part& part) {
   part.before = static_cast<int16_t>(part.before + bits_.number(part.dc->decode(bits_) & 15));
 }
 
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
-#pragma GCC unroll 8 /* as one call it becomes a string instruction, which is slow to start */
+#pragma GCC unroll 8 /* a single memset would compile to a string instruction, which is slow to start */
   for (int row = 0; row < 8; ++row) std::memset(block + 8 * row, 0, 8 * sizeof *block);
   readDC(part);
   block[0] = static_cast<int16_t>(part.before);
@@ -103,7 +104,8 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
   }
 }
 
-/* A lost block repeats the last good DC value, in scans that carry DC. */
+/* Fills in a block whose data was lost: in a scan that first carries DC, the block repeats the last good
+ * DC value. */
 void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
   if (scan_.first > 0 || scan_.high > 0) return;
   if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});

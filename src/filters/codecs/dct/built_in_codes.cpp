@@ -7,8 +7,8 @@ namespace {
 
 /* Even tables serve luminance, odd ones chrominance. */
 struct BuiltInTable {
-  std::array<uint8_t, 16> counts;   /* of the codes of each length */
-  std::array<uint8_t, 16> frequent; /* the first values; a DC table has only 12 */
+  std::array<uint8_t, 16> counts;   /* the number of codes of each length, 1 to 16 */
+  std::array<uint8_t, 16> frequent; /* the symbols with the shortest codes; a DC table has only 12 */
 };
 
 constexpr BuiltInTable dcTables[8] = {

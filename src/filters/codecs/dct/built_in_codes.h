@@ -1,17 +1,17 @@
-/* Fixed Huffman tables, for images that are written as their rows come. Coarser quantizers leave smaller
- * values, so the QFactor chooses among them. */
+/* Fixed Huffman tables, for images that are written row by row. Coarser quantizers leave smaller values,
+ * so the QFactor chooses among the tables. */
 #pragma once
 
 #include "filters/codecs/dct/entropy.h"
 
 namespace tovk {
 
-/* DC and AC table of the first pair, then of the second one, and so on. Unused ones are empty. */
+/* Four pairs of a DC and an AC table: DC at even indexes, AC at odd ones. Unused tables are empty. */
 using DCTHuffmanSpecs = std::array<DCTHuffmanSpec, 8>;
 
-/* A pair for luminance and one for chrominance. */
+/* Returns one pair of tables for luminance and one for chrominance. */
 DCTHuffmanSpecs DCTChooseHuffmanSet(float qFactor);
-/* The largest magnitude of an AC coefficient that those tables have a code for. */
+/* The largest magnitude of an AC coefficient that the tables of DCTChooseHuffmanSet have a code for. */
 int DCTLargestBuiltInAC(float qFactor);
 
 }  // namespace tovk

@@ -11,8 +11,10 @@ namespace {
 
 /* MCU rows whose samples are kept: upsampling needs those above and below too. */
 constexpr uint32_t kept = 3;
-constexpr uint64_t mostUnitsLost = 1 << 16; /* more than the number of good ones */
-constexpr uint64_t mostVisits = 16;         /* per coefficient: valid scans carry each of its bits once */
+/* Decoding stops when lost MCUs outnumber good ones by more than this. */
+constexpr uint64_t mostUnitsLost = 1 << 16;
+/* Passes over each coefficient; valid scans carry each of its bits once. */
+constexpr uint64_t mostVisits = 16;
 
 }  // namespace
 
@@ -46,8 +48,8 @@ bool DCTDecoder::endUnit() {
   return true;
 }
 
-/* Continues at the next restart marker. Their numbers (modulo 8) tell how much was lost after damage;
- * otherwise they are not checked, since some writers do not count. */
+/* Continues at the next restart marker. After damage (`sound` is false), the marker's number modulo 8
+ * tells how many intervals were lost; otherwise it is not checked, since some writers do not count. */
 void DCTDecoder::restart(bool sound) {
   sound = bits_.finish() && sound;
   uint32_t marker = readMarker(), ahead = 0;
@@ -55,12 +57,12 @@ void DCTDecoder::restart(bool sound) {
     for (;; marker = readMarker()) {
       ahead = (marker - RST0 - nextRestart_) & 7;
       if (marker < RST0 || marker > RST7 || ahead < 6) break;
-      bits_.finish(); /* a repeated marker */
+      bits_.finish(); /* the number lies behind the expected one: skip to the next marker */
     }
   lostUnits_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
   unitsLost_ += lostUnits_;
   if (!sound && !error) error = DCTError::badCode;
-  /* A file of markers alone must not make a large image. */
+  /* Give up when mostly lost MCUs are produced: a file of markers alone must not make a large image. */
   const bool hopeless = unitsLost_ > soundUnits_ + mostUnitsLost;
   if (marker >= RST0 && marker <= RST7 && restartInterval_ > 0 && !hopeless) {
     nextRestart_ = marker - RST0 + 1;
@@ -107,13 +109,14 @@ void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
   }
 }
 
-/* A non-interleaved scan has only the blocks that hold samples. */
+/* Decodes a non-interleaved scan, which has only the blocks that hold samples, without padding to whole
+ * MCUs. */
 void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
   Scan::Part& part = scan_.parts[0];
   const uint32_t wide = (part.component->width + 7) / 8, high = (part.component->height + 7) / 8;
   for (uint32_t y = 0; y < high && !scanOver_; ++y) {
-    /* A row without DC coefficients gets no AC ones: empty blocks cost almost no bits, and would allocate
-     * memory. */
+    /* Only DC scans allocate rows; an AC scan of a row without DC coefficients is an error. Otherwise
+     * empty blocks, which cost almost no bits, would allocate memory. */
     int16_t* block = scan_.first == 0 ? part.component->writeRow(y) : part.component->row(y);
     require(block, DCTError::badSegment);
     for (uint32_t x = 0; x < wide; ++x, block += 64) {
@@ -142,7 +145,8 @@ void DCTDecoder::decodeScan() {
   }
 }
 
-/* What was decoded before an error still makes an image. */
+/* Collects the coefficients of all scans. An error is stored, not thrown: what was decoded before it still
+ * makes an image. */
 void DCTDecoder::decodeAllScans() {
   buffered_ = true;
   try {
@@ -156,7 +160,7 @@ void DCTDecoder::decodeAllScans() {
       if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
       bits_.finish();
     } while (readSegments());
-    require(ended_, DCTError::truncated); /* scans may be missing */
+    require(ended_, DCTError::truncated); /* without EOI, scans may be missing */
   } catch (DCTError caught) {
     if (!error) error = caught;
   }
@@ -195,11 +199,11 @@ bool DCTDecoder::decodeUnitRow() {
   }
   transformUnitRow(row_++);
   if (row_ == frame.unitsHigh && !buffered_ && !scanOver_) {
-    /* Further scans could only repeat the data. */
+    /* Skip to EOI without decoding: further scans could only repeat the data. */
     try {
       bits_.finish();
       while (readSegments()) bits_.finish();
-    } catch (DCTError) { /* all samples are there */
+    } catch (DCTError) { /* ignored, since all samples are decoded */
     }
   }
   return true;

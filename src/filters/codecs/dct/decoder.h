@@ -20,12 +20,13 @@ class DCTDecoder {
  public:
   explicit DCTDecoder(BXStmRec& source) : source_(source), bits_(source) {}
 
-  /* See DCTDecodeFilterFillGaps. */
+  /* Tolerates an incomplete header: a frame without a height gets `height` rows, missing Huffman tables
+   * are the standard's examples, and a quantizer of 0 counts as 1. */
   void fillGaps(uint32_t height) { assumedHeight_ = height; }
   /* Reads up to the first scan. */
   void readHeader();
 
-  /* Its `color` is the transform that the file states, if it does. */
+  /* What the header says. `color` is the color transform, if the file states one. */
   DCTFrame frame;
   std::array<DCTQuantTable, 4> quantTables{};
   std::optional<DCTColor> color;
@@ -39,7 +40,7 @@ class DCTDecoder {
   /* Reads all coefficients into the frame, for transcoding, and their quantization tables. */
   void decodeCoefficients();
 
-  /* The samples of the last unit row, and of the two before it: line `y` of a component. */
+  /* Returns line `y` of a component's samples. It must lie in one of the last three decoded rows of MCUs. */
   const uint8_t* line(size_t component, uint32_t y) const;
 
  private:
@@ -56,7 +57,7 @@ class DCTDecoder {
   };
   using BlockDecoder = void (DCTDecoder::*)(Scan::Part&, int16_t* block);
 
-  static constexpr uint32_t endOfData = 0x100; /* in place of a marker */
+  static constexpr uint32_t endOfData = 0x100; /* returned by readMarker when the data ends */
   bool readSegments();
   uint32_t readMarker();
   void readSegment(uint32_t marker);
@@ -92,20 +93,21 @@ class DCTDecoder {
   BXStmRec& source_;
   DCTBitReader bits_;
   std::array<std::optional<DCTDecodeTable>, 4> dcTables_, acTables_;
-  std::array<std::optional<DCTQuantTable>, 4> usedTables_; /* by component, as its first scan found them */
-  std::optional<uint32_t> assumedHeight_;                  /* set when gaps in the header are filled */
+  /* Each component's quantization table, as it was at the component's first scan. */
+  std::array<std::optional<DCTQuantTable>, 4> usedTables_;
+  std::optional<uint32_t> assumedHeight_; /* set by fillGaps */
   Scan scan_;
   uint32_t restartInterval_ = 0, unitsToRestart_ = 0, nextRestart_ = 0;
   uint64_t lostUnits_ = 0;                  /* MCUs still to fill in before the data continues */
   bool scanOver_ = false;                   /* no data is left for the scan */
   bool cutOff_ = false;                     /* some scan ended early */
-  uint64_t soundUnits_ = 0, unitsLost_ = 0; /* in all */
+  uint64_t soundUnits_ = 0, unitsLost_ = 0; /* totals of intact and of lost MCUs */
   uint32_t eobRun_ = 0;                     /* EOBRUN, in progressive scans */
   bool buffered_ = false;
   bool ended_ = false; /* EOI was read */
   uint32_t row_ = 0;
-  uint64_t blocksKept_ = 0; /* of all components, when coefficients are collected */
-  uint64_t blocksVisited_ = 0, coefficientsVisited_ = 0; /* by all scans */
+  uint64_t blocksKept_ = 0; /* blocks of all components, when coefficients are collected */
+  uint64_t blocksVisited_ = 0, coefficientsVisited_ = 0; /* summed over all scans, to limit the work */
   Vector<Vector<uint8_t>> samples_;
 };
 

@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* Of a group of up to four pixels, the weight of each in one sample. */
+/* The weights with which a group of up to four pixels goes into one subsampled value. */
 using Weights = std::array<uint8_t, 4>;
 
 /* The weights for sample `index` of `samples` in a group of `pixels`. */
@@ -46,8 +46,8 @@ uint8_t weighted(const uint8_t* pixels, size_t step, const Weights& weights) {
   return static_cast<uint8_t>((sum + total / 2) / total);
 }
 
-/* Pads a block's line that has `real` samples by mirroring: that leaves fewer coefficients than repeating
- * the last sample. */
+/* Pads a row or column of a block, of which only `real` samples lie in the image, by mirroring: that
+ * leaves fewer nonzero coefficients than repeating the last sample. */
 void mirrorEdge(uint8_t* line, size_t step, uint32_t real) {
   for (uint32_t i = real; i < 8; ++i) line[i * step] = line[(i >= 4 ? 7 - i : real == 1 ? 0 : 3 - i) * step];
 }
@@ -96,7 +96,8 @@ void DCTEncoder::makeQuantizer(size_t number) {
   const int more = coarseness > 1.31f;
   const int brightnessSize = std::min((longest >= 950) + (longest >= 1400) + (longest >= 2000) + more, 3);
   const int differencesSize = std::min(2 + (longest >= 600) + (longest >= 1200) + more, 4);
-  const int coarser = frame_.hMost + frame_.vMost > 2 ? 2 : 0; /* fewer samples: each counts more */
+  /* Subsampled chrominance gets a finer table, this many places back. */
+  const int coarser = frame_.hMost + frame_.vMost > 2 ? 2 : 0;
   const dct::Table& base =
       brightness ? dct::brightness[brightnessSize] : dct::differences[std::max(differencesSize - coarser, 0)];
   const dct::Table& floor = brightness ? dct::luminanceFloor : dct::differencesFloor;
@@ -116,7 +117,7 @@ void DCTEncoder::writeRow(const uint8_t* row) {
   if (rows_ >= frame_.height) return;
   const uint32_t unitHeight = 8u * frame_.vMost, y = rows_ % unitHeight;
   takePixels(row, y);
-  if (++rows_ == frame_.height) /* the last units are filled with the last row */
+  if (++rows_ == frame_.height) /* pad the last row of MCUs by repeating the last image row */
     for (uint32_t below = y + 1; below < unitHeight; ++below) takePixels(row, below);
   if (rows_ % unitHeight == 0 || rows_ == frame_.height) finishUnitRow();
 }
@@ -142,8 +143,9 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
     std::fill(out[i] + frame_.width, out[i] + stride, out[i][frame_.width - 1]);
 }
 
-/* The samples of one row of MCUs: the pixels themselves without subsampling. Horizontally only pairs are
- * averaged. */
+/* Returns a component's samples for one row of MCUs: `samples`, filled with the subsampled values, or the
+ * component's pixel buffer if it is not subsampled. Horizontally only a factor of 2 is averaged; other
+ * factors pick pixels. */
 Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) {
   const DCTComponent& component = frame_.components[index];
   if (component.h == frame_.hMost && component.v == frame_.vMost) return pixels_[index];

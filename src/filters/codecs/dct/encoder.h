@@ -1,5 +1,5 @@
-/* Encodes pixels as JPEG images (ITU-T T.81). Sequential ones are written while the rows come, unless
- * their Huffman tables are to be optimized; others are kept until the end. */
+/* Encodes pixels as JPEG images (ITU-T T.81). Sequential images are written row by row, unless their
+ * Huffman tables are to be optimized; other images are buffered until finish(). */
 #pragma once
 
 #include <array>
@@ -15,8 +15,9 @@ struct DCTEncodeParams : DCTFileOptions {
   uint32_t width = 0, height = 0;
   uint32_t components = 0;
   float coarseness = 0.76f; /* QFactor: 1 gives tables of medium quality, less is finer */
-  std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1}; /* all 1 when the first one is 0 */
-  DCTColor color = DCTColor::ycc; /* for four components the same as ycck; for fewer than three plain */
+  /* Sampling factors; h[0] == 0 means that all are 1. */
+  std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1};
+  DCTColor color = DCTColor::ycc; /* ycc means ycck for four components; ignored for fewer than three */
 };
 
 class DCTRowWriter;
@@ -28,7 +29,7 @@ class DCTEncoder {
 
   /* One row of pixels, components interleaved. Rows beyond the height are left out. */
   void writeRow(const uint8_t* row);
-  /* False when rows were missing; they are gray. */
+  /* Completes the file. Returns false when rows were missing; those are written as gray. */
   bool finish();
 
  private:
@@ -41,11 +42,11 @@ class DCTEncoder {
   BXStmRec& target_;
   DCTEncodeParams params_;
   DCTFrame frame_;
-  /* Coefficients below half a threshold become 0; the others are quantized by the finer divisors. The
-   * first tables are for luminance, the second ones for chrominance. */
+  /* AC coefficients below half their threshold become 0; the others are quantized by `divisors_`, which
+   * may be finer. Index 0 is for luminance, index 1 for chrominance. */
   std::array<DCTQuantTable, 4> divisors_{}, thresholds_{};
   std::unique_ptr<DCTRowWriter> rowWriter_;
-  std::array<Vector<uint8_t>, 4> pixels_; /* of one unit row, each component at the full size */
+  std::array<Vector<uint8_t>, 4> pixels_; /* one row of MCUs for each component, before subsampling */
   uint32_t rows_ = 0;
 };
 

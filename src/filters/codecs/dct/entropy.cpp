@@ -48,7 +48,7 @@ void DCTBitReader::fill() {
     if (byte == 0xFF) {
       int next = source_.GetByte();
       while (next == 0xFF) next = source_.GetByte();
-      if (next != 0) { /* back to the marker */
+      if (next != 0) { /* a marker: leave it in the source */
         if (next > 0) source_.Unget();
         if (next > 0) source_.Unget();
         byte = -1;
@@ -123,10 +123,10 @@ DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
   std::array<uint64_t, 257> weights{};
   std::copy(counts.begin(), counts.end(), weights.begin());
   weights[reserved] = 1;
-  std::array<int, 257> lengths{}, groups{}; /* a group's values carry the same number */
+  std::array<int, 257> lengths{}, groups{}; /* symbols that were merged have the same number in `groups` */
   std::iota(groups.begin(), groups.end(), 0);
   for (;;) {
-    int first = -1, second = -1; /* the rarest, and of equal ones the last */
+    int first = -1, second = -1; /* the two rarest groups; on a tie, the later index wins */
     for (int i = 0; i <= static_cast<int>(reserved); ++i) {
       if (weights[static_cast<size_t>(i)] == 0) continue;
       auto rarer = [&](int than) {
@@ -151,8 +151,8 @@ DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
   std::array<int, 258> ofLength{};
   for (int length : lengths) ++ofLength[static_cast<size_t>(length)];
   ofLength[0] = 0;
-  /* Two codes that are too long are replaced by one a bit shorter, and by a shorter one that is split in two.
-   */
+  /* Limit the codes to 16 bits (T.81, figure K.3): of two overlong codes, one moves up a level, and the
+   * other pairs with a shorter code, which grows by one bit. */
   for (size_t length = 257; length > 16; --length)
     while (ofLength[length] > 0) {
       size_t shorter = length - 2;
@@ -163,7 +163,7 @@ DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
       ofLength[shorter] -= 1;
     }
   for (size_t length = 16; length > 0; --length)
-    if (ofLength[length] > 0) { /* the reserved code is one of the longest */
+    if (ofLength[length] > 0) { /* drop the reserved code, which is one of the longest */
       --ofLength[length];
       break;
     }

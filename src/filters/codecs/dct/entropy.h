@@ -40,7 +40,8 @@ class DCTBitReader {
     return value;
   }
 
-  /* RECEIVE and EXTEND: a number of `size` bits, whose lower half of the range stands for negative ones. */
+  /* RECEIVE and EXTEND of ITU-T T.81: reads `size` bits, where the lower half of the range stands for
+   * negative numbers. */
   int32_t number(int size) { return size > 0 ? numberOf(take(size), size) : 0; }
   static int32_t numberOf(uint32_t bits, int size) {
     const int32_t value = static_cast<int32_t>(bits),
@@ -48,7 +49,7 @@ class DCTBitReader {
     return value - (negative & ((1 << size) - 1));
   }
 
-  /* Whether bits past the end were consumed, or an invalid code. */
+  /* Whether bits past the end were consumed, or an invalid code was read. */
   bool failed() const { return bad_ || held_ < madeUp_; }
   void fail() { bad_ = true; }
 
@@ -60,7 +61,7 @@ class DCTBitReader {
   bool fillFromBuffer();
 
   BXStmRec& source_;
-  uint64_t bits_ = 0; /* left-aligned */
+  uint64_t bits_ = 0; /* the buffered bits, the next one highest */
   int held_ = 0;
   int madeUp_ = 0;
   bool atMarker_ = false;
@@ -86,8 +87,8 @@ class DCTDecodeTable {
   /* A coefficient whose code and value together fit the look-up. */
   struct Coefficient {
     int16_t value;
-    uint8_t zeros;  /* the run before it */
-    uint8_t length; /* of code and value; 0 when these bits are anything else */
+    uint8_t zeros;  /* the run of zeros before the coefficient */
+    uint8_t length; /* bits of code and value together; 0 when the fast path does not apply */
   };
   Coefficient peekCoefficient(DCTBitReader& in) const { return coefficients_[in.peek(16) >> (16 - quick)]; }
 
@@ -100,8 +101,8 @@ class DCTDecodeTable {
 
   std::array<Entry, 1 << quick> short_{};
   std::array<Coefficient, 1 << quick> coefficients_{};
-  std::array<uint32_t, 17> limits_{}; /* above all codes of a length, as 16 bits */
-  std::array<int32_t, 17> offsets_{}; /* from a code to the place of its value */
+  std::array<uint32_t, 17> limits_{}; /* for each length: one past its last code, left-aligned in 16 bits */
+  std::array<int32_t, 17> offsets_{}; /* for each length: added to a code, gives its index in `values_` */
   std::array<uint8_t, 256> values_{};
 };
 

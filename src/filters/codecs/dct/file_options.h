@@ -22,8 +22,9 @@ struct DCTNotes {
   std::optional<DCTDensity> density;
   Vector<uint8_t> comment;
   Vector<uint8_t> caption;
-  uint16_t creator = 0; /* a number for the application */
-  /* For a progressive image: the end of each scan that completes a refinement of the whole image. */
+  uint16_t creator = 0; /* a code for the application that wrote the file */
+  /* For a progressive image: the index and ending file offset of each scan that completes a refinement of
+   * the whole image. */
   struct ScanEnd {
     uint8_t scan;
     uint32_t offset;
@@ -32,8 +33,9 @@ struct DCTNotes {
 };
 
 struct DCTFileOptions {
-  int progression = 0;   /* 1 to 4: a progressive image, in one of these ways (see scans.h) */
-  int optimize = 0;      /* Huffman tables: 0 fixed, 1 optimized for the image, 2 for each component */
+  int progression = 0; /* 0: sequential; 1 to 4: progressive, by one of the scan scripts of scans.h */
+  /* Huffman tables: 0 fixed, 1 optimized for the image, 2 optimized for each component. */
+  int optimize = 0;
   bool restarts = false; /* a restart marker after each row of MCUs */
   bool averages = true;  /* subsampled components are means of pixels; else single pixels are picked */
   DCTNotes notes;        /* the density is written only for JFIF colors (gray or YCbCr) */

@@ -39,7 +39,7 @@ void putDensity(Bytes& file, const DCTDensity& density) {
 }
 
 /* APP14 (ITU-T T.872): an identifier, version 100, two words of flags (the first bit: samples were
- * averaged), and the transform. The blocks of the notes follow. */
+ * averaged), and the transform. Tagged blocks with the caption, scan ends and creator of `notes` follow. */
 void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
   Bytes data = {0x41, 0x64, 0x6F, 0x62,
@@ -68,7 +68,7 @@ void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes)
   putSegment(file, APP14, data);
 }
 
-/* Returns whether a value needs more than one byte. */
+/* Appends a table of a DQT segment. Returns whether it needs 16-bit values. */
 bool putQuantTable(Bytes& data, size_t number, const DCTQuantTable& table) {
   const bool wide = std::ranges::max(table) > 255;
   data.push_back(static_cast<uint8_t>(wide << 4 | number));

@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* In natural order; a component holds the index of its table. */
+/* Quantization tables in natural order, indexed by DCTComponent::quantTable. */
 using DCTQuantTables = std::array<DCTQuantTable, 4>;
 
 /* Chooses each component's Huffman tables: chrominance and subsampled components share the second pair. */
@@ -22,7 +22,7 @@ class DCTRowWriter {
  public:
   DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                const DCTFileOptions& options, float qFactor);
-  /* Writes the MCU row that the components hold as their first. */
+  /* Writes one row of MCUs, taken from row 0 of the components' coefficients. */
   void write() { coder_.codeUnits(0); }
   void finish();
 

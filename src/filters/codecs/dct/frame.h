@@ -9,12 +9,12 @@
 
 namespace tovk {
 
-/* Thrown inside the codec. Its outer functions return or raise it. */
+/* Thrown inside the codec. The codec's entry points report it or turn it into a library error. */
 enum class DCTError {
   notJPEG,      /* no SOI marker */
   unsupported,  /* lossless, arithmetic or differential coding, or samples of more than 8 bits */
   badSegment,   /* a segment with invalid values */
-  missingTable, /* data before the frame or a table that it needs */
+  missingTable, /* a scan comes before the frame header, or before a table that it needs */
   badCode,      /* an invalid Huffman code */
   truncated,    /* the data ends early, or a marker interrupts it */
   tooBig,
@@ -57,7 +57,7 @@ struct DCTComponent {
   uint8_t id = 0;
   uint8_t h = 1, v = 1; /* sampling factors */
   uint8_t quantTable = 0;
-  uint8_t codeTable = 0; /* the pair of Huffman tables it is written with */
+  uint8_t codeTable = 0; /* index of the pair of Huffman tables that the encoder uses */
 
   uint32_t width = 0, height = 0;          /* in samples */
   uint32_t blocksWide = 0, blocksHigh = 0; /* including the padding of the last MCUs */
@@ -68,7 +68,7 @@ struct DCTComponent {
     if (coefficients[y].empty()) coefficients[y].resize(size_t{blocksWide} * 64);
     return coefficients[y].data();
   }
-  /* Null: all are 0. */
+  /* Returns a row of blocks; null for a row that was never written, whose coefficients all count as 0. */
   int16_t* row(uint32_t y) {
     return y < coefficients.size() && !coefficients[y].empty() ? coefficients[y].data() : nullptr;
   }
@@ -79,7 +79,8 @@ struct DCTFrame {
   DCTMarker process = SOF0;
   uint32_t width = 0, height = 0;
   uint8_t hMost = 1, vMost = 1;
-  /* The number of MCUs; each holds the blocks of all components for one piece of the image. */
+  /* The number of MCUs across and down; an MCU holds the blocks of all components for one piece of the
+   * image. */
   uint32_t unitsWide = 0, unitsHigh = 0;
   Vector<DCTComponent> components;
 

@@ -1,4 +1,5 @@
-/* Quantization tables of the encoder, in zigzag order. Which one an image gets depends on its size. */
+/* Quantization tables of the encoder, in zigzag order: `differences` for chrominance and `brightness` for
+ * luminance, each from fine to coarse. Larger images get coarser ones. */
 #pragma once
 
 #include <array>
@@ -43,7 +44,8 @@ inline constexpr Table brightness[] = {
      75,  75,  74,  80,  82,  91,  93,  93,  93,  91,  82,  103, 103, 103, 103, 103,
      103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103}};
 
-/* Lower limits of the divisors, which may be finer than the thresholds for becoming 0. */
+/* The encoder zeroes small coefficients by the tables above, but quantizes the others with 3/4 of those
+ * values, though never reducing a divisor below these limits. */
 inline constexpr Table luminanceFloor = {
     255, 120, 120, 112, 110, 112, 95, 68, 68, 95, 66, 47, 47, 47, 66, 39, 28, 28, 28, 28, 39, 34,
     23,  23,  23,  23,  23,  34,  17, 12, 12, 12, 12, 12, 12, 17, 12, 12, 12, 12, 12, 12, 12, 12,

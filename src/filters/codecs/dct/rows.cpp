@@ -56,8 +56,8 @@ TOVK_VECTORIZED void interleave(const uint8_t* const* from, size_t width, uint8_
   }
 }
 
-/* Doubles a line with a triangle filter: 3/4 of a sample and 1/4 of its neighbor. The samples have `shift`
- * - 2 fractional bits. Rounding alternates, so that it does not add up to a tint. */
+/* Doubles a line with a triangle filter: 3/4 of a sample and 1/4 of its neighbor. The input samples have
+ * (shift - 2) fractional bits. Rounding alternates, so that it does not add up to a tint. */
 template <int shift, int leftBias, int rightBias, class Sample>
 TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restrict out) {
   auto pixel = [](int own, int beside, int bias) {
@@ -105,7 +105,7 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
   const bool halfWide = component.h * 2 == frame.hMost, halfHigh = component.v * 2 == frame.vMost;
   const bool fullWide = component.h == frame.hMost, fullHigh = component.v == frame.vMost;
   const uint32_t line =
-      ((2 * y + 1) * component.v - 1) / (2 * frame.vMost); /* at the height of the row's middle */
+      ((2 * y + 1) * component.v - 1) / (2 * frame.vMost); /* the component's line at the middle of row `y` */
   if (fullWide && fullHigh) return decoder_.line(index, line);
   uint8_t* out = wide_[index].data();
   const uint32_t last = component.width - 1;
@@ -123,7 +123,7 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
     const uint32_t sample = 2 * frame.hMost;
     for (uint32_t x = 0, middle = component.h; x < frame.width; ++x, middle += 2 * component.h) {
       const uint32_t at = middle / sample;
-      const bool between = middle % sample == 0; /* two samples, as the second of three pixels */
+      const bool between = middle % sample == 0; /* the pixel's center lies on the border of two samples */
       out[x] = static_cast<uint8_t>(between ? (in[at - 1] + in[at] + 1) >> 1 : in[at]);
     }
   }

@@ -22,7 +22,7 @@ class DCTRows {
   DCTDecoder& decoder_;
   DCTColor color_;
   uint32_t row_ = 0;
-  uint32_t unitRows_ = 0; /* decoded so far */
+  uint32_t unitRows_ = 0; /* rows of MCUs decoded so far */
   Vector<int16_t> blended_;
   Vector<uint8_t> wide_[4];
 };

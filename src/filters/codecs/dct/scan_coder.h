@@ -44,7 +44,7 @@ struct DCTCodeWriter {
 template <class Out>
 class DCTScanCoder {
  public:
-  /* With an interval, a restart marker follows every so many MCUs. */
+  /* Unless `interval` is 0, a restart marker follows every `interval` MCUs. */
   DCTScanCoder(DCTFrame& frame, const DCTScan& scan, uint32_t interval, Out& out)
       : frame_(frame), scan_(scan), interval_(interval), out_(out), coder_(coderFor(frame, scan)) {}
 
@@ -83,7 +83,8 @@ class DCTScanCoder {
     return scan.high == 0 ? &DCTScanCoder::codeBand : &DCTScanCoder::refineBand;
   }
 
-  /* A non-interleaved scan has only the blocks that hold samples. */
+  /* Codes a non-interleaved scan, which has only the blocks that hold samples, without padding to whole
+   * MCUs. */
   void codeOwnBlocks() {
     const size_t i = scan_.components[0];
     DCTComponent& component = frame_.components[i];
@@ -163,8 +164,8 @@ class DCTScanCoder {
     if (zeros > 0 && ++bands_ == mostBands) endBands();
   }
 
-  /* AC refinement: a coefficient that is nonzero already gets one more bit, after the next symbol. New
-   * ones are 1 or -1. */
+  /* AC refinement: a coefficient that is already nonzero gets one correction bit, written after the next
+   * symbol. A newly nonzero coefficient is coded as 1 or -1. */
   void refineBand(size_t component, const int16_t* block) {
     bandTable_ = tableFor(component, true);
     auto sizeAt = [&](size_t at) { return std::abs(int32_t{block[DCTNaturalOrder[at]]}) >> scan_.low; };

@@ -5,14 +5,15 @@
 namespace tovk {
 namespace {
 
-/* One band of coefficients, for one component after the other, in the order that is given for images of one,
- * up to three, and four components. A star completes a step. */
+/* One band of coefficients (Ss, Se, Ah, Al), sent as one scan per component. `orders` holds the order of
+ * these scans for images of one, of two or three, and of four components: a digit is a component's index,
+ * and a star sets `completesStep` on the scan before it. */
 struct Band {
   uint8_t first, last, high, low;
   const char* orders[3];
 };
 
-/* The DC coefficients of all components share one scan. */
+/* A plus in an order stands for one scan of all components, as DC coefficients have. */
 constexpr const char* together = "+";
 constexpr const char* togetherCompletes = "+*";
 
@@ -42,7 +43,7 @@ constexpr Band byFourBands[] = {
 };
 constexpr std::span<const Band> progressions[] = {byBand, byOneBit, byTwoBits, byFourBands};
 
-/* The most blocks in one MCU. */
+/* The most blocks in one MCU that ITU-T T.81 allows. */
 constexpr uint32_t mostBlocks = 10;
 
 Vector<DCTScan> sequentialScans(const DCTFrame& frame) {

@@ -6,14 +6,15 @@
 namespace tovk {
 
 struct DCTScan {
-  Vector<uint8_t> components;   /* their numbers in the frame */
+  Vector<uint8_t> components;   /* indexes into the frame's components */
   uint8_t first = 0, last = 63; /* spectral selection (Ss, Se), in zigzag order */
   uint8_t high = 0, low = 0;    /* successive approximation (Ah, Al) */
-  bool completesStep = false;   /* it completes a refinement of the whole image */
+  bool completesStep = false;   /* this scan completes a refinement of the whole image */
 };
 
-/* `progression` is 0 for a sequential image, or one of four ways: 1 in two bands of coefficients, 2 and 3
- * also by one or two bits of each, 4 in four bands. */
+/* `progression` is 0 for a sequential image, or selects a script: 1 sends the AC coefficients in two
+ * bands; 2 and 3 do too, but hold back their lowest one or two bits for later scans; 4 sends them in four
+ * bands. */
 Vector<DCTScan> DCTScansOf(const DCTFrame& frame, int progression);
 
 }  // namespace tovk

@@ -44,7 +44,7 @@ bool DCTDecoder::readSegments() {
 
 void DCTDecoder::readSegment(uint32_t marker) {
   if (marker >= RST0 && marker <= RST7) {
-    bits_.finish(); /* data without a scan */
+    bits_.finish(); /* skip entropy-coded data that belongs to no scan */
     return;
   }
   require(marker != SOI, DCTError::badSegment);
@@ -68,7 +68,8 @@ void DCTDecoder::readSegment(uint32_t marker) {
       require(data.size() >= 2, DCTError::badSegment);
       restartInterval_ = number16(data, 0);
       return;
-    default: require(marker < SOF0 || marker >= RST0, DCTError::unsupported); /* an unsupported frame type */
+    /* Unknown segments are skipped, but other frame types are refused. */
+    default: require(marker < SOF0 || marker >= RST0, DCTError::unsupported);
   }
 }
 
@@ -138,7 +139,7 @@ void DCTDecoder::readNotes(uint32_t marker, const Vector<uint8_t>& data) {
 void DCTDecoder::readColor(const Vector<uint8_t>& data) {
   constexpr uint8_t identifier[] = {0x41, 0x64, 0x6F, 0x62, 0x65};
   if (data.size() < 12 || !std::equal(std::begin(identifier), std::end(identifier), data.begin())) return;
-  const bool leavesColor = number16(data, 7) & 0x0400; /* the flag that leaves the transform to the reader */
+  const bool leavesColor = number16(data, 7) & 0x0400; /* flag: ignore the stated transform */
   if (data[11] <= 2 && !leavesColor) color = static_cast<DCTColor>(data[11]);
 
   for (size_t at = 12; data.size() - at >= 4;) {
@@ -180,8 +181,8 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
   for (size_t i = 0; i < count; ++i) {
     auto component = std::ranges::find(frame.components, data[1 + 2 * i], &DCTComponent::id);
     require(component != frame.components.end(), DCTError::badSegment);
-    /* A scan that names a component twice would seem to hold the whole image, and leave another without
-     * its table. */
+    /* A scan that names a component twice would seem to hold the whole image, and leave another component
+     * without its quantization table. */
     require(std::ranges::find(scan.parts, &*component, &Scan::Part::component) == scan.parts.end(),
             DCTError::badSegment);
     const size_t dc = data[2 + 2 * i] >> 4, ac = data[2 + 2 * i] & 15;

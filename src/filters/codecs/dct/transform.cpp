@@ -8,8 +8,9 @@
 namespace tovk {
 namespace {
 
-/* The inverse follows Loeffler, Ligtenberg and Moschytz: eleven multiplications for eight values. Constants
- * have 13 fractional bits. Broken data may overflow, so that all arithmetic wraps. */
+/* The inverse transform follows Loeffler, Ligtenberg and Moschytz: eleven multiplications for eight
+ * values. Constants have 13 fractional bits. Broken data may overflow, so the arithmetic is unsigned and
+ * wraps. */
 constexpr int fraction = 13;
 constexpr int between = 2; /* further fractional bits that the first pass leaves to the second */
 
@@ -21,7 +22,8 @@ constexpr uint32_t fixed(double value) {
 using Row = uint32_t __attribute__((vector_size(32)));
 using SignedRow = int32_t __attribute__((vector_size(32)));
 
-/* Transforms each column, and drops `shift` of the fractional bits, of which it adds `fraction`. */
+/* Transforms each column. The constants add `fraction` fractional bits; the results are shifted right by
+ * `shift`. */
 template <int shift>
 [[gnu::always_inline]] inline void inverse(Row (&rows)[8]) {
   const Row x0 = rows[0], x1 = rows[1], x2 = rows[2], x3 = rows[3], x4 = rows[4], x5 = rows[5], x6 = rows[6],
@@ -46,7 +48,7 @@ template <int shift>
   }
 }
 
-/* Swaps single values, then pairs, then halves between rows. */
+/* Transposes the block by swapping single values, then pairs, then halves between rows. */
 [[gnu::always_inline]] inline void transpose(Row (&rows)[8]) {
   Row singles[8], pairs[8];
 #pragma GCC unroll 4
@@ -70,7 +72,7 @@ template <int shift>
 
 constexpr int lastShift = fraction + between + 3;
 
-/* Both passes, for a block with only a DC coefficient. */
+/* The value of all samples of a block with only a DC coefficient, rounded as both passes would round it. */
 uint8_t flatSample(uint32_t first) {
   const int32_t columns =
       static_cast<int32_t>((first << fraction) + (1u << (fraction - between - 1))) >> (fraction - between);
@@ -117,8 +119,8 @@ TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQ
 
 namespace {
 
-/* After Arai, Agui and Nakajima: five multiplications, and a factor for each result that `scales` takes out
- * again. */
+/* After Arai, Agui and Nakajima: five multiplications. Each result is too large by its factor in `scales`,
+ * which the caller divides out. */
 inline void forward(float* v, size_t step) {
   const float s07 = v[0] + v[7 * step], d07 = v[0] - v[7 * step], s16 = v[step] + v[6 * step],
               d16 = v[step] - v[6 * step], s25 = v[2 * step] + v[5 * step], d25 = v[2 * step] - v[5 * step],

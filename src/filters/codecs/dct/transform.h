@@ -8,12 +8,12 @@
 
 namespace tovk {
 
-/* Samples from coefficients, which are multiplied by the table first. Agrees with the common decoders to the
- * bit. */
+/* Dequantizes the coefficients by `table` and transforms them to samples. Agrees with the common decoders
+ * to the bit. */
 void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table, uint8_t* samples,
                          size_t stride);
 
-/* Coefficients times 8 from samples, in natural order. */
+/* Transforms samples to coefficients, in natural order and scaled by 8. */
 void DCTForwardTransform(const uint8_t* samples, size_t stride, float* coefficients);
 
 }  // namespace tovk

@@ -6,7 +6,8 @@
 namespace tovk {
 namespace {
 
-/* An AC table lists its symbols with codes below 16 bits. All others follow in ascending order. */
+/* Completes an AC table that lists only its symbols with codes shorter than 16 bits: all other symbols
+ * follow in ascending order. */
 DCTHuffmanSpec withLongCodes(DCTHuffmanSpec spec) {
   constexpr int longestRun = 15, largestSize = 10;
   const auto shortEnd = spec.values.begin() + std::accumulate(spec.counts.begin(), spec.counts.end() - 1, 0);

@@ -124,7 +124,7 @@ constexpr struct {
 } ranges[] = {{2, 0}, {4, 4}, {6, 20}, {8, 84}, {12, 340}, {32, 4436}};
 constexpr int lastRange = 5;
 
-/* The context of each bit is made of those before it. */
+/* Selects the context for each bit of an integer from the bits before it (PREV in ITU-T T.88, A.2). */
 class Path {
  public:
   Path(JBIG2IntContexts& contexts, JBIG2Integer kind) : contexts_(contexts.integers.data() + kind * 512) {}

@@ -52,7 +52,8 @@ class JBIG2MqDecoder {
     return bit;
   }
 
-  /* Takes `count` bits at once if they are all 0 and need no renormalization, and returns whether it did. */
+  /* Decodes `count` bits at once if they are all 0 and need no renormalization, and returns whether it
+   * did. */
   bool skipZeros(uint8_t context, uint32_t count) {
     const uint32_t step = count * JBIG2MqStates[context >> 1].estimate;
     if ((context & 1) || interval_ < 0x8000 + step || code_ >> 16 < step) return false;
@@ -61,12 +62,15 @@ class JBIG2MqDecoder {
     return true;
   }
 
-  /* Past the end the decoder supplies ones. Truncated data needs only a few of them for what it holds.
-   * Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF pairs. */
+  /* Whether the decoder has run too far past the end of truncated data. Past the end it supplies 1 bits,
+   * of which truncated data needs only a few. Data that ends with its marker is never exhausted, since an
+   * encoder may strip any number of trailing 7F FF pairs. */
   bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }
-  /* Call for each row of a region, whose size bounds the work. */
+  /* Throws when the data is exhausted. Call it for each row of a region; the region's size bounds the
+   * work. */
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
-  /* Call for each integer: nothing else bounds their lists. */
+  /* As checkData, but also limits the bytes supplied after a marker. Call it for each integer, since
+   * nothing else bounds a list of integers. */
   void checkListData() const { require(!exhausted() && madeUp_ <= 4096, JBIG2Error::damaged); }
 
  private:
@@ -94,7 +98,7 @@ class JBIG2MqEncoder {
   Vector<uint8_t>& out_;
   uint32_t code_ = 0, interval_ = 0x8000;
   int bitsLeft_ = 12;
-  uint8_t byte_ = 0; /* waits for a carry */
+  uint8_t byte_ = 0; /* the last output byte, held back for a possible carry */
   bool any_ = false;
 };
 

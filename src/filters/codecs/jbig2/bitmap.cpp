@@ -8,7 +8,7 @@ namespace tovk {
 
 JBIG2Bitmap JBIG2BitmapCreate(JBIG2Budget& budget, uint32_t width, uint32_t height, bool fill) {
   uint64_t stride = (uint64_t{width} + 7) / 8;
-  budget.spend((stride + 1) * 8 * height); /* rows without pixels take time too */
+  budget.spend((stride + 1) * 8 * height); /* +1: rows of width 0 take time too */
   JBIG2Bitmap bitmap;
   bitmap.width = width;
   bitmap.height = height;
@@ -61,7 +61,7 @@ void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int
     const uint8_t* from = source.row(static_cast<size_t>(at - y));
     uint8_t* to = destination.row(static_cast<size_t>(at));
     if (how == JBIG2Operator::or_ && x == 0 &&
-        source.width == destination.width) { /* a page from one region */
+        source.width == destination.width) { /* fast path for a region as wide as the page */
       std::transform(from, from + source.stride, to, to, std::bit_or<uint8_t>());
       continue;
     }
@@ -69,7 +69,7 @@ void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int
       return i >= 0 && i < static_cast<int64_t>(source.stride) ? from[i] : 0;
     };
     for (int64_t byte = left / 8; byte <= (right - 1) / 8; ++byte) {
-      int64_t first = (byte * 8 - x - shift) / 8; /* the source byte with this byte's first pixel */
+      int64_t first = (byte * 8 - x - shift) / 8; /* the source byte that holds this byte's first pixel */
       uint8_t pixels = static_cast<uint8_t>((sourceByte(first) << 8 | sourceByte(first + 1)) >> (8 - shift));
       uint8_t mask = 0xFF;
       if (byte == left / 8) mask &= static_cast<uint8_t>(0xFF >> left % 8);

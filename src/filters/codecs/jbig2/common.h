@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* Thrown inside the codec; its outer functions return it. */
+/* Thrown inside the codec; the codec's entry points catch and return it. */
 enum class JBIG2Error {
   none = 0,
   noMemory = 3, /* also for a segment of an unknown type */
@@ -53,7 +53,7 @@ class JBIG2ByteReader {
   explicit JBIG2ByteReader(std::span<const uint8_t> data)
       : data_(data), stream_(BXMemReadStmNew(data.data(), data.size())), bits_(*stream_) {}
 
-  /* Up to 32 bits, or up to 4 bytes as one number. */
+  /* `bits` reads up to 32 bits; `number` reads up to 4 bytes as one big-endian number. */
   uint32_t bits(int count) {
     uint32_t value = bits_.Take(count);
     require(!bits_.PastEnd(), JBIG2Error::damaged);
@@ -62,7 +62,7 @@ class JBIG2ByteReader {
   uint32_t number(int bytes) { return bits(8 * bytes); }
   int8_t offset() { return static_cast<int8_t>(bits(8)); }
 
-  /* The data after the current byte. */
+  /* Skips the rest of a partly read byte, and returns the remaining data. */
   std::span<const uint8_t> rest() { return data_.subspan(stream().Tell()); }
   std::span<const uint8_t> block(size_t size) {
     std::span<const uint8_t> all = rest();

@@ -72,7 +72,7 @@ class Decoder {
     if (error_ == JBIG2Error::none) error_ = error;
   }
 
-  /* Records the error of a step, so that the rest of the page can go on. */
+  /* Runs `body` and records its error, so that the rest of the page can still be decoded. */
   template <class F>
   void guarded(F&& body) {
     try {
@@ -88,8 +88,8 @@ class Decoder {
 
   /* ---- Order ---- */
 
-  /* Segments refer only to earlier ones; the shared ones come first. So one walk forwards resolves the
-   * references, one backwards finds out what is needed, and one forwards decodes it. */
+  /* Segments refer only to earlier ones; the global ones come first. So one walk forwards resolves the
+   * references, one backwards finds the segments that are needed, and one forwards decodes them. */
   void resolveReferences() {
     HashMap<uint32_t, Segment*> earlier;
     for (Segment* segment : order_) {
@@ -188,7 +188,7 @@ class Decoder {
         JBIG2SymbolDictDecode(budget_, segment.data, symbolsOf(segment), tablesOf(segment), contexts);
   }
 
-  /* A region that fails half-way is placed as far as it came. */
+  /* A region that fails halfway is still used, with the part that was decoded. */
   void decodeRegion(Segment& segment) {
     JBIG2ByteReader in(segment.data);
     RegionInfo info = readRegionInfo(in);
@@ -266,7 +266,7 @@ class Decoder {
     parameters.corner = static_cast<JBIG2TextParameters::Corner>(flags >> 4 & 3);
     parameters.transposed = flags >> 6 & 1;
     parameters.how = static_cast<JBIG2Operator>(flags >> 7 & 3);
-    parameters.spacing = static_cast<int32_t>(flags << 17) >> 27; /* five bits with a sign */
+    parameters.spacing = static_cast<int32_t>(flags << 17) >> 27; /* sign-extends bits 10 to 14 */
     parameters.refinement.pattern = flags >> 15 & 1;
     if (flags >> 9 & 1) {
       std::ranges::fill(region.bytes, uint8_t{0xFF});
@@ -312,7 +312,8 @@ class Decoder {
     return tables;
   }
 
-  /* The lengths of the symbols' codes, themselves coded: 0 to 31 are lengths, the others repeat. */
+  /* Reads the lengths of the symbols' codes, which are themselves Huffman coded: 0 to 31 are lengths, 32
+   * repeats the previous length, and 33 and 34 repeat 0. */
   static JBIG2HuffTable readSymbolCodes(JBIG2ByteReader& in, size_t count) {
     uint8_t runLengths[35];
     for (uint8_t& length : runLengths) length = static_cast<uint8_t>(in.bits(4));
@@ -334,7 +335,7 @@ class Decoder {
       require(times <= count - lengths.size(), JBIG2Error::damaged);
       lengths.insert(lengths.end(), times, length);
     }
-    in.rest(); /* goes to the next byte */
+    in.rest(); /* skips to the next byte boundary */
     return JBIG2HuffTableFromLengths(lengths);
   }
 

@@ -1,5 +1,5 @@
-/* JBIG2 images (ITU-T T.88), as PDF holds them: the segments of one page, and in a stream of their own those
- * that several images share. Whole files with one page are read too. */
+/* Decodes JBIG2 images (ITU-T T.88) as PDF holds them: one stream with the segments of a page, and another
+ * (JBIG2Globals) with the segments that several images share. Whole files with one page are read too. */
 #pragma once
 
 #include <optional>
@@ -13,7 +13,8 @@ namespace tovk {
 struct JBIG2Segment {
   enum Type : uint8_t {
     symbolDictionary = 0,
-    textRegion = 4, /* intermediate; immediate and immediate lossless ones are 6 and 7, and so on */
+    /* Each region type names the intermediate form; add 2 for immediate, 3 for immediate lossless. */
+    textRegion = 4,
     patternDictionary = 16,
     halftoneRegion = 20,
     genericRegion = 36,
@@ -29,17 +30,18 @@ struct JBIG2Segment {
 
   uint32_t number = 0;
   uint8_t type = 0;
-  uint32_t page = 0; /* 0: shared */
+  uint32_t page = 0; /* 0: belongs to no page */
   Vector<uint32_t> references;
   std::span<const uint8_t> header, data;
-  /* Of a generic region of unknown length, which gives its height after its data. */
+  /* The row count that follows the data of a generic region of unknown length. */
   std::optional<uint32_t> rows;
 
-  /* The segments that it refers to, and whether a region needs it. */
+  /* The segments that `references` name (null for a missing one), and whether this segment must be
+   * decoded. */
   Vector<JBIG2Segment*> sources;
   bool needed = false;
 
-  /* What it was decoded to. */
+  /* The decoded result; the segment's type determines which of these is set. */
   JBIG2SymbolDict symbols;
   JBIG2Patterns patterns;
   std::optional<JBIG2HuffTable> table;
@@ -53,7 +55,7 @@ struct JBIG2Segment {
   bool isIntermediate() const { return isRegion() && (type & 3) == 0; }
 };
 
-/* Splits data into segments, as far as it goes. */
+/* The result of JBIG2ParseSegments, which splits data into segments up to the first error. */
 struct JBIG2Segments {
   Vector<JBIG2Segment> list;
   JBIG2Error error = JBIG2Error::none;

@@ -14,7 +14,7 @@ struct JBIG2KeptContexts {
   JBIG2Contexts generic, refinement;
 };
 
-/* The head of a symbol dictionary segment. */
+/* The header of a symbol dictionary segment. */
 struct JBIG2SymbolDictHeader {
   explicit JBIG2SymbolDictHeader(JBIG2ByteReader& in);
 
@@ -31,8 +31,8 @@ struct JBIG2SymbolDict {
   std::shared_ptr<const JBIG2KeptContexts> contexts;
 };
 
-/* `input` are the symbols of the dictionaries that this one refers to, `tables` the code tables, `contexts`
- * what the last such dictionary left, or null. */
+/* The arguments come from the segments that this one refers to: `input` are their symbols, `tables` their
+ * code tables, and `contexts` the last coding contexts that one of them retained, or null. */
 JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data,
                                       Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
                                       const JBIG2KeptContexts* contexts);
@@ -41,7 +41,7 @@ using JBIG2Patterns = Vector<JBIG2Bitmap>;
 
 JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
 
-/* The reader is positioned after the region information. */
+/* `in` must be positioned after the region segment information field. */
 void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
                          JBIG2Bitmap& bitmap);
 

@@ -125,7 +125,7 @@ Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size
   require(added <= symbols.size(), err::badParameter);
   const JBIG2GenericParameters parameters;
   Vector<uint8_t> data;
-  writeNumber(data, 0, 2); /* arithmetic coding, no refinement, pattern 0 */
+  writeNumber(data, 0, 2); /* flags: arithmetic coding, no refinement, template 0 */
   writeAdaptivePixels(data, parameters);
   writeNumber(data, checkedCast<uint32_t>(symbols.size()), 4);
   writeNumber(data, checkedCast<uint32_t>(added), 4);
@@ -137,7 +137,7 @@ Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size
     JBIG2IntEncode(encoder, integers, kind,
                    value ? std::optional(checkedCast<int32_t>(*value)) : std::nullopt);
   };
-  /* A height class begins at each change of height, which may be negative. */
+  /* A new height class begins at each change of height; the difference may be negative. */
   std::span<const JBIG2Symbol> own = symbols.last(added);
   int64_t height = 0;
   for (size_t i = 0; i < own.size();) {

@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* A pixel's context is made of already decoded pixels around it. */
+/* The offset of one of the already decoded pixels that make up a pixel's context. */
 struct Neighbor {
   int x, y;
 };
@@ -106,8 +106,8 @@ class ContextWalk {
     return context_;
   }
 
-  /* Whether a context gains just the last pixel and one from each of the rows above, as it does unless the
-   * adaptive pixels were moved. */
+  /* Whether each step to the right adds to the context only the pixel just decoded and one pixel from each
+   * row above. That holds unless the adaptive pixels were moved. */
   bool isUsual() const {
     auto isAbove = [](const Fetched& pixel) { return pixel.y < 0 && pixel.x >= 0 && pixel.x < 8; };
     const Fetched& last = fetched_.back();
@@ -115,7 +115,7 @@ class ContextWalk {
            std::all_of(fetched_.begin(), fetched_.end() - 1, isAbove);
   }
 
-  /* For such contexts: decodes the row that was started, a byte at a time. */
+  /* Fast path if isUsual(): decodes the row begun with startRow, a byte at a time. */
   void decodeUsualRow(JBIG2MqDecoder& decoder, uint8_t* contexts, uint8_t* row) const {
     const Fetched upper = fetched_[0], lower = fetched_[fetched_.size() - 2];
     const size_t stride = bitmap_.stride;
@@ -129,7 +129,8 @@ class ContextWalk {
     for (size_t byte = 0; byte < stride; ++byte) {
       const uint32_t uppers = nextEight(upper, byte), lowers = nextEight(lower, byte);
       const int unused = static_cast<int>(8 - std::min<size_t>(8, bitmap_.width - 8 * byte));
-      /* Most of a scan is blank paper: eight white pixels that all have the context 0. */
+      /* Most of a scanned page is blank: try to decode eight white pixels at once, which all have the
+       * context 0. */
       const bool amidWhite = ((context << 1 & shifted) | uppers | lowers | (pixels & 1)) == 0;
       if (amidWhite && unused == 0 && decoder.skipZeros(contexts[0], 8)) {
         context = pixels = 0;
@@ -140,7 +141,8 @@ class ContextWalk {
         context =
             (context << 1 & shifted) | (uppers >> bit & upperBit) | (lowers >> bit & lowerBit) | (pixels & 1);
         pixels <<= 1;
-        /* A branch lets the processor go on before the bit is known; most pixels are like the one before. */
+        /* A branch, unlike arithmetic on the result, lets the processor speculate past the decoding; most
+         * pixels equal the one before. */
         if (decoder.decode(contexts[context])) [[unlikely]]
           pixels |= 1;
       }

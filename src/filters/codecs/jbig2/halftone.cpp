@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* Decodes successive bit planes from the same data, all in one coding. */
+/* Decodes successive bit planes from the same data, all with MMR or all with one arithmetic decoder. */
 class PlaneDecoder {
  public:
   PlaneDecoder(JBIG2ByteReader& in, bool mmr, const JBIG2GenericParameters& parameters)

@@ -1,5 +1,5 @@
-/* Huffman tables of ITU-T T.88, Annex B: the fifteen of the standard, those that a file brings, and plain
- * codes. */
+/* Huffman tables of ITU-T T.88, Annex B: the fifteen standard ones, custom ones from code table segments,
+ * and ones given only by code lengths. */
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@
 
 namespace tovk {
 
-/* A line stands for the values from `low` on; `rangeLength` bits after the code give the offset. */
+/* A table line stands for the values from `low` on; `rangeLength` bits after the code give the offset. */
 struct JBIG2HuffLine {
   enum Kind : uint8_t { range, below /* from `low` downwards */, outOfBand };
   uint8_t prefixLength; /* 0: the line has no code */
@@ -34,7 +34,7 @@ class JBIG2HuffTable {
 
  private:
   std::vector<JBIG2HuffLine>
-      lines_; /* in the order of their codes; the standard's tables outlive a thread's heap */
+      lines_; /* sorted by code; a std::vector, since the static standard tables outlive any thread's heap */
   std::array<uint32_t, 33> counts_{};
 };
 

@@ -10,7 +10,8 @@ namespace {
 using Segment = JBIG2Segment;
 using UsedSymbols = HashSet<const JBIG2Bitmap*>;
 
-/* A dictionary can be rewritten when it exports all its input symbols, and then all its own. */
+/* Returns the number of symbols that a dictionary defines itself. Empty when the dictionary cannot be
+ * rewritten, because it does not export all its input symbols and all its own. */
 std::optional<size_t> ownSymbols(const Segment& segment) {
   size_t taken = 0;
   for (const Segment* source : segment.sources) taken += source->symbols.symbols.size();
@@ -50,7 +51,8 @@ std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> gl
 
   JBIG2Segments segments = JBIG2ParseSegments(globals);
   if (segments.error != JBIG2Error::none || !JBIG2DecodeDictionaries(segments)) return std::nullopt;
-  /* A dictionary may re-export the symbols of another: both then hold the same ones. */
+  /* Collect the used symbols by address: a dictionary that re-exports another's symbols shares their
+   * bitmaps. */
   UsedSymbols used;
   for (const Segment& segment : segments.list) {
     const auto marked = flags.find(segment.number);

@@ -26,10 +26,10 @@ constexpr Pattern patterns[] = {
      6,
      false}};
 
-/* The context in which only the refined pixel itself is black. */
+/* For each template, the context of the typical prediction bit: only the reference pixel itself is black. */
 constexpr size_t typicalContexts[] = {1 << 4, 1 << 3};
 
-/* Whether the refined pixel and all around it have one color. */
+/* Whether the reference pixel at (x, y) and its eight neighbors have one color. */
 bool isEven(const JBIG2Bitmap& reference, int64_t x, int64_t y) {
   bool color = JBIG2BitmapGetPixel(reference, y, x);
   for (int dy = -1; dy <= 1; ++dy)

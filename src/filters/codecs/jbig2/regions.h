@@ -100,7 +100,7 @@ class JBIG2TextArithmetic : public JBIG2TextSource {
 struct JBIG2TextTables {
   const JBIG2HuffTable *firstS, *deltaS, *deltaT, *refinedWidth, *refinedHeight, *refinedX, *refinedY,
       *refinedSize;
-  const JBIG2HuffTable* symbols; /* or null: plain numbers of this many bits */
+  const JBIG2HuffTable* symbols; /* null: symbol IDs are plain numbers of `symbolCodeLength` bits */
   int symbolCodeLength;
 };
 

@@ -38,8 +38,8 @@ uint32_t referenceCount(JBIG2ByteReader& in) {
   return count;
 }
 
-/* The length of a generic region that does not state it: an end marker is followed by the number of its
- * rows. */
+/* Finds the data length of a generic region of unknown length: the data runs to an end marker and the
+ * 4-byte row count after it. */
 size_t findLength(std::span<const uint8_t> data) {
   constexpr size_t flagsAt = 17;
   require(data.size() > flagsAt, JBIG2Error::damaged);

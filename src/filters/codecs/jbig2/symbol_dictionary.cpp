@@ -86,7 +86,7 @@ class SymbolDictDecoder {
   }
 
   void decodeHeightClass(uint32_t height) {
-    Vector<uint32_t> widths; /* of the symbols of a collective bitmap */
+    Vector<uint32_t> widths; /* widths of the symbols in the class's collective bitmap */
     int64_t width = 0, allWidths = 0;
     while (std::optional<int32_t> more = integer(IADW, widths_)) {
       require(symbols_.size() + widths.size() < total_, JBIG2Error::tooManyEntries);
@@ -159,7 +159,8 @@ class SymbolDictDecoder {
     text_ = std::make_unique<JBIG2TextHuffman>(in_, tables, kept_.refinement);
   }
 
-  /* Runs of symbols that are left out and exported, in turn. */
+  /* Returns the exported symbols. The export flags are coded as run lengths, alternately of symbols left
+   * out and exported. */
   Vector<JBIG2Symbol> exported() {
     Vector<JBIG2Symbol> result;
     bool exports = false;

@@ -33,8 +33,8 @@ uint32_t JBIG2TextHuffman::symbol() {
   return static_cast<uint32_t>(tables_.symbols->decodeLine(in_).low);
 }
 
-/* Refinements are coded arithmetically among the Huffman codes, each in whole bytes whose number comes first.
- */
+/* Even in a Huffman-coded region, a refinement is coded arithmetically, in a block of bytes preceded by
+ * its size. */
 void JBIG2TextHuffman::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
                               int64_t x, int64_t y, JBIG2Bitmap& bitmap) {
   int32_t size = tables_.refinedSize->decode(in_).value_or(-1);
@@ -69,7 +69,7 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
   const bool right = corner == Parameters::topRight || corner == Parameters::bottomRight;
   const bool bottom = corner == Parameters::bottomLeft || corner == Parameters::bottomRight;
   const bool cornerIsLast =
-      transposed ? bottom : right; /* a symbol's corner lies at its end, along the line */
+      transposed ? bottom : right; /* the reference corner is at the symbol's far end along the line */
   const int64_t strips = int64_t{1} << parameters.logStrips;
 
   /* "s" runs along the line of text, "t" across it. */

@@ -466,8 +466,8 @@ void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayer
   layers.marks.resize(marks.size());
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    /* An image or shading that is partly covered by a lower-layer mark is rasterized whole; otherwise the
-     * target's color conversion and ours would meet in a visible seam. */
+    /* An image or shading that is overlapped by a later mark outside the top layer is rasterized whole;
+     * otherwise the target's color conversion and ours would meet in a visible seam. */
     const Layer layer = mark.opaque && !covering.touches(mark.box) ? Layer::above
                         : mark.opaque && !mark.colorful            ? Layer::below
                                                                    : Layer::picture;
