@@ -234,7 +234,7 @@ constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {
 /* Computes the four inner control points that turn a Coons patch into a tensor-product patch. */
 void fillInner(Point (&p)[4][4]) {
   auto inner = [&](int r, int c) {
-    /* Fr, fc: nearest border row and column; or_, oc: the opposite ones. */
+    /* `fr` and `fc` are the nearest border row and column; `or_` and `oc` are the opposite ones. */
     const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc;
     p[r][c] = (p[fr][fc] * -4 + (p[fr][c] + p[r][fc]) * 6 - (p[fr][oc] + p[or_][fc]) * 2 +
                (p[or_][c] + p[r][oc]) * 3 - p[or_][oc]) *
