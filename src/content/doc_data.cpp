@@ -26,9 +26,9 @@ Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
 
 bool isScratch(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
 
-/* Moves the KelObjs that the document's PDE objects wrap into the scratch document. All are copied before
- * any PDE object is switched to its copy, so that shared sub-objects stay shared. If a copy fails, that
- * PDE object wraps the null object from then on. */
+/* Moves the KelObjs that the document's PDE objects wrap into the scratch document. All KelObjs are copied
+ * before any PDE object is switched to its copy, so that shared sub-objects stay shared. A PDE object
+ * whose KelObj cannot be copied wraps the null object from then on. */
 void PDEDocMoveObjectsToScratch(PDEDocData& data) {
   auto objects = objectsOn(data.liveList);
   std::erase_if(objects, [](const auto& object) { return KelObjIsNullValue(object->kelObj()); });

@@ -1,7 +1,7 @@
 /* Per-document data of the page content model, and how PDE objects outlive their document.
  *
- * A PDE object that wraps a KelObj is on the live list of that object's document. When the document
- * closes, the KelObj is copied into the scratch document, which also holds the objects that clients create
+ * Each document has a live list: the PDE objects that wrap one of its KelObjs. When the document closes,
+ * those KelObjs are copied into the scratch document, which also holds the objects that clients create
  * without a document. The scratch document is created on first use and closed when nothing uses it any
  * more. */
 #pragma once
@@ -19,7 +19,8 @@ struct PDEDocData : BXAlloc {
 
 /* Returns the data of `doc`, creating it on first use. */
 PDEDocData& PDEDocDataGet(KelDoc doc);
-/* Returns the live list of `doc`, or the thread's list if `doc` is null. */
+/* Returns the live list of `doc`. For a null `doc`, returns the thread's list of PDE objects without a
+ * document. */
 BXDLList& PDELiveListGet(KelDoc doc);
 
 KelDoc PDEGetScratchKelDoc();

@@ -1,7 +1,7 @@
-/* The walk through a content and everything inside it: containers, groups and forms.
+/* A walk through the elements of a PDEContent, including those inside containers, groups and forms.
  *
- * It keeps its own stack, does not enter a form from inside that same form, and raises tooComplex when forms
- * that paint each other many times add up to more than limits::walkedElements. */
+ * The walk is not recursive, and does not enter a form that it is already inside. It raises tooComplex
+ * when its work exceeds limits::walkedElements, which can happen when forms paint each other many times. */
 #pragma once
 
 #include <functional>
@@ -23,7 +23,7 @@ struct ElementPlace {
 enum class ElementStep { enter, skip, stop };
 
 struct ElementWalkOptions {
-  int32_t first = 0; /* the index to begin at */
+  int32_t first = 0; /* the index of the first top-level element to visit */
   bool skipDamagedForms = false;
   PDEDoubleMatrix toPage = identityMatrix;
 };

@@ -8,8 +8,9 @@ namespace tovk {
 
 struct ClipList::Node : BXAlloc {
   ElementRef element;
-  Node* previous; /* holds a reference */
-  /* A skip pointer to an earlier node. Skew-binary distances reach any node in O(log n) jumps. */
+  Node* previous; /* this node owns one of the `references` of `previous` */
+  /* A skip pointer to an earlier node. The distances are chosen as in a skew-binary random-access list, so
+   * that any node is reached in O(log n) steps. */
   Node* jump;
   size_t size;
   uint32_t references = 0;

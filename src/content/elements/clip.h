@@ -1,6 +1,6 @@
 /* Clips. A page narrows its clip step by step, and every element keeps the clip that was in force for it.
- * So clip lists are immutable and share their prefixes: n steps cost n nodes, not n lists. Changing a
- * PDEClip makes it point to another list. */
+ * So clip lists are immutable and share their prefixes: n steps cost n nodes, not n lists. Editing a
+ * PDEClip replaces its list by a new one. */
 #pragma once
 
 #include <functional>

@@ -58,7 +58,7 @@ PDEColorSpace deviceGray();
 /* The family of a name or array, not abbreviated; BXAtomNull for anything else. */
 BXAtom familyOf(KelObj space);
 
-/* The table of an Indexed space, which may be shorter than its hival asks for. */
+/* Returns the lookup table of an Indexed space. In a damaged file it may have fewer than hival + 1 colors. */
 Vector<uint8_t> colorTableOf(const PDEColorSpaceRec& space);
 
 /* Returns the components of a color, DeviceN included; as many as its color space has. */

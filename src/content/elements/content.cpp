@@ -40,7 +40,8 @@ ContentRef copyContent(const PDEContentRec* content, uint32_t flags) {
 
 namespace {
 
-/* Returns the slot for DefaultRGB, DefaultCMYK or DefaultGray; null for any other name. */
+/* Returns the entry of `content.defaultSpaces` for DefaultRGB, DefaultCMYK or DefaultGray; null for any
+ * other name. */
 ColorSpaceRef* defaultSpaceSlot(PDEContentRec& content, BXAtom name) {
   for (size_t i = 0; i < defaultSpaceNames.size(); ++i)
     if (defaultSpaceNames[i] == name) return &content.defaultSpaces[i];

@@ -1,5 +1,5 @@
-/* The base of all elements. Each element carries everything needed to paint it alone: its matrix into the
- * space of the content, its clip and its graphics state. */
+/* The base of all elements. Each element carries everything needed to paint it alone: its clip, its
+ * graphics state, and a matrix from its own coordinates to those of the page or form that contains it. */
 #pragma once
 
 #include "content/elements/clip.h"
@@ -10,7 +10,7 @@
 struct PDEElementRec : PDEObjectRec {
   using PDEObjectRec::PDEObjectRec;
 
-  /* Returns the bounding box of what the element paints, ignoring its clip. */
+  /* Returns the bounding box of what the element paints, after applying `matrix` and ignoring the clip. */
   virtual BXFixedRect bbox() { return tovk::emptyBox; }
   /* Returns a copy of the element. `flags` are those of PDEElementCopy. */
   virtual tovk::ElementRef copy(uint32_t flags);
@@ -48,7 +48,8 @@ bool PDEObjectIsElement(const PDEObjectRec& object);
 /* Raises wrongPDEObjectType for anything but an element. */
 PDEElementRec& PDECheckElement(const void* handle);
 
-/* Returns the position for an element that is inserted after `index` in a list of `count` elements. */
+/* Returns the index that a new element gets when it is inserted after `index` in a list of `count`
+ * elements. */
 size_t positionAfter(int32_t index, size_t count);
 
 }  // namespace tovk

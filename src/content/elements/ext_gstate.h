@@ -53,8 +53,8 @@ ExtGStateRef newOwnedExtGState(KelDoc doc);
 
 /* Whether `previous` sets a parameter that `next` does not set. Either may be the null object. */
 bool leavesParameterBehind(KelObj previous, KelObj next);
-/* Returns a new indirect dictionary of `doc` with the parameters of `next`, which also resets to its
- * initial value each parameter that only `previous` sets. */
+/* Returns a new indirect ExtGState dictionary of `doc` that changes the state from `previous` to `next`.
+ * It has the entries of `next`, plus the initial value of each parameter that only `previous` sets. */
 KelObj PDEExtGStateMerge(KelObj previous, KelObj next, KelDoc doc);
 
 }  // namespace tovk

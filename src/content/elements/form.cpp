@@ -41,7 +41,7 @@ ContentRef parseForm(const PDEFormRec& form) {
 
 }  // namespace
 
-/* A form with a malformed BBox or Matrix is unbounded, as viewers let it paint anywhere. */
+/* A form with a malformed BBox or Matrix gets an unbounded box, because viewers let it paint anywhere. */
 BXFixedRect PDEFormRec::bbox() {
   BXFixedRect box = boundlessBox;
   unlessDamaged([&] { box = PDERectToFixed((matrixOf(kelObj()) * matrix).map(boxOf(kelObj()))); });
@@ -68,7 +68,8 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
     if (hasResources) {
       const PDEKelDocDirtyGuard guard(doc);
       form->xObject->inheritResources(*resources);
-      /* A copy into its own document stores the inherited resources in the form. */
+      /* Called for its side effect: copying the form to the document it is already in stores the inherited
+       * resources in the form's dictionary. */
       form->copyKelObjToDoc(doc);
     }
     return form.detach();

@@ -18,8 +18,8 @@ void forEachObject(const PDEGraphicState& state, Visit visit) {
     if (object) visit(*object);
 }
 
-/* Compares the whole `color` arrays, because the number of components in use depends on the color space's
- * dictionary in the file. */
+/* Compares the whole `color` arrays, not just the components in use, because counting those would mean
+ * reading the color space from the file. */
 bool sameFields(const PDEColorSpec& a, const PDEColorSpec& b) {
   return a.space == b.space && a.value.deviceNColors == b.value.deviceNColors &&
          a.value.pattern == b.value.pattern &&

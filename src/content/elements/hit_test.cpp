@@ -9,9 +9,11 @@ using graphics::Point;
 using graphics::Polygons;
 using graphics::Rect;
 
-constexpr double flatteningTolerance = 0.1; /* in grid cells */
+/* In cells of the grid that paths are tested on (see cellsPerUnit). */
+constexpr double flatteningTolerance = 0.1;
 
-/* Returns the grid resolution, lowered to keep the corners of `rect` within 16,383 cells of the origin. */
+/* Paths are tested on a grid. Returns its cells per unit of user space: 16, or fewer if needed to keep the
+ * corners of `rect` within 16,383 cells of the origin. */
 double cellsPerUnit(const Rect& rect) {
   const double extent = std::max({rect.x1, rect.y1, -rect.x0, -rect.y0});
   double scale = 16;

@@ -1,5 +1,6 @@
-/* Hit testing of paths. The outline is flattened on a grid of 16 cells per unit (fewer far from the
- * origin) and tested against the cells that the point or rectangle covers. */
+/* Hit testing of paths. Points and rectangles are in user space, into which the path's matrix maps. The
+ * outline is flattened on a grid of 16 cells per unit (fewer far from the origin) and tested against the
+ * cells that the point or rectangle covers. */
 #pragma once
 
 #include "content/elements/path.h"

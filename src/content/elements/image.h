@@ -1,7 +1,9 @@
-/* Image elements. There are three kinds: XObjects, inline images from a content stream, which keep their
- * dictionary and hold their data decoded, and inline images that a client has made, which have no dictionary.
- * Nothing is read from a dictionary until somebody asks, so a damaged image does not keep a page from being
- * edited. */
+/* Image elements. There are three kinds:
+ * - image XObjects;
+ * - inline images from a content stream, which keep their dictionary and hold their data decoded;
+ * - inline images that a client has made, which have no dictionary.
+ *
+ * A dictionary is read only on demand, so a damaged image does not keep a page from being edited. */
 #pragma once
 
 #include <optional>
@@ -12,7 +14,7 @@
 
 namespace tovk {
 
-class JPXImageSource; /* jpx_source.h */
+class JPXImageSource; /* defined in jpx_source.h */
 
 }  // namespace tovk
 

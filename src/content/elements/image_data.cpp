@@ -72,7 +72,7 @@ void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filte
   if (encode) describeDeliveredForm(image, dict);
   const KelObj encodeParms = putFilters(dict, filters ? filtersOf(filters) : image.filters());
   KelStreamSetDataInternal(stream, data, -1, encode, dict, encodeParms, -1, false);
-  image.xObject->put(atoms::F, kelNullObj); /* the data is no longer in another file */
+  image.xObject->put(atoms::F, kelNullObj); /* F names an external file, which no longer holds the data */
   image.jpxSource.reset();
 }
 

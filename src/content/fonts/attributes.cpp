@@ -10,7 +10,7 @@ static_assert(sizeof(PDEFontAttrs) == 108);
 
 constexpr uint32_t nonsymbolic = 0x20;
 
-/* Default glyph boxes for fonts without a usable FontBBox. */
+/* Default glyph boxes, in thousandths of the font size, for fonts without a usable FontBBox. */
 constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
 constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 

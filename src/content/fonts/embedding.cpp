@@ -81,9 +81,9 @@ void putNames(KelObj dict, BXAtom name) {
   putName(descriptorOf(dict), atoms::FontName, name);
 }
 
-/* Adds Differences for the codes whose glyph has another name in the font program than in the encoding.
+/* Adds Differences for the codes whose glyph is named differently in the font program and in the encoding.
  * Viewers look up the glyphs of a CFF font by name only, whereas our font layer may have found the glyph
- * by its character. */
+ * by its Unicode character. */
 void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
   PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
   const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);
@@ -102,8 +102,8 @@ void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedG
   KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
 }
 
-/* Corrects Subtype, since a system font attached to an existing dictionary may have another format, and
- * adds the Widths that a standard 14 font needs once it is embedded. */
+/* Corrects Subtype, since a system font attached to an existing dictionary may have another format than
+ * the dictionary states. Also adds the Widths that a standard 14 font needs once it is embedded. */
 void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
   if (font.isMultiByte())
     return putName(descendantOf(dict), atoms::Subtype,

@@ -54,15 +54,16 @@ void PDEFontRec::dump(const PDEDump& out) {
   out.print(this, "%s, %s", textOf(name).data(), textOf(subtype).data());
 }
 
-/* Records in the object cache that `copy` is wrapped by this same PDEFont, because this object tracks what
- * is still to be written into the copy (widths, ToUnicode, font program). */
+/* Records in the object cache that `copy`, a copy of the font dictionary, belongs to this PDEFont. The
+ * PDEFont tracks what is still to be written into the copy (widths, ToUnicode, font program). */
 void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   PDEObjCacheInsert(copy, this);
   if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
   if (!isFromSysFont(*this)) return;
   PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
   if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
-    /* The codes in use carry over, since a copied form XObject brings its text along. */
+    /* Codes used in the original's document count as used in the copy's document too, since the font may
+     * have been copied with a form XObject that shows them. */
     use.insert(earlier->begin(), earlier->end());
 }
 

@@ -76,7 +76,8 @@ struct PDEFontRec final : tovk::PDEResource {
   const BXAtom name;                            /* BXAtomNull for a Type 3 font that has no Name */
   const tovk::StandardFont* const standardFont; /* null unless it is a standard 14 font */
   uint32_t createFlags;
-  uint32_t savedCreateFlags = 0; /* the fontWorkPending bits to set again when text uses a new code */
+  /* The fontWorkPending bits to set again in `createFlags` when text uses a new code. */
+  uint32_t savedCreateFlags = 0;
   tovk::PDCodeReader reader;
   bool isVertical = false;                     /* the writing mode of the dictionary */
   int16_t wMode = 0;                           /* the writing mode of newly added text */
@@ -97,7 +98,7 @@ namespace tovk {
 
 using FontRef = PDERef<PDEFontRec>;
 
-/* Accepts any dictionary, whereas PDEFontCreateFromKelObj requires a complete one. */
+/* Returns the PDEFont for `dict`. Unlike PDEFontCreateFromKelObj, does not check it with requireComplete. */
 FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags = fontFromDictionary);
 /* Raises badParameter unless the font has what the PDF standard requires of its kind. */
 void requireComplete(const PDEFontRec& font);
@@ -123,14 +124,14 @@ PDEFontWidthsArray PDEFontGetWidthsArray(const PDEFontRec& font);
 /* Sets FirstChar, LastChar and Widths, copying the array into the font's document. */
 void PDEFontSetWidthsArray(PDEFontRec& font, const PDEFontWidthsArray& array);
 
-/* The bytes of a code that is given as a number. */
+/* Returns `code` as `length` big-endian bytes. */
 String codeBytes(uint32_t code, size_t length);
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text);
-/* Returns the byte offset of code number `index`, or the text's length if `index` is the number of codes.
- * Raises badParameter beyond that. */
+/* Returns the byte offset in `text` of the code at `index`, or the text's length if `index` equals the
+ * number of codes. Raises badParameter for a greater `index`. */
 size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t index);
 
-/* Notes that text of `doc` uses these codes, if the font was made from a system font. */
+/* Records the codes of `text` as used in `doc`. Does nothing unless the font was made from a system font. */
 void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text);
 
 /* Looks up a standard 14 font by name or alias; null for other fonts. */

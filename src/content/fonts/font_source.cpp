@@ -22,7 +22,8 @@ CGVEncoding builtInEncodingOf(const gv::Font& font) {
 
 CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding, uint32_t createFlags) {
   const bool twoByteCodes = createFlags & kPDEFontCreateTwoByteCodes;
-  /* Map Unicode directly: the CMap knows only the characters of its collection. */
+  /* Look up glyphs by Unicode, not through the encoding's CMap, which knows only the characters of its
+   * character collection. */
   if (twoByteCodes && encoding.isUnicode) return GVEncodingNewFromPreDefEncoding(predefinedUnicode);
   if (!twoByteCodes && isBuiltIn(encoding) && sysFont.gvFont->UsesStandardEncoding())
     return sysFont.fontKind == PDSysFontKind::trueType ? GVEncodingNewFromCodePage(winAnsiCodePage)

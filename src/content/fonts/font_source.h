@@ -15,25 +15,27 @@ namespace tovk {
 /* The advance of every glyph of a vertical font made from a system font, in thousandths of the font size. */
 inline constexpr int32_t verticalAdvance = -1000;
 
-/* The number of the font layer's encoding for UTF-16BE. */
+/* Selects UTF-16BE in GVEncodingNewFromPreDefEncoding. */
 inline constexpr int predefinedUnicode = 12;
 
 /* Font instances at 1000 units per em. All members are null if the font program cannot be read. */
 struct PDEFontInstances {
   CGVFontInstance instance;           /* in the font's writing mode */
   CGVFontInstance horizontalInstance; /* null unless the font is vertical */
-  CGVTranslator translator;           /* from glyphs to codes of the system encoding */
+  CGVTranslator translator;           /* maps glyph IDs to codes of the system encoding */
 };
 
 struct PDEFontSource : BXAlloc, PDEFontInstances {
   explicit PDEFontSource(PDSysFontRec& sysFont) : sysFont(&sysFont) {}
 
   const SysFontRef sysFont;
-  /* False if the system font was attached to an existing dictionary. */
+  /* True if the PDEFont was created from `sysFont`; false if `sysFont` was attached to an existing font
+   * dictionary. */
   bool madeTheFont = false;
-  bool suppliesWidths = false;            /* the dictionary's widths are, or will be, those of `instance` */
-  Vector<FontRef> components;             /* empty unless the font is a composite font */
-  Map<uint32_t, String16> glyphToUnicode; /* by code: the Unicode text that the client gave */
+  bool suppliesWidths = false; /* the dictionary's widths are, or will be, those of `instance` */
+  Vector<FontRef> components;  /* empty unless the font is a composite font */
+  /* Maps a code of the font dictionary to the Unicode text that the client gave for it. */
+  Map<uint32_t, String16> glyphToUnicode;
 };
 
 inline bool isFromSysFont(const PDEFontRec& font) { return font.source && font.source->madeTheFont; }
@@ -77,7 +79,8 @@ uint32_t glyphOf(const PDEFontRec& font, const PDEFontCode& code);
 /* The horizontal advance, in whole thousandths of the font size. */
 int32_t PDEFontGlyphWidth(const PDEFontRec& font, uint32_t glyph);
 
-/* Converts a client's text to the codes of the font dictionary. The font must not be a composite. */
+/* Converts a client's text to the codes of the font dictionary. The font must not be assembled from
+ * components. */
 String dictionaryCodes(PDEFontRec& font, std::string_view text);
 /* Returns the code of a glyph in the system encoding; empty if the encoding has none. */
 String givenCodeOf(const PDEFontRec& font, uint32_t glyph);

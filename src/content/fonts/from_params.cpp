@@ -17,7 +17,7 @@ constexpr int32_t toTheEndOfStream = -1;
 bool isGiven(BXAtom name) { return name != 0 && name != BXAtomNull; }
 bool isType0(const Params& params) { return params.attrs->type == atoms::Type0; }
 
-/* Creates a stream with the dictionary `attributes`, and encodes the data with the filter named there. */
+/* Creates a stream with the dictionary `attributes`, and encodes the data with that dictionary's Filter. */
 KelObj streamOf(BXStm data, int32_t length, KelObj attributes) {
   return KelNewStream(KelObjGetDoc(attributes), true, data, -1, true, attributes, kelNullObj, length);
 }
@@ -49,8 +49,8 @@ void putWidths(KelObj dict, const Params& params) {
     KelArrayPutInt(KelObjGetDoc(dict), array, i, params.widths[i]);
 }
 
-/* Clients pass the box as 16.16 numbers or as integers. Values that all lie within ±0.5 as 16.16 numbers
- * are taken as integers. */
+/* Returns the box as integers. Clients pass it as 16.16 numbers or as plain integers; it is taken to hold
+ * plain integers if all four values, read as 16.16 numbers, lie within ±0.5. */
 std::array<int32_t, 4> fontBBoxOf(const BXFixedRect& box) {
   constexpr int32_t half = 0x8000;
   std::array sides = {box.left, box.bottom, box.right, box.top};

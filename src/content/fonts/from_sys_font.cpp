@@ -51,9 +51,9 @@ BXAtom subtypeOf(const FontRequest& request) {
   }
 }
 
-/* Returns the CIDSystemInfo for the new CIDFont: that of the encoding, unless the codes are glyph IDs.
- * Those get the Identity ordering, except in a CID-keyed program, where they are CIDs of the program's own
- * collection. */
+/* Returns the CIDSystemInfo for the new CIDFont. Normally that is the encoding's. If the codes select
+ * glyphs directly, it is the font program's own for a CID-keyed program, and has the Identity ordering for
+ * any other program. */
 CIDSystemInfo collectionOfCodes(const FontRequest& request) {
   CIDSystemInfo collection = PDSysEncodingGetCIDSystemInfo(request.encoding);
   if (request.encoding.isIdentity() || request.flags & kPDEFontCreateTwoByteCodes)

@@ -69,8 +69,8 @@ void PDEGlyphClusterListAdd(Vector<PDEGlyphCluster>& list, const PDEGlyphCluster
 }
 
 /* Returns the cluster that begins at `firstGlyph`: the shortest sequence of glyphs that shares no
- * character with a later glyph. `lastGlyphOf` gives, for each character, the last glyph that stands for
- * it. */
+ * character with a later glyph. `lastGlyphOf[i]` is the index of the last glyph that stands for character
+ * i. */
 PDEGlyphCluster growCluster(const CheckedGlyphs& glyphs, const Vector<int32_t>& lastGlyphOf,
                             int32_t firstGlyph, int32_t firstCharacter) {
   int32_t end = firstGlyph + 1, top = firstCharacter;

@@ -23,7 +23,9 @@ void sortByCID(Vector<Entry>& entries) {
 struct CIDMetrics {
   Vector<WEntry> widths;
   Vector<W2Entry> origins;
-  std::optional<int32_t> uniformVY; /* replaces `origins` if DW2 alone describes them all */
+  /* If DW2 alone can describe all vertical origins: their common y, in thousandths of the font size.
+   * `origins` is then empty. */
+  std::optional<int32_t> uniformVY;
 };
 
 W2Entry verticalOriginOf(const PDEFontSource& source, const CodeAndGlyph& used) {
@@ -60,7 +62,7 @@ void putCIDMetrics(KelObj cidFont, CIDMetrics metrics) {
 
 }  // namespace
 
-/* Equal neighbors become a range, `first last width`; the others are listed, `first [widths]`. */
+/* Consecutive CIDs of equal width are written as `first last width`, the others as `first [widths]`. */
 KelObj PDEFontBuildW(KelDoc doc, Vector<WEntry> entries) {
   if (entries.empty()) return kelNullObj;
   sortByCID(entries);

@@ -18,10 +18,12 @@ KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
 /* For a font assembled from component fonts: returns the components that text in `doc` uses, or to which
  * the client has added codes with PDEFontAddGlyphs. */
 Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
-/* Sets the font's pending work bits again, after its text has used a new code. */
+/* Marks the font's widths, ToUnicode CMap and program as pending again, as far as `savedCreateFlags` lists
+ * them. Called when text uses a new code. */
 void PDEFontRestoreFlags(PDEFontRec& font);
-/* Gives a document's copy of the font its own CIDFont and descriptor. After font merging several fonts
- * share them, and rewriting them for this font would destroy the glyphs and widths of the others. */
+/* Gives `dict`, if it is a copy, its own CIDFont and descriptor. After font merging, several fonts share
+ * these two dictionaries, and rewriting them for one font would destroy the glyphs and widths of the
+ * others. */
 void unshareDescriptor(const PDEFontRec& font, KelObj dict);
 /* Makes drawing, printing and text extraction reload the changed font dictionary. */
 void rereadInDocument(KelObj dict);
@@ -69,7 +71,7 @@ KelObj PDEFontBuildW2(KelDoc doc, Vector<W2Entry> entries);
 
 /* ---- to_unicode.cpp ---- */
 
-/* Writes the CMap if it is pending. */
+/* Writes the ToUnicode CMap if it is pending. */
 void PDEFontDoToUnicode(PDEFontRec& font, KelObj dict);
 void PDEFontMakeToUnicode(PDEFontRec& font, KelObj dict);
 

@@ -9,13 +9,14 @@ namespace tovk {
 namespace {
 
 constexpr size_t entriesPerBlock = 100;
-constexpr size_t longestText = 64; /* in UTF-16 units */
+constexpr size_t longestText = 64; /* the most UTF-16 units that one code is mapped to */
 
 bool isPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 bool isVerticalForm(char16_t unit) { return unit >= 0xFE10 && unit <= 0xFE48; }
 
-/* Returns the text that an OpenType layout feature turns into `glyph`; empty if there is none. Of several,
- * the source of c2sc (capitals to small capitals) wins, then Latin-1 text. */
+/* Returns the text whose glyphs an OpenType layout feature replaces by `glyph`; empty if there is none. If
+ * there are several such texts, that of the feature c2sc (capitals to small capitals) is preferred, then
+ * Latin-1 text. */
 String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
   /* Fonts list ornaments as alternates of the bullet, which is therefore skipped. */
   constexpr char16_t bullet = 0x2022, lastLatin1 = 0xFF;

@@ -33,8 +33,8 @@ void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths&
   }
 }
 
-/* Reads the Widths array, or the built-in widths of a standard 14 font that has none. For a bad LastChar
- * it raises only after storing the usable widths. */
+/* Reads the Widths array, or the built-in widths of a standard 14 font without that array. A bad LastChar
+ * raises an error, but only after the usable widths have been stored. */
 void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
   const KelObj dict = font.kelObj();
   const KelObj array = arrayOf(dict, atoms::Widths);

@@ -102,7 +102,7 @@ const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font) {
   if (font.metrics) return *font.metrics;
   require(static_cast<bool>(font.gvFont), err::noFontAttrs);
   const gv::FontDesc description = font.gvFont->GetFontDesc();
-  /* The font layer's y grows downward, so y is negated below. */
+  /* The font layer's y grows downward and PDF's upward, so y is negated for `metrics.fontBBox`. */
   const gv::Rect box = font.gvFont->GetFontBBox();
   const auto fixed = [](double ems) { return saturate<BXFixed>(ems * glyphUnitsPerEm * fixedOne); };
   PDSysFontMetrics metrics = {};

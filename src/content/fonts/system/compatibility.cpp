@@ -1,4 +1,5 @@
-/* Which system fonts can be used with which encodings, and what a PDEFont of the two then needs. */
+/* Which system fonts can be used with which encodings, and which create flags a PDEFont needs for such a
+ * pair. */
 #include <algorithm>
 
 #include "content/fonts/system/font.h"
@@ -8,7 +9,7 @@ using namespace tovk;
 
 namespace {
 
-/* A font with this many glyphs is embedded as a subset only. */
+/* With an Identity encoding, a font with at least this many glyphs is embedded as a subset only. */
 constexpr uint32_t manyGlyphs = 4096;
 
 enum Verdict : int32_t { unusable = -1, usable = 0, usableWhenEmbedded = 1 };
@@ -54,9 +55,10 @@ bool servesMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding)
   return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding.collection);
 }
 
-/* Returns the create flags for a multi-byte encoding other than Identity, or nullopt if the font cannot
- * serve it. A named CMap can be kept if the program has that CMap's CIDs, or is TrueType and so gets a
- * CIDToGIDMap. All other text has to be written as glyph IDs, which needs an embedded subset. */
+/* Returns the create flags for a multi-byte encoding other than Identity, or nullopt if the font cannot be
+ * used with that encoding. A predefined CMap needs no further flags if the font has that CMap's CIDs, or
+ * is TrueType and so gets a CIDToGIDMap. In all other cases text is written as glyph IDs, which needs an
+ * embedded subset. */
 std::optional<uint32_t> flagsForOtherMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding,
                                                uint32_t flags) {
   if (!servesMultiByte(font, encoding)) return std::nullopt;

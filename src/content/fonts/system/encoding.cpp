@@ -68,7 +68,8 @@ SysEncodingRef oneByteEncoding(BXAtom baseName, const GlyphNameTable* difference
   return encoding;
 }
 
-/* Returns the one-byte encoding that a code page is written as, or null if it has none. */
+/* Returns the one-byte encoding that stands for `codePage` in a font dictionary's Encoding entry, or null
+ * if there is none. */
 SysEncodingRef baseOfCodePage(int32_t codePage) {
   if (codePage == 1252) return oneByteEncoding(atoms::WinAnsiEncoding);
   if (codePage == kPDCodePageWinSymbol || codePage == kPDCodePageSymbol) return oneByteEncoding(BXAtomNull);
@@ -132,8 +133,11 @@ KelObj makeDifferences(const GlyphNameTable& names, KelDoc doc) {
 
 /* ---- Encodings of the font layer ---- */
 
-/* Returns the font's built-in glyph names with the differences applied, as a viewer reads an encoding
- * without a base, so that the same glyphs are measured and embedded. Nullopt if the font has no built-in
+/* Returns, for each code, the glyph name from the font program's built-in encoding, overridden by
+ * `encoding.differences`. Viewers read an Encoding without BaseEncoding in this way, so we measure and
+ * embed the glyphs that they will show.
+ *
+ * Returns nullopt if `encoding` is not of the built-in kind, or if there is no font with built-in glyph
  * names. */
 std::optional<gv::GlyphNames> builtInNames(const PDSysEncodingRec& encoding, const PDSysFontRec* font) {
   if (encoding.encodingKind != PDSysEncodingKind::builtIn || !font || !font->gvFont) return std::nullopt;
@@ -165,7 +169,9 @@ gv::EncodingRef cmapGVEncoding(const PDSysEncodingRec& encoding, const PDSysFont
     return PDSysFontHasCmap(*font, windows, unicodeBMP) ? GVEncodingNewFromcmap(windows, unicodeBMP)
                                                         : gv::EncodingRef();
   }
-  /* Use the horizontal CMap: TrueType glyphs are looked up by character, and vertical CIDs map to none. */
+  /* For a TrueType font, replace a vertical CMap ("-V") by its horizontal counterpart ("-H"). TrueType
+   * glyphs are found by converting each CID to a Unicode character, and the CIDs of vertical glyph
+   * variants have no character. */
   String name(atomText(encoding.cmapName));
   if (isTrueType && name.ends_with("-V")) name.back() = 'H';
   return GVEncodingNewFromGVCMap(gv::GVFindCMap(name));
@@ -252,7 +258,8 @@ gv::EncodingRef PDSysEncodingAcquireGVEncoding(PDSysEncodingRec& encoding, const
   if (encoding.encodingKind == PDSysEncodingKind::cmapName) return cmapGVEncoding(encoding, font);
   if (encoding.encodingKind == PDSysEncodingKind::cmapStream) return {};
   require(font && PDSysFontHasCodePage(*font, encoding.codePage));
-  /* Prefer the base encoding, since that is the one written to the font dictionary. */
+  /* If the code page has a one-byte equivalent (`base`), use that, since the font dictionary's Encoding
+   * entry is made from it. */
   return encoding.base ? oneByteGVEncoding(*encoding.base, font)
                        : GVEncodingNewFromCodePage(encoding.codePage);
 }

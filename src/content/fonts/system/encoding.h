@@ -18,7 +18,7 @@ struct CIDSystemInfo {
   BXAtom registry = BXAtomNull, ordering = BXAtomNull;
   int32_t supplement = -1;
 
-  /* Japan1, GB1, Korea1 or CNS1, of the standard registry. */
+  /* Whether this is one of the PDF standard's predefined collections Japan1, GB1, Korea1 and CNS1. */
   bool isStandardCJK() const;
 };
 /* Returns the collection with this ordering in the registry of the PDF standard's predefined collections. */
@@ -44,24 +44,27 @@ struct PDSysEncodingRec final : PDEObjectRec {
   BXAtom cmapName = BXAtomNull;
   tovk::CMapRef cmap;
   int32_t codePage = -1;
-  tovk::SysEncodingRef base; /* the one-byte encoding that a single-byte code page is written as */
+  /* For a code page: the one-byte encoding that stands for it in a font dictionary, or null. */
+  tovk::SysEncodingRef base;
   tovk::CIDSystemInfo collection;
   bool isVertical = false;
   bool isMultiByte = false;
-  bool isUnicode = false; /* a UCS-2 or UTF-16 CMap */
+  bool isUnicode = false; /* true for a UCS-2 or UTF-16 CMap */
 };
 
 namespace tovk {
 
-/* Library code uses the exported Create functions too:
- * `SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(n))`. */
+/* To create an encoding from a name or a code page, library code calls the exported functions:
+ * `SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(name))`. */
 
-/* From the Encoding entry of a simple font. Raises badParameter unless that is null, a name or a dictionary.
- */
+/* Creates an encoding from the Encoding entry of a simple font. Raises badParameter unless `entry` is
+ * null, a name or a dictionary. */
 SysEncodingRef PDSysEncodingCreateFromKelObj(KelObj entry);
-/* Null for the null object. Raises noCMap for a stream that is no CMap, badCMap for a damaged one. */
+/* Creates an encoding from an embedded CMap; returns null for the null object. Raises noCMap for a stream
+ * that is no CMap, badCMap for a damaged one. */
 SysEncodingRef PDSysEncodingCreateFromCMapStream(KelObj stream);
-/* From the Encoding entry of the font's dictionary. Raises the errors of the two functions above. */
+/* Creates an encoding from the Encoding entry of the font's dictionary. Raises the errors of the two
+ * functions above. */
 SysEncodingRef PDSysEncodingCreateFromPDEFont(const PDEFontRec& font);
 
 inline bool PDSysEncodingIsUnicode(const PDSysEncodingRec& encoding) { return encoding.isUnicode; }
@@ -85,8 +88,9 @@ const GlyphNameTable* PDSysEncodingGetGlyphNames(PDSysEncodingRec& encoding);
  * differences, and for an embedded CMap. */
 KelObj PDSysEncodingMakeKelObj(const PDSysEncodingRec& encoding, KelDoc doc);
 
-/* The font layer's encoding for `font`, which may be null. Empty for an embedded CMap, and for a Unicode CMap
- * with a TrueType font that has no Unicode cmap. Raises badParameter for a code page that the font lacks. */
+/* Converts `encoding` to the font layer's encoding, for looking up glyphs in `font`. `font` may be null.
+ * Returns null for an embedded CMap, and for a Unicode CMap with a TrueType font that has no Unicode cmap.
+ * Raises badParameter for a code page that the font lacks. */
 gv::EncodingRef PDSysEncodingAcquireGVEncoding(PDSysEncodingRec& encoding, const PDSysFontRec* font);
 
 }  // namespace tovk

@@ -87,7 +87,7 @@ DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font) {
 }
 
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage) {
-  /* The font layer lists both symbol code pages as this one. */
+  /* The font layer reports both symbol code pages as kPDCodePageSymbol. */
   if (codePage == kPDCodePageWinSymbol) codePage = kPDCodePageSymbol;
   return font.gvFont &&
          std::ranges::count(font.gvFont->codePages(), codePage, &gv::FontCodePage::codePage) > 0;

@@ -45,7 +45,8 @@ struct PDSysFontRec final : PDEObjectRec {
   const bool isVertical;
   bool isListed = false;
 
-  /* Multiple-master fonts only. */
+  /* For a multiple-master font: its coordinate on each design axis, and whether these are the font's
+   * defaults. */
   tovk::Vector<float> designVector;
   bool dvIsDefault = true;
 
@@ -73,22 +74,24 @@ struct DesignVector {
   std::span<const float> coordinates; /* one for each axis */
   bool isDefault;
 };
-/* Raises badParameter unless it is a multiple-master font. */
+/* Raises badParameter unless `font` is a multiple-master font. */
 DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font);
 
 /* ---- Descriptions ---- */
 
-/* These three raise noFontAttrs for a font without `gvFont`. */
+/* This function and the next two raise noFontAttrs for a font without `gvFont`. */
 const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font);
 /* Returns the attributes that PDSysFontGetAttrs reports. */
 const PDEFontAttrs& PDSysFontComputeSummary(PDSysFontRec& font);
-/* A new indirect dictionary. Its FontName is `name`, or that of the font. */
+/* Returns a new indirect font descriptor. Its FontName is `name`, or the font's own name if `name` is
+ * BXAtomNull. */
 KelObj PDSysFontMakeFontDescriptor(PDSysFontRec& font, KelDoc doc, BXAtom name = BXAtomNull);
 
 /* Returns the collection that PDSysFontGetCIDSystemInfo reports; empty for a font without `gvFont`. */
 CIDSystemInfo collectionOf(const PDSysFontRec& font);
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage);
-/* False unless it is a TrueType font. */
+/* Whether the font has a 'cmap' subtable with these IDs and, if given, this format. Only TrueType fonts
+ * can. */
 bool PDSysFontHasCmap(const PDSysFontRec& font, uint16_t platform, uint16_t encoding,
                       std::optional<uint16_t> format = {});
 /* Returns the font's full name, encoded in the font's own code page; empty if the name is plain ASCII or
@@ -106,7 +109,7 @@ std::optional<uint32_t> PDSysFontComputeCreateFlags(const PDSysFontRec& font,
 size_t PDSysFontGetNumKRTComponents(const PDSysFontRec& font);
 /* The component fonts, in order. */
 Vector<gv::FontRef> PDSysFontGetKRTComponentSlots(const PDSysFontRec& font);
-/* The matrix of a component. Raises badParameter for one that is not there. */
+/* Returns the matrix of the component at `index`. Raises badParameter if there is no such component. */
 PDEDoubleMatrix PDSysFontGetKRTComponent(const PDSysFontRec& font, size_t index);
 
 /* The component-font mapping table (CFMA) tells how the glyphs of each component are placed. */
@@ -114,7 +117,7 @@ enum CFMAFlags : uint16_t { cfmaSwapsOffsetsVertically = 0x1 };
 struct CFMAEntry {
   uint16_t horizontalFlags;     /* bit 0: each character is a run of its own */
   uint16_t horizontalCentering; /* 1: the glyphs are centered */
-  uint16_t verticalFlags;       /* as horizontalFlags, in vertical writing */
+  uint16_t verticalFlags;       /* like `horizontalFlags`, but for vertical writing */
   uint16_t verticalShift;       /* 1: the glyphs are shifted to stay centered vertically */
 };
 /* All three return zeros where there is no table, or no such entry. */

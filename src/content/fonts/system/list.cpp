@@ -32,8 +32,8 @@ struct OtherNames {
 };
 
 OtherNames otherNamesOf(const gv::Font& font) {
-  /* A font that is registered under another name than its face's is a substitute for a standard font. It
-   * gets no other names, since those belong to the original face. */
+  /* If the font's name differs from the name in its font file (`faceName`), the font is a substitute for a
+   * standard 14 font. It gets no other names, since those should find the font listed under `faceName`. */
   if (font.GetFontName() != font.faceName()) return {};
   const String family = PDFontNameStripSpaces(font.GetFamilyName());
   const String style = PDFontNameStripSpaces(font.GetStyleName());
@@ -79,8 +79,9 @@ PDSysFontRec* findName(const PDSysFontList& list, BXAtom name, bool isVertical,
   return nullptr;
 }
 
-/* Makes the aliases of a standard 14 font find an installed font: the one named by the first alias, else
- * the one with the standard name. The aliases are listed as Type 1 names whatever that font's format. */
+/* Lists all aliases of a standard 14 font as names of one installed font. That is the font named by the
+ * first alias or, failing that, the font with the standard name. The aliases are listed under the kind
+ * Type 1, whatever the installed font's format. */
 void PDSysFontListAliases(PDSysFontList& list, const StandardFont& standard) {
   const std::span<const std::string_view> group = aliasesOf(standard);
   PDSysFontRec* font = findName(list, atomFromText(group.front()), false, {});

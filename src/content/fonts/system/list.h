@@ -26,7 +26,7 @@ struct PDSysFontList : BXAlloc {
   bool isBuilt = false;
   int enumerations = 0; /* the number of PDEnumSysFonts calls in progress */
 
-  Vector<SysFontRef> horizontalFonts, verticalFonts; /* in the order of their families */
+  Vector<SysFontRef> horizontalFonts, verticalFonts; /* grouped by family, in the font context's order */
   Set<PDSysFontKey> registered;                      /* the PostScript names of the listed fonts */
   Map<PDSysFontKey, PDSysFontRec*> names;
 };

@@ -18,7 +18,7 @@ namespace {
 
 static_assert(sizeof(FontMatchInfo) == 40);
 
-/* Indexed by width class minus 1. */
+/* The FontStretch names, indexed by OpenType width class (1 to 9) minus 1. */
 constexpr BXAtom stretches[] = {atoms::UltraCondensed, atoms::ExtraCondensed, atoms::Condensed,
                                 atoms::SemiCondensed,  atoms::Normal,         atoms::SemiExpanded,
                                 atoms::Expanded,       atoms::ExtraExpanded,  atoms::UltraExpanded};

@@ -1,5 +1,5 @@
-/* The traits by which a similar font is chosen: family, weight, width, slant and script. Plug-ins reach
- * the functions through a table, so they have C linkage. */
+/* The traits by which a similar font is chosen: family, weight, width, slant and script. Plug-ins call the
+ * functions through an HFT, so the functions have C linkage. */
 #pragma once
 
 #include "tovk/pde/system_fonts.h"
@@ -15,8 +15,8 @@ struct FontMatchInfo {
   int32_t weight; /* 100 to 900 */
   uint32_t pitch; /* a FontPitch */
   uint16_t italic, smallCaps;
-  int32_t script;       /* a Script */
-  BXAtom stretch;       /* a value of FontStretch */
+  int32_t script;       /* a value of the enum Script, such as kScriptRoman */
+  BXAtom stretch;       /* a name as in a font descriptor's FontStretch entry */
   BXAtom fontType;      /* the Subtype; that of the descendant for a Type 0 font */
   BXAtom genericFamily; /* serif, sans-serif, cursive, fantasy, monospace or Symbol */
   BXAtom family;        /* UTF-8, including any foundry name */
@@ -37,7 +37,7 @@ BXAtom PDSysFontGetFamilyAtom(PDSysFont font);
 void PDSysFontGetMenuName(PDSysFont font, BXText text);
 /* Like PDSysFontGetMenuName, for the full name in the font's native language. */
 void PDSysFontGetFullName(PDSysFont font, BXText text);
-/* Returns a Script: the font's own for a CJK font, else kScriptRoman. */
+/* Returns the font's writing system as a kScript... value; kScriptRoman for every font that is not CJK. */
 int32_t PDSysFontGetScriptCode(PDSysFont font);
 /* SysFontStyle bits. */
 uint16_t PDSysFontGetStyleBits(PDSysFont font);
