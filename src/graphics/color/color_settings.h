@@ -14,8 +14,8 @@ namespace tovk {
 /* Selects a working space. The values equal gray, rgb and cmyk of qel::ColorSpace::Family. */
 enum WorkingSpace : int32_t { workingGray, workingRGB, workingCMYK, workingSpaces };
 
-/* Maps a working-space selector to its number of components (1, 3 or 4), by which the preferences identify
- * it. */
+/* Maps a working-space selector to its number of components (1, 3 or 4). The preferences identify a
+ * working space by that number. */
 constexpr int32_t componentsOf(int32_t selector) { return selector == workingGray ? 1 : selector + 2; }
 
 inline constexpr uint32_t umvBadProfile = fourCharacters("bPro");

@@ -46,8 +46,8 @@ class ColorSpace : public CachedRes {
   virtual bool IsWhite(const float* color) const;
 
   const CQELColorSpace space; /* empty only for Pattern */
-  /* True when this space substitutes for a device space: a working space, an output intent or a printer
-   * profile. */
+  /* True when this space substitutes for a device space, because it was made from a working space, an
+   * output intent or a printer profile. */
   bool isWorkingSpace = false;
 
  private:
@@ -135,7 +135,7 @@ class DeviceNComponents : public CachedRes {
 };
 
 struct DeviceNAttributes {
-  Resource<DeviceNColorants> colorants; /* `colorants` and `process` may each be empty */
+  Resource<DeviceNColorants> colorants; /* may be empty, as may `process` */
   Resource<DeviceNComponents> process;
   bool isNChannel = false;
 };

@@ -18,7 +18,8 @@ class Function : public CachedRes {
   size_t memorySize() const override;
 
   const CQELFunction function; /* never empty; its `type` is sampled, exponential, stitching or calculator */
-  /* The PDF name that the function was made from; Identity for any identity function; else BXAtomNull. */
+  /* The PDF name that the function was made from. Every identity function has the name Identity; other
+   * functions that were not made from a name have BXAtomNull. */
   const BXAtom name;
 };
 
@@ -42,7 +43,8 @@ bool isSampleWidth(int bits, int most);
 
 /* The default for black generation and undercolor removal: 0 for every input. */
 CQELFunction zeroFunction();
-/* x to the power of the blending gamma preference; empty when that is 1. */
+/* Returns the function x^gamma, where gamma is the blending gamma of the preferences; empty when gamma is
+ * 1. */
 CQELFunction gammaFunction();
 
 /* Removes the resource of that `kind` for `object` from the cache. Has C linkage because plug-ins call it

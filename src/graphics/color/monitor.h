@@ -1,5 +1,6 @@
-/* The screen side of color management. There is one display, and its profile is sRGB unless a client's color
- * engine says otherwise. Without an engine, profiles and spaces are empty. */
+/* Color management for the screen. There is one display, whose profile is sRGB unless a color engine
+ * supplied by the client gives another. Without a color engine, the profiles and spaces returned are
+ * empty. */
 #pragma once
 
 #include "graphics/color/profiles.h"
@@ -17,9 +18,9 @@ CUMVProfile mainMonitorProfile();
 CQELColorProfile GetMonitorProfile();
 /* Returns GetMonitorProfile(), or with `wantCMYK` the profile of the working CMYK space. */
 CQELColorProfile GetRGBOutputProfile(bool wantCMYK);
-/* A calibrated space on the display's profile. */
+/* Returns a calibrated color space made from the display's profile. */
 CQELColorSpace GetMonitorColorSpace();
-/* A calibrated space on sRGB. */
+/* Returns a calibrated color space made from the sRGB profile. */
 CQELColorSpace PDGetDefaultRGBColorSpace();
 
 /* Both set the destination profile of a raster port. SetupWindowPortProfile uses the monitor profile, or

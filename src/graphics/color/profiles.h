@@ -14,7 +14,7 @@ inline constexpr uint32_t deviceSpaceFlags = 0x12;
 inline constexpr uint32_t calibratedSpaceFlags = 0x10;
 inline constexpr uint32_t plainSpaceFlags = 0x2; /* for masks and replacement colors */
 
-using CUMVProfile = CQELColorProfile; /* one class serves the engine and the graphics layer */
+using CUMVProfile = CQELColorProfile; /* the color engine and the graphics layer share one profile class */
 
 /* Runs an engine call that returns a new object through its argument, and takes over that reference. */
 template <class Object, class Call>
@@ -40,9 +40,10 @@ CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
 /* Whether colors can be converted into the space's profile; false without one. */
 bool ProfileIsOutputCapable(const CQELColorSpace& space);
 
-/* A space of the same process family and profile, with the flags of a working space. */
+/* Returns a new space with the process family and the profile of `space`, and the option flags of a
+ * working space. */
 CQELColorSpace CQELColorSpaceFromProfile(const CQELColorSpace& space);
-/* As CQELColorSpaceFromProfile; of a Separation space, the alternate space is rebuilt in that way. */
+/* Like CQELColorSpaceFromProfile. For a Separation space, that function is applied to the alternate space. */
 CQELColorSpace CQELColorSpaceRebuild(const CQELColorSpace& space);
 
 }  // namespace tovk

@@ -26,7 +26,8 @@ std::string_view colorantOf(const CQELColorSpace& space) {
   return space && !space->colorants.empty() && space->colorants[0].text() ? space->colorants[0].text() : "";
 }
 
-/* The spot inks that need an image, each once. */
+/* Returns the spot inks that need an image of their own: each name once, without reserved names and
+ * process inks. */
 Vector<CQELColorSpace> distinctSpots(std::span<const CQELColorSpace> spots, const qel::ColorSpace& process) {
   Vector<CQELColorSpace> distinct;
   Set<std::string_view> seen = {"", "All", "None", "PellFakeGray"};

@@ -7,7 +7,8 @@
 
 namespace tovk {
 
-/* An indirect name or array in `doc`; the null object for an empty holder and for what PDF cannot express. */
+/* Returns an indirect name or array in `doc`; the null object when `space` is empty or PDF cannot express
+ * it. */
 KelObj QELColorSpaceToKelObj(KelDoc doc, const CQELColorSpace& space);
 
 }  // namespace tovk

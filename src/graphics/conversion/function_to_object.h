@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* An indirect dictionary or stream in `doc`; the null object for an empty holder. */
+/* Returns an indirect dictionary or stream in `doc`; the null object when `function` is empty. */
 KelObj QELFunctionToKelObj(KelDoc doc, const CQELFunction& function);
 
 /* The Function entry of a shading: null, the one function, or a direct array of them. */

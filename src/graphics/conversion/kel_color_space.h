@@ -16,7 +16,8 @@ int32_t KelCSNumComponents(KelObj space);
 
 /* DeviceGray, DeviceRGB or DeviceCMYK. */
 KelObj KelCSNewName(KelDoc doc, BXAtom family);
-/* CalGray, CalRGB or Lab. The other entries go into the dictionary that is element 1. */
+/* Creates a CalGray, CalRGB or Lab array. Its dictionary (element 1) has only WhitePoint; the caller adds
+ * other entries. */
 KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint);
 /* Creates an ICCBased space, and stores `components` as N in the dictionary of the stream `profile`. */
 KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile);

@@ -40,7 +40,8 @@ KelObj QELBytesToKelStream(KelDoc doc, std::span<const uint8_t> bytes, const Fil
                            bool encode = false);
 
 IOStm OpenDecodedData(KelObj stream);
-/* At most the first `limit` decoded bytes. Memory grows with the data, not with the limit. */
+/* Returns at most the first `limit` decoded bytes. Memory is allocated as data arrives, so a large `limit`
+ * costs nothing. */
 Vector<uint8_t> ReadDecodedData(KelObj stream, uint64_t limit);
 
 /* Copies `bytes` into a buffer for the graphics layer, zero-padded to `size` if that is larger. Raises

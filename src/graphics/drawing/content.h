@@ -28,7 +28,7 @@ class PDContent : public CachedRes {
   const ParserRef parser;
   graphics::Rect box = unboundedRect; /* a page's crop box */
   CQELColorSpace outputIntentSpace;   /* for every run of this content; may be empty */
-  /* The Type 3 codes shown; filled by runs with RunOptions::preloadFonts. */
+  /* The character codes that the page shows in Type 3 fonts; filled by runs with RunOptions::preloadFonts. */
   PageT3Usage type3Usage;
   std::optional<graphics::Rect> marksBox; /* cached bounding box of the marks */
   std::optional<graphics::Rect> visibleMarksBox;
@@ -55,8 +55,8 @@ ContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 /* Creates an uncached content for a form XObject or an appearance stream. */
 ContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
-/* The space that the page's transparency blends in: that of its group, else its output intent. May be empty.
- */
+/* Returns the color space in which the page's transparency is blended: the space of the page's group, else
+ * the page's output intent. May be empty. */
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
 /* Sets the output intent space of the page's content. The setting is lost once that content is neither
  * referenced nor cached. */
@@ -104,12 +104,12 @@ struct RunOptions {
 };
 
 struct RunResult : PDContentDrawResult {
-  graphics::Rect marks = noBounds; /* bounding box of the marks, with RunOptions::measure */
+  graphics::Rect marks = noBounds; /* bounding box of the marks; set only with RunOptions::measure */
 };
 
 /* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),
- * propagate. Any other error that ends the drawing is raised as err::drawingFailed when the run must
- * finish, and is recorded on the document otherwise. */
+ * propagate. Any other error that ends the drawing is raised as err::drawingFailed if options.mustFinish
+ * is set, and is recorded on the document otherwise. */
 RunResult PDContentDraw(PDContent& content, const RunOptions& options);
 
 /* As PDContentDraw, using a copy of options.ocContext, or showing all optional content when that is null.
@@ -126,7 +126,7 @@ void IPRunContentStream(KelObj stream, KelObj resources, PDOCContext ocContext, 
 
 /* Records a drawing error on the document, once for each kind of error. */
 void PDDocNoteDrawError(PDDoc doc, BXErrorCode code, const char* detail);
-/* Raises or notes err::drawingFailed when the port holds an error. */
+/* If options.port holds an error, raises err::drawingFailed or records that error on `doc`. */
 void checkPortError(PDDoc doc, const RunOptions& options);
 
 }  // namespace tovk

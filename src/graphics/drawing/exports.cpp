@@ -125,8 +125,8 @@ extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, c
   });
 }
 
-/* For plug-ins: PDPageDrawContentsPlacedEx without its permission check, and with the paper size and the
- * display lists of RunOptions. The lists may be null. */
+/* For plug-ins. Works like PDPageDrawContentsPlacedEx, but does not check permissions. The last four
+ * arguments become the RunOptions fields of the same names; the two display lists may be null. */
 extern "C" void PDPageDrawContentsAndAnnots(PDPage page, void* port, const PDDrawProcs* drawProcs,
                                             BXFixed scale, uint32_t flags, const BXFixedRect* updateRect,
                                             BXCancelProc cancel, void* cancelData, PDOCContext ocContext,

@@ -33,7 +33,7 @@ class RasterPage {
   const ContentRef content_;
   const graphics::Matrix toDevice_;
   uint32_t walk_;            /* kPDWalk options for scanning the page's resources */
-  graphics::IntRect pixels_; /* the device area to draw */
+  graphics::IntRect pixels_; /* the area to draw, in device pixels */
 };
 
 graphics::Rect areaOf(const graphics::IntRect& pixels) {

@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* An empty port draws nothing. */
+/* Draws nothing if options.port is empty. */
 void PDPageDrawContentsCore(PDPage page, RunOptions options);
 
 }  // namespace tovk

@@ -15,8 +15,8 @@ namespace {
 
 struct PlacedAppearance {
   KelObj form;
-  graphics::Matrix matrix; /* from form space to the page */
-  graphics::Rect clip;     /* in page space */
+  graphics::Matrix matrix; /* from form space to the page's default user space */
+  graphics::Rect clip;     /* in the page's default user space */
   std::optional<graphics::Rect> formBox;
   bool isFixedPrint = false; /* positioned relative to the paper, not the page */
 };
@@ -110,8 +110,8 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, &formBox);
   PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, zoom, page_->rotation, nullptr);
   PlacedAppearance placed = {form, toMatrix(matrix), toRect(clip).normalised(), {}, isFixedPrint};
-  /* Only an obliquely rotated or skewed form needs its own BBox clip; otherwise that box equals the
-   * annotation's rectangle. */
+  /* Only an obliquely rotated or skewed form needs a clip to its BBox. For other forms the transformed
+   * BBox equals the annotation's rectangle. */
   const bool isOblique = (matrix.a != 0 || matrix.d != 0) && (matrix.b != 0 || matrix.c != 0);
   if (isOblique && !toRect(formBox).empty()) placed.formBox = toRect(formBox);
   return placed;

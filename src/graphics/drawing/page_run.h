@@ -1,5 +1,5 @@
-/* Running a page: its contents, then the appearances of its annotations, each placed and clipped. Drawing,
- * printing, enumerating and reading text all come this way. */
+/* Runs a page: first the contents, then the annotation appearances, each positioned and clipped. Drawing,
+ * printing, enumeration and text extraction all use these functions. */
 #pragma once
 
 #include "graphics/drawing/content.h"
@@ -24,8 +24,9 @@ void PDPageParseContentsOCDisabled(PDPage page);
 enum PageParts : uint32_t { pageContents = 0x1, pageAnnotations = 0x2, wholePage = 0x3 };
 
 /* Runs the page for text extraction: all optional content, and the normal appearances of the annotations
- * that are not hidden. Decodes no image, makes no paint and realizes no font. In a callback,
- * machine.clientMatrix places an appearance on the page, and
+ * that are not hidden. No image is decoded, no paint is made and no font is realized.
+ *
+ * In a callback, machine.clientMatrix maps an appearance to the page, and
  * PDOCContextGetVisCacheNode(machine.ocContext()) identifies the optional content that the current
  * operator belongs to. */
 void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& callbacks,

@@ -20,7 +20,8 @@ struct PixelMemory {
  * display's color space. */
 CQELRasterPort newMemoryPort(const PixelMemory& memory);
 
-/* The index of the color of `palette` that is nearest to `color`; both have `components` bytes a color. */
+/* Returns the index of the `palette` entry nearest to `color`. Each entry, like `color`, has `components`
+ * bytes. */
 uint8_t nearestColor(std::span<const uint8_t> palette, const uint8_t* color, int components);
 
 /* Returns the PDPixelBuffer passed as a window or display context; null when it is missing or

@@ -9,7 +9,7 @@ namespace tovk {
 /* All that is needed to get at the samples of an image XObject. */
 struct ImageSourceLayout {
   KelObj object = {};
-  ImageGeometry geometry; /* of the delivered samples, at most 8 bits each */
+  ImageGeometry geometry; /* describes the delivered samples, which have at most 8 bits each */
   /* Converts the stream's samples to the format in `geometry`; may be null. */
   ImageDataConverterRef converter;
   std::optional<jpx::SampleFormat> jpx; /* set only for JPEG 2000 data */
@@ -28,7 +28,7 @@ class BandReader {
   explicit BandReader(const ImageSourceLayout& layout) : layout_(layout), stream_(layout.open()) {}
 
   int nextRow() const { return nextRow_; }
-  /* Whether the data has ended, at the last row or before it. */
+  /* Whether the data has ended, either after the last row or prematurely. */
   bool ended() const { return !stream_; }
   bool isShort() const { return isShort_; }
 

@@ -16,10 +16,10 @@ class ICDataItem : public CachedRes {
   static constexpr size_t maxBytes = 64 << 20;
 
   size_t memorySize() const override;
-  /* Forgets all samples and the place in the stream. */
+  /* Discards all cached samples and the reader, so that the next draw decodes from the top. */
   void Rewind();
 
-  std::optional<BandReader> reader; /* where the last draw left off */
+  std::optional<BandReader> reader; /* positioned at the row where the last draw stopped reading */
   qel::ImageTile lastBand;          /* the band that the reader returned last */
   Vector<qel::ImageTile> bands;     /* all bands read so far, if `keepsBands` */
   /* Decoded JPEG 2000 tiles, keyed by resolution level and tile index. */

@@ -74,8 +74,9 @@ ImageXObject::ImageXObject(KelObj stream, Role role) {
     readPlainLayout();
   if (role == Role::mask && geometry.components > 1) keepFirstComponent();
   layout_.geometry = geometry;
-  /* Decode is ignored for JPEG 2000 data without a ColorSpace entry, and for JPEG 2000 palette indexes:
-   * those keep their values when widened to a byte, whatever bit depth the array was written for. */
+  /* Decode is ignored for JPEG 2000 data without a ColorSpace entry. It is also ignored for JPEG 2000
+   * palette indexes, which are widened to a byte without scaling, so the array may assume the wrong bit
+   * depth. */
   const bool ignoreDecode = jpx && !imageMask && (isNull(space) || jpx->format().indexes);
   ReadDecode(ignoreDecode ? kelNullObj : imageEntry(stream, atoms::Decode));
 }
@@ -243,8 +244,8 @@ std::vector<float> ColorImageXObject::SetUpSoftMask() {
 void ColorImageXObject::readMask(KelObj value) {
   if (isStream(value) && isImageMask(value)) {
     mask = Resource<ImageXObject>(value);
-    /* A Mask stream without ImageMask is still read as a mask: as a color image it could nest further
-     * masks. */
+    /* A Mask stream without an ImageMask entry is still read as an image mask. If it were read as a color
+     * image, it could have masks of its own, nested without limit. */
   } else if (isStream(value)) {
     mask = makeResource<ImageMaskXObject>(value);
   } else if (isArray(value)) {

@@ -38,8 +38,9 @@ struct JPXColors {
 };
 
 /* Chooses the conversion from the image's color specification, and sets the stream's sample format to the
- * converter's input. `working` is the working-space profile for the image's number of channels. Empty when
- * there is no usable specification; raises badColorSpace when it does not match the channels. */
+ * converter's input. `working` is the working-space profile for the image's number of channels. Returns
+ * nothing when there is no usable specification. Raises badColorSpace when the specification does not
+ * match the channels. */
 std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working);
 
 /* The working space of 1, 3 or 4 components; raises badColorSpace for any other number. */
@@ -50,13 +51,14 @@ struct JPXColorSetup {
   ImageDataConverterRef converter;
 };
 
-/* The color space of an image whose dictionary names none. Sets the format of the stream. */
+/* Returns the color space and converter for an image whose dictionary has no ColorSpace. Also sets the
+ * sample format that `image` delivers. */
 JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image);
 /* Whether the image has as many channels as `space` has components, or one more for opacity. Always true
  * for an Indexed space. */
 bool jpxSuitsColorSpace(JPXDecodeStream& image, const ColorSpace& space);
-/* For an image whose dictionary names `space`: sets the format of the stream to samples of that space, and
- * returns the converter that they need, or null. Raises badColorSpace when the image has too few channels. */
+/* For an image whose dictionary names `space`: makes `image` deliver samples for that space. Returns the
+ * converter that the samples need, or null. Raises badColorSpace when the image has too few channels. */
 ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpace& space);
 
 }  // namespace tovk

@@ -89,7 +89,8 @@ void PaintImage(IPMachine& machine, const Image& image) {
     if (producer->lastError) machine.ReportError(producer->lastError);
 }
 
-/* Paints with anti-aliasing of edges turned off, which would leave seams between adjacent images. */
+/* Paints with edge anti-aliasing turned off, because anti-aliased edges leave seams between adjacent
+ * images. */
 void paintWithHardEdges(IPMachine& machine, const Image& image) {
   Port& port = machine.port();
   const bool smooths = port.PortOptions(Port::OptionsChange::read, 0) & Port::smoothLines;

@@ -5,7 +5,8 @@
 namespace tovk {
 namespace {
 
-/* Holds one band, and moves it down the image. Going back means decoding from the top again. */
+/* A source that keeps only the band of rows read last. A request for earlier rows restarts decoding from
+ * the top. */
 class OneBander : public ImageDataProducer {
  public:
   OneBander(const ImageSourceLayout& layout, Resource<ICDataItem> entry)
@@ -65,7 +66,7 @@ class FullImageInCache final : public OneBander {
 class JP2KTilesInCache final : public ImageDataProducer {
  public:
   struct Plan {
-    JPXStream stream; /* already set to the resolution level to decode */
+    JPXStream stream; /* already set to the resolution level that is to be decoded */
     int left, right;  /* the range of pixel columns wanted, at that level */
     bool keepsTiles;
   };
@@ -144,7 +145,8 @@ class JP2KTilesInCache final : public ImageDataProducer {
 /* Returns the lowest JPEG 2000 resolution level that has as many pixels as will be drawn. */
 int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
   const jpx::Box full = decoder.imageBox(decoder.levels());
-  /* A shortfall of a pixel or two does not justify the next level, four times the work. */
+  /* A level that is a pixel or two too small is accepted, because the next level costs four times the
+   * work. */
   constexpr double nearlyAll = 0.98;
   for (int level = 1; level < decoder.levels(); ++level) {
     const jpx::Box box = decoder.imageBox(level);

@@ -9,11 +9,11 @@ class ImageDataProducer : public BXAlloc {
  public:
   virtual ~ImageDataProducer();
 
-  /* A band of whole rows that holds row `first`. Where the data is too short, the band is empty or partly
-   * zeros, and `isShort` becomes true. */
+  /* Returns a band of whole rows that includes row `first`. If the data is too short, the band is empty or
+   * partly zeros, and `isShort` becomes true. */
   virtual qel::ImageTile GetRows(int first) = 0;
 
-  const ImageGeometry geometry; /* smaller than the image's when the source reduces it */
+  const ImageGeometry geometry; /* smaller than the image when the source lowers the resolution */
   bool isShort = false;
   std::function<bool()> cancels; /* cancel callback, polled during long work; may be empty */
 

@@ -14,9 +14,10 @@ struct TextItem {
   PDFontRec* font;
   std::string_view codes; /* whole character codes; PDFontTrimLineEnds (text/layout.h) has been applied */
   bool fromArray;
-  uint32_t firstCharacter;            /* the number of bytes in the same TJ array before this string */
-  float adjustment;                   /* the number that precedes this string in a TJ array */
-  graphics::Matrix matrix;            /* the text rendering matrix at its first glyph, without the CTM */
+  uint32_t firstCharacter; /* the number of bytes in the same TJ array before this string */
+  float adjustment;        /* the number that precedes this string in a TJ array */
+  /* The text rendering matrix at the string's first glyph, without the CTM. */
+  graphics::Matrix matrix;
   std::span<const PlacedCode> glyphs; /* one for each code */
   graphics::Point end;                /* the origin that a further glyph would have, in user space */
 };
@@ -39,7 +40,9 @@ struct MonitorEvent {
     markPointWithProperties
   };
   Kind kind;
-  Operands operands;     /* for text, a path or an inline image, record() indexes that table of content() */
+  /* For text, a path or an inline image, operands.record() is an index into `texts`, `paths` or
+   * `inlineImages` of operands.content(). */
+  Operands operands;
   graphics::Rect bounds; /* bounding box of a mark or an XObject, in the user space that the run started in */
   BXAtom tag;            /* the tag, for marked-content events */
   KelObj object;         /* the XObject, or the property list */

@@ -1,9 +1,10 @@
-/* What DeviceGray, DeviceRGB and DeviceCMYK mean in a content stream, and the space that its transparency
- * groups blend in.
+/* What DeviceGray, DeviceRGB and DeviceCMYK mean in a content stream, and the color space in which the
+ * stream's transparency groups are blended.
  *
  * A device space stands for itself, a working space, the document's output intent, the printer's profile,
  * or the content's DefaultGray, DefaultRGB or DefaultCMYK. The port is given the profile of each device
- * space, so that it also applies to images and shadings, and to the bases and alternates of other spaces. */
+ * space. That way the profile also applies to images and shadings, and to the bases and alternates of
+ * other spaces. */
 #pragma once
 
 #include "graphics/color/color_settings.h"
@@ -31,9 +32,9 @@ class ColorEnvironment {
   bool suppressesOverprintMode() const { return families[workingCMYK].usesDefault; }
 };
 
-/* Sets `colors` and the blending space of the machine's current context, and tells the port. `owner` is the
- * page or stream whose content is about to run. A nested content without default spaces of its own keeps the
- * environment that it has inherited, at no cost. */
+/* Sets `colors` and `blendSpace` in machine.context(), and sends the settings to the port. `owner` is the
+ * page or stream whose content is about to run. A nested content without default color spaces of its own
+ * keeps the environment that it has inherited. */
 void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner);
 
 /* The space that a group without a color space of its own blends in. */

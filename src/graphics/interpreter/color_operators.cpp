@@ -10,7 +10,8 @@ namespace {
 
 constexpr InstalledColor fillColor = InstalledColor::fill, strokeColor = InstalledColor::stroke;
 
-/* In an uncolored pattern cell and after d1, color operators are reported and then ignored. */
+/* Returns false, and reports an error, where color operators are not allowed: in an uncolored pattern cell
+ * and after d1. */
 bool maySetColor(IPMachine& machine) {
   if (machine.state().colorIgnored) machine.ReportError(err::colorNotPermitted);
   return !machine.state().colorIgnored;

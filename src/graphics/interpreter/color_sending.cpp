@@ -22,8 +22,8 @@ CQELColorSpace plainCMYKSpace() {
 }
 
 /* Returns the space in which a solid color goes to the port. DeviceCMYK becomes a space without an
- * overprint mode of its own, so that the port's mode applies. DeviceRGB carries the black generation and
- * undercolor removal of the graphics state. */
+ * overprint mode of its own, so that the port's mode applies. DeviceRGB becomes a space that holds the
+ * black generation and undercolor removal of the graphics state. */
 CQELColorSpace paintSpaceOf(const ColorSpace& space, const IEGStateRec& state) {
   if (space.Family() == atoms::DeviceCMYK) return plainCMYKSpace();
   if (space.Family() == atoms::DeviceRGB && !state.patternCell && !state.inGlyph &&

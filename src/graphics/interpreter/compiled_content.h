@@ -21,7 +21,7 @@ struct Instruction {
   Operator op;
   uint8_t numberCount;
   uint32_t firstNumber;
-  uint32_t record; /* index into the operator's table: names, paths, texts... */
+  uint32_t record; /* index into the CompiledContent table that `op` uses: names, paths, texts... */
 };
 
 struct PathRecord {
@@ -47,7 +47,8 @@ struct PathRecord {
   bool strokes() const { return flags & stroke; }
 };
 
-/* A string, and the sum of the numbers before it in a TJ array. Numbers at the end have an empty string. */
+/* One string of a text operator, with the sum of the numbers that precede it in a TJ array. Numbers at the
+ * end of the array make an element with an empty string. */
 struct TextElement {
   float adjustment; /* in thousandths of the font size, against the writing direction */
   uint32_t firstByte;
@@ -137,7 +138,7 @@ class Operands {
   Operands(const CompiledContent& content, const Instruction& instruction)
       : content_(&content), instruction_(&instruction) {}
 
-  /* The numbers, in the order of the content. A color operator has 32 at most. */
+  /* The numeric operands, in the order in which they were written. A color operator has 32 at most. */
   std::span<const float> numbers() const {
     return {content_->numbers.data() + instruction_->firstNumber, instruction_->numberCount};
   }

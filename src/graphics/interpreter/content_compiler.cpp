@@ -223,7 +223,8 @@ void ContentCompiler::ParseClip() {
 
 /* ---- Text ---- */
 
-/* An operator on the wrong side of BT and ET is reported, and compiled all the same. */
+/* `inside` says whether the current operator belongs between BT and ET. A misplaced operator is reported,
+ * but still compiled. */
 void ContentCompiler::expectText(bool inside) {
   if (inText_ != inside)
     listener_.report(inside ? err::operatorOutsideText : err::operatorInText, operatorName(op_));

@@ -1,7 +1,7 @@
 /* Turns the tokens of a content stream into CompiledContent.
  *
- * Operands wait on a stack. An operator takes the topmost ones and empties the stack. One that cannot be
- * compiled raises; `run` reports that and goes on with the next token. */
+ * Operands wait on a stack. An operator takes the topmost operands and empties the stack. An operator that
+ * cannot be compiled raises an error; `run` reports the error and goes on with the next token. */
 #pragma once
 
 #include "graphics/interpreter/parser.h"

@@ -1,7 +1,7 @@
-/* The reading half of ContentCompiler.
+/* The part of ContentCompiler that reads tokens.
  *
- * Most tokens of a content stream are short numbers, operators, names and strings without escapes. Those are
- * read straight from the stream's buffer; everything else goes through the object layer's tokenizer. */
+ * Most tokens of a content stream are short numbers, operators, names and strings without escapes. Those
+ * are read straight from the stream's buffer; everything else goes through the object layer's tokenizer. */
 #include <cfloat>
 
 #include "graphics/error_codes.h"
@@ -34,7 +34,8 @@ bool isOperatorAfterDigit(const uint8_t* at, const uint8_t* end) {
   return word && IPOperatorLookup(textOf(at, word)) != Operator::none;
 }
 
-/* An optional minus, digits, an optional fraction. Returns its end, or null when it is no such number. */
+/* Reads a number made of an optional minus, digits and an optional fraction. Returns the end of the
+ * number, or null when the text has another form. */
 const uint8_t* readNumber(const uint8_t* at, const uint8_t* end, double& value, bool& isInteger) {
   static constexpr double powers[exactDigits + 1] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                                      1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};

@@ -1,4 +1,4 @@
-/* The output side of a run: the port, what can be seen on it, and the display options. */
+/* The output side of a run: the port, the visible area, and the display options. */
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* Colors that stand in for those of the document, for readers who need contrast. */
+/* High-contrast colors that replace the document's colors, for users with low vision. */
 struct ColorReplacement {
   bool on = false;
   bool allColors = false; /* false: replace only white page fills and black marks */
@@ -30,7 +30,7 @@ struct DrawingContext {
   /* From base space (the user space that the run starts in) to the device. */
   graphics::Matrix matrix;
   graphics::Rect deviceBounds = unboundedRect; /* the area being drawn, in base space */
-  /* The zoom; decides when small text is drawn as gray bars (greekLevel). */
+  /* The zoom factor. Together with greekLevel it decides when small text is drawn as gray bars. */
   double scale = 0;
 
   float greekLevel = 0;

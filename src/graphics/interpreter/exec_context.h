@@ -22,7 +22,7 @@ struct IPExecContext {
   ParserRef parser;
   const Instruction* invokingRecord = nullptr; /* the operator of `outer` that runs this content */
   const Instruction* current = nullptr;
-  bool repeated = false; /* the page has run this stream before; see run_budget.h */
+  bool repeated = false; /* this stream has already run on this page; see run_budget.h */
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
   KelObj annotation = {};    /* the annotation, if this content is its appearance */
@@ -46,8 +46,9 @@ struct IPExecContext {
   graphics::TextList textClipItems; /* added to the clip at ET */
   size_t textClipGlyphs = 0;        /* total glyphs in textClipItems */
 
-  size_t stackFloor = 0;         /* no Q goes below this depth */
-  size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */
+  size_t stackFloor = 0; /* the graphics state stack depth below which Q may not pop */
+  /* Count of q operators ignored beyond limits::savedStates; their Q is ignored too. */
+  size_t ignoredSaves = 0;
   size_t markedContentDepth = 0; /* marked-content sequences that this content has open */
 };
 

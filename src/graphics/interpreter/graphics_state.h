@@ -55,7 +55,8 @@ struct TextParameters {
 
   graphics::Matrix lineMatrix;
   graphics::Point
-      /* The origin of the next glyph, in user space; the text matrix is lineMatrix moved to this point. */
+      /* The origin of the next glyph, in user space. The text matrix is lineMatrix with this point as its
+       * translation. */
       position;
 
   bool fills() const { return static_cast<int>(renderMode) % 2 == 0; }
@@ -121,8 +122,8 @@ inline bool IPStateIsTransparent(const IEGStateRec& state) {
   return state.fill.alpha != 1 || state.stroke.alpha != 1 || state.blendMode != graphics::BlendMode::normal;
 }
 
-/* The q/Q stack, copy-on-write: a saved state shares its record with the current state until that is
- * changed. Records never move in memory, and later saves reuse them. */
+/* The q/Q stack, copy-on-write: a saved state shares its record with the current state until the current
+ * state is changed. Records never move in memory, and later saves reuse them. */
 class IEGStackRec {
  public:
   IEGStackRec();

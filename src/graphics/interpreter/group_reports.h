@@ -1,6 +1,6 @@
-/* Groups that tell a port what it is drawing: the document, a page, a form, an image, a marked-content
- * sequence. Recording and flattening ports use them to preserve the document's structure. They are sent
- * only if the machine's settings ask for them. */
+/* Groups that tell a port what is being drawn: the document, a page, a form, an image, a marked-content
+ * sequence. These are not transparency groups. Recording and flattening ports use them to preserve the
+ * document's structure. The groups are sent only if the machine's settings ask for them. */
 #pragma once
 
 #include "graphics/interpreter/machine.h"
@@ -15,7 +15,7 @@ inline bool IPMachineWantsMarkedContent(const IPMachine& machine) {
 /* The properties of one group. */
 class BeginEndGroupInfo {
  public:
-  explicit BeginEndGroupInfo(const char* groupType); /* null: a group without properties */
+  explicit BeginEndGroupInfo(const char* groupType); /* a null `groupType` makes a group without properties */
 
   /* An empty value is left out. */
   void PutProperty(const char* key, CVYSObject value);

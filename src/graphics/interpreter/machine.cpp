@@ -148,7 +148,8 @@ void IPMachine::Parse(IPParser& parser) {
 }
 
 KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
-  /* Many forms name resources that only the page has, though the standard no longer allows it. */
+  /* The enclosing contexts are searched too: many forms use resources that only the page has, though the
+   * standard no longer allows that. */
   for (const IPExecContext* context = context_; context; context = context->outer) {
     const KelObj entries = dictOf(context->resources, category);
     if (isNull(entries)) continue;

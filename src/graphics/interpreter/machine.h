@@ -46,7 +46,7 @@ struct RunSettings {
 };
 
 struct PDContentDrawResult {
-  bool interrupted = false; /* by the cancel procedure, or by a callback that returned false */
+  bool interrupted = false; /* ended by the cancel callback, or by another callback that returned false */
   bool finished = false;
 };
 
@@ -57,10 +57,10 @@ class IPMachine : public BXAlloc {
    * document's. */
   IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources = {}, PDOCContext ocContext = nullptr,
             bool shareOC = false);
-  /* Makes a machine for a pattern cell or a soft mask used by `parent`. It inherits the parent's settings,
-   * error and cancel callbacks, output intent and budget, and its resources unless the stream has its own.
-   * A null `ocContext` means a copy of the parent's. The graphics state is the default one, and may be
-   * changed before Draw. */
+  /* Makes a machine for a pattern cell or a soft mask used by `parent`. The new machine inherits the
+   * parent's settings, error and cancel callbacks, output intent and budget. It also inherits the parent's
+   * resources, unless the stream has its own. A null `ocContext` means a copy of the parent's context. The
+   * graphics state is the default one, and may be changed before Draw. */
   IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext = nullptr);
   ~IPMachine();
 
@@ -85,7 +85,8 @@ class IPMachine : public BXAlloc {
 
   /* ---- For handlers and callbacks ---- */
 
-  /* False on a null port: no paint, image, pattern or color transform is to be made then. */
+  /* False on a null port (one that discards all marks). Handlers then create no paint, image, pattern or
+   * color transform. */
   bool draws() const { return draws_; }
   graphics::Port& port() const { return *drawingContext.port; }
   PrintPort* printPort() const { return printPort_; } /* null unless the port is a PrintPort */
@@ -104,7 +105,8 @@ class IPMachine : public BXAlloc {
   /* Clips both the graphics state and the port to a rectangle in user space. */
   void ClipToRect(const graphics::Rect& rect);
 
-  /* The entry of the current resources; the null object when there is none. */
+  /* Looks up `name` under `category` in the resources of the current content, then of the enclosing ones.
+   * Returns the null object when it is not found. */
   KelObj IPMachineLookupResource(BXAtom category, KelObj name) const;
   /* Calls the error callback, or raises `code` when there is none. */
   void ReportError(BXErrorCode code, const char* detail = nullptr);
@@ -113,7 +115,7 @@ class IPMachine : public BXAlloc {
    * cancels, the run ends and this returns true. */
   bool CheckCancel(bool force = false);
 
-  /* Whether optional content shows the current operator. */
+  /* Whether the current operator is visible, that is, not hidden by optional content. */
   bool contentVisible() const { return contentVisible_; }
   /* Adds a mark's bounds, in user space, to markBBox if settings.measureBBox is set. */
   void AddToMarkBBox(const graphics::Rect& bounds);
@@ -122,8 +124,8 @@ class IPMachine : public BXAlloc {
   /* Returns the bounds, in current user space, of the marks that `run` makes. Neither the port nor the
    * callbacks are called, and the graphics state is restored. */
   graphics::Rect MeasureSilently(const std::function<void()>& run);
-  /* Charges the budget for painting `count` areas like `bounds`, in user space. `costOfPage` is what covering
-   * the whole page in that way costs. */
+  /* Charges the budget for painting `count` areas of the size of `bounds`, which is in user space.
+   * `costOfPage` is the cost of painting the whole page with the same kind of paint. */
   void chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count = 1);
 
   /* ---- Color (color_*.cpp) ---- */
@@ -132,7 +134,7 @@ class IPMachine : public BXAlloc {
   void ResetColors();
   /* Each makes the fill or stroke color the port's current one, with its overprint and alpha, and notes
    * that in state().installedColor. The Text variants apply the color replacement for text. */
-  void SendFillColor(bool send = true); /* false: overprint and alpha only */
+  void SendFillColor(bool send = true); /* with `send` false, sets only overprint and alpha */
   void SendStrokeColor();
   void SendFillColorText();
   void SendStrokeColorText();
@@ -294,7 +296,8 @@ class IPMachine : public BXAlloc {
   PrintPort* printPort_ = nullptr;
   OCContextHolder heldOCContext_;
   PDOCContext ocContext_ = nullptr;
-  /* Added to bounds in visibility tests, since thin lines grow to a pixel; in base space. */
+  /* A margin, in base space, that visibility tests add to a mark's bounds, because thin lines are drawn at
+   * least a pixel wide. */
   double cullMargin_ = 0;
   bool draws_ = false;
   bool contentVisible_ = true;

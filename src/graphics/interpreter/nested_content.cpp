@@ -28,8 +28,8 @@ void IPMachine::PushExecContext(IPExecContext& context, ContentKind kind, KelObj
 
 void NestedContent::run(const ParserRef& parser) {
   const KelObj stream = parser->owner();
-  /* If the context's owner is no stream, it is a Type 3 font. A glyph procedure with resources of its own
-   * gets a further context, so that these are searched before the font's. */
+  /* If the context's owner is not a stream, the owner is a Type 3 font. A glyph procedure with its own
+   * Resources gets a further context, so that they are searched before the font's resources. */
   if (!isStream(context_.owner) && !isNull(dictOf(stream, atoms::Resources)))
     return NestedContent(machine_, context_.kind, stream).run(parser);
 

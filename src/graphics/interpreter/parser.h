@@ -16,7 +16,7 @@ struct ParseListener {
   std::function<void(BXErrorCode code, const char* detail)> onError;
   /* Polled periodically; returning true ends the parse with err::userCanceled. */
   std::function<bool()> cancels;
-  KelObj content = {}; /* the stream or array being read, which the parser fills in */
+  KelObj content = {}; /* the stream or array being read; set by the parser */
 
   /* Tells the client's warning handlers and `onError`. */
   void report(BXErrorCode code, const char* detail) const;
@@ -28,8 +28,8 @@ class IPParser : public BXAlloc {
   static CountedPointer<IPParser> make(KelObj owner);
   ~IPParser();
 
-  /* Compiles the content, unless that is done. A faulty operator is reported and left out. After an error
-   * that is raised, such as a failed read, the next call starts afresh. Inline images look up their color
+  /* Compiles the content, unless it is already compiled. A faulty operator is reported and left out. If an
+   * error is raised, such as a failed read, the next call starts afresh. Inline images look up their color
    * spaces in `resources`. */
   void ParseAll(KelObj resources, ParseListener listener);
   bool parsed() const { return parsed_; }
@@ -38,7 +38,8 @@ class IPParser : public BXAlloc {
   KelDoc document() const { return document_; }
   const CompiledContent& content() const { return content_; }
 
-  /* The operand of a BDC or DP: a name, or a dictionary that lives as long as the parser. */
+  /* Returns the property list operand of a BDC or DP: a name, or a dictionary that lives as long as the
+   * parser. */
   KelObj properties(uint32_t markedContentRecord);
 
   void AddReference() { ++references_; }

@@ -1,4 +1,5 @@
-/* Gathers the segments of one path in compiled content, and learns its bounds and shape on the way. */
+/* Appends the segments of one path to a CompiledContent, and computes the path's bounds and whether it is
+ * a rectangle. */
 #pragma once
 
 #include "graphics/interpreter/compiled_content.h"

@@ -123,8 +123,8 @@ void IPMachine::StrokePath(const PathRecord& path) {
   if (visible != width) port().SetLineWidth(width);
 }
 
-/* Fills, then strokes. With transparency both go into one group, which is a knockout group unless the
- * stroke overprints, so that the fill does not show through the stroke. */
+/* Fills, then strokes. With transparency both go into one group. Unless the stroke overprints, that is a
+ * knockout group, so that the fill does not show through the stroke. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<KnockoutGroup> group;
   if (IPStateIsTransparent(state())) {
@@ -139,7 +139,7 @@ void IPMachine::ClipPath(const PathRecord& path) {
   IEGStateRec& current = changeState();
   current.clipBounds =
       current.clipBounds & outset(current.ctm.map(toRect(path.bounds)), draws_ ? cullMargin_ : 0);
-  /* After an empty clip no mark reaches the port, so it need not be told. */
+  /* Once the clip is empty no mark is sent to the port, so the port does not need the clip either. */
   if (!draws_ || holdsNothing(current.clipBounds)) return;
   if (!path.isRectangle || !isUpright(current.ctm)) chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
   RunPathSegments(path);
@@ -151,8 +151,8 @@ void IPMachine::ClipPath(const PathRecord& path) {
   port().NewPath();
 }
 
-/* Returns the line width to stroke with. Anti-aliasing would fade a line thinner than a pixel, so it is
- * widened; less so at low zoom, where a dense drawing would turn black. */
+/* Returns the line width to stroke with, in user space. Anti-aliasing would fade a line thinner than a
+ * pixel, so such a line is widened. At low zoom it is widened less, or a dense drawing would turn black. */
 double IPMachine::visibleLineWidth(double width) const {
   const graphics::DrawingState* device = port().drawingState();
   if (settings.printing || !(drawingContext.antialiasLevel & Port::smoothLines) || !device ||

@@ -9,7 +9,7 @@ namespace tovk {
 
 struct IETextInstance;
 
-/* In glyph space. */
+/* The metrics of one Type 3 glyph, in glyph space. */
 struct Type3GlyphMetrics {
   double width;
   graphics::Rect bounds; /* bounding box of the glyph's marks */

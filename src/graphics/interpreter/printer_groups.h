@@ -1,6 +1,6 @@
-/* A flattened page and a pattern cell reach the PostScript port by way of a display list, which lacks the
- * operations of PrintPort. So these operations are recorded as groups (Port::BeginGroup), which other
- * ports ignore. */
+/* Flattened pages and pattern cells reach the PostScript port through a display list, which cannot record
+ * the operations of PrintPort (OPI, PostScript XObjects). These operations are therefore recorded as
+ * groups (Port::BeginGroup). Ports other than the PostScript port ignore the groups. */
 #pragma once
 
 #include <optional>
