@@ -42,8 +42,8 @@ gv::CMapRef findCMap(std::string_view name) {
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 
-/* Returns the cmap table for a subset: empty for a CIDFont, and only the used characters for a simple text
- * font. For symbol fonts, returns nullopt, which keeps the original table. */
+/* Returns the cmap table for a subset. It is empty for a CIDFont, and holds only the used characters for a
+ * simple text font. Returns nullopt for a symbol font, meaning that the original table is kept. */
 std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
                                             const Vector<uint16_t>& glyphs) {
   using namespace sfnt;

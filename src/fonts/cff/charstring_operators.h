@@ -1,5 +1,5 @@
-/* The operators of Type 2 charstrings. Those that are written as two bytes, the first of them 12, count from
- * 0x100. */
+/* The operators of Type 2 charstrings. A two-byte operator (the byte 12, then a second byte) has the value
+ * 0x100 plus its second byte. */
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@ constexpr uint16_t firstEscaped = 0x100;
 /* A 16.16 fixed-point operand follows this byte. */
 constexpr uint8_t fixedPrefix = 255;
 constexpr double fixedOne = 65536;
-/* The depth of the flex operators that have none as an operand, in hundredths of a pixel. */
+/* The flex depth that hflex, hflex1 and flex1 imply, in hundredths of a pixel. */
 constexpr double standardFlexDepth = 50;
 
 enum Operator : uint16_t {

@@ -312,8 +312,8 @@ class Interpreter {
     glyph_.Move(advance(dx, dy));
   }
 
-  /* With four operands endchar makes an accented glyph: the offset of the accent, and the codes of the two
-   * components. */
+  /* Runs endchar. With four operands, endchar makes an accented glyph; the operands are the accent's x and
+   * y offset from the glyph origin, then the StandardEncoding codes of the base and the accent. */
   void endGlyph() {
     takeWidth(1);
     if (widthOnly_ || count_ < 2) return;
@@ -388,9 +388,10 @@ class Interpreter {
     stemsReported_ = true;
   }
 
-  /* Reports the stems that the current counter mask selects. With `threeCanBeMarked`, a mask that selects
-   * groups of exactly three stems is taken for the hstem3 or vstem3 of a Type 1 font: those stems only get
-   * the flag stemCounterToo. */
+  /* Reports the stems that the current counter mask selects.
+   * With `threeCanBeMarked`, a mask that selects exactly three stems in each direction it uses is treated
+   * like Type 1 hstem3 or vstem3. Those stems are not reported here; they only get the flag
+   * stemCounterToo. */
   void reportCounters(bool threeCanBeMarked) {
     size_t selected[2] = {0, 0};
     for (size_t i = 0; i < stemCount_; ++i) selected[stems_[i].flags & stemVertical] += isSelected(i);
@@ -418,7 +419,7 @@ class Interpreter {
   std::array<double, mostOperands> stack_;
   size_t count_ = 0;
   std::array<double, transientArraySize> transient_{};
-  uint32_t seed_ = 1; /* the same for each glyph, so that equal glyphs stay equal */
+  uint32_t seed_ = 1; /* every glyph starts from this seed, so `random` gives repeatable outlines */
   uint32_t steps_ = 0;
   GlyphPoint current_;
 

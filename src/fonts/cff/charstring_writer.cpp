@@ -91,7 +91,8 @@ void CharstringWriter::writeOperator(uint16_t op, std::initializer_list<double> 
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
-  if (isMove(pending_)) { /* this move replaces the pending one, so undo that */
+  /* Two moves in a row: drop the pending move, and restore the current point from before it. */
+  if (isMove(pending_)) {
     if (pending_ != vmoveto) current_.x -= operands_.front();
     if (pending_ != hmoveto) current_.y -= operands_.back();
     operands_.clear();
@@ -118,8 +119,8 @@ void CharstringWriter::Line(GlyphPoint to) {
   flush();
 }
 
-/* Chooses the shortest operator for the curve. The cases that do not return early write a form that no
- * further segment can extend, so they flush. */
+/* Chooses the shortest operator for the curve. The branches that reach the final flush() have written a
+ * form that no further segment can extend. */
 void CharstringWriter::Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) {
   openPath();
   const GlyphPoint a = deltaTo(p), b = deltaTo(q), c = deltaTo(r);
@@ -207,9 +208,9 @@ void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (!(flags & stemCounterOnly)) hints_.back().mask.set(number);
 }
 
-/* Writes the horizontal or the vertical stems. If they need several operators, the first takes the
- * remainder and the others stemsPerOperator each. `lastIsImplied` omits the last operator, which a
- * following mask implies. */
+/* Writes the horizontal or the vertical stems. If they need several operators, each operator takes
+ * stemsPerOperator stems, except the first, which takes the rest. `lastIsImplied` omits the last operator,
+ * because a hintmask or cntrmask that follows implies it. */
 void CharstringWriter::writeStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const {
   auto first =
       std::find_if(stems_.begin(), stems_.end(), [&](auto& stem) { return stem.vertical == vertical; });

@@ -1,6 +1,7 @@
-/* Turns glyph callbacks into a Type 2 charstring: the shortest operators for the path, the stems sorted, and
- * a hintmask wherever the set of stems changes. Equal glyphs give equal charstrings, whatever program drew
- * them. The width is left out; it depends on the font. */
+/* Turns glyph callbacks into a Type 2 charstring: the shortest operators for the path, the stems sorted,
+ * and a hintmask wherever the set of stems changes. Equal glyphs give equal charstrings, even if they come
+ * from different font programs. The charstring does not include the width, whose encoding depends on the
+ * font's Private DICT. */
 #pragma once
 
 #include <bitset>
@@ -69,8 +70,9 @@ class CharstringWriter : public GlyphCallbacks {
   GlyphPoint current_;
   bool open_ = false;
 
-  /* The last operator is held back, since the next segment may extend it. A chain of segments that alternate
-   * between horizontal and vertical is written with the operator of its first segment. */
+  /* `pending_` is the last path operator, not yet written because the next segment may extend it; 0 for
+   * none. Segments that alternate between horizontal and vertical are written with one operator: that of
+   * the first segment, kept in `chain_`. */
   uint8_t pending_ = 0, chain_ = 0;
   Vector<double> operands_;
 

@@ -1,6 +1,5 @@
-/* A font as plain records: what the CFF reader finds, and what the CFF writer makes a font of. The fields
- * have the names that the keys have in CFF dictionaries. An empty string or array stands for an absent one.
- */
+/* A font as plain records, which the CFF reader fills and the CFF writer takes as input. The fields are
+ * named after the keys of CFF dictionaries. An empty string or array means that the key is absent. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -8,7 +7,8 @@
 namespace tovk {
 
 struct FontPrivateDict {
-  Vector<double> BlueValues, OtherBlues, FamilyBlues, FamilyOtherBlues; /* pairs of bottom and top */
+  /* Alignment zones: pairs of bottom and top y, in font units. */
+  Vector<double> BlueValues, OtherBlues, FamilyBlues, FamilyOtherBlues;
   double BlueScale = 0.039625, BlueShift = 7, BlueFuzz = 1;
   double StdHW = -1, StdVW = -1; /* -1: absent */
   Vector<double> StemSnapH, StemSnapV;
@@ -21,7 +21,7 @@ struct FontPrivateDict {
 struct FontFDDict {
   String FontName;
   double PaintType = 0;
-  Vector<double> FontMatrix; /* empty: thousandths of an em */
+  Vector<double> FontMatrix; /* empty means the default, a scale of 0.001 */
   FontPrivateDict Private;
 
   bool operator==(const FontFDDict&) const = default;
@@ -38,7 +38,7 @@ struct FontTopDict {
   Vector<double> FontBBox, XUID, BaseFontBlend;
   Vector<double> FontMatrix; /* only in CID-keyed fonts; combined with the FontMatrix of each Font DICT */
   double CIDFontVersion = 0, CIDFontRevision = 0, CIDCount = 8720, UIDBase = -1;
-  int32_t FSType = -1;       /* permissions, as the OS/2 table has them; -1: unknown */
+  int32_t FSType = -1;       /* embedding permissions, like fsType in the OS/2 table; -1: unknown */
   int32_t OrigFontType = -1; /* 0 Type 1, 1 CID, 2 TrueType, 3 OCF */
   Vector<FontFDDict> FDArray;
 };

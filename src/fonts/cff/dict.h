@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-/* Operators with two bytes, the first being 12, count from 0x0C00 on. */
+/* A two-byte operator (the byte 12, then a second byte) has the value 0x0C00 plus its second byte. */
 enum CffOperator : uint16_t {
   cffCharset = 15,
   cffEncodingOp = 16,
@@ -60,7 +60,8 @@ struct CffField {
 inline const CffField<FontTopDict> cffTopFields[] = {
     {0, &FontTopDict::version, 1, false, false},
     {1, &FontTopDict::Notice},
-    {cffCopyright, &FontTopDict::Copyright, 1, false, false}, /* written only if there is no Notice */
+    /* WriteTopDict writes it only if there is no Notice. */
+    {cffCopyright, &FontTopDict::Copyright, 1, false, false},
     {2, &FontTopDict::FullName, 1, false, false},
     {3, &FontTopDict::FamilyName, 1, false, false},
     {4, &FontTopDict::Weight},

@@ -32,7 +32,8 @@ class GlyphCallbacks {
   virtual void Move(GlyphPoint /*to*/) {}
   virtual void Line(GlyphPoint /*to*/) {}
   virtual void Curve(GlyphPoint /*control1*/, GlyphPoint /*control2*/, GlyphPoint /*to*/) {}
-  /* Two curves that are shown as a line where their depth is less than `depth` hundredths of a pixel. */
+  /* Two curves that are drawn as a straight line if they deviate from it by less than `depth` hundredths
+   * of a pixel. */
   virtual void Flex(double /*depth*/, const std::array<GlyphPoint, 6>& p) {
     Curve(p[0], p[1], p[2]);
     Curve(p[3], p[4], p[5]);
@@ -40,7 +41,8 @@ class GlyphCallbacks {
   virtual void Stem(uint8_t /*flags*/, double /*edge*/, double /*otherEdge*/) {}
   virtual void NoStems() {}    /* an empty hint mask */
   virtual void NoCounters() {} /* an empty counter mask */
-  /* A glyph made of two others, by their codes in the standard encoding. */
+  /* An accented glyph. `base` and `accent` are the StandardEncoding codes of its components, and `offset`
+   * is the accent's origin relative to the glyph's. */
   virtual void Accented(GlyphPoint /*offset*/, uint8_t /*base*/, uint8_t /*accent*/) {}
   virtual void End() {}
 };

@@ -14,7 +14,7 @@ namespace {
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 
-/* A flag other than 0 and 1 counts as 0. */
+/* Sets a flag that is neither 0 nor 1 to 0. */
 void normalizeFlag(double& flag) {
   if (flag != 1) flag = 0;
 }
@@ -57,8 +57,8 @@ class CffReader {
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  /* Returns the string with this string ID. Many entries may refer to one string or Private DICT, and each
-   * entry gets a copy, so `sharedBytes_` limits the total. */
+  /* Returns the string with this string ID. A hostile font could refer to one long string many times, and
+   * each reference makes a copy. So the bytes are counted in `sharedBytes_`, and their total is limited. */
   std::string_view stringOf(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
@@ -153,7 +153,7 @@ class CffReader {
       case cffSyntheticBase:
       case cffMultipleMaster:
       case cffChameleon: check(false);
-      default: break; /* reserved or obsolete */
+      default: break; /* other operators are ignored */
     }
   }
 

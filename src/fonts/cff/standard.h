@@ -17,7 +17,8 @@ enum CffPredefinedEncoding { cffStandardEncoding = 0, cffExpertEncoding = 1 };
 std::string_view cffStandardString(uint16_t id); /* `id` must be below cffStandardStrings */
 std::optional<uint16_t> cffStandardStringId(std::string_view text);
 
-/* The string ID of a glyph in predefined charset 0, 1 or 2; nothing past its end. */
+/* Returns the string ID of glyph ID `glyph` in predefined charset 0, 1 or 2; nullopt if the charset has no
+ * such glyph. */
 std::optional<uint16_t> cffCharsetString(int charset, size_t glyph);
 
 /* The string ID for each code of a CffPredefinedEncoding; 0 for none. */

@@ -199,8 +199,8 @@ void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) 
   }
   if (top.Notice.empty()) writeDictText(out, cffCopyright, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
-  /* An identity FontMatrix is omitted: without the entry, only the matrices of the Font DICTs apply, and
-   * their default is a scale of 0.001. */
+  /* An identity FontMatrix is omitted. Without the entry only the matrices of the Font DICTs apply, so the
+   * result is unchanged. */
   if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0})
     writeDictEntry(out, cffFontMatrix, top.FontMatrix);
 }

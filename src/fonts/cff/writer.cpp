@@ -22,7 +22,7 @@ void addSettings(FontTopDict& top) {
     top.PostScript += "/OrigFontType /" + String(origins[top.OrigFontType]) + " def";
 }
 
-/* Whether each glyph has just the code that a predefined encoding gives to its name. */
+/* Whether each glyph has exactly the code that the predefined `encoding` gives to the glyph's name. */
 bool isPredefined(int encoding, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids) {
   std::array<int, cffStandardStrings> codeOf;
   codeOf.fill(-1);
@@ -122,8 +122,8 @@ Vector<CffWidths> CffWrite::prependWidths() {
   return widths;
 }
 
-/* The part of the font that follows the INDEXes at its head, beginning with the charset. The offsets in
- * this record are relative to the charset. */
+/* The part of the font that follows the INDEXes at its head; it begins with the charset. The offsets in
+ * this record are in bytes from the start of `out`. */
 struct CffWrite::Body {
   ByteWriter out;
   std::optional<CffPredefinedEncoding> predefinedEncoding;
@@ -169,7 +169,7 @@ CffWrite::Body CffWrite::writeBody(CffStrings& strings) {
   return body;
 }
 
-/* `start` is the offset of `body` in the font, here and in writeHead. */
+/* `start` is the byte offset of `body` from the start of the font, here and in writeHead. */
 void CffWrite::writeFDArray(ByteWriter& out, const Body& body, size_t start, CffStrings& strings) const {
   Vector<ByteWriter> dicts(fds_.size());
   Vector<ByteSpan> elements;
@@ -219,7 +219,8 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
 
   CffStrings strings;
   const Body body = writeBody(strings);
-  /* Write the head once to learn its size, which does not depend on the offsets in it. */
+  /* Write the head once just to learn its size. The offsets in the head have a fixed width, so a `start`
+   * of 0 gives the right size. */
   const size_t start = writeHead(top, body, 0, strings).data.size();
   ByteWriter out = writeHead(top, body, start, strings);
   out.bytes(body.out.data);

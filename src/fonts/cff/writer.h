@@ -12,8 +12,9 @@ class CffWrite : public CharstringWriter {
  public:
   explicit CffWrite(bool cidKeyed) : cidKeyed_(cidKeyed) {}
 
-  /* Sets the Font DICTs that the next glyphs refer to. One that equals a DICT of an earlier font is shared; a
-   * different one of the same name is a conflict. */
+  /* Sets the Font DICTs that the FD indexes of the next glyphs refer to. A DICT that equals one from an
+   * earlier call is stored only once. A DICT that differs from an earlier one with the same FontName is a
+   * conflict. */
   void MergeFDs(const Vector<FontFDDict>& fds);
 
   /* `top` describes the font; its FDArray is ignored. */

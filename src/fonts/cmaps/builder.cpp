@@ -10,7 +10,7 @@ namespace tovk {
 namespace {
 
 /* A range of multi-byte codes may have gaps, and is then split into contiguous ranges. One line of a CMap
- * could produce millions of them, so the splits are limited. */
+ * could produce millions of such ranges, so their number is limited. */
 constexpr size_t mostSplits = 1 << 14;
 
 /* A code of `length` bytes is held in the upper bytes of a 32-bit word. below() is the mask of the unused
@@ -53,7 +53,8 @@ Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
                    [&](uint32_t a, uint32_t b) { return ranges[a].low < ranges[b].low; });
 
   Vector<CMapRange> result;
-  std::priority_queue<uint32_t, Vector<uint32_t>> entered; /* indexes in `ranges`; the highest is on top */
+  /* Indexes in `ranges`; the range defined last is on top. */
+  std::priority_queue<uint32_t, Vector<uint32_t>> entered;
   size_t next = 0;
   for (uint64_t at = 0; next < byLow.size() || !entered.empty();) {
     while (!entered.empty() && ranges[entered.top()].high < at) entered.pop();
@@ -93,8 +94,8 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
   high <<= 32 - 8 * length;
   for (int i = 0; i < length; ++i) require(byteAt(low, i) <= byteAt(high, i), err::badCMap);
 
-  /* Find `run`, the first byte of the tail in which the codes are contiguous: all bytes after it span 00
-   * to FF. The loop below appends one range for each combination of the bytes before `run`. */
+  /* `run` is the index of the byte at which the contiguous part of a code starts: all later bytes span 00
+   * to FF. The loop over `upper` appends one range for each combination of the bytes before `run`. */
   int run = length - 1;
   while (run > 0 && byteAt(low, run) == 0 && byteAt(high, run) == 0xFF) --run;
   const uint32_t runMask = run == 0 ? 0xFFFFFFFF : below(static_cast<uint8_t>(run));
@@ -105,7 +106,7 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
     Append(ranges, {upper | runLow, upper | runHigh, value, length, size, font_, kind});
     if (kind != CMapKind::undefined) value += perRun;
     int byte = run - 1;
-    for (; byte >= 0; --byte) { /* the next combination of the upper bytes */
+    for (; byte >= 0; --byte) { /* Advance `upper` to the next combination, like an odometer. */
       const uint32_t one = uint32_t{1} << (24 - 8 * byte);
       if (byteAt(upper, byte) < byteAt(high, byte)) {
         upper += one;

@@ -8,12 +8,12 @@ namespace tovk {
 
 class CMapBuilder {
  public:
-  /* Maps codes of `length` bytes to values that start at `value`. Each byte of a code runs from its value
-   * in `low` to its value in `high`, the last byte fastest. `size` is the length of a text value, in
-   * bytes. */
+  /* Maps codes of `length` bytes to consecutive values that start at `value`. Each byte of a code runs
+   * from the corresponding byte of `low` to that of `high`; the last byte varies fastest. `size` is the
+   * length of a text value, in bytes. */
   void AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size, CMapKind kind);
-  /* Maps codes to `text`, whose last byte grows with the code. `low` and `high` may differ in their last
-   * byte only. */
+  /* Maps the code `low` to `text`, and each further code to `text` with its last byte one higher. `low`
+   * and `high` may differ in their last byte only. */
   void AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text);
   void AddCodeSpace(uint32_t low, uint32_t high, uint8_t length);
   /* The font number (usefont) of the ranges added after this call. */

@@ -22,7 +22,8 @@ int matchingBytes(const CMapRange& range, uint32_t code) {
   return bytes;
 }
 
-/* The length of an unmapped code: that of the codespace range that matches most of its bytes. */
+/* Returns the length in bytes of an unmapped code: the length of the codespace range that matches the most
+ * leading bytes of `code`. */
 uint8_t lengthOfUnknown(const PDCMap& cmap, uint32_t code, uint8_t shortest, uint8_t longest) {
   uint8_t length = shortest;
   int best = 0;

@@ -108,7 +108,8 @@ std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   /* The new entry stays null while the CMap loads, so a CMap that names itself in usecmap fails. */
   const auto entry = known.try_emplace(String(name));
   std::shared_ptr<const PDCMap>& cmap = entry.first->second;
-  /* Damage is cached as a null entry; other failures, such as lack of memory, are not cached. */
+  /* A damaged CMap stays cached as a null entry. After other failures, such as lack of memory, `forget`
+   * removes the entry. */
   auto forget = onFailure([&] { known.erase(String(name)); });
   if (entry.second && isIdentity(name)) {
     cmap = makeIdentity(name);

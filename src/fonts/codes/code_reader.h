@@ -1,10 +1,8 @@
 /* Cuts the strings of a content stream into character codes, and tells what each stands for.
  *
- *     CMapCode code;
- *     while (reader.next(text, code)) ...
- *
- * A reader is a small value that shares its CMap. It always advances by at least one byte and never reads
- * past the end: a code that the string cuts off takes the bytes that are left, and is undefined. */
+ * Call next() in a loop until it returns false. A reader is cheap to copy; copies share the CMap. It
+ * always advances by at least one byte and never reads past the end. If the string ends in the middle of a
+ * code, the remaining bytes form one undefined code. */
 #pragma once
 
 #include <memory>
@@ -25,7 +23,8 @@ class PDCodeReader {
 
   /* Removes the next code from `text` and decodes it; returns false if `text` is empty. */
   bool next(std::string_view& text, CMapCode& code) const;
-  /* These remove the next code from `text` and return its bytes or its numeric value. */
+  /* Both remove the next code from `text`. copy() returns the code's bytes, and value() the code as a
+   * number. */
   std::string_view copy(std::string_view& text) const;
   uint32_t value(std::string_view& text) const;
   /* Returns the length of the next code in bytes, which may exceed the size of `text`; 0 if `text` is

@@ -20,8 +20,9 @@ struct CMapWithScript {
 CMapWithScript PDCMapFromKelObjWithCharset(KelObj entry, uint32_t preferredCharset);
 
 enum class CIDTarget { host, unicode };
-/* Returns the CMap from the CIDs of a character collection (Registry-Ordering) to Unicode or to the
- * collection's code page (CIDTarget::host); null if there is none. */
+/* Returns the CMap from the CIDs of a character collection (Registry-Ordering) to Unicode or, for
+ * CIDTarget::host, to the legacy multi-byte encoding of the collection's language. Returns null if there
+ * is no such CMap. */
 CMapRef PDCMapAcquireForCollection(BXAtom collection, CIDTarget target);
 
 /* Copies the file of a predefined CMap to `out`; writes nothing if there is no such file. */

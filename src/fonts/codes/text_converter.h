@@ -26,8 +26,9 @@ class PDTextConverter {
     std::string_view bytes;
     size_t characters;
   };
-  /* Removes the next word and its separator from `text`; with a CMap, the separator is only removed for
-   * WordEnd::atSpaceClass. If there is no separator, empties `text` and returns nullopt. */
+  /* Removes the next word from `text`, and also the separator after it. A converter that was made with a
+   * reader leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no separator, empties
+   * `text` and returns nullopt. */
   std::optional<Word> nextWord(std::string_view& text, WordEnd end) const;
   /* Returns the byte offset of the last character of `text`. */
   size_t lastCharacterOffset(std::string_view text) const;

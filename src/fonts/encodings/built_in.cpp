@@ -1,5 +1,5 @@
-/* The encoding records of the six encodings from NamedEncoding::macRoman to latin1. Their `toHost` tables
- * convert to code page 1252; a "host code" is a code of that page. */
+/* Builds the encoding records of the six encodings from NamedEncoding::macRoman to latin1. Their `toHost`
+ * tables convert to Windows code page 1252; a "host code" is a code of that code page. */
 #include "fonts/encodings/encoding_record.h"
 #include "support/strings.h"
 
@@ -10,8 +10,8 @@ constexpr int builtInCount = static_cast<int>(NamedEncoding::latin1) + 1;
 
 bool isPrintableASCII(int code) { return code >= ' ' && code <= '~'; }
 
-/* Returns the glyph name as clients see it: null for most of printable ASCII, and for MacExpertEncoding
- * names that equal those of the Expert encoding. */
+/* Returns the glyph name of `code` for the table that clients get. That table has null for most of
+ * printable ASCII, and for codes that have one name in both MacExpertEncoding and the Expert encoding. */
 const char* listedName(NamedEncoding encoding, uint8_t code) {
   const char* name = glyphNamesOf(encoding)[code];
   if (encoding == NamedEncoding::latin1) return name;

@@ -80,8 +80,8 @@ RecordPointer PDFontEncodingRecBuild(PDFont font) {
   return PDFontEncodingRecBuildCustom(font);
 }
 
-/* Returns a table of the font's encoding record and keeps it alive until the client releases it; null for
- * kPDBuiltInEncoding. */
+/* Returns the member `table` of the font's encoding record, and keeps the record alive until the client
+ * releases the table. Returns null for kPDBuiltInEncoding. */
 template <class Entry>
 const Entry* acquireTable(PDFont font, std::array<Entry, 256> PDFontEncodingRec::*table) {
   const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));

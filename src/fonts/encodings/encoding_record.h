@@ -33,7 +33,8 @@ struct PDFontEncodingRec : BXAlloc {
   PDTextConverter converter;
   /* The font's character set, unless Differences has glyphs outside that set. */
   int32_t charSet = kPDUnknownCharSet;
-  /* The encoding index of the base encoding; in a constant record, its own. */
+  /* The base encoding, as a value of PDFontRec::encodingIndex. The record of a predefined encoding has
+   * that encoding's own index. */
   int32_t baseIndex = kPDBuiltInEncoding;
 };
 

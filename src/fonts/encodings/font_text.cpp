@@ -166,7 +166,8 @@ void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out) {
     std::array<int16_t, 256> result = {};
     for (uint16_t code = 0; code < 256; ++code) {
       const uint16_t host = record ? record->toHost[code] : code;
-      /* A glyph may have two codes; the unused one must not overwrite the width. */
+      /* Two codes may map to one host code. Skip a code with width 0, so that it cannot overwrite the
+       * width of the other. */
       const bool isUsed = widths[code] != 0;
       if (host != kPDUnmappedCode && isUsed) result[host] = widths[code];
     }

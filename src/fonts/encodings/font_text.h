@@ -18,7 +18,8 @@ String16 unicodeOfCodes(PDFont font, std::string_view codes);
  * PDFontXlateToHost does. */
 String hostTextOfCodes(PDFont font, std::string_view codes);
 
-/* As PDFontXlateString, into PDFDocEncoding. Raises badParameter for a font without an encoding. */
+/* Like PDFontXlateString, but converts to PDFDocEncoding. Raises badParameter for a font without an
+ * encoding. */
 void PDFontXlateStringToPDFDoc(PDFont font, const uint8_t* codes, uint8_t* out, int32_t count);
 
 struct HostCharacters {
@@ -26,9 +27,9 @@ struct HostCharacters {
   Vector<BXFixedPoint> advances; /* one for each code */
   bool unmapped = false;         /* an unmapped code was replaced by a space */
 };
-/* Converts the codes of a simple font, with one advance each, to the host encoding. The ligatures fi and
- * fl become two characters that split the advance. Returns nullopt for a Type 0 font or a font without an
- * encoding. */
+/* Converts the codes of a simple font to the host encoding; `advances` has one entry per code. The
+ * ligatures fi and fl become two characters, which share the ligature's advance. Returns nullopt for a
+ * Type 0 font or a font without an encoding. */
 std::optional<HostCharacters> PDFontXlateToHostWithPositions(PDFont font, std::string_view codes,
                                                              std::span<const BXFixedPoint> advances);
 

@@ -12,7 +12,8 @@ constexpr GlyphNameTable encodings[] = {
 #include "resources/encodings.inc"
 };
 
-constexpr uint8_t winAnsiBullet = 149; /* the standard code of "bullet"; unused codes have that name too */
+/* The code returned for "bullet", although unused codes have that name too. */
+constexpr uint8_t winAnsiBullet = 149;
 
 /* For each encoding, all codes sorted by glyph name. */
 using CodesByName = std::array<std::array<uint8_t, 256>, std::size(encodings)>;
@@ -46,8 +47,8 @@ std::optional<uint8_t> PDGlyphListLookup(NamedEncoding encoding, std::string_vie
 }
 
 char16_t zapfDingbatsCharacter(uint8_t code) {
-  /* The Unicode Dingbats block has the order of the font, except for symbols that were already encoded in
-   * other blocks. */
+  /* The Unicode Dingbats block follows the code order of ZapfDingbats, except for symbols that Unicode has
+   * in other blocks. Those exceptions are listed first, since the first matching run wins. */
   static constexpr struct {
     uint8_t first, last;
     char16_t character;

@@ -33,8 +33,8 @@ struct CIDFontMatch {
  * PANOSE style. */
 CIDFontMatch PDFindInstalledCIDFont(PDFont cidFont, bool embeddableOnly);
 
-/* Returns the index of `name` among the seven CJK fonts that documents may name without embedding them
- * (two Japanese, two traditional Chinese, one simplified Chinese, two Korean); -1 for other names. */
+/* Returns the index of `name` in a fixed list of seven well-known CJK fonts (two Japanese, two traditional
+ * Chinese, one simplified Chinese, two Korean); -1 for other names. */
 int PDFontGetCJKDefaultIndex(BXAtom name);
 
 /* Whether `name` is one of the Japan1 fonts that declare supplement 4 but have the glyphs of supplement 5. */

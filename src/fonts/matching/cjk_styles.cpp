@@ -29,8 +29,9 @@ String16 localNameOf(std::string_view name, const CJKCollection& collection) {
   return local;
 }
 
-/* Returns the style of the matching record. An unknown name that ends in a weight digit from 2 to 9 is
- * retried with 1, and the difference is added to the weight. */
+/* Returns the style of the record of `table` that matches `name`. If an unknown name ends in a weight
+ * digit from 2 to 9, the name is tried again ending in 1, and the weight found is raised by the digit
+ * minus 1. */
 template <class Text, class Matches>
 std::optional<PDFontPanose> PDFontNameTableLookup(std::span<const PDFontStyleRecord> table, Text name,
                                                   Matches matches) {
@@ -81,7 +82,8 @@ const PDFontStyleRecord* PDFontStyleRank(std::span<const PDFontStyleRecord> rang
   return range.data();
 }
 
-/* Returns the plain text style nearest to `wanted`, for a second search. */
+/* Returns the ordinary text style (not decorative or brush) that is nearest to `wanted`. Used when no font
+ * matches `wanted` itself. */
 PDFontPanose relaxed(const PDFontPanose& wanted) {
   constexpr uint8_t decorativeKind = 4, scriptSerifSubclass = 8;
   const bool rounded = wanted.serifStyle == roundedPanose.serifStyle;

@@ -1,5 +1,6 @@
-/* Classifies CJK fonts by style, and picks the installed font that best resembles one. Both use a table of
- * the fonts that documents often name and those that free systems ship. */
+/* Classifies CJK fonts by style, and picks the installed font that best resembles a given style. Both
+ * tasks use a table of known fonts: those that documents often name, and those common on free operating
+ * systems. */
 #pragma once
 
 #include <optional>

@@ -1,8 +1,8 @@
 /* An index of installed fonts by the names that documents use for them: the PostScript name, and for
  * TrueType fonts also the full name and "Family,Style", all without spaces.
  *
- * The index is built on the first look-up. It is read from the client's cache file if the installed fonts
- * have not changed since that was written; otherwise every font is opened. */
+ * The index is built on the first look-up. It is read from a cache file that the client names at startup,
+ * unless the installed fonts have changed since the file was written. In that case every font is opened. */
 #pragma once
 
 #include "fonts/matching/lookup_cache.h"

@@ -75,8 +75,8 @@ UniqueFontName::UniqueFontName(std::string_view name, uint64_t salt) {
     text_ = PDFontNameMakeDocTag(static_cast<uint32_t>(number % tagCount)).append(stem);
     return taken.insert(text_).second;
   };
-  /* After a collision, skip as many probe steps as there are names taken, so that many fonts of one name
-   * do not cost quadratic time. */
+  /* The first retry after a collision jumps ahead by as many steps as there are names taken. Otherwise
+   * many fonts with one name would all probe the same tags, in quadratic time. */
   const uint64_t first = tagNumberOf(name, salt);
   for (uint64_t steps = 0; !take(first + steps * tagStep);)
     steps = std::max<uint64_t>(steps + 1, taken.size());

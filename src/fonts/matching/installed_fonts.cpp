@@ -36,8 +36,8 @@ constexpr AliasGroup aliasGroups[] = {
     {"Symbol", "SymbolMT"},
     {"ZapfDingbats", "ZemraPiStd"}};
 
-/* PDFDocEncoding codes of glyphs that only the Windows character set has, that only the Macintosh one has,
- * and that neither has. */
+/* The PDFDocEncoding codes of three groups of glyphs: those only in the Windows character set, those only
+ * in the Macintosh character set, and those in neither. */
 constexpr std::string_view windowsGlyphs =
     "\xD0\xA0\x97\xDE\xDD\x99\xF0\xD7\xBD\xBC\xB9\xFE\xBE\xB3\xB2\xFD\x9E";
 constexpr std::string_view macintoshGlyphs = "\x18\x19\x1B\x9A\x93\x94\x87\x1C\x1D\x1E";

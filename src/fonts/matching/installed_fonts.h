@@ -8,10 +8,11 @@
 
 namespace tovk {
 
-/* The standard font that a name without spaces is equivalent to; null for any other name. */
+/* Returns the standard font for which `name` (without spaces) is an alias; null if there is none. */
 const StandardFont* standardFontOfAlias(std::string_view name);
 
-/* The names that are equivalent to a standard font's, its own among them. The best font comes first. */
+/* Returns the names of fonts that can replace `font`, including its own name. The preferred name comes
+ * first. */
 std::span<const std::string_view> aliasesOf(const StandardFont& font);
 
 /* Finds the installed font for a Type 1 or TrueType font that is named like one of the 14 standard fonts
@@ -21,7 +22,8 @@ gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name);
 /* Finds the installed font for a simple font, or for a CIDFontType2 whose CIDs are glyph IDs. */
 gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name);
 
-/* Whether `candidate` has the rarer Latin glyphs that the encoding of `font` can select. */
+/* Whether `candidate` has those glyphs of the encoding of `font` that Latin fonts often lack, such as eth
+ * or dotlessi. */
 bool PDFontHasExtraGlyphs(const gv::Font& candidate, PDFont font);
 
 /* Whether `font` is a Type 0 font with an Identity CMap, whose CIDs select glyphs without the help of a

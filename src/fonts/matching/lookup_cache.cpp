@@ -89,7 +89,7 @@ const String* FontLookupCacheGetID(const FontLookupCache& cache, std::string_vie
 void FontLookupCacheAdd(FontLookupCache& cache, const FontLookupCache::Key& key, std::string_view identifier,
                         bool isAlias) {
   Vector<String>& all = cache.identifiers;
-  /* Search from the end: a font's names are added consecutively. */
+  /* Search from the end: a font's names are added one after another, so its ID is usually the last. */
   const auto found = std::find(all.rbegin(), all.rend(), identifier);
   const size_t index = found == all.rend() ? all.size() : static_cast<size_t>(all.rend() - found) - 1;
   if (index == all.size()) all.emplace_back(identifier);

@@ -124,7 +124,7 @@ String splitWords(std::string_view name, bool (*inClass)(int)) {
     const bool startsWord = inClass(name[i]) && (!inClass(name[i - 1]) || endsRun);
     if (startsWord) split += ' ';
     split += name[i];
-    /* Copy the next character too, so that no word has only one. */
+    /* Copy the next character too, so that no word is a single character. */
     if (startsWord && i + 1 < name.size()) split += name[++i];
   }
   return split;

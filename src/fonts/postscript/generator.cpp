@@ -72,8 +72,8 @@ class Outlines {
   size_t size() const { return glyphs_.size(); }
   Vector<uint16_t> parts(uint32_t glyph) const { return partsOfGlyph(glyphs_[glyph]); }
 
-  /* Returns the glyph's data from the glyf table; `withMetrics` prefixes its advance width and left side
-   * bearing. */
+  /* Returns the glyph's data from the glyf table. With `withMetrics`, the glyph's advance width and left
+   * side bearing come before the data. */
   Vector<uint8_t> data(uint32_t glyph, bool withMetrics) const {
     if (!withMetrics) return {glyphs_[glyph].begin(), glyphs_[glyph].end()};
     const size_t last = std::min<size_t>(glyph, metricsCount_ - 1u);
@@ -261,7 +261,7 @@ class Generator : public gv::PSFontGenerator {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
       if ((outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      if (glyph != 0) /* glyph 0 is part of the font definition; only its components are missing */
+      if (glyph != 0) /* glyph 0 was written with the font dictionary */
         directory_ += "dup " + std::to_string(glyph) +
                       string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "put\n";
       if (!outlines_) continue;

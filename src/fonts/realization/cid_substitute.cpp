@@ -15,8 +15,8 @@ namespace {
 
 constexpr int16_t halfWidth = 500;
 constexpr double widthTolerance = 0.001; /* in ems */
-/* The substitute is a "composite": a gv::Font made of several component fonts. Its glyph numbers hold the
- * index of the component above this many bits. */
+/* The substitute is a gv::Font made of several component fonts, which this file calls a composite. A glyph
+ * number of a composite is (component index << componentShift) | glyph ID in that component. */
 constexpr int componentShift = 16;
 
 /* Whether a predefined CMap maps Latin letters to half-width CIDs. */
@@ -27,8 +27,8 @@ bool isLocallyScoped(std::string_view cmap) {
   return std::ranges::count(stems, cmap.substr(0, cmap.size() - 2)) != 0;
 }
 
-/* Substitutes for the Latin letters, which some CJK fonts lack: one font with the widths of the missing
- * PDFont, and one with half-width glyphs. */
+/* Substitutes for the Latin letters, which some CJK fonts lack. `proportional` has the widths of the
+ * PDFont being replaced; `halfWidth` has glyphs half an em wide. */
 struct LatinFonts {
   gv::FontRef proportional, halfWidth;
 };
@@ -123,8 +123,8 @@ uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid) {
   if (cid == 0) return 0;
   uint32_t glyph = realized.font->glyphOfCID(cid);
   const double width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid) / 1000;
-  /* A component that is not CID-keyed returns its proportional letter for a half-width CID. If the width
-   * shows that, look in the other components for a glyph that fits. */
+  /* For a half-width CID, a component that is not CID-keyed returns its proportional letter. Detect that
+   * by comparing the glyph's width with the PDFont's, and then search all components for a better fit. */
   const bool isMisfit =
       width == halfWidth / 1000.0 && std::abs(realized.font->width(glyph) - width) > widthTolerance;
   if ((glyph == 0 || isMisfit) && realized.characters)

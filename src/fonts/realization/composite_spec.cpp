@@ -24,8 +24,8 @@ HostCMaps hostCMapsOf(const CJKCollection& collection) {
   }
 }
 
-/* Returns the highest supplement of `collection` that the font covers. A font of another collection is
- * accessed by character, so it counts as covering all supplements. */
+/* Returns the highest supplement of `collection` that the font covers. In a font of another collection,
+ * glyphs are looked up by character rather than by CID, so such a font counts as covering all supplements. */
 int32_t supplementOf(const gv::Font& font, const CJKCollection& collection) {
   constexpr uint32_t glyphsOfJapan1Supplement4 = 15444;
   const std::optional<gv::CharacterCollection> own = font.GetROS();

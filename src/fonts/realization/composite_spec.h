@@ -1,5 +1,6 @@
-/* Describes a substitute for a CJK font that is put together from several installed fonts, its components:
- * a CMap that maps each CID to one of the components, and the components in the CMap's order. */
+/* Describes a substitute for a CJK font that is put together from several installed fonts, called
+ * components. The description consists of a CMap, which maps each CID to a font number, and the component
+ * for each font number. */
 #pragma once
 
 #include "fonts/codes/collections.h"

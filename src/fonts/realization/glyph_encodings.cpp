@@ -47,7 +47,8 @@ gv::GlyphNames namesOfCodes(PDFont font) {
   return names;
 }
 
-/* Without a base encoding, Differences apply to the encoding of an embedded program. */
+/* If the font dictionary names no base encoding, overwrites `names` with the built-in encoding of the
+ * embedded `program`, and then applies Differences. */
 void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& names) {
   const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
   const BXAtom base = isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
@@ -97,8 +98,8 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   if (realized.hasCmap(sfnt::macintosh, sfnt::macRoman) && !namesFirst)
     order.push_back(GVEncodingNewFromcmap(sfnt::macintosh, sfnt::macRoman));
   if (!namesFirst) order.push_back(byName);
-  /* Stop here for an installed font if the PDFont has an encoding: the fallbacks below would find some
-   * glyph for any code, but not the glyph that the encoding names. */
+  /* Stop here if `realized` is an installed font and the PDFont has an encoding. The fallbacks below would
+   * find some glyph for any code, but not the glyph that the encoding names. */
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));

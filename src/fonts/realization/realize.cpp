@@ -99,8 +99,9 @@ bool fontOfAnotherDocument(Search& search) {
   return static_cast<bool>(search.result.font);
 }
 
-/* Returns the name for a faux font (a substitute scaled to the PDFont's widths). It must not parse as a
- * multiple-master instance name, nor equal the name of an installed font that is being bypassed. */
+/* Returns the name for a faux font (a substitute scaled to the PDFont's widths). Underscores and digits
+ * are replaced so that the name does not look like that of a multiple-master instance. If installed fonts
+ * are not to be used, "$" is appended so that the name differs from theirs. */
 String fauxFontName(const Search& search) {
   String name(search.font->name());
   if (name.find('_') != name.npos)
@@ -120,9 +121,9 @@ bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
   return 2 * found > named;
 }
 
-/* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers flag text fonts as
- * symbolic, so a symbolic font gets one too if the faux font has most of the glyphs that the encoding
- * names. */
+/* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers wrongly flag text fonts
+ * as symbolic. So a symbolic font is also replaced, provided that the faux font has most of the glyphs
+ * that the encoding names. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
   if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;
