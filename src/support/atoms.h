@@ -18,7 +18,7 @@ inline constexpr BXAtom empty = 0;
 inline constexpr BXAtom last = 1640; /* the highest predefined atom */
 }  // namespace atoms
 
-/* As BXAtomFromString, for text that need not end in a zero. It is cut at a zero inside. */
+/* Like BXAtomFromString, for text that need not be zero-terminated. A zero byte inside the text ends it. */
 BXAtom atomFromText(std::string_view text);
 
 /* The atom of a text if it has one, else BXAtomNull. */

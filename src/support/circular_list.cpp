@@ -25,7 +25,7 @@ BXDLList* BXDLListNext(BXDLList* head, BXDLList* node) {
 void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData) {
   if (!head) return;
   for (BXDLList* node = BXDLListNext(head, nullptr); node;) {
-    BXDLList* next = BXDLListNext(head, node); /* the procedure may remove this one */
+    BXDLList* next = BXDLListNext(head, node); /* fetched first: `procedure` may remove `node` */
     if (!procedure(node, clientData)) return;
     node = next;
   }

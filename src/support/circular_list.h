@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* First in every record, and the head. Forward leads to the next newer entry, backward to the next older. */
+/* The links: the first member of every record, and also the list's head. `forward` leads to the next newer
+ * entry, `backward` to the next older. */
 struct BXDLList {
   BXDLList* forward;
   BXDLList* backward;

@@ -9,7 +9,8 @@ namespace tovk {
 
 int64_t currentSeconds(); /* since the start of 1970, UTC */
 
-/* Minutes east of UTC, daylight saving time included: at an instant, or now. */
+/* The local time zone in minutes east of UTC, including daylight saving time: at `seconds` since 1970, or
+ * now. */
 int32_t localOffsetAt(int64_t seconds);
 inline int32_t BXCurrentLocalOffset() { return localOffsetAt(currentSeconds()); }
 

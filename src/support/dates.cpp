@@ -58,7 +58,8 @@ int64_t monthLength(int64_t year, int64_t month) {
   return daysToMonth(year, month + 1) - daysToMonth(year, month);
 }
 
-/* Fields beyond their range carry over. */
+/* Converts calendar fields to seconds since 1970. A field beyond its range carries into the next larger
+ * unit. */
 int64_t secondsOf(const Fields& f) {
   uint64_t days = static_cast<uint64_t>(daysToMonth(f.year, f.month) + f.day);
   return wrappingAdd(static_cast<int64_t>(days * dayLength),

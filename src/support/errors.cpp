@@ -34,7 +34,8 @@ bool isDamage(BXErrorCode code) {
   const int subsystem = code >> 16 & 0xFF;
   if (subsystem == fileSubsystem || subsystem == operatingSystem)
     return code == err::unexpectedEnd ||
-           code == err::fileNotFound; /* A bad offset or file name inside a document can cause these two. */
+           /* A bad offset or file name inside a document can cause unexpectedEnd and fileNotFound. */
+           code == err::fileNotFound;
   return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 

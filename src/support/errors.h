@@ -152,7 +152,7 @@ ScopeAction<F, true> onFailure(F undo) {
   return ScopeAction<F, true>(std::move(undo));
 }
 
-/* Like onFailure, but `cleanUp` runs however the scope is left. */
+/* Like onFailure, but `cleanUp` runs on every exit from the scope. */
 template <class F>
 ScopeAction<F, false> onExit(F cleanUp) {
   return ScopeAction<F, false>(std::move(cleanUp));

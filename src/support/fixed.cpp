@@ -10,7 +10,8 @@
 namespace tovk {
 namespace {
 
-/* Halves go away from zero; what does not fit saturates, NaN becomes 0. */
+/* Rounds a value that is already multiplied by 65536. Halves go away from zero, overflow saturates, and
+ * NaN becomes 0. */
 BXFixed roundToFixed(double scaled) { return saturate<BXFixed>(scaled < 0 ? scaled - 0.5 : scaled + 0.5); }
 
 bool isWhole(BXFixed x) { return (x & 0xFFFF) == 0; }

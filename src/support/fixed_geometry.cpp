@@ -164,7 +164,8 @@ int BXFixedSegmentsIntersect(const BXFixedPoint* p1, const BXFixedPoint* p2, con
   };
   if (apart(a1.x, a2.x, b1.x, b2.x) || apart(a1.y, a2.y, b1.y, b2.y)) return 0;
 
-  /* The crossing lies at d / f along the first segment and at e / f along the second. */
+  /* As fractions of the segments' lengths, the crossing lies at d / f along p1-p2 and at e / f along
+   * p3-p4. */
   Point a = {a2.x - a1.x, a2.y - a1.y}, b = {b1.x - b2.x, b1.y - b2.y}, c = {a1.x - b1.x, a1.y - b1.y};
   int64_t f = a.y * b.x - a.x * b.y;
   int64_t d = b.y * c.x - b.x * c.y;

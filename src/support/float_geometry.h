@@ -56,7 +56,8 @@ void FloatMatrixSet(FloatMatrix* matrix, float a, float b, float c, float d, flo
 bool FloatMatrixIsEqual(const FloatMatrix* m1, const FloatMatrix* m2);
 bool FloatMatrixIsSingular(const FloatMatrix* matrix);
 bool FloatMatrixIsInvertible(const FloatMatrix* matrix); /* not singular, and the inverse fits floats */
-/* The matrix that applies `first`, then `second`: the other order than BXFixedMatrixConcat. */
+/* The matrix that applies `first`, then `second`. BXFixedMatrixConcat applies its operands in the opposite
+ * order. */
 void FloatMatrixConcat(FloatMatrix* result, const FloatMatrix* first, const FloatMatrix* second);
 void FloatMatrixInvert(FloatMatrix* result,
                        const FloatMatrix* matrix); /* the identity when there is no inverse */

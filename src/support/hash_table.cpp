@@ -99,7 +99,7 @@ BXBool BXHashTableRemove(BXHashTable* table, const void* key) {
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure, void* clientData) {
   for (Node* node : table->buckets) {
     while (node) {
-      Node* next = node->next; /* the procedure may remove this one */
+      Node* next = node->next; /* fetched first: `procedure` may remove `node` */
       if (!procedure(clientData, node->key(), table->valueOf(node))) return;
       node = next;
     }

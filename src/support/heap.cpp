@@ -66,8 +66,8 @@ struct Heap::Block {
 struct alignas(16) Heap::Page {
   Block* free;           /* the list of released blocks */
   uint32_t used;         /* blocks in use */
-  uint32_t fresh;        /* the offset of the first block that was never used */
-  uint32_t reconsiderAt; /* release calls reconsider when `used` falls to this */
+  uint32_t fresh;        /* offset in the page of the first never-used block */
+  uint32_t reconsiderAt; /* Heap::release calls Heap::reconsider when `used` falls to this */
   uint16_t stride;
   uint8_t sizeClass;
   Page* next;
@@ -98,7 +98,7 @@ struct alignas(16) Heap::Large {
  * doubling. */
 struct Heap::Sizes {
   uint16_t stride[classCount] = {};
-  uint8_t classOf[largestStride / 16 + 1] = {}; /* by the stride that is needed, in units of 16 */
+  uint8_t classOf[largestStride / 16 + 1] = {}; /* the size class, indexed by the needed stride / 16 */
 
   constexpr Sizes() {
     size_t units = 0, step = 16, size = 32;

@@ -1,9 +1,9 @@
 /* The heap of one thread.
  *
- * Small blocks come from pages of 16 KB that each hold blocks of one size, so that taking a block and giving
- * it back are a few instructions, and a page that has become empty can go back or serve another size. Larger
- * blocks come from the client one by one. The word before every payload names its page, or none for a large
- * block. */
+ * Small blocks come from pages of about 16 KB. Each page holds blocks of one size, so allocating and
+ * freeing take a few instructions. An empty page is freed or reused for another size. Large blocks come
+ * from the client's allocator one by one. The word before every payload points to the block's page; it is
+ * null for a large block. */
 #pragma once
 
 #include <cstddef>

@@ -35,7 +35,7 @@ inline constexpr uint16_t fontTables = 1000;         /* tables of one TrueType o
 inline constexpr uint16_t fontCmaps = 64;            /* cmap subtables of one TrueType font */
 inline constexpr int charstringNesting = 32;         /* subroutines inside each other */
 inline constexpr uint32_t charstringSteps = 1 << 20; /* numbers and operators that one glyph executes */
-inline constexpr uint64_t fontSteps = 1 << 25;       /* the same count, over all glyphs of a font */
+inline constexpr uint64_t fontSteps = 1 << 25;       /* numbers and operators, for all glyphs of a font */
 inline constexpr uint64_t charstrings = 1 << 26;     /* charstring bytes of one written CFF font */
 /* Approximate bytes of the elements that are parsed from one content stream. */
 inline constexpr size_t parsedContentBytes = size_t{3} << 29;

@@ -14,7 +14,7 @@ using BXListCompareProc = int32_t (*)(uintptr_t a, uintptr_t b, void* clientData
 
 struct BXList : BXAlloc {
   Vector<uintptr_t> items;
-  Vector<size_t> walks; /* for every walk in progress the index of the item to visit next */
+  Vector<size_t> walks; /* for each running BXListEnum, the index of its next item */
   bool disposed = false;
 };
 
@@ -27,8 +27,7 @@ void BXListInsertSorted(BXList* list, uintptr_t item, BXListCompareProc compare,
 void BXListRemove(BXList* list, int32_t n);
 void BXListSort(BXList* list, BXListCompareProc compare, void* clientData);
 
-/* Calls the procedure for one item after the other until it returns false; that item is the result, else 0.
- */
+/* Calls `procedure` for each item until it returns false. Returns the item at which it stopped, or 0. */
 uintptr_t BXListEnum(BXList* list, BXListEnumProc procedure, void* clientData);
 
 }  // namespace tovk

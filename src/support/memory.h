@@ -85,7 +85,8 @@ using BXMemoryPurgeProc = BXBool (*)(size_t amount, void* clientData);
 void BXMemoryPurgeProcAdd(BXMemoryPurgeProc procedure, void* clientData, int32_t priority);
 void BXMemoryPurgeProcRemove(BXMemoryPurgeProc procedure, void* clientData);
 
-/* Asks one procedure after the other, the highest priority first, until one has dropped something. */
+/* Calls the purge procedures, the highest priority first, until one frees something. Returns whether one
+ * did. */
 bool BXMemoryPurgeRound(size_t amount);
 
 size_t BXGetAvailableMemory(); /* in bytes, as the client's procedure or the system reports */
@@ -95,14 +96,14 @@ size_t BXGetAvailableMemory(); /* in bytes, as the client's procedure or the sys
 /* Sets the client's memory procedures for the whole process; only the first call counts. */
 BXErrorCode BXSetMemProcs(const BXMemProcs& procedures);
 
-/* Straight from the client's procedures: for what belongs to the process or outlives a thread's heap. Short
- * of memory, caches are asked to drop something and the request is repeated. */
+/* These bypass the thread's heap and call the client's memory procedures, for memory that may outlive the
+ * thread. When an allocation fails, they purge the caches and try again. */
 void* BXClientMalloc(size_t size);
 void* BXClientRealloc(void* pointer, size_t oldSize, size_t size);
 void* BXClientCallocOrRaise(size_t count, size_t size);
 void BXClientFree(void* pointer);
 
-/* The thread's heap: made first, released last, with everything that is still in it. */
+/* Create and destroy the thread's heap. Destroying it frees every block that is still allocated. */
 void BXHeapCreate();
 void BXHeapDestroy();
 

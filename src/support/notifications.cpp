@@ -36,7 +36,7 @@ void BXNotificationTablesTerm() {
   block().notifications = nullptr;
 }
 
-/* A registration that is being called is only marked; the broadcast removes it afterwards. */
+/* A registration whose callback is running is only marked here; `broadcast` removes it after the call. */
 void BXNotificationExtensionUnload(BXExtension extension) {
   for (auto& list : block().notifications->lists) {
     for (auto node = list.begin(); node != list.end();) {

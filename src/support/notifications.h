@@ -15,7 +15,7 @@
 
 namespace tovk {
 
-/* Drops every registration of an extension that goes away. */
+/* Removes all callbacks that a plug-in registered; called when the plug-in is unloaded. */
 void BXNotificationExtensionUnload(BXExtension extension);
 
 void BXNotificationTablesInit();
@@ -26,7 +26,7 @@ struct BXNotificationNode {
   BXExtension owner;
   void* clientData;
   int32_t priority;
-  uint32_t running;    /* broadcasts that are calling it at this moment */
+  uint32_t running;    /* the number of calls of `procedure` in progress */
   bool removalPending; /* unregistered while running: removed when the last call returns */
 };
 

@@ -26,7 +26,8 @@ To checkedTruncate(double value) {
   return static_cast<To>(value);
 }
 
-/* The nearest integer, halves away from zero; what rounds just past the range becomes its end. */
+/* Round to the nearest integer, halves away from zero. A value that rounds to one past the integer type's
+ * range gives the type's limit. */
 int32_t BXDoubleToInt32Rounded(double value);
 int64_t BXDoubleToInt64Rounded(double value);
 

@@ -1,7 +1,7 @@
-/* Exception frames that belong to the library: a plug-in pushes its callback, and keeps no record of its own.
+/* Exception frames that the library stores for plug-ins: a plug-in supplies only a callback.
  *
- * Callbacks usually leave by a jump. So the frame is linked while its callback runs, and stays until the
- * plug-in pops it; an error that comes up meanwhile goes to the frame outside. */
+ * A callback usually leaves by longjmp. Its frame therefore stays in the thread's chain while the callback
+ * runs, and until the plug-in pops the frame. A second error in that time goes to the enclosing frame. */
 #include <deque>
 
 #include "support/memory.h"
@@ -24,7 +24,7 @@ struct PlugInFrameState : BXAlloc {
 
 namespace {
 
-/* No object with a destructor may live here: the callback jumps over it. */
+/* Must have no local object with a destructor: the callback may longjmp out of this function. */
 uintptr_t callPlugIn(BXExceptionFrame* frame, BXErrorCode code, uint32_t) {
   auto* own = reinterpret_cast<PlugInFrame*>(frame);
   if (own->used) return 0;

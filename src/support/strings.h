@@ -19,10 +19,10 @@ inline std::string_view viewOf(const char* text) {
 }
 inline size_t BXstrlen(const char* text) { return viewOf(text).size(); }
 
-/* Two nulls are equal; one null is not. */
+/* Two null pointers are equal; a null pointer differs from every string. */
 bool BXstrequal(const char* a, const char* b);
 
-/* As strcmp; a null first argument gives 0, a null second one 1. */
+/* Like strcmp, but returns 0 if `a` is null, and otherwise 1 if `b` is null. */
 int BXstrcmp(const char* a, const char* b);
 int BXstrncmp(const char* a, const char* b, size_t count);
 int BXstricmp(const char* a, const char* b);
@@ -42,7 +42,7 @@ char* BXstrdupOrRaise(const char* text);
  * formats real numbers by the host's locale. */
 int BXsnprintf(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
-/* The first and the last place of a pattern in a buffer, or null. */
+/* Return a pointer to the first or the last occurrence of `pattern` in `buffer`, or null. */
 const uint8_t* BXMemSearch(const void* buffer, size_t length, const void* pattern, size_t patternLength);
 const uint8_t* BXMemSearchBackward(const void* buffer, size_t length, const void* pattern,
                                    size_t patternLength);

@@ -52,7 +52,7 @@ struct GlyphState;
 struct BXThreadBlock {
   uint32_t serial;     /* unique for every block of the process, from 1 */
   uint32_t number;     /* unique among living blocks; numbers given back are used again */
-  BXThreadBlock* next; /* the process-wide list */
+  BXThreadBlock* next; /* the next block in the list of all threads' blocks */
   int32_t startCount;  /* how often the library was started on this thread */
   uint32_t startFlags; /* the flags of the first start */
   void* clientData;    /* set by TOVKInitThreadLocalData */
@@ -95,7 +95,8 @@ struct BXThreadBlock {
   GlyphState* glyphs;
 };
 
-/* Every allocation and atom look-up reads it; the initial-exec TLS model saves a call each time. */
+/* Null until the library starts on this thread. Every allocation and atom look-up reads this pointer; the
+ * initial-exec TLS model saves a call each time. */
 extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_model("initial-exec")));
 
 /* The calling thread's block. The library must have been started on this thread. */

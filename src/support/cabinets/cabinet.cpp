@@ -112,7 +112,7 @@ Place findPlace(BXCab cabinet, const char* key) {
   return {};
 }
 
-/* The key for appending: the first number, from the count of entries on, that is not in use. */
+/* Returns the key for an appended entry: the first unused number, counting up from the number of entries. */
 String freeName(const BXCabRec& cabinet) {
   char digits[20];
   for (size_t number = cabinet.entries.size();; ++number) {
@@ -207,7 +207,8 @@ void putBlock(BXCab cabinet, const char* key, void* data, int32_t length) {
   if (!data) return putNothing(cabinet, key);
   Value old = put(cabinet, key, [&] { return makeValue<type>(data, length); });
   Block* block = blockOf(old);
-  if (block && block->data.get() == data) block->data.release(); /* the same block was put again */
+  /* `data` was stored here already: do not free it. */
+  if (block && block->data.get() == data) block->data.release();
 }
 
 void putCabinet(BXCab cabinet, const char* key, BXCab inner) {
@@ -429,7 +430,7 @@ BXAtom BXCabGetAtom(BXCab cabinet, const char* key, BXAtom defaultValue) {
   return get<kBXCabAtom>(cabinet, key, defaultValue);
 }
 
-/* Narrower numbers are read as wider ones. */
+/* The 64-bit and double getters also accept an entry that holds a 32-bit integer. */
 int64_t BXCabGetInt64(BXCab cabinet, const char* key, int64_t defaultValue) {
   return get<kBXCabInt64>(cabinet, key, get<kBXCabInt>(cabinet, key, defaultValue));
 }

@@ -1,4 +1,4 @@
-/* Cabinets, as the rest of the library uses them beside the exported functions. */
+/* What the library uses of cabinets (BXCab) in addition to the exported functions. */
 #pragma once
 
 #include <memory>
@@ -18,8 +18,8 @@ using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
  * spaces or underscores, without a space at either end. */
 void BXCabValidateKey(const char* key);
 
-/* As BXCabGetPathNameCopy, but the path name stays the cabinet's. Plug-ins reach it through a table, so it
- * has C linkage. */
+/* Like BXCabGetPathNameCopy, but the cabinet keeps owning the path name. Has C linkage because plug-ins
+ * call it through an HFT. */
 extern "C" void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
 
 void cabinetsStart();

@@ -138,14 +138,14 @@ int skipWhite(BXStmRec& stream) {
   return c;
 }
 
-/* The next byte, which the text must have. */
+/* Returns the next byte; raises at the end of the stream. */
 int need(BXStmRec& stream) {
   int c = stream.GetByte();
   require(c >= 0, malformed);
   return c;
 }
 
-/* Takes a line feed that follows a carriage return. */
+/* If `c` is a carriage return, skips a line feed that follows it. */
 void joinLineEnd(BXStmRec& stream, int c) {
   if (c != '\r') return;
   int next = stream.GetByte();
@@ -199,7 +199,7 @@ void readHexadecimal(BXStmRec& stream, String& text) {
   }
 }
 
-/* Undoes the escapes of names. */
+/* Decodes the #xx escapes of a name. */
 String unescape(std::string_view text) {
   String result;
   while (!text.empty()) {

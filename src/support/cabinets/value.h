@@ -47,7 +47,7 @@ Value makeValue(Arguments&&... arguments) {
 }
 inline int16_t typeOf(const Value& value) { return static_cast<int16_t>(value.index()); }
 
-/* Numbers come first, by their value; the other names follow in the order of their bytes. */
+/* Keys made of digits come first, in numeric order; the other keys follow in byte order. */
 struct KeyOrder {
   using is_transparent = void;
   bool operator()(std::string_view a, std::string_view b) const;
@@ -66,14 +66,14 @@ namespace tovk {
 bool valuesEqual(const Value& a, const Value& b);
 Value copyValue(const Value& value);
 
-/* Stores a value under a key path. The value is dropped if the path leads through a value that is not a
- * cabinet. */
+/* Stores a value under a key path ("outer:inner"). The value is dropped if the path leads through a value
+ * that is not a cabinet. */
 void putValue(BXCab cabinet, const char* key, Value value);
 
 /* The value that a key path leads to, or null. */
 Value* findValue(BXCab cabinet, const char* key);
 
-/* The value of one type, or null. */
+/* Like findValue, but also returns null if the value is not of `type`. */
 template <int type>
 auto* findValueOf(BXCab cabinet, const char* key) {
   Value* value = findValue(cabinet, key);

@@ -23,7 +23,7 @@ Files::iterator placeOf(BXFile file) {
   return std::find_if(files.begin(), files.end(), [&](const auto& open) { return open.get() == file; });
 }
 
-/* The result of a file system's procedure, raised when it is an error. */
+/* Raises `code`, the result of a file system's procedure, unless it is 0. */
 void check(BXErrorCode code) { require(code == 0, code); }
 
 BXErrorCode closeHandle(BXFileRec& file) {
@@ -88,8 +88,8 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   return code;
 }
 
-/* Where a file system cannot replace a file in one step: the old file is moved aside, and back when the new
- * one cannot take its place. */
+/* For a file system that cannot replace a file in one step. Renames the old file to a temporary name, then
+ * renames `file` to `target`. If the second rename fails, the old file gets its name back. */
 BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   BXFileSys fileSys = file.fileSys;
   BXFile old;

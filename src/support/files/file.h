@@ -9,13 +9,13 @@ namespace tovk {
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath);
 BXErrorCode BXFileCloseAndRemove(BXFile file);
 
-/* Puts a finished file into the place of another one, which may be missing: that is how a document is saved.
- * The file is first brought down to the disk. Until the last step nothing happens to the old file, and that
- * step is done wholly or not at all: after an error the old file is as it was, and the new one still stands
- * under its own name. The file stays open, at position 0, with the target's path and access rights.
+/* Replaces the file at `target`, which need not exist, by the finished `file`: the last step of saving a
+ * document. `file` is first flushed to disk. The replacement is atomic: after an error the old file is
+ * unchanged, and `file` still has its own name. After success `file` stays open, at position 0, with the
+ * target's path and access rights.
  *
- * Both must lie in one folder (see BXFileSysGetTempPathName). On a client's file system without `replace` the
- * old file is moved aside for the moment between two renames. */
+ * Both files must be in one folder (see BXFileSysGetTempPathName). If a client's file system has no
+ * `replace` procedure, two renames are used, and the old file has a temporary name between them. */
 BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 
 extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */

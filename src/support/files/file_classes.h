@@ -28,7 +28,7 @@ struct PathNameRec : BXAlloc {
 class PathName {
  public:
   PathName() = default;
-  /* `adopt` takes the path over, else it is copied. */
+  /* With `adopt`, takes ownership of `path`; otherwise copies it. */
   PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd = false, bool adopt = false);
   explicit PathName(BXFile file, bool removeAtEnd = false);
 

@@ -15,7 +15,7 @@ Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
   return fileSys->size >= end ? place : nullptr;
 }
 
-/* The same, but raises err::notImplemented in place of returning null. */
+/* Like procedureOf, but raises err::notImplemented instead of returning null. */
 template <class Procedure>
 Procedure needProcedure(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
   Procedure procedure = procedureOf(fileSys, slot);
@@ -46,7 +46,7 @@ inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGet
 
 BXAtom BXFileSysGetName(BXFileSys fileSys);
 bool BXFileSysIsRegistered(BXFileSys fileSys);
-bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* on this thread */
+bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* only this thread's open files count */
 /* Whether `path` is a regular file in the folder of `other` or in a subfolder, with symbolic links
  * resolved. Always false on any file system but the default one. */
 bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other);

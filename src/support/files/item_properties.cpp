@@ -13,7 +13,7 @@ enum class Kind { flag, small, number, positive, date };
 struct Field {
   const char* key;
   Kind kind;
-  size_t offset; /* in the record; for a date, the offset of its "known" flag */
+  size_t offset; /* byte offset in BXFileSysItemPropsRec; for a date, that of its "known" flag */
 };
 
 #define FIELD(name, kind) \

@@ -51,7 +51,7 @@ class PushedData : public BXAlloc {
   /* Bytes that are held already stay as they are. */
   void store(const void* data, int64_t offset, int64_t length);
   bool has(int64_t offset, int64_t length) const { return missingParts(held, offset, length).empty(); }
-  void copy(void* buffer, int64_t offset, int64_t length); /* the range must be held */
+  void copy(void* buffer, int64_t offset, int64_t length); /* the whole range must be in `held` */
   void drop(int64_t page);
 
   ByteRanges held;

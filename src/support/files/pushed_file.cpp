@@ -59,7 +59,7 @@ void checkPatience(BXFileRec& file) {
   BXRaise(err::fileTimedOut);
 }
 
-/* Asks for what is neither held nor asked for already. */
+/* Requests from the file system those bytes of `wanted` that have neither arrived nor been requested yet. */
 BXErrorCode request(BXFileRec& file, const ByteRanges& wanted) {
   ByteRanges missing, news;
   BXRangeListDifference(&file.pushed->held, &wanted, &missing);

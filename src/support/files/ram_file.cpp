@@ -53,7 +53,7 @@ void RamFile::makeRoom(int64_t size) {
   constexpr int64_t smallest = 8192;
   int64_t room = std::max({size, memory_.size * 2, smallest});
   bool tooMuch = limit != 0 && bytesInMemory + room - memory_.size > limit;
-  /* If that fails, exceed the limit and stay in memory. */
+  /* Over the limit, move the file to disk. If the move fails, stay in memory and exceed the limit. */
   if (tooMuch && attempt([&] { moveToDisk(); }) == 0) return;
   Block bigger(room);
   /* A purge procedure that ran during the allocation may have made room already. */

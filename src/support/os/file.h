@@ -40,8 +40,8 @@ int resize(int file, int64_t size);
 int sync(int file);
 int syncFolder(const char* folder);
 
-/* flock without waiting: EWOULDBLOCK when another lock is in the way. Succeeds where files cannot be
- * locked. */
+/* Calls flock without waiting; returns EWOULDBLOCK if a conflicting lock is held. Returns 0 on file
+ * systems that have no locks. */
 int lock(int file, bool exclusive);
 void unlock(int file);
 
@@ -58,7 +58,8 @@ int exchange(const char* a, const char* b);
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
 /* Creates a temporary file without a name, which is gone when it is closed. */
 int createAnonymous(Descriptor& file);
-/* Where temporary files go, and a new folder there for this user alone. */
+/* Return the system's folder for temporary files, and create a subfolder of it that only this user can
+ * access. */
 std::string temporaryFolder();
 int createTemporaryFolder(std::string& folder);
 

@@ -1,4 +1,4 @@
-/* Shared objects that are loaded while the program runs, and the place of the program itself. */
+/* Loading shared libraries at run time, and finding the folder of the running executable. */
 #pragma once
 
 #include "support/memory.h"
@@ -7,20 +7,20 @@ namespace tovk {
 
 class Module {
  public:
-  /* Raises when the file is no shared object that can be loaded. */
+  /* Loads the shared library at `path`; raises if that fails. */
   explicit Module(const char* path);
   ~Module();
   Module(const Module&) = delete;
   Module& operator=(const Module&) = delete;
 
   void* handle() const { return handle_; }
-  BXProcedure procedure(const char* name) const; /* null when it exports no such name */
+  BXProcedure procedure(const char* name) const; /* null if the library does not export `name` */
 
  private:
   void* handle_;
 };
 
-/* The folder of the program that this process runs; empty when it cannot be told. */
+/* The folder that holds this process's executable; empty if it cannot be determined. */
 String executableFolder();
 
 }  // namespace tovk

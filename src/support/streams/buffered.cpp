@@ -48,7 +48,7 @@ size_t BufferIOStm::Read(void* destination, size_t count) {
       std::memmove(out + done, data, step);
       Consume(step);
       done += step;
-    } else { /* straight into the caller's memory */
+    } else { /* The buffer is empty and the read is large: pull directly into the caller's memory. */
       size_t got = Pull(out + done, left);
       if (got == 0) {
         ended = true;
@@ -77,7 +77,8 @@ void BufferOutIOStm::Overflow() {
 
 void BufferOutIOStm::Write(const void* source, size_t count) {
   auto* in = static_cast<const uint8_t*>(source);
-  while (count >= size_ && Pending() == 0 && !ended && !broken) { /* straight from the caller's memory */
+  /* The buffer is empty and the write is large: push directly from the caller's memory. */
+  while (count >= size_ && Pending() == 0 && !ended && !broken) {
     broken = true;
     size_t taken = Push(in, count);
     broken = false;

@@ -11,7 +11,8 @@ inline constexpr size_t usualBuffer = 4096;
 /* A stream to read from. */
 class BufferIOStm : public BXStmRec {
  public:
-  /* `size` is the room that Pull is given at least: a decoder that makes rows asks for the size of a row. */
+  /* Pull is always given room for at least `size` bytes. A decoder that produces whole rows passes the
+   * size of a row. */
   explicit BufferIOStm(size_t size = usualBuffer);
   size_t Read(void* destination, size_t count) override;
 
@@ -19,7 +20,7 @@ class BufferIOStm : public BXStmRec {
   /* Puts up to `room` bytes at `data` and returns how many; 0 at the end. */
   virtual size_t Pull(uint8_t* data, size_t room) = 0;
 
-  /* Forgets what is buffered; the next byte read stands at `target`. */
+  /* Discards the buffered bytes and sets the stream's position to `target`. */
   void Restart(uint64_t target);
 
  private:

@@ -9,15 +9,15 @@
 
 namespace tovk {
 
-/* As printf; returns the number of characters written. Real numbers have up to 17 digits, then zeros.
+/* Like printf; returns the number of characters written. Real numbers have up to 17 digits, then zeros.
  * "%^f" drops the zeros at the end of a fraction. */
 int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list arguments);
-/* The same for plug-ins, which reach it through a table. It never raises but returns -1, also after an
- * earlier error of the stream. */
+/* PDFormatEngine for plug-ins, which call it through an HFT. Never raises: returns -1 on an error, or if
+ * the stream has failed before. */
 extern "C" int32_t FormatEngineStmPrintf(BXStm stream, const char* format, ...);
 
-/* As scanf; returns the number of values stored. A set ("%[^,]") has no ranges. A string field takes up to
- * 30,000 characters, so give widths. */
+/* Like scanf; returns the number of values stored. A set ("%[^,]") cannot contain ranges. A string field
+ * without a width stores up to 30,000 characters, so always give a width. */
 int32_t PDScanEngine(BXStmRec& stream, const char* format, va_list arguments);
 int32_t StmScanf(BXStmRec& stream, const char* format, ...);
 

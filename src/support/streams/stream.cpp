@@ -55,7 +55,7 @@ void BXStmRec::Overflow() { BXRaise(err::fileIO); }
 
 void BXStmRec::Spill() {
   require(writes && !ended && !broken, err::fileIO);
-  broken = true; /* cleared afterwards: a stream that raises in between stays broken */
+  broken = true; /* stays set if Overflow raises */
   auto pending = position - base;
   Overflow();
   offset += static_cast<uint64_t>(pending - (position - base));
@@ -133,8 +133,8 @@ uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination)
   return total;
 }
 
-/* Runs a client's call. An error is kept in the stream, never raised. Returns how far the stream moved,
- * which is what was done before an error. */
+/* Runs `body` for an exported function. An error is not raised, but marks the stream as broken. Returns
+ * the number of bytes that the stream's position advanced, even after an error. */
 template <class F>
 uint64_t withoutRaising(BXStm stream, F body) {
   uint64_t before = stream->Tell();

@@ -20,7 +20,7 @@ void writeInteger(BXStmRec& stream, Number value) {
   stream.WriteText([value](char* first, char* last) { return std::to_chars(first, last, value).ptr; });
 }
 
-/* A byte that a name may have as it is. */
+/* Whether a byte can appear in a name without an escape. */
 bool isRegular(char byte) { return byte > 0x20 && byte < 0x7F && !std::strchr("()<>[]{}/%", byte); }
 
 void putHex(BXStmRec& stream, char byte) {

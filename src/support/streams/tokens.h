@@ -38,8 +38,8 @@ void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the atom's text, without es
 void StmWriteName(BXStmRec& stream, std::string_view name);
 void StmWriteNameAtom(BXStmRec& stream, BXAtom name);
 
-/* A literal string in parentheses. `raw` leaves bytes outside ASCII as they are (CR and LF never). A line
- * that has reached `lineLength` goes on after a backslash and CR. */
+/* Writes a literal string in parentheses. With `raw`, control and non-ASCII bytes are not escaped, except
+ * CR and LF. After `lineLength` characters the line is broken with a backslash and CR. */
 void StmWriteLiteralString(BXStmRec& stream, std::string_view text, bool raw, int32_t lineLength);
 inline void StmWritePSLiteralString(BXStmRec& stream, std::string_view text, bool raw) {
   StmWriteLiteralString(stream, text, raw, 72);
@@ -61,7 +61,8 @@ void StmWriteDSCText(BXStmRec& stream, std::string_view text);
  *   %s  text as it is    %S  text as a literal string    %%  a percent sign
  * A line feed in the format is written as CR LF. */
 void StmPrintf(BXStmRec& stream, const char* format, ...);
-/* The same, but %F writes a binary token: the byte 139 and the number as a float, low byte first. */
+/* Like StmPrintf, but %F writes a PostScript binary token: the byte 139 and the number as a float, low
+ * byte first. */
 void StmPrintfBinary(BXStmRec& stream, const char* format, ...);
 void StmPrintfV(BXStmRec& stream, bool binary, const char* format, va_list arguments);
 

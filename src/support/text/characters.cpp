@@ -21,7 +21,8 @@ struct CharacterPair {
 constexpr CharacterPair normalisationPairs[] = {{0xB5, 0x3BC},   {0x2126, 0x3A9}, {0x2206, 0x394},
                                                 {0x220A, 0x3B5}, {0x220F, 0x3A0}, {0x2211, 0x3A3}};
 
-/* Where old Thai fonts keep their raised and shifted vowels and tone marks, from U+F700 on. */
+/* The standard characters for the private-use codes from U+F700 on, which old Thai fonts use for shifted
+ * vowels and tone marks. */
 constexpr char16_t thaiPrivateUse[] = {0xE10, 0xE34, 0xE35, 0xE36, 0xE37, 0xE48, 0xE49, 0xE4A, 0xE4B,
                                        0xE4C, 0xE48, 0xE49, 0xE4A, 0xE4B, 0xE4C, 0xE0D, 0xE31, 0xE4D,
                                        0xE47, 0xE48, 0xE49, 0xE4A, 0xE4B, 0xE4C, 0xE38, 0xE39, 0xE3A};
@@ -50,8 +51,8 @@ uint32_t BXUnicodeAddDirection(uint32_t bits, char16_t c) {
   return bits & (kCharNeutral | kCharHebrew | kCharArabic) ? bits : bits | kCharLeftToRight;
 }
 
-/* `decompositions` in big-endian order, as BXUnicodeDecompose returns it; below, the index at which each
- * entry starts. */
+/* `decompositions` with big-endian units, the form that BXUnicodeDecompose returns. `decompositionStarts`
+ * holds the index in this array at which each entry starts. */
 constexpr auto decompositionsBE = [] {
   std::array<char16_t, std::size(decompositions)> swapped{};
   for (size_t i = 0; i < swapped.size(); ++i) swapped[i] = swapUnit(decompositions[i]);

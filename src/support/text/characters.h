@@ -10,7 +10,7 @@
 
 namespace tovk {
 
-/* The bits of a class word. */
+/* The bits that BXUnicodeCharClass returns. */
 enum CharClass : uint32_t {
   kCharLetter = 0x2,
   kCharUpperCase = 0x4,
@@ -38,7 +38,7 @@ enum CharClass : uint32_t {
 };
 
 uint32_t BXUnicodeCharClass(char16_t c);
-uint32_t BXUCS2BECharClass(char16_t c); /* the older, smaller set of bits, up to kCharWordDelimiter */
+uint32_t BXUCS2BECharClass(char16_t c); /* only the bits up to kCharWordDelimiter */
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {

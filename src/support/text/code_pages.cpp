@@ -36,7 +36,8 @@ bool isSecondary(int32_t page, int code) {
          (page == 950 && (code == 0xA2CC || code == 0xA2CE));
 }
 
-/* Calls `visit(character, code)` for each code of the page, except the secondary ones. */
+/* Calls `visit(character, code)` for each code of the code page, except those for which isSecondary is
+ * true. */
 template <class Visit>
 void forEachCode(const CodePage& page, Visit visit) {
   for (int byte = 0; byte < 0x80; ++byte) visit(static_cast<char16_t>(byte), byte);
@@ -116,7 +117,7 @@ int32_t WinCodePageRunLength(std::u16string_view text, uint32_t* mask) {
   *mask = 0xFFFF;
   for (size_t i = 0; i < text.size(); ++i) {
     uint32_t holders;
-    /* No code page holds a surrogate, so pairs need no joining. */
+    /* No code page has surrogates, so both halves of a surrogate pair are skipped here. */
     if (!WinCodePointCodePages(text[i], &holders)) continue;
     if (!(*mask & holders)) return static_cast<int32_t>(i);
     *mask &= holders;

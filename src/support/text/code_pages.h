@@ -39,7 +39,8 @@ struct CodePage {
   bool isLeadByte(uint8_t byte) const;
   /* Takes one character off the front of `text`, which is not empty. */
   char16_t decode(std::string_view& text) const;
-  /* The byte or the two bytes (the first one high) of a character; 0 when the code page lacks it. */
+  /* The code of a character, with the lead byte of a two-byte code in the high 8 bits; 0 if the code page
+   * lacks the character. */
   uint16_t encode(char16_t c) const;
 };
 
@@ -48,8 +49,8 @@ const CodePage* findCodePage(int32_t number);
 
 /* Which code pages hold a character; false when none does. */
 bool WinCodePointCodePages(char32_t codePoint, uint32_t* mask);
-/* How many leading units one code page can hold, and the mask of those that can. Characters that no code
- * page holds are skipped. */
+/* Returns the length of the longest prefix of `text` that a single code page can encode. `mask` receives
+ * the code pages that can encode that prefix. Characters that are in no code page do not end the prefix. */
 int32_t WinCodePageRunLength(std::u16string_view text, uint32_t* mask);
 /* The code page to prefer among those of a mask. */
 int32_t WinCodePageForScriptMask(uint32_t mask);

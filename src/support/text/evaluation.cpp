@@ -79,7 +79,7 @@ class BXTextEvalLexer {
     return token;
   }
 
-  /* An unfinished string ends with the text. */
+  /* Reads a quoted string. Without a closing quote, the string runs to the end of the input. */
   Token quoted(char16_t quote) {
     Token token{TokenKind::value, {}};
     for (++position_; position_ < units_.size(); ++position_) {

@@ -17,7 +17,7 @@ char16_t toUpperCase(char16_t c) { return swapUnit(BXUnicodeToUpperBE(swapUnit(c
 
 /* ---- Placeholders ---- */
 
-/* The length of a printf conversion that starts at the '%' in front, or 0. */
+/* The length of the printf conversion at the start of `text`, which begins with '%'; 0 if there is none. */
 size_t conversionLength(View text) {
   View flags = u" #+-", sizes = u"hlL", conversions = u"XcdefginopsuxCEGS";
   bool point = false, size = false;
@@ -38,7 +38,7 @@ size_t conversionLength(View text) {
   return 0;
 }
 
-/* The length of the placeholder in front, or 0. */
+/* The length of the placeholder at the start of `text`; 0 if there is none. */
 size_t BXSkipFormatSpec(View text) {
   char16_t mark = text[0];
   if (mark != u'%' && mark != u'$') return 0;
@@ -103,7 +103,8 @@ String16 narrow(View text) {
   return result;
 }
 
-/* Removes the first "(&X)", then every '&' that marks a letter. "&&" becomes "&", and "& " stays. */
+/* Removes the marks of keyboard mnemonics from a menu label: the first "(&X)", with any character for X,
+ * and each '&' before a character. "&&" becomes "&", and "& " stays. */
 String16 BXTextStripMnemonic(View text) {
   String16 whole(text), result;
   for (size_t i = 0; i + 4 <= whole.size(); ++i) {

@@ -1,4 +1,4 @@
-/* Glyph names, the common language of fonts and encodings. */
+/* Mapping glyph names to Unicode. */
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* The character that a glyph name stands for, or 0. "uni20AC" and "u1F600" count, and "a.alt" is an a. */
+/* The character that a glyph name stands for, or 0. Understands the forms "uni20AC" and "u1F600", and
+ * ignores a suffix: "a.alt" gives 'a'. */
 char32_t unicodeOfGlyphName(std::string_view name);
 
 }  // namespace tovk

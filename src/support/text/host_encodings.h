@@ -26,10 +26,10 @@ uint32_t BXCodePageToCharset(int32_t codePage);
 String toHostEncoding(uint32_t charset, std::u16string_view text, bool* lossy = nullptr);
 String16 fromHostEncoding(uint32_t charset, std::string_view bytes);
 
-/* ---- The same into buffers, with big-endian UTF-16. Lengths and sizes are in bytes. ----
- *
- * What does not fit is left out. They return the length of the whole result; the PDFDocEncoding ones negate
- * it when it did not fit. */
+/* ---- Conversions into the caller's buffer ----
+ * UTF-16 is big-endian; lengths and sizes are in bytes. Output that does not fit is cut off. The functions
+ * return the length of the uncut result; those for PDFDocEncoding negate that length if the output was
+ * cut. */
 
 enum ConversionStatus : int32_t {
   kConverted = 0,
@@ -40,7 +40,7 @@ enum ConversionStatus : int32_t {
 int32_t BXPDFDocToUCS2BE(const char* bytes, int32_t length, char16_t* out, int32_t outSize);
 int32_t BXUCS2BEToPDFDoc(const char16_t* units, int32_t length, char* out, int32_t outSize, bool* lossy);
 
-/* The host encoding that holds a text best: the preferred one when it can. */
+/* Chooses a host encoding for the text: `preferred`, if that encoding can represent the text. */
 uint32_t BXUCS2BestCharset(std::u16string_view text, uint32_t preferred);
 uint32_t BXUCS2BEBestCharset(const char16_t* units, int32_t length, uint32_t preferred);
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char unmapped = '\x95';
 
-/* The characters of all bytes. Most stand for themselves. */
+/* The Unicode character of each PDFDocEncoding byte. For most bytes the two codes are equal. */
 constexpr auto characters = [] {
   std::array<char16_t, 256> table{};
   for (size_t byte = 0; byte < table.size(); ++byte) table[byte] = static_cast<char16_t>(byte);

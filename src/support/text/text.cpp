@@ -1,5 +1,5 @@
-/* A text holds its characters as UTF-16, as bytes in one host encoding, or as both. The UTF-16 form decides:
- * once it is there, the bytes are only the last encoding that somebody asked for, kept for the next time. */
+/* A text holds its characters as UTF-16, as bytes in one host encoding, or as both. When both are present,
+ * the UTF-16 is authoritative and the bytes cache the encoding that was last asked for. */
 #include "support/text/text.h"
 
 #include <locale.h>
@@ -22,7 +22,7 @@ using namespace tovk;
 struct BXTextRec : BXAlloc {
   std::optional<String16> units;
   std::optional<String> bytes;
-  uint32_t encoding = 0; /* of the bytes */
+  uint32_t encoding = 0; /* the host encoding of `bytes` */
   uint16_t language = 0;
   uint16_t country = 0;
 
@@ -103,7 +103,7 @@ void readPDText(BXTextRec& text, std::string_view bytes) {
     for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
     bytes = swapped;
   }
-  /* Allowed from PDF 2.0 on. */
+  /* UTF-8 text strings are allowed from PDF 2.0 on. */
   if (take(bytes, utf8Mark)) return text.setUnits(readUnicode(bytes, kBXTextUTF8));
   if (!take(bytes, bigEndianMark)) return text.setUnits(fromPDFDocEncoding(bytes));
   if (take(bytes, escapeUnit)) {
@@ -150,7 +150,7 @@ int32_t compareUnits(const String16& a, const String16& b) {
   return (inA == a.end() ? 0 : *inA) - (inB == b.end() ? 0 : *inB);
 }
 
-/* In the order of the user's language, which the environment names. */
+/* Compares two texts by the collation rules of the locale that the environment variables select. */
 int32_t collate(std::u16string_view a, std::u16string_view b) {
   static const locale_t user = [] {
     locale_t found = newlocale(LC_COLLATE_MASK, "", nullptr);
@@ -165,7 +165,7 @@ int32_t collate(std::u16string_view a, std::u16string_view b) {
   return (order > 0) - (order < 0);
 }
 
-/* Whether bytes mean the same in two encodings. */
+/* Whether `bytes` stand for the same characters in the encodings `from` and `to`. */
 bool BXBytesPortable(std::string_view bytes, uint32_t from, uint32_t to) {
   if (from == to) return true;
   bool roman = BXScriptFromHostEncoding(from) == 0;

@@ -1,4 +1,4 @@
-/* Text objects, as the rest of the library uses them beside the exported functions. */
+/* What the library uses of text objects (BXText) in addition to the exported functions. */
 #pragma once
 
 #include <cstdint>
@@ -35,7 +35,7 @@ class BXTextObj {
   BXTextObj() : text_(BXTextNew(), TextDestroyer(), Allocator<char>()) {}
 
   BXText GetText() const { return text_.get(); }
-  /* The text for changing: no other holder sees it. */
+  /* Returns the text for modification, after copying it if another holder shares it. */
   BXText MakeUnique() {
     if (text_.use_count() > 1) text_.reset(BXTextDup(text_.get()), TextDestroyer(), Allocator<char>());
     return text_.get();

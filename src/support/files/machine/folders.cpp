@@ -88,7 +88,7 @@ BXErrorCode removeFolder(BXPathName path) {
   return path ? codeForErrno(errorOf(rmdir(textOf(path)))) : err::badParameter;
 }
 
-/* The file is made at once, so that the name is taken and nobody else can put something there. */
+/* Also creates the file, so that nobody else can take the name. */
 BXPathName getTempPathName(BXPathName near) {
   std::string path;
   os::Descriptor file;

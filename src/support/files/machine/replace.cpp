@@ -55,7 +55,7 @@ int becomeReader(OpenFile& open, const char* path) {
 int trade(const char* path, const char* target) {
   std::string folder = Path(target).parent_path();
   int error = os::exchange(path, target);
-  if (error == EINVAL) { /* no RENAME_EXCHANGE here: a plain rename, which cannot be undone */
+  if (error == EINVAL) { /* RENAME_EXCHANGE is unsupported: use a plain rename, which cannot be undone */
     if (::rename(path, target) == -1) return errno;
     os::syncFolder(folder.c_str());
     return 0;
