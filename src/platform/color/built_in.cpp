@@ -32,7 +32,8 @@ Lab labOf(double red, double green, double blue) {
   return {lab.L, lab.a, lab.b};
 }
 
-/* Decodes an extended-range value, which has room below black and above white. */
+/* Decodes a component of e-sRGB or e-sYCC, whose range leaves room below black and above white. Black
+ * gives 0 and white gives 1. */
 double extended(double part) { return (part - 0.375) / 0.498; }
 
 Lab labOfYcc(double y, double blueness, double redness) {

@@ -16,8 +16,9 @@ extern const std::span<const BuiltIn> builtIns;
 ProfileRef builtInByCode(uint32_t code);
 ProfileRef builtInByDescription(std::string_view description);
 
-/* A profile for the Lab samples of a JPEG 2000 image. Takes the depth of each component in bits, and the
- * range and offset of L, a and b. */
+/* Makes a profile for the Lab samples of a JPEG 2000 image. `depths` holds the bits of L, a and b.
+ * `rangesAndOffsets` holds a pair for each of them: the span of its values, and the sample that stands for
+ * 0. Returns null unless each depth is 1 to 32. */
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets);
 
 }  // namespace tovk::color

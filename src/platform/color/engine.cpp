@@ -274,8 +274,8 @@ void copyText(const UMVString* string, char* buffer, uint32_t /* reserved */, ui
   buffer[string->text.copy(buffer, size - 1)] = 0;
 }
 
-/* Takes one character off the front. Clients' texts are UTF-8 or Latin-1: a byte that starts no UTF-8
- * sequence of two or three bytes stands for itself. */
+/* Removes the first character from `text` and returns it. Clients pass UTF-8 or Latin-1, so a byte that
+ * starts no UTF-8 sequence of two or three bytes is read as Latin-1. */
 char16_t takeCharacter(std::string_view& text) {
   const uint8_t first = static_cast<uint8_t>(text[0]);
   const size_t length = first >= 0xE0 && first < 0xF0 ? 3 : first >= 0xC2 && first < 0xE0 ? 2 : 1;

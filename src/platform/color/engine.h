@@ -1,8 +1,8 @@
-/* The color engine as it is looked up by name: profiles, transforms, and a small store of color settings.
- * Clients may put their own methods in the place of some of these (tovk/br.h).
+/* The interface of the color engine, which callers look up by name: profiles, transforms, and a small
+ * store of color settings. Clients may replace some of the methods with their own (tovk/br.h).
  *
- * Every method returns 0 or a four-character error code, 'gen ' for a null argument among others, and none
- * raises. A new object comes with one reference, which belongs to the caller. */
+ * No method raises. Each returns 0 or a four-character error code; a null argument, for example, gives
+ * 'gen '. A new object comes with one reference, which belongs to the caller. */
 #pragma once
 
 #include <map>

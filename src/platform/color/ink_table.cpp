@@ -11,8 +11,8 @@ constexpr int nodeBits = 4, nodesPerInk = 1 << nodeBits;
 constexpr int nodeStep = 255 / (nodesPerInk - 1);
 constexpr int fullWeight = 256;
 
-/* For each ink value: in the low byte the grid node below the value, and from bit 8 up the fraction of the
- * way to the next node. */
+/* For each ink value, its position in the table's grid. The low byte is the index of the node below the
+ * value. The bits from 8 up are the fraction of the way to the next node, from 0 to `fullWeight`. */
 constexpr auto places = [] {
   std::array<uint32_t, 256> table{};
   for (int value = 0; value < 256; ++value) {
@@ -48,8 +48,8 @@ InkTable::InkTable(int outputs, const Convert& convert) : outputs_(outputs), nod
 /* Interpolates between the five corners of the simplex that contains the color. Starts at the grid node
  * below the color and takes one step along each ink, in order of decreasing fraction. */
 inline uint32_t InkTable::lookUp(const uint8_t* inks) const {
-  /* A step holds the ink's fraction in its high half, and the index offset of the next node in its low
-   * half. */
+  /* Each entry of `steps` describes one ink. Its high 16 bits hold the fraction of the way to the next
+   * node. Its low 16 bits hold the distance to that node in `nodes_`. */
   uint32_t steps[4], index = 0;
 #pragma GCC unroll 4
   for (int ink = 0; ink < 4; ++ink) {

@@ -22,7 +22,7 @@ constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {2
                                   {89, -5, 93}, {50, -66, 26},  {47, 68, 48}, {23, 0, 0},
                                   {16, 0, 0},   {12, -3, -5},   {12, 5, 0},   {9, 1, -5},
                                   {15, 0, 4},   {10, -3, 2},    {11, 4, 3},   {8, 0, 0}};
-constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* dot gain at 50 % */
+constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* dot gain of each ink at a tint of 50 % */
 
 using Triple = std::array<double, 3>;
 using Overlaps = std::array<Triple, 8>;
@@ -57,7 +57,7 @@ Mixture mixColors(const Overlaps& overlaps, const Inks& inks) {
   return mixture;
 }
 
-/* The curve of CIE Lab, and its slope. */
+/* Returns the cube-root function f(t) of the CIE Lab formulas at t = `part`, and its derivative there. */
 std::pair<double, double> lightness(double part) {
   constexpr double knee = 6.0 / 29, lowSlope = 1 / (3 * knee * knee);
   if (part <= knee * knee * knee) return {part * lowSlope + 4.0 / 29, lowSlope};
@@ -138,14 +138,16 @@ class Press {
   }
 
  private:
-  /* The eight overlaps of cyan, magenta and yellow, each partly covered by black. */
+  /* Returns the XYZ colors of the eight overprints of cyan, magenta and yellow, each printed over with the
+   * tint `black`. */
   Overlaps underBlack(double black) const {
     Overlaps overlaps;
     for (int i = 0; i < 8; ++i) overlaps[i] = between(xyz_[i], xyz_[i + 8], areaOf(3, black));
     return overlaps;
   }
 
-  /* Cyan, magenta and yellow that come nearest to the color, with black as given: damped least squares. */
+  /* Finds the cyan, magenta and yellow that come nearest to `wanted`, by damped least squares. `inks` is
+   * the first guess; its black is not changed. */
   Inks solve(const cmsCIELab& wanted, Inks inks) const {
     const Overlaps overlaps = underBlack(inks[3]);
     Fit now = fitOf(mixColors(overlaps, inks), wanted);

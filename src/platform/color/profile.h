@@ -54,7 +54,7 @@ class Profile : public TAVObject {
   /* Whether the profile has no tables: only a matrix and curves, or one curve for gray. */
   bool isSimple() const;
   bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
-  /* What a calibrated profile was made from. */
+  /* The parameters that were passed to `make`; std::monostate for any other profile. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
   /* The cmsHPROFILE; null when a deferred profile (see below) could not be made. */

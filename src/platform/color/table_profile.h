@@ -11,8 +11,8 @@ struct Lab {
   double L, a, b;
 };
 
-/* Callbacks between Lab and device components, which are normalized to 0..1. Only output profiles need
- * both. */
+/* Callbacks that convert device components (0 to 1) to Lab and back. FromLab is needed only for a profile
+ * that is to be the destination of a transform. */
 using ToLab = std::function<Lab(const double* parts)>;
 using FromLab = std::function<void(const Lab& color, double* parts)>;
 

@@ -79,8 +79,9 @@ void Transform::apply(const uint16_t* in, uint16_t* out, size_t pixels) const {
   cmsDoTransform(deep_ ? deep_.get() : exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
 }
 
-/* Most RGB profiles in documents are equivalent to sRGB. For matrix profiles, trying a few colors is enough
- * to tell. */
+/* Returns whether the transform leaves RGB colors practically unchanged. That is common: most RGB profiles
+ * in documents are equivalent to sRGB. Only matrix profiles are tested, since a few trial colors suffice
+ * for them. */
 bool Transform::changesNothing() const {
   if (ends.from->space() != Space::rgb || ends.to->space() != Space::rgb) return false;
   if (!ends.from->isSimple() || !ends.to->isSimple()) return false;

@@ -1,9 +1,10 @@
-/* Calculator functions: a program for a small stack machine. Procedures only occur as the branches of `if`
- * and `ifelse`, so the program flattens into instructions with forward jumps, and every run ends.
+/* Calculator (type 4) functions, run on a small stack machine. Procedures only occur as the branches of
+ * `if` and `ifelse`. A program therefore compiles to instructions with forward jumps, and every run ends.
  *
- * The machine runs a batch of points at once: each stack entry holds one value per point, so decoding an
- * instruction is paid once per batch. Where the points disagree about a branch or a stack index, the batch is
- * cut down to those that agree with its first; the others start again in the next batch. */
+ * The machine evaluates a batch of input points at once, so that each instruction is decoded once per
+ * batch. Each stack entry holds one value per point. When the points disagree about a branch or a stack
+ * index, the batch ends before the first point that differs from point 0. The dropped points start again
+ * in the next batch. */
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -60,7 +61,7 @@ struct Column {
   bool isBoolean; /* needed only by `not`, the one operator that distinguishes true from 1 */
 };
 
-/* Missing operands count as 0, and a push on a full stack is dropped. */
+/* The operand stack. Popping an empty stack yields 0, and a push on a full stack is dropped. */
 class Stack {
  public:
   Stack() { std::iota(std::begin(order_), std::end(order_), uint8_t{0}); }
@@ -297,7 +298,7 @@ void CalculatorFunction::evaluate(const float* in, float* out, int count) const 
     in += done * inputCount;
     out += done * outputCount;
     count -= done;
-    batch = 2 * done; /* shrink the batch when points diverge, so that little work is discarded */
+    batch = 2 * done; /* small after a batch was cut short, so little work is discarded */
   }
 }
 

@@ -14,8 +14,8 @@ using ColorSpaceRef = TAVRef<ColorSpace>;
 
 class ColorSpace : public TAVObject {
  public:
-  /* The first four are the process families. A space of these is a device space if it has no profile, and
-   * calibrated if it has one. */
+  /* Gray, RGB, CMYK and Lab are the "process" families. A process space is a device space if it has no
+   * profile, and calibrated if it has one. */
   enum Family { gray, rgb, cmyk, lab, separation, deviceN, indexed };
 
   /* `device` makes a device space; `calibrated` makes a space from an ICC profile. `range` has one
@@ -58,7 +58,7 @@ class ColorSpace : public TAVObject {
   std::vector<CTAVStringAtom> colorants; /* the colorant names of a Separation or DeviceN space */
   FunctionRef tint;                      /* the tint transform: from the colorants to the alternate space */
   bool isSpot = false;
-  std::vector<float> fullInk;          /* the color at full tint, if the tint transform was made from one */
+  std::vector<float> fullInk;          /* the color at full tint; set only by makeSeparationOfColor */
   std::vector<ColorSpaceRef> channels; /* the space of each colorant of an NChannel space */
 
   FunctionRef undercolorRemoval, blackGeneration; /* see deviceRgbWithBlack */

@@ -89,8 +89,9 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   ProfileRef target = to->profile ? to->profile : options.destination;
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
   const bool sameFamily = from->family == to->family;
-  /* Within a family, colors are copied unless both sides have a profile. RGB is also converted when the
-   * source or the target space has a profile: the side without one then counts as sRGB. */
+  /* Within one color family, values are copied in three cases: the options ask for it; neither `source`
+   * nor the space `to` has a profile; or the family is not RGB and one side lacks a profile. Otherwise the
+   * side without a profile gets a default one below. */
   if (sameFamily && (options.keepsNumbers || (!source && !to->profile) ||
                      (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
@@ -100,8 +101,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (!target) target = color::Profile::standard(spaceOf(to->family));
   if (sameFamily && source->equals(*target)) copies_ = true;
   if (copies_) return;
-  /* sGray and sRGB have the same tone curve, so no engine transform is needed. Most pages need no other
-   * conversion. */
+  /* sGray and sRGB have the same tone curve, so `transform_` stays null and the gray value is copied to R,
+   * G and B. Most pages need no other conversion. */
   if (from->family == ColorSpace::gray && target->equals(*color::Profile::sRgb()) &&
       source->equals(*color::Profile::sGray()))
     return;
@@ -225,7 +226,7 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
     processes_.emplace_back(source, darkens_ ? ColorSpace::device(ColorSpace::gray) : to.space, options);
 }
 
-/* The index of the surface's ink with that name; -1 when there is none. */
+/* Returns the index of the ink in `to` that is named `colorant`, or -1. */
 int Converter::inkNamed(const CTAVStringAtom& colorant, const ColorSpace& source, const Inks& to) const {
   const std::vector<CTAVStringAtom>& names = darkens_ ? to.space->colorants : to.spots;
   if (const auto found = std::ranges::find(names, colorant); found != names.end())
@@ -235,7 +236,8 @@ int Converter::inkNamed(const CTAVStringAtom& colorant, const ColorSpace& source
   return mayBeProcess ? to.space->inkNamed(colorant) : -1;
 }
 
-/* Returns whether the surface has an ink for every colorant, so that the tint transform is not needed. */
+/* Maps each colorant of `source` to an ink of `to`, in `inkOf_`. Returns whether every colorant can be
+ * painted directly, so that the tint transform is not needed. */
 bool Converter::matchColorants(const ColorSpace& source, const Inks& to) {
   uint64_t matched = 0;
   bool allMatched = true;

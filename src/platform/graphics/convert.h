@@ -1,9 +1,10 @@
-/* Converts colors from a color space to the inks of a surface.
+/* Converts colors from a color space to the inks of a surface. A surface is a pixel buffer; its inks are
+ * its color channels: the process components, then any spot colors.
  *
- * Device colors convert by the formulas of the PDF standard. If either side has an ICC profile, the color
- * engine converts instead, and the other side uses the default profile of its family. A Separation or DeviceN
- * colorant goes to the surface's ink of the same name if there is one, and otherwise through the tint
- * transform. */
+ * Device colors convert by the formulas of the PDF standard. If the source or the target has an ICC
+ * profile, the color engine converts instead; a side without a profile then uses the default profile of
+ * its family. A Separation or DeviceN colorant goes to the surface's ink of the same name if there is one,
+ * and otherwise through the tint transform. */
 #pragma once
 
 #include "platform/color/engine.h"
@@ -87,12 +88,12 @@ class Converter {
   const ColorSpaceRef from_;
   const int inputs_, inks_, process_;
   const bool additive_;
-  std::vector<int> inkOf_; /* the ink of each colorant; empty unless the surface has them all */
+  std::vector<int> inkOf_; /* for each colorant, the index of its ink on the surface, or -1 */
   bool all_ = false, invisible_ = false;
-  bool darkens_ = false; /* the surface has a single ink, which gets the inverted gray value */
+  bool darkens_ = false; /* the surface is a single colorant, whose tint is 1 - gray */
   uint64_t named_ = 0;
   std::vector<Converter> channels_;         /* one for each NChannel colorant; their results are multiplied */
-  std::vector<ProcessConverter> processes_; /* at most one: for the space itself, or its base */
+  std::vector<ProcessConverter> processes_; /* at most one: from `from_`, or its base or alternate */
   mutable std::vector<uint8_t> table_; /* a lookup table for a space of one component, made on first use */
 };
 

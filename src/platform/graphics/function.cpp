@@ -103,8 +103,9 @@ void SampledFunction::evaluate(const float* in, float* out, int count) const {
   for (int i = 0; i < count; ++i) interpolateAt(in + i * inputs(), out + i * outputs());
 }
 
-/* Interpolates the samples: multilinearly between the 2^m corners of the cell for up to four inputs, and
- * by simplex interpolation, which needs only m + 1 corners, for more. */
+/* Interpolates the samples at the point `in`, which has m inputs. Up to four inputs, the interpolation is
+ * multilinear, between the 2^m surrounding samples. With more, simplex interpolation is used, which reads
+ * only m + 1 samples. */
 void SampledFunction::interpolateAt(const float* in, float* out) const {
   const int m = inputs(), n = outputs();
   size_t base = 0, step[mostComponents];

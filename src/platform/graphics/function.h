@@ -196,7 +196,7 @@ class CalculatorFunction : public Function {
   struct Instruction {
     int32_t code;      /* an Operation, or one of the codes below */
     double number = 0; /* the constant to push */
-    size_t target = 0; /* the instruction index of a jump */
+    size_t target = 0; /* where a jump goes, as an index into `code_` */
   };
   static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
   /* Both append instructions to `code_`, and return the number of steps on the longest path through them.

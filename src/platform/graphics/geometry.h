@@ -69,7 +69,8 @@ inline Matrix operator*(const Matrix& m, const Matrix& n) {
           m.c * n.b + m.d * n.d, m.e * n.a + m.f * n.c + n.e, m.e * n.b + m.f * n.d + n.f};
 }
 
-/* Pixels: (x, y) covers the square from (x, y) to (x + 1, y + 1). */
+/* A rectangle of pixels, excluding x1 and y1. Pixel (x, y) covers the square from (x, y) to (x + 1, y +
+ * 1). */
 struct IntRect {
   int x0 = 0, y0 = 0, x1 = 0, y1 = 0;
   bool empty() const { return x0 >= x1 || y0 >= y1; }
@@ -97,8 +98,8 @@ inline int pixelAbove(double v) {
   return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
 }
 
-/* Rounds a rectangle outward to whole pixels, so that neighbors leave no gap. Along an axis where it is
- * thinner than a pixel, the result is the one pixel that holds its center. */
+/* Rounds a rectangle outward to whole pixels, so that adjacent rectangles leave no gap. Along an axis
+ * where the rectangle is at most one pixel wide, the result is the one pixel that holds its center. */
 inline IntRect fittedPixels(const Rect& r) {
   auto fit = [](double low, double high) {
     constexpr double roundingError = 0.01;

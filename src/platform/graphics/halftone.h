@@ -16,17 +16,17 @@ struct Halftone : TAVObject {
   FunctionRef transfer;
   CTAVStringAtom halftoneName; /* the HalftoneName entry; may be empty */
 
-  /* Type 1 */
+  /* The entries of a type 1 halftone (a spot function screen). */
   float frequency = 0, angle = 0;
   FunctionRef spot;
   bool accurateScreens = false;
   CTAVStringAtom name; /* the name of the spot function, if it is a predefined one */
 
-  /* Types 6, 10 and 16 */
+  /* The entries of types 6, 10 and 16 (threshold arrays). */
   int width = 0, height = 0, secondWidth = 0, secondHeight = 0;
   CTAVSharedBuff thresholds;
 
-  /* Type 5 */
+  /* The entries of type 5: the Default halftone, and one halftone for each colorant. */
   HalftoneRef standard;
   std::vector<std::pair<CTAVStringAtom, HalftoneRef>> colorants;
 };

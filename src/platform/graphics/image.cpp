@@ -168,7 +168,8 @@ ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits
     const int bottom = std::max(top + 1, static_cast<int>(int64_t{y + 1} * source->height() / height));
     std::fill(sums.begin(), sums.end(), 0);
     std::fill(weights.begin(), weights.end(), 0);
-    /* Indexes cannot be averaged, so the first one is taken. */
+    /* Sum the source pixels under each result pixel. Palette indexes cannot be averaged, so an Indexed
+     * image uses only the top left one. */
     for (int row = top; row < (isIndexed ? top + 1 : bottom); ++row) {
       widenSamples(*source, source->parts.bounds.y0 + row, bytes, samples);
       for (int x = 0; x < width; ++x) {

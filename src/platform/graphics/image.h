@@ -19,7 +19,7 @@ class Image : public TAVObject {
  public:
   struct Parts {
     ColorSpaceRef space;
-    IntRect bounds; /* row 0 is the top row */
+    IntRect bounds; /* in image pixels; y grows downward */
     int bitsPerPixel = 8;
     CTAVSharedBuff buffer;        /* null: the image allocates one */
     int64_t rowBytes = 0;         /* 0: rows are packed to whole bytes */
@@ -68,8 +68,9 @@ struct ImageRequest {
 
 class ImageProducer : public TAVObject {
  public:
-  /* Replaces `image` by one that either holds its samples or comes with an iterator for them. If the
-   * replacement has a lower resolution, `covered` is set to the part of the original that it shows. */
+  /* Replaces `image` by an image that either holds its samples or delivers them through `iterator`. If the
+   * replacement has a lower resolution, `covered` is set to the part that it shows, in pixels of the
+   * original. */
   virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
                                  TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
 
@@ -79,9 +80,9 @@ class ImageProducer : public TAVObject {
   virtual CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream);
 };
 
-/* Returns the image with all its samples in memory: the image itself unless it has a producer. `covered`
- * is set to the part of the original that the result shows. Rows that the producer did not deliver are
- * zero, and are counted in `missing`. */
+/* Returns the image with all its samples in memory; an image without a producer is returned itself.
+ * `covered` is set to the part that the result shows, in pixels of the original. Rows that the producer
+ * did not deliver are zero, and are counted in `missing`. */
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
                      int* missing = nullptr);
 
@@ -92,7 +93,8 @@ void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scal
 /* Copies `count` bits into `row`, starting at `firstBit`. The destination bits must be zero. */
 void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit);
 
-/* Returns a copy of another size, with 8 or 16 bits per sample. Each pixel is the mean of those it covers. */
+/* Returns a copy of `width` by `height` pixels, with 8 or 16 bits per sample. Each new pixel is the mean
+ * of the source pixels that it covers. */
 ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

@@ -34,7 +34,8 @@ void ImageRows::finish() {
   for (ImageTile tile; nextTile(tile);) continue;
 }
 
-/* A tile that does not fit the source or its own buffer ends the image. */
+/* Fetches the next tile; returns false at the end of the image. A tile that lies outside the source's
+ * bounds, or whose buffer is too short, also ends the image. */
 bool ImageRows::nextTile(ImageTile& tile) {
   tile = {};
   if (iterator_ && !iterator_->next(tile) && tile.buffer && !tile.bounds.empty() &&

@@ -12,7 +12,7 @@ class ImageRows {
 
   /* The image that the rows belong to: the original, or its producer's replacement. Null after a failure. */
   const ImageRef& source() const { return source_; }
-  /* The part of the image that the source shows. */
+  /* The part of the original image that `source()` shows, in pixels of the original. */
   const IntRect& covered() const { return covered_; }
 
   /* Whether the source holds all its samples itself. */

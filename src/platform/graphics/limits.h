@@ -9,8 +9,8 @@ namespace tovk::graphics::limits {
 
 /* Samples in one function, including its subfunctions. */
 inline constexpr size_t functionSamples = size_t{1} << 24;
-/* Calculator steps for each pixel of a shading and of an image. A costlier function is evaluated at fewer
- * pixels. */
+/* The most calculator instructions to run per pixel, for a shading and for an image. A costlier function
+ * is evaluated at fewer pixels. */
 inline constexpr int shadingStepsPerPixel = 512;
 inline constexpr int imageStepsPerPixel = 2048;
 inline constexpr int latticeRow = 1 << 18; /* vertices per row of a lattice mesh */
@@ -26,9 +26,9 @@ inline constexpr size_t groups = 100;
 inline constexpr int replayDepth = 32; /* nesting of pattern cells and soft masks */
 /* Work for one mesh: pixels painted, plus a cost for each triangle. */
 inline constexpr int64_t meshWork = int64_t{1} << 27;
-/* Pixels per page; a larger page is flattened at a lower resolution. */
+/* Pixels of a page that is rasterized for flattening; a larger page gets a lower resolution. */
 inline constexpr double flattenedPixels = 1e9;
-inline constexpr double flattenedSide = 4e6; /* the same for the pixels along one side of a page */
+inline constexpr double flattenedSide = 4e6; /* pixels along one side of a flattened page */
 /* Display list calls replayed for patterns and masks on one port. */
 inline constexpr int64_t replayedCalls = 50000000;
 

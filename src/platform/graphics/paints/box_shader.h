@@ -7,7 +7,8 @@ namespace tovk::graphics {
 
 class BoxShader final : public Shader {
  public:
-  /* `toBox` maps the surface to the space of `box`. `inner` is only asked for pixels in the target's area. */
+  /* `toBox` maps pixel coordinates of the surface to the space in which `box` is given. `inner` is only
+   * asked for pixels in `target.area`. */
   BoxShader(std::unique_ptr<Shader> inner, const Rect& box, const Matrix& toBox, const ShaderTarget& target);
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 
@@ -15,8 +16,8 @@ class BoxShader final : public Shader {
   struct Span {
     double left, right;
   };
-  /* The part of a horizontal line of the surface that lies in the box; `left` >= `right` when there is none.
-   */
+  /* Returns the x range, in surface pixels, in which the horizontal line at `y` lies inside the box.
+   * `left` >= `right` when the line misses the box. */
   Span spanAt(double y) const;
 
   const std::unique_ptr<Shader> inner_;

@@ -16,7 +16,8 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 }
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* Copies pixel for pixel. Spot inks that the surface lacks are multiplied into its process colors. */
+  /* Copies the images to the surface without scaling. Spot inks that the surface lacks are multiplied into
+   * its process colors. */
   class Layers : public Shader {
    public:
     Layers(const CompositePaint& paint, const ShaderTarget& target)

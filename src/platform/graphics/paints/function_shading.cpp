@@ -14,7 +14,7 @@ namespace tovk::graphics {
 namespace {
 
 constexpr int usualCellSize = 8; /* pixels */
-/* Largest color difference (of 255) between the corners of an interpolated cell. */
+/* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255). */
 constexpr int largestInterpolatedStep = 16;
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
@@ -54,8 +54,9 @@ class FunctionShader final : public PointShader {
     if (!refines_)
       for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
 
-    /* The shading's origin often lies at whole coordinates; the offset keeps rounding errors from moving
-     * the anchor by a pixel. */
+    /* The grid is anchored at the pixel that holds the origin of the shading's domain. That origin often
+     * lies exactly on a pixel border; `offset` moves it off the border, so that rounding errors cannot
+     * change the pixel. */
     constexpr double offset = 0.3183;
     const Matrix toSurface = shading.fromDomain * shading.parts.matrix * target.matrix;
     anchorX_ = pixelBelow(toSurface.e + offset) % cellSize_;
@@ -103,7 +104,8 @@ class FunctionShader final : public PointShader {
 
   Point centerOf(int x, int y) const { return pointAt(x + 0.5, y + 0.5); }
 
-  /* The colors of `count` pixels of a row that are `stride` apart. */
+  /* Writes the colors of `count` surface pixels of row `y`: the pixel at `x`, and every `stride`-th after
+   * it. */
   void evaluate(int x, int y, int count, int stride, uint8_t* colors) {
     inputs_.resize(2 * static_cast<size_t>(count));
     for (int i = 0; i < count; ++i) {
@@ -131,7 +133,8 @@ class FunctionShader final : public PointShader {
       samples[i * step] = byteOf((values[i * stride] - range.low) * scale);
   }
 
-  /* Evaluates the corners of a row of cells, and finds the cells that are too steep to be interpolated. */
+  /* Evaluates the corners of a row of cells, and marks as steep each cell whose corner colors differ too
+   * much for interpolation. */
   void loadCells(int cellRow) {
     const auto load = [&](int line, std::vector<uint8_t>& corners) {
       corners.resize(static_cast<size_t>(cells_ + 1) * inks_);
@@ -168,8 +171,8 @@ class FunctionShader final : public PointShader {
     }
   }
 
-  /* Interpolates `count` pixels of one row of a cell, starting at the offset (`across`, `down`) from its
-   * corner. */
+  /* Interpolates `count` pixels of one row of a cell. The first lies `across` pixels right of the cell's
+   * top left corner and `down` pixels below it. */
   void interpolate(int cell, int across, int down, int count, uint8_t* colors) const {
     const int size = cellSize_, inks = inks_, scale = 65536 / (size * size);
     for (int ink = 0; ink < inks; ++ink) {
@@ -188,7 +191,7 @@ class FunctionShader final : public PointShader {
   const Converter converter_;
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
   bool refines_;                 /* steep cells are evaluated pixel by pixel */
-  int anchorX_, anchorY_;        /* a pixel that is a corner of the grid */
+  int anchorX_, anchorY_;        /* the surface position of one grid corner, in pixels */
   int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */
   int cellRow_ = INT_MIN;        /* the cell row that `top_`, `bottom_` and `isSteep_` describe */
   std::vector<uint8_t> top_, bottom_;

@@ -16,7 +16,7 @@ namespace tovk::graphics {
 namespace {
 
 /* Samples that are enlarged beyond this size are drawn as sharp squares instead of being smoothed. */
-constexpr double largestSmoothedSample = 3.3; /* pixels */
+constexpr double largestSmoothedSample = 3.3; /* side of a sample, in surface pixels */
 
 /* Where the scaled picture of the whole image lies on the surface. */
 struct Placement {
@@ -67,8 +67,8 @@ ImageRequest requestFor(const Image& image, const Placement& placement, const In
   request.scaleX = static_cast<double>(placement.width) / image.width();
   request.scaleY = static_cast<double>(placement.height) / image.height();
   const IntRect& all = image.parts.bounds;
-  /* Widen the region: a reduced image has samples up to one pixel in size, and interpolation reads two
-   * samples. */
+  /* Converts `window` to image samples, with a margin both before and after scaling. The margin allows for
+   * a producer that delivers a lower resolution, and for interpolation, which reads neighboring samples. */
   constexpr double margin = 2;
   auto below = [&](int pixel, double scale) {
     return static_cast<int>(std::max(0.0, (pixel - margin) / scale - margin));
@@ -101,8 +101,8 @@ Scaler scalerFor(const Image& image, const ImageRows& rows, const Placement& pla
                  window.y0, window.height()});
 }
 
-/* Builds the scaled picture. Color conversion costs more than scaling, so where possible it is done before
- * or after scaling, whichever has fewer pixels. */
+/* Builds the scaled picture. Color conversion costs more than scaling. Where the samples can be averaged,
+ * colors are therefore converted after scaling if that leaves fewer pixels to convert. */
 class PictureMaker {
  public:
   PictureMaker(ImageRows& rows, Scaler& scaler, const ShaderTarget& target)

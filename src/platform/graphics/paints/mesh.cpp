@@ -97,7 +97,7 @@ class TrianglePainter {
 
   struct Span {
     int start = 0, end = 0;
-    /* The sample points of pixel `x` that lie in the span, a bit each. */
+    /* Returns one bit for each subpixel column of pixel `x`, set if that column lies in the span. */
     int within(int x) const {
       const int from = std::clamp(start - x * parts, 0, parts), to = std::clamp(end - x * parts, 0, parts);
       return from < to ? (1 << to) - (1 << from) : 0;
@@ -221,13 +221,15 @@ class TrianglePainter {
   std::vector<uint8_t> values_;
 };
 
-/* A patch: sixteen control points in rows, and colors at the corners 00, 03, 33, 30 (row, column). */
+/* A patch: sixteen control points, indexed [row][column]. `corners` holds the colors at the points [0][0],
+ * [0][3], [3][3] and [3][0]. */
 struct Patch {
   Point points[4][4];
   Vertex corners[4];
 };
 
-/* The order of control points in files: around the border, then the four within. */
+/* The row and column of each control point, in the order of the mesh data: around the border, then the
+ * four inner points. */
 constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
                                {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
 

@@ -8,7 +8,7 @@ namespace tovk::graphics {
 
 struct Vertex {
   Point at;                                /* position on the surface */
-  std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
+  std::array<float, mostComponents> color; /* components, or the parameter t; scaled to 0..1 */
 };
 
 class MeshReader {
@@ -37,8 +37,9 @@ class MeshReader {
     const double x = value(source_.x), y = value(source_.y);
     return matrix_.map(Point{x, y});
   }
-  /* Reads a vertex color. A function parameter is only normalized, since the color ramp decodes it; an
-   * index is looked up in the palette. */
+  /* Reads a vertex color. If the shading has functions, the value is their parameter t; it is stored as
+   * 0..1, and Decode is applied later. If the mesh has a palette, the value is an index and is looked up
+   * there. */
   void color(Vertex& vertex) {
     const double highest = std::ldexp(1.0, source_.componentBits) - 1;
     for (int c = 0; c < components_; ++c) {

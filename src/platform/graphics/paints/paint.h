@@ -1,7 +1,8 @@
 /* Paints: the sources of color and of masks, such as constant colors, images, shadings and patterns.
  *
- * A paint keeps the parameters that it was made from. For drawing, it makes a shader for one surface,
- * which computes the colors of rows of pixels. A mask is a paint too: its gray value is the opacity. */
+ * A paint keeps the parameters that it was made from. For drawing, the paint makes a Shader for one
+ * surface (pixel buffer). The shader computes rows of pixels in that surface's inks (color channels). A
+ * mask is a paint too: its gray value is the opacity. */
 #pragma once
 
 #include <memory>
@@ -14,9 +15,11 @@ namespace tovk::graphics {
 class Shader {
  public:
   virtual ~Shader() = default;
-  /* The colors of `count` pixels from (x, y) on, all inks of each, and their opacities. */
+  /* Computes `count` pixels of the surface, from (x, y) rightward. `colors` receives one byte per ink for
+   * each pixel, and `alpha` one opacity for each pixel. */
   virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
-  /* The shape (coverage) of the pixels from (x, y) on; null when they are fully covered. */
+  /* Returns the shape values (coverage) of a row, from the surface pixel at the given x and y rightward.
+   * Null means full coverage. */
   virtual const uint8_t* shape(int, int) const { return nullptr; }
 };
 

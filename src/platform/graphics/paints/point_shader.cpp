@@ -37,8 +37,8 @@ void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) 
   }
 }
 
-/* Finds which pixel corners of a row have a color. When rows are requested from the top down, the previous
- * row's lower corners are reused. */
+/* Fills `upper_` and `lower_` with whether the shading has a color at each top and bottom corner of a row
+ * of pixels. When rows are requested from the top down, the previous row's bottom corners are reused. */
 void PointShader::findCorners(int x, int y, int count) {
   auto find = [&](int line, std::vector<uint8_t>& covered) {
     covered.resize(static_cast<size_t>(count) + 1);

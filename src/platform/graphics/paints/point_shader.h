@@ -18,9 +18,11 @@ class PointShader : public Shader {
    * that the points with a color form a convex region. */
   PointShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target, bool isConvex);
 
-  /* Writes the colors at the centers of pixels, with an opacity of 255, or 0 where there is no color. */
+  /* Writes the shading's colors at the centers of `count` surface pixels, from (x, y) rightward. `alpha`
+   * receives 255 where the shading has a color, and 0 elsewhere. */
   virtual void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
-  /* For `count` points a pixel apart, writes 1 where there is a color and 0 elsewhere. */
+  /* Tests `count` points, starting at `first` and `step()` apart. Writes 1 where the shading has a color,
+   * and 0 elsewhere. */
   virtual void findCovered(Point first, int count, uint8_t* covered) = 0;
   virtual bool hasColor(Point point) const = 0;
   virtual void colorAt(Point point, uint8_t* color) const = 0;
@@ -38,7 +40,7 @@ class PointShader : public Shader {
   const Matrix toShading_;
   const bool smooth_, isConvex_;
   std::vector<uint8_t> background_;             /* empty when there is none */
-  std::vector<uint8_t> upper_, lower_;          /* whether the corners of the row's pixels have a color */
+  std::vector<uint8_t> upper_, lower_;          /* per top and bottom pixel corner of a row: 1 if colored */
   int cornersX_ = INT_MIN, cornersY_ = INT_MIN; /* surface position of the first corner in `lower_` */
 };
 

@@ -13,7 +13,7 @@ class PatternPaint : public Paint {
   enum Flags { tilingTypes = 0x700, colored = 0x1000, uncolored = 0x2000 };
   struct Parts {
     TAVRef<DisplayListPort> cell;
-    Matrix matrix; /* from the cell to the paint's space */
+    Matrix matrix; /* from pattern space to the space that the paint is used in */
     Rect box;
     double xStep = 1, yStep = 1; /* may be negative */
     PaintRef underlying;         /* the color of an uncolored pattern */

@@ -28,9 +28,10 @@ class Replayer {
   TAVRef<RasterPort> port_;
 };
 
-/* Charges `target.replays`, the budget, for replaying `calls` calls on a new surface of `area`. Returns
- * false when the budget is used up; without it, nested patterns would take exponential time. Pixels are
- * free at depth 0 and cost more with each level of nesting. */
+/* Deducts from the budget `target.replays` the cost of replaying `calls` display list calls on a new
+ * surface that covers `area`. Returns false when the budget is used up or the nesting is too deep. Without
+ * a budget, nested patterns would take exponential time. The surface's pixels cost nothing at depth 0, and
+ * more with each level of nesting. */
 inline bool mayReplay(const ShaderTarget& target, int64_t calls, const IntRect& area) {
   constexpr int64_t pixelsPerCall = 128;
   if (target.depth >= limits::replayDepth || !target.replays) return false;

@@ -28,7 +28,7 @@ SampleReader::SampleReader(const Image& image, const ShaderTarget& target)
 
 void SampleReader::makeDecodeTables() {
   const int leading = stored_ - components_;
-  /* The opacity component may have no Decode pair. */
+  /* The Decode array may lack a pair for the leading opacity component. `withoutPair` is then 1. */
   const int withoutPair = std::ssize(parts_.decode) >= stored_ ? 0 : leading;
   const float highest = isIndexed_ ? static_cast<float>((1 << std::min(bits_, 8)) - 1) : 255;
   bool plain = true;
@@ -63,8 +63,8 @@ void SampleReader::decode(uint8_t* samples, int count) const {
   }
 }
 
-/* Applies color key masking. The key holds raw sample values, so it is scaled like samples of fewer than
- * eight bits. */
+/* Applies color key masking. Samples of fewer than eight bits were stretched to 0..255 when they were
+ * unpacked, so the key's raw values are multiplied by the same factor. */
 void SampleReader::keyOut(const uint8_t* samples, uint8_t* alpha, int count) const {
   const int factor = isIndexed_ || bits_ >= 8 ? 1 : 255 / ((1 << bits_) - 1);
   samples += stored_ - components_;

@@ -15,9 +15,9 @@ class SampleReader {
   bool averagesSamples() const { return !isIndexed_ && !transparent(); }
   int components() const { return components_; }
 
-  /* Reads `count` pixels of `row`, from the image's column `x` on, as a byte for each component over its
-   * range, or as indexes. `alpha` receives their opacities, and may be null unless the image is
-   * transparent. */
+  /* Reads `count` pixels of `row`, starting at the image's column `x`. `samples` receives one byte per
+   * component: a palette index, or 0..255 spanning the component's range. `alpha` receives the opacities,
+   * and may be null unless `transparent()` is true. */
   void read(const uint8_t* row, int x, int count, uint8_t* samples, uint8_t* alpha);
   /* Converts the output of `read` to the inks of the surface. */
   void convert(const uint8_t* samples, uint8_t* colors, int count) const {
@@ -39,7 +39,7 @@ class SampleReader {
   const bool isIndexed_;
   const Converter converter_;
   std::vector<uint8_t> decode_; /* 256 bytes for each stored component; empty when samples stay as they are */
-  bool inverts_ = false;        /* every table only inverts its component */
+  bool inverts_ = false;        /* every table in `decode_` maps v to 255 - v */
   std::vector<uint8_t> pixels_, samples_;
 };
 

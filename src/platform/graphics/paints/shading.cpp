@@ -55,7 +55,8 @@ std::unique_ptr<Shader> Shading::shader(const ShaderTarget& target) const {
 
 namespace {
 
-/* Marks a point without a color. Other points have a parameter from 0 to 1 along the domain. */
+/* The parameter value of a point that the shading does not paint. All other points have a parameter from 0
+ * (start of the domain) to 1 (its end). */
 constexpr double noColor = -1;
 
 /* Applies Extend: a point beyond an end takes the color of that end, or has none. */
@@ -82,9 +83,9 @@ class AxisGeometry {
   const Ends ends_;
 };
 
-/* The geometry of a radial shading. Later circles cover earlier ones, so a point takes its color from the
- * larger valid solution of |p - center(s)| = radius(s), which is the quadratic equation a s^2 - 2 b s + c =
- * 0. */
+/* The geometry of a radial shading. A point p lies on the circle with parameter s if |p - center(s)| =
+ * radius(s). That gives the quadratic equation a*s*s - 2*b*s + c = 0. Later circles cover earlier ones, so
+ * the larger valid solution decides the color. */
 class CirclesGeometry {
  public:
   explicit CirclesGeometry(const RadialShading::Circles& circles)
@@ -139,8 +140,9 @@ class RampShader final : public PointShader {
         geometry_(geometry) {}
 
  private:
-  /* Computes the parameter of each point in a row. This is a separate pass because byte stores may alias
-   * the geometry, which the compiler would then reload for each point. */
+  /* Returns the parameter of each of `count` points in a row. This is kept apart from the loop that writes
+   * the colors: byte stores may alias the geometry, so the compiler would reload the geometry for each
+   * point. */
   const double* partsAlong(Point first, int count) {
     parts_.resize(std::max<size_t>(parts_.size(), count));
     double* parts = parts_.data();

@@ -8,7 +8,7 @@ namespace tovk::graphics {
 /* What all shadings have. The functions turn the parameter or the coordinates of a point into its color. */
 struct ShadingParts {
   ColorSpaceRef space;
-  FunctionList functions; /* one for all components, one for each, or for meshes none */
+  FunctionList functions; /* one in all, or one per component; a mesh may have none */
   Matrix matrix;          /* from the shading to the paint's space */
   std::vector<float> background;
   std::optional<Rect> box; /* clips the shading and its background */
@@ -49,7 +49,7 @@ class Shading : public Paint {
   const ShadingParts parts;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const final;
-  /* As `shader`, but without clipping to the shading's BBox. */
+  /* Like `shader`, but without clipping to the shading's BBox. */
   virtual std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const = 0;
 
   /* Returns the color ramp of the functions, cached for the most recent target. `domain` must be the same

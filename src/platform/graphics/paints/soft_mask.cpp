@@ -10,8 +10,8 @@
 namespace tovk::graphics {
 namespace {
 
-/* Computes luminosity by the device formulas in every space: converted through a profile, black ink would
- * not mask completely. */
+/* Computes the luminosity of `count` pixels by the device color formulas, even if the space has a profile.
+ * Through a profile, full black ink would not give 0, and so would not mask completely. */
 void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out, int count) {
   const auto weighted = [](const uint8_t* color) {
     return (77 * color[0] + 151 * color[1] + 28 * color[2] + 128) >> 8;

@@ -23,7 +23,7 @@ namespace {
 constexpr double largestUprightTile = 256 * 256; /* area, in pixels of the surface */
 constexpr double largestTurnedTile = 96 * 96;
 constexpr double longestTileSide = 4096;
-constexpr int64_t mostOverlappingCells = 16; /* along one axis of a tile */
+constexpr int64_t mostOverlappingCells = 16; /* most neighboring cells drawn into a tile, per axis */
 
 /* Which cells are drawn, by their indexes along both axes. */
 struct CellRange {
@@ -35,7 +35,8 @@ int64_t cellIndex(double place) {
   return place == place ? static_cast<int64_t>(std::clamp(place, -1e15, 1e15)) : 0;
 }
 
-/* Returns nothing when the work exceeds the budget. `toSurface` maps the cell with the indexes 0, 0. */
+/* Draws the pattern cells in `cells` on a new surface that covers `area`. `toSurface` maps cell (0, 0) to
+ * that surface. Returns nothing when there are no cells or the replay budget is used up. */
 std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRange& cells,
                                  const IntRect& area, const Matrix& toSurface, const ShaderTarget& target) {
   constexpr double costOfCell = 8;
@@ -63,7 +64,7 @@ std::unique_ptr<Shader> cellByCell(const PatternPaint::Parts& parts, const Matri
   return picture ? std::make_unique<PictureShader>(std::move(*picture), Matrix{}, false) : nullptr;
 }
 
-/* Each pixel is the mean of a block of `fine`, weighted by opacity. */
+/* Scales `fine` down to `bounds`. Each result pixel is the mean of a block of `fine`, weighted by opacity. */
 Surface reduced(const Surface& fine, const IntRect& bounds) {
   Surface coarse = newSurface(bounds, fine.inks, false);
   const int across = fine.bounds.width() / bounds.width(), down = fine.bounds.height() / bounds.height();
@@ -91,7 +92,9 @@ Matrix cellToTile(const PatternPaint::Parts& parts, const IntRect& tile) {
          Matrix{tile.width() / parts.xStep, 0, 0, tile.height() / parts.yStep, 0, 0};
 }
 
-/* A tile of very few pixels is supersampled: marks much smaller than a pixel do not add up correctly. */
+/* Renders one period of the pattern into a tile of size `bounds`; returns null on failure. A side of fewer
+ * than 4 pixels is drawn 8 times as large and then reduced, because the coverage of shapes much smaller
+ * than a pixel does not add up correctly. */
 std::shared_ptr<const Surface> drawTile(const PatternPaint::Parts& parts, const IntRect& bounds,
                                         const ShaderTarget& target) {
   const auto finer = [](int side) { return side < 4 ? 8 * side : side; };
@@ -210,8 +213,9 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
                        std::max(width, height) > longestTileSide;
   if (isLarge && std::min(width, height) >= 1) return cellByCell(parts, toSurface, *toCell, target);
 
-  /* The size of an axis-aligned tile is rounded down: a row of the tile may then show twice, but none is
-   * skipped. A rotated tile is finer than the surface, since interpolation blurs the tile. */
+  /* Returns the length of a tile side in pixels. For an axis-aligned tile it is rounded down: a row of the
+   * tile may then show twice, but none is skipped. A rotated tile gets 1.5 times the surface's resolution,
+   * because interpolation blurs it. */
   const auto side = [&](double size) {
     const double pixels = upright || size < 2 ? size + 0.01 : 1.5 * size;
     return static_cast<int>(std::clamp(pixels, 1.0, longestTileSide));

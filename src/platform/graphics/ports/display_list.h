@@ -13,8 +13,8 @@ void drawPath(const Path& path, Port& port);
 
 class DisplayListPort : public Port {
  public:
-  /* Replays all calls under the target's current matrix and clip. States and groups that the list leaves open
-   * are closed; those of the target never are. */
+  /* Replays all calls under the target's current matrix and clip. Afterwards, closes any GSave or
+   * transparency group that the list left open. Those that the target had open before stay open. */
   void Play(Port& target) const;
   size_t size() const { return calls_.size(); }
 

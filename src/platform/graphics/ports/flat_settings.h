@@ -27,8 +27,8 @@ struct FlatSettings : TAVObject {
   float pathResolution = 800; /* precision of stroke outlines, in dots per inch */
   int64_t maxImageSize = 0;   /* maximum bytes per picture; 0: only the built-in limit */
 
-  /* A picture that shows more marks than this is a complex region: the opaque marks above it are
-   * rasterized into it too. */
+  /* A picture that shows more marks than this counts as a complex region: the opaque marks painted over it
+   * are rasterized into the picture too. */
   std::optional<size_t> complexRegionMarks;
   /* Clip pictures to the boxes of their marks, so that more of the page stays vector. */
   bool clipsPictures = false;

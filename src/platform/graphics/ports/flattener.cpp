@@ -73,8 +73,8 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
   const PageLayers layers = sortMarks(*this, {page, scale, space_, spots_, *settings_});
 
-  /* Clip to `bounds_`, which may be one tile of the page: the recording holds the whole page, and opaque
-   * marks outside the bounds would cover the images sent for other tiles. */
+  /* Clip to `bounds_`, which may be only one tile of the page. The recording holds the whole page, so
+   * without the clip its opaque marks would cover the images sent for other tiles. */
   target.GSave();
   const auto restore = onExit([&] { target.GRestore(); });
   target.NewPath();

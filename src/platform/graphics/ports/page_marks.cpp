@@ -13,7 +13,7 @@ namespace {
 struct Mark {
   IntRect box;
   bool opaque;     /* the target port can paint the mark without rasterizing */
-  bool colorful;   /* the paint is no constant color; the target converts its colors itself */
+  bool colorful;   /* opaque but not of one color: an image, shading or pattern */
   bool overprints; /* overprint is on, so earlier marks show through */
   bool inked;      /* the mark's color differs from blank paper */
 };
@@ -82,7 +82,8 @@ class MarkFinder : public StatePort {
     if (const Rect box = boundsOf(texts, {}); !(box == Rect{})) clipTo(box);
   }
 
-  /* Notes whether the group must be composited as a unit; its marks then count as not opaque. */
+  /* Pushes onto `asOne_` whether the group must be composited as a unit. The marks of such a group count
+   * as transparent. */
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                               bool knockout) override {
     asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
@@ -114,7 +115,8 @@ class MarkFinder : public StatePort {
     if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
     return isPlain ? Kind::plain : Kind::colorful;
   }
-  /* The result is cached per pattern. Patterns nested more than four deep count as not opaque. */
+  /* Whether the pattern paints only opaque marks that do not overprint. The result is cached per pattern.
+   * Patterns nested more than four deep count as not opaque. */
   bool isOpaque(const PatternPaint& pattern) const {
     const auto [known, isNew] = cells_->try_emplace(&pattern, false);
     if (!isNew || depth_ >= 4) return known->second;
@@ -209,10 +211,11 @@ class Map {
     return each(box, [](uint8_t* cells, int count) { return std::memchr(cells, 1, count) != nullptr; });
   }
 
-  /* Boxes that cover all marks; a single one when there would be too many. */
+  /* Returns boxes, in page pixels, that cover all occupied cells. If that takes more than `mostBoxes`,
+   * returns their one bounding box. */
   std::vector<IntRect> boxes(size_t mostBoxes) const {
     std::vector<IntRect> found;
-    size_t above = 0; /* index of the first box that reaches the previous row */
+    size_t above = 0; /* index in `found` of the first box that reaches the previous row */
     for (int y = 0; y < rows_; ++y) {
       const size_t first = found.size();
       const uint8_t* row = &cells_[static_cast<size_t>(y) * columns_];
@@ -267,7 +270,8 @@ class Map {
 
 /* ---- Taking marks apart ---- */
 
-/* Flags, by index, the marks and groups to keep. Those beyond the end of a vector are dropped. */
+/* For each mark and each group, by index, whether to keep it. An index beyond the end of its vector counts
+ * as false. */
 struct Selection {
   std::vector<bool> marks, groups;
 
@@ -334,8 +338,8 @@ class SomeMarks : public DisplayListPort {
 };
 
 /* Records opaque marks, without the calls that set up transparency. With `matchesPictures`, constant
- * colors are converted in the same way as in the rasterized parts of the page ("pictures"), so that both
- * match. */
+ * colors are converted in the same way as in the rasterized parts of the page ("pictures"). A color then
+ * looks the same inside and outside a picture. */
 class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(Selection wanted, const TAVRef<MarkFinder>& finder, const SortOptions& options,
@@ -367,8 +371,8 @@ class OpaqueMarks : public SomeMarks {
     });
   }
 
-  /* Records a mark, converting its constant color if needed. A color that overprints in the target keeps
-   * its space, which determines the inks that it preserves. */
+  /* Records a mark, converting its constant color if needed. A color that overprints in the target is not
+   * converted, because its color space decides which inks overprinting preserves. */
   void recordMark(const std::function<void()>& record) override {
     const DrawingState& state = *drawingState();
     const PaintRef own = state.color;
