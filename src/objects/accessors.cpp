@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-/* Conversions between KelObj and each C++ value type; the typed accessors are built on them. */
+/* As<T> converts between KelObj and the C++ type T. The typed accessors below use these conversions. */
 template <class T>
 struct As;
 
@@ -40,7 +40,7 @@ struct As<BXAtom> {
   static KelObj make(KelDoc doc, BXAtom value) { return KelNewName(doc, false, value); }
 };
 
-/* BXFixed is an int32_t; this wrapper selects the fixed-point overload. */
+/* BXFixed is an int32_t, so this wrapper is needed to tell As<Fixed> from As<int32_t>. */
 struct Fixed {
   BXFixed value;
   operator BXFixed() const { return value; }

@@ -30,8 +30,8 @@ float KelArrayGetFloat(KelObj array, int32_t index, bool* found = nullptr);
 BXFixed KelArrayGetFixed(KelObj array, int32_t index, bool* found = nullptr);
 BXAtom KelArrayGetName(KelObj array, int32_t index, bool* found = nullptr);
 
-/* Copy up to `count` elements into the buffer and return how many; without a buffer, the length of the
- * array. */
+/* These copy up to `count` elements into `values` and return how many they copied. If `values` is null,
+ * they return the length of the array. */
 int32_t KelArrayGetInts(KelObj array, int32_t* values, int32_t count);
 int32_t KelArrayGetFloats(KelObj array, float* values, int32_t count);
 int32_t KelArrayGetFixeds(KelObj array, BXFixed* values, int32_t count);
@@ -62,7 +62,7 @@ bool KelDictGetRect(KelObj dict, BXAtom key, BXFixedRect* rect);
 bool KelDictGetFixedMatrix(KelObj dict, BXAtom key, BXFixedMatrix* matrix);
 
 /* ---- Writing ----
- * Every object made here is direct. They return whether the value was stored. */
+ * Every object made here is direct. The functions with a bool result return whether they stored the value. */
 
 /* Returns `obj` if the document `target` can hold it as it is, else a copy in `target` with all that it
  * refers to. Sets `*failed` when the copy raises. */
@@ -89,7 +89,7 @@ bool KelDictPutFloatArray(KelDoc doc, KelObj dict, BXAtom key, const float* valu
 
 void KelDictPutRect(KelDoc doc, KelObj dict, BXAtom key, const BXFixedRect* rect);
 void KelDictPutStringByName(KelObj dict, const char* key, const char* bytes, int32_t length);
-/* A single name is not wrapped in an array. */
+/* Returns a name if `count` is 1, else an array of names. */
 KelObj KelNewNameOrNameArray(KelDoc doc, int32_t count, const BXAtom* names);
 
 }  // namespace tovk

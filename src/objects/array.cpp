@@ -59,7 +59,8 @@ struct OpenArray {
   void adopt(KelObj& element) { KelObjAdoptIntoContainer(&element, KelObjFromEntry(entry), true); }
   void release(KelObj& element) { KelObjAdoptIntoContainer(&element, kelNullObj, false); }
 
-  /* Shifts the weak-reference marks when `count` elements are inserted (removed, when negative) at `from`. */
+  /* Shifts the recorded indices of the elements that are weak references, when `count` elements are
+   * inserted at index `from`. A negative `count` means removal. */
   void moveMarks(uint32_t from, int32_t count) {
     auto marks = doc->weakIndices.find(entry->id);
     if (marks == doc->weakIndices.end()) return;

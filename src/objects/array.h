@@ -25,10 +25,10 @@ struct KelArrayValue final : KelValueRec {
   void settleViews();
 
   Vector<KelObj> elements;
-  KelArrayView* view = nullptr; /* the innermost enumeration */
+  KelArrayView* view = nullptr; /* the view of the innermost running enumeration, or null */
 };
 
-int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 for none */
+int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
 void KelArraySetLength(KelObj array, int32_t length);
 /* Calls procedure(element, null) for every element that is no weak reference. */
 void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData);

@@ -46,7 +46,7 @@ class Copier {
  private:
   struct Container {
     KelObj source, copy;
-    bool ofStream; /* the dictionary of a stream: Length is not copied, but set with the data */
+    bool ofStream; /* true for the dictionary of a stream, whose Length is set with the data and not copied */
   };
   struct Stream {
     KelObj source, copy, dictionary;
@@ -115,8 +115,8 @@ class Copier {
   Vector<Stream> streams_;
 };
 
-/* Follows all references or none. In the second case the copy shares the referenced objects, which only
- * works within one document. */
+/* With `follow`, copies every referenced object. Without, the copy keeps references to objects of the
+ * target document, and other references become null. */
 class PlainCopier final : public Copier {
  public:
   PlainCopier(KelDoc target, bool follow) : Copier(target), follow_(follow) {}
@@ -135,7 +135,8 @@ class AskingCopier final : public Copier {
   AskingCopier(KelDoc target, const KelCopyOptions& options, void* clientData)
       : Copier(target), options_(options), clientData_(clientData) {}
 
-  /* The `remembered` callback is deferred until everything is copied. */
+  /* Calls the `remembered` callback for each reference that got the answer kelCopyRemember. Call this
+   * after everything is copied. */
   void tellRemembered() {
     if (!options_.remembered) return;
     for (const Place& place : remembered_)

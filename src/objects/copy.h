@@ -9,16 +9,17 @@
 
 namespace tovk {
 
-/* What becomes of a reference in the copy. */
+/* The answer of the `decide` callback: what the copy holds where the source has an indirect reference. */
 enum KelCopyAnswer : int32_t {
   kelCopyNull,     /* the null object */
-  kelCopyObject,   /* a copy of what it refers to */
-  kelCopyRemember, /* `*replacement` from `decide`; `remembered` is called for this place afterwards */
-  kelCopyReplace   /* `*replacement` from `decide` */
+  kelCopyObject,   /* a copy of the referenced object */
+  kelCopyRemember, /* like kelCopyReplace, and `remembered` is called for this reference at the end */
+  kelCopyReplace   /* the object that `decide` stored in `*replacement` */
 };
 
-/* Callbacks that steer a copy; each may be null. A place is a container with a key (of a dictionary) and
- * an index: that of an array element, or the number of the dictionary entry. */
+/* Callbacks that steer a copy; each may be null. `parent` is the dictionary or array that holds a
+ * reference. In a dictionary, `key` is the entry's key and `index` counts the entries from 0. In an array,
+ * `key` is null and `index` is that of the element. */
 struct KelCopyOptions {
   int32_t (*decide)(void* clientData, KelObj child, KelObj parent, KelObj key, int32_t index, KelDoc target,
                     KelObj* replacement);

@@ -80,8 +80,8 @@ const Vector<KelDictItem>& KelDictValue::items() {
   return items_;
 }
 
-/* Rehashes into more buckets. Renewing the ages in enumeration order puts each entry in turn at the front
- * of its new bucket. */
+/* Raises the number of buckets, which only determine the enumeration order (see dictionary.h). The entries
+ * are aged as if inserted again in their present enumeration order. */
 void KelDictValue::grow() {
   items();
   buckets_ = *std::upper_bound(std::begin(bucketCounts), std::end(bucketCounts), buckets_);
@@ -90,9 +90,10 @@ void KelDictValue::grow() {
   sorted_ = false;
 }
 
-/* The order of parsed entries is defined as if they were put into one dictionary, and from its enumeration
- * into a second, which reverses each bucket twice. For a small dictionary that equals file order within a
- * bucket, so the ages are set directly; larger ones really make both passes. */
+/* Parsed entries must be enumerated as if they had been put into a first dictionary, and from its
+ * enumeration into a second. A large dictionary is really built that way. For a small one the result is
+ * file order within each hash bucket, so it is enough to drop duplicate keys and give earlier entries a
+ * higher age. */
 void KelDictValue::fill(Vector<KelDictItem> items) {
   if (items.size() > indexFrom) {
     KelDictValue parsed(doc_);
@@ -224,8 +225,8 @@ bool isWeak(KelObj obj, Key key) {
   return marks != dict.doc->weakKeys.end() && marks->second.count(findKey(dict.doc, key));
 }
 
-/* Makes the object for the value of a dictionary's pair. The Contents of a signature dictionary (one with
- * ByteRange) is never encrypted. */
+/* Makes the object for the value of entry number `pair` of a parsed dictionary. The Contents of a
+ * signature dictionary (one with ByteRange) is never encrypted. */
 KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
   if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() == kelNull)
     return MakeKelObj(doc, dict.valueAt(pair), source);

@@ -54,7 +54,7 @@ class KelDictValue final : public KelValueRec {
   bool sorted_ = true;
 };
 
-/* The loaded contents of a dictionary object, or of a stream's dictionary. */
+/* Returns the loaded contents of the dictionary, or of the dictionary of the stream, that `entry` holds. */
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);
 
 /* A copy of the entries in enumeration order, for loops that may change the dictionary. */

@@ -134,7 +134,7 @@ void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor) {
 
 namespace {
 
-/* Accepts exactly the form "1.7". */
+/* Parses "major.minor", such as "1.7". Returns false for any other text. */
 bool parseVersion(std::string_view text, KelVersion* version) {
   int16_t major = 0, minor = 0;
   const char* end = text.data() + text.size();

@@ -43,7 +43,7 @@ struct KelDocument {
 
   uint32_t slot;
   uint32_t serial = 0;
-  void* pdDoc = nullptr; /* the PDDoc that owns this one */
+  void* pdDoc = nullptr; /* the PDDoc that owns this document */
 
   KelVersion version = {1, 6};
   KelVersion fileVersion; /* 0.0 when it was not read from a file */
@@ -55,17 +55,18 @@ struct KelDocument {
 
   bool changed = false;
   uint64_t changeCount = 0; /* counts every change, so that caches can detect staleness */
-  uint32_t changeStamp = 1; /* the stamp that changed objects get now; KelDocTouch advances it */
+  /* A clock whose value is stored in each object that changes; KelDocTouch advances it. */
+  uint32_t changeStamp = 1;
 
   /* ---- The file ---- */
   BXFile file = nullptr;
   File ownedFile;            /* closed with the document */
-  uint64_t headerOffset = 0; /* every offset of the document counts from here */
+  uint64_t headerOffset = 0; /* file offset of the PDF header; all other offsets count from there */
   IOStm input;
   uint32_t blockSize; /* bytes per read; fewer for a slow file or one that arrives in pieces */
 
   /* ---- Where its objects are ---- */
-  Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the offset of their first token */
+  Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by offset of first token */
   Map<uint64_t, std::unique_ptr<KelEOFRecord>> eofRecords; /* by the offset of their "startxref" */
   KelXRefSection* newestSection = nullptr;
   KelXRefSection* firstPageSection = nullptr; /* null unless the file is read as a linearized one */
@@ -78,7 +79,7 @@ struct KelDocument {
   uint64_t noEndstreamFrom = UINT64_MAX; /* there is no "endstream" from this offset on */
   /* Object labels by number, from a scan of the file; filled by KelDocFindLabel. */
   std::optional<HashMap<uint32_t, KelLabel>> labels;
-  uint64_t wastedBytes = 0; /* bytes read of damaged objects: see KelTryToRead */
+  uint64_t wastedBytes = 0; /* bytes spent on reading damaged objects; limited by KelReadScope */
 
   /* The cross-reference section whose records are read on demand, and the buffered part of it. */
   struct Lazy {
@@ -91,11 +92,11 @@ struct KelDocument {
   /* ---- Its objects ---- */
   KelObjTable<KelIndirectEntry> indirect;
   KelObjTable<KelObjEntry> direct;
-  /* Objects from this number on were made after the file was read or saved. A reference in the file to such
-   * a number is to a missing object, not to the new one. */
+  /* Objects from this number on were made after the file was read or saved. If the file has a reference to
+   * such a number, that reference is dangling and must not lead to the new object. */
   uint32_t firstNewNumber = UINT32_MAX;
-  /* For each loaded object that refers to such a missing object: its number -> the lowest missing number
-   * that it refers to. */
+  /* For each loaded object with dangling references (see `firstNewNumber`): its number -> the lowest
+   * object number among those references. */
   HashMap<uint32_t, uint32_t> missingReferences;
   uint32_t freeDirect = 0; /* head of the free list of direct entries */
   KelNames names;
@@ -107,8 +108,8 @@ struct KelDocument {
 
   /* ---- What is in memory, and the temporary storage ---- */
   int64_t storage = 0;
-  /* The value of `storage` up to which unloading is not tried again, after an attempt freed nothing; else
-   * 0. */
+  /* After an attempt to unload values freed nothing: the next attempt waits until `storage` exceeds this
+   * number of bytes. Otherwise 0. */
   int64_t purgeFailedAt = 0;
   bool tempFailed = false;    /* a write to the temporary storage failed */
   bool copyingToTemp = false; /* stream data is being copied to the temporary storage */
@@ -136,7 +137,7 @@ struct KelDocument {
   uint64_t newestUpdate = 0;
   KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
-  uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
+  uint64_t xrefRecords = 0; /* bytes read from cross-reference streams, up to limits::xrefRecords */
 };
 
 }  // namespace tovk
@@ -157,7 +158,8 @@ struct KelState : BXAlloc {
   uint32_t cursor = 0;
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
-  uint64_t useCounter = 0;        /* clock for the last use of each block of the object tables */
+  /* A clock that dates the last use of each block of entries in the object tables. */
+  uint64_t useCounter = 0;
   int64_t storageLimit = 8 << 20; /* bytes of loaded values per document, roughly */
   bool suspended = false;         /* see KelSuspendScope */
   /* Atoms up to this one existed at start-up, and serve as names in every document; see names.h. */
@@ -166,7 +168,8 @@ struct KelState : BXAlloc {
   KelFileSpecProc fileSpec = nullptr;
   void (*willClose)(KelDoc doc) = nullptr; /* called before any document closes; may be null */
   Vector<KelFilterRec> filters;            /* registered in addition to the standard ones */
-  /* Id words of the strings whose bytes were returned last; these strings stay in memory. */
+  /* Id words (see value.h) of the strings whose bytes were most recently returned to a caller. These
+   * strings stay in memory. */
   std::array<uint32_t, 16> recentStrings = {};
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* reused by the next parse */
@@ -229,9 +232,10 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id);
 
 /* ---- Encryption of what is being read or written ---- */
 
-/* Whether data from `stream` needs no decryption: `plain` says so, or it belongs to the encryption
- * dictionary, or it does not come straight from the document's file (but from an object stream, say, which
- * was decrypted as a whole). */
+/* Whether data of the object `idWord` (see value.h), read from or written to `stream`, is unencrypted. It
+ * is if `plain` is set, if there is no encryption, or if the object is the encryption dictionary. So is
+ * data that does not come straight from the document's file: an object stream, for example, is decrypted
+ * as a whole. */
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream);
 
 /* Names the object whose strings and streams are read or written while the scope lasts. */
@@ -260,8 +264,9 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Wraps the reading of an object or object stream at an offset of the input. A damaged one may be read to
- * the end of the file before it raises; a file that wastes too many bytes that way is rejected. */
+/* Wraps the reading of an object or object stream that begins at offset `place` of `stream`. If the read
+ * raises, the bytes that it consumed are added to the document's `wastedBytes`. The constructor raises
+ * once too many bytes were wasted. */
 class KelReadScope {
  public:
   KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
@@ -276,7 +281,8 @@ class KelReadScope {
   int exceptions_;
 };
 
-/* Runs a read that may meet damage and returns its error code, or 0. File errors are raised. */
+/* Calls `read`, which reads from offset `place` of the document's input, and returns the error code that
+ * it raises, or 0. Errors of the file system are raised again. */
 template <class F>
 BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
   BXErrorCode code = attempt([&] {
@@ -293,9 +299,10 @@ inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
 IOStm KelDocGetTempReadStm(KelDoc doc);
-/* Always positioned at the end: writers append and never seek. */
+/* Returns the stream that writes the temporary storage. It is always at the end: writers append and never
+ * seek. */
 IOStm KelDocGetTempWriteStm(KelDoc doc);
-/* Appends a value and returns its offset. */
+/* Appends a value to the temporary storage and returns the offset of the value there. */
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
 /* Flushes the temporary storage. After an error no value of the document is unloaded any more. */
 void KelDocFlushTemp(KelDoc doc);

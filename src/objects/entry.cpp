@@ -45,7 +45,7 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
-  /* The document keeps this stream open, since the next value to restore often follows directly. */
+  /* The document keeps this stream open, since the next value to restore often lies right after this one. */
   IOStm saved = KelDocGetTempReadStm(doc);
   saved->SeekTo(entry->place);
   record->restore(*saved);
@@ -65,8 +65,8 @@ bool isSyntaxError(BXErrorCode code) {
          std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
-/* With repair allowed, a damaged object yields what can be read of it. If nothing can, it is null, like an
- * object that the file does not have. */
+/* Handles the error `code` from loading an object. If repair is allowed and the error is one of syntax,
+ * loads what can be read of the object, or else makes it null. Otherwise raises `code`. */
 void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isSyntaxError(code), code);
   if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntrySalvage(entry); });

@@ -18,7 +18,7 @@ namespace tovk {
 struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
-  virtual void clear() {}                    /* releases the direct objects inside */
+  virtual void clear() {}                    /* detaches the direct objects that this value contains */
   virtual void save(BXStmRec& target) const; /* writes the value to the temporary storage */
   virtual void restore(BXStmRec& source);
 };
@@ -55,8 +55,8 @@ struct KelObjEntry {
   uint64_t place = 0;
   uint32_t id = 0; /* document slot, indirect bit and number: the "id word" of value.h */
   union {
-    uint32_t container = 0; /* of a direct object: the id word of its container, 0 for none */
-    uint32_t saveNumber;    /* of an indirect object: its number in the file */
+    uint32_t container = 0; /* for a direct object: its container's `id`, or 0 */
+    uint32_t saveNumber;    /* for an indirect object: its object number in the file */
   };
   uint16_t generation = 0;
   uint16_t locks = 0;
@@ -72,7 +72,7 @@ struct KelObjEntry {
   KelDoc doc() const { return KelDocFromIndex(id); }
 };
 
-/* Where the last save wrote an object. */
+/* Which of the document's files an object was last written to. */
 enum KelWrittenKind : uint8_t { kelWrittenTemporary, kelWrittenToInput, kelNotWritten };
 
 struct KelIndirectEntry : KelObjEntry {
@@ -80,9 +80,9 @@ struct KelIndirectEntry : KelObjEntry {
   uint16_t saveGeneration = 0;
   uint64_t written = 0;
   uint32_t collection = 0;   /* index + 1 in the document's collections, 0 for none */
-  uint32_t objStmNumber = 0; /* the object stream that holds it in the file, 0 for none */
+  uint32_t objStmNumber = 0; /* number of the object stream that holds the object, 0 for none */
   uint32_t objStmIndex = 0;
-  uint32_t modifiedStamp = 0; /* the document's change stamp when it was last changed */
+  uint32_t modifiedStamp = 0; /* the document's `changeStamp` at the object's last change */
 };
 
 /* Entries must stay small: files have hundreds of thousands of objects. */
@@ -106,7 +106,8 @@ class KelObjEntryLock {
   KelObjEntry* entry_;
 };
 
-/* Adds to the document's storage count what a record grows or shrinks by while the scope lasts. */
+/* When the scope ends, adds the change in the record's memorySize() to the document's count of loaded
+ * bytes. */
 class KelValueSizeTracker {
  public:
   KelValueSizeTracker(KelDoc doc, const KelValueRec& record)
@@ -125,7 +126,7 @@ KelObj KelObjFromEntry(const KelObjEntry* entry);
 
 /* Makes the value available; raises for a free entry. */
 void KelObjEntryLoad(KelObjEntry* entry);
-/* The record of a string, array or stream, loaded. */
+/* Returns the record of a string, dictionary, array or stream, and loads it first if necessary. */
 KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
 
 /* Gives the entry a new record, which it owns, and destroys the old one. */
@@ -135,9 +136,10 @@ void KelObjEntryDiscardValue(KelObjEntry* entry);
 /* Call after every change of a value: marks its copy in the temporary storage as stale, and the object as
  * modified. */
 void KelObjEntryMarkChanged(KelObjEntry* entry);
-/* Marks the object and its containers up to the indirect one, which the next save then writes. */
+/* Marks the object as modified, and also its containers up to the enclosing indirect object, which the
+ * next save then writes. */
 void KelObjEntryMarkModified(KelObjEntry* entry);
-/* A new object of the document that owns `record`. */
+/* Makes a new object in `doc`. The object's entry owns `record`. */
 KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> record, KelInternalType type);
 
 /* ---- Leaving memory ---- */
@@ -146,8 +148,8 @@ KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> r
  * caller recently. */
 bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
-/* Unloads a saved value. The temporary storage must have been flushed (KelDocFlushTemp): it holds the only
- * copy. */
+/* Unloads a value in the state kelSaved. Call KelDocFlushTemp first, because the temporary storage then
+ * holds the only copy. */
 void KelObjEntryDropSaved(KelObjEntry* entry);
 /* Saves, flushes and unloads one entry, if it can leave memory. */
 void KelObjEntryUnload(KelObjEntry* entry);
@@ -165,16 +167,18 @@ bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp);
 
 void KelObjUnload(KelObj obj);
 void KelObjSaveToTemp(KelObj obj);
-/* "/N12" or "D3": a name for the object in PostScript output. */
+/* Writes a name for the object in PostScript output into `buffer` (10 bytes): "N12" for indirect object
+ * 12, "D3" for direct object 3. With `slash`, a slash comes first. */
 void KelObjGetRefName(KelObj obj, char* buffer, bool slash);
 
 /* C linkage: plug-ins call these through an HFT. */
 extern "C" {
-/* The number of an indirect object in the file, which differs when the document was renumbered. */
+/* The number that an indirect object has in the file. It differs from the number in memory after a save
+ * has renumbered the objects. */
 uint32_t KelObjGetSaveNumber(KelObj obj);
 uint16_t KelObjGetSaveGeneration(KelObj obj);
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number);
-BXBool KelObjIsModified(KelObj obj); /* loads the object */
+BXBool KelObjIsModified(KelObj obj); /* loads the object if necessary */
 /* False for an object that was never loaded; raises for a direct object. */
 BXBool KelObjIsModifiedIndirect(KelObj obj);
 }

@@ -15,7 +15,8 @@ class Visited {
   /* True the first time that it is called for an indirect object, and always for a direct one. */
   bool first(KelObj obj) { return !obj.indirect || seen_.insert(KelObjIdentity(obj)).second; }
   bool contains(KelObj obj) const { return obj.indirect && seen_.contains(KelObjIdentity(obj)); }
-  /* For walks that only guard against entering one of their own ancestors. */
+  /* Allows `obj` to be visited again. A walk that only guards against cycles calls this when it leaves a
+   * node. */
   void forget(KelObj obj) {
     if (obj.indirect) seen_.erase(KelObjIdentity(obj));
   }
@@ -28,7 +29,7 @@ class Visited {
  * accepts. Returns the null object when the chain ends or loops before that. */
 template <class Test>
 KelObj findAlong(KelObj start, BXAtom key, Test&& test) {
-  constexpr int unguardedSteps = 8; /* most chains are shorter, and need no set */
+  constexpr int unguardedSteps = 8; /* most chains are shorter than this, and so never fill `visited` */
   Visited visited;
   int steps = 0;
   for (KelObj node = start; isDictOrStream(node); node = KelDictGet(node, key)) {
@@ -38,8 +39,8 @@ KelObj findAlong(KelObj start, BXAtom key, Test&& test) {
   return kelNullObj;
 }
 
-/* Calls `visit` once for `start` and each dictionary that follows it by `key`. The link is read after the
- * call. */
+/* Calls `visit` once for `start` and for each dictionary in the chain that `key` links. A node's `key`
+ * entry is read after the node was visited. */
 template <class Visit>
 void forEachAlong(KelObj start, BXAtom key, Visit&& visit) {
   Visited visited;
@@ -47,7 +48,8 @@ void forEachAlong(KelObj start, BXAtom key, Visit&& visit) {
     visit(node);
 }
 
-/* The entry of `node` or of its nearest ancestor by Parent that has one; else the null object. */
+/* Returns the value of `key` in `node`, or else in the nearest ancestor by Parent that has the key; else
+ * the null object. */
 KelObj inheritedEntry(KelObj node, BXAtom key);
 
 /* Visits a tree depth first, parents before their kids, each indirect node once. `visit(node, kids)` appends

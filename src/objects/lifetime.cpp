@@ -23,7 +23,8 @@ KelObj valueForDoc(KelObj value, KelDoc doc) {
   return value;
 }
 
-/* Whether the object is the container, or contains it at some depth. */
+/* Whether the object whose entry has this `id` is `container` itself, or contains `container` at any
+ * depth. */
 bool holds(uint32_t id, KelObjEntry* container) {
   while (container->id != id) {
     if (container->isIndirect() || !container->container) return false;
@@ -129,7 +130,8 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   {
     KelObjEntryLock lock(entry);
     KelObjEntryMarkModified(entry);
-    /* So that discarding the value detaches the direct objects inside. */
+    /* Load a swapped-out value first: only discarding a loaded value detaches the direct objects inside
+     * it. */
     if (entry->state == kelUnloaded) KelObjEntryLoad(entry);
     KelObjEntryDiscardValue(entry);
   }

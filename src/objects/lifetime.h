@@ -23,11 +23,13 @@ void KelObjEntryDestroy(KelObjEntry* entry);
 /* Destroys the object, its direct contents, and the indirect objects that it refers to (but not what those
  * refer to). */
 void KelObjDestroyDeep(KelObj obj);
-/* Destroys the direct objects inside that nobody has acquired; with `destroy`, the object itself too. */
+/* Destroys the direct objects inside `obj` that nobody has acquired; with `destroy`, `obj` too. Does
+ * nothing if `obj` is acquired. */
 void KelObjDestroyUnacquired(KelObj obj, bool destroy);
 
-/* Drops a value that was read from the file and not changed since, with the direct objects inside. It is read
- * again when it is needed, from where `state` and `place` say. */
+/* Drops a value that was read from the file and not changed since, with the direct objects inside. The
+ * entry gets the load state `state` and the file offset `place`, so that the value is read again when
+ * needed. */
 void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t place);
 
 /* The dictionary, array or stream that holds a direct object; null for none. */
@@ -36,8 +38,9 @@ KelObj KelObjGetContainer(KelObj obj);
 inline void KelObjSetContainer(KelObj value, const KelObjEntry* container) {
   if (KelObjIsDirectTableHeld(value)) KelObjGetEntry(value.value)->container = container->id;
 }
-/* Ties a direct value to the container that will hold it, or detaches it when that is null. A value has
- * one container: `strict` raises even for the same one again. */
+/* Records `container` as the holder of the direct object `*value`; a null `container` detaches the object.
+ * Raises if the object has another container already. With `strict`, also raises if it has this container
+ * already, or would contain itself. */
 void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict);
 
 }  // namespace tovk

@@ -10,8 +10,8 @@ namespace {
 
 constexpr KelKey localBit = 0x80000000;
 
-/* The hash that defines enumeration order. Only the last seven characters affect it, so it is too weak for
- * look-ups. */
+/* The hash that defines the order in which dictionary keys are enumerated. Only the last seven characters
+ * affect it, so it is too weak for look-ups. */
 uint32_t orderHash(std::string_view text) {
   if (text.empty()) return 0;
   auto first = static_cast<uint8_t>(text[0]);
@@ -43,7 +43,7 @@ void KelHashCommonNames(KelState& state) {
   for (BXAtom atom = 0; atom <= state.inlineNames; ++atom) state.atomHashes[atom] = orderHash(atomText(atom));
 }
 
-/* The slot of a name in the cache of recent names, from a few of its bytes. */
+/* The index of a name in the cache `recent_`: a hash of the name's length and three of its bytes. */
 static size_t recentPlace(std::string_view text) {
   auto byte = [&](size_t at) { return static_cast<uint32_t>(static_cast<uint8_t>(text[at])); };
   size_t size = text.size();

@@ -30,7 +30,7 @@ class KelNames {
 
   std::string_view text(KelKey key) const;
   BXAtom atom(KelKey key);         /* creates the atom when there is none yet */
-  uint32_t hash(KelKey key) const; /* orders the entries of a dictionary */
+  uint32_t hash(KelKey key) const; /* the hash by which the entries of a dictionary are ordered */
 
  private:
   struct LongName {
@@ -53,7 +53,7 @@ struct KelState;
 /* Registers the atoms that exist at start-up as the names that every document knows. */
 void KelHashCommonNames(KelState& state);
 
-/* The direct name object for a key of the document. */
+/* Returns the direct name object that `key` stands for in `doc`. */
 KelObj KelNameFromKey(KelDoc doc, KelKey key);
 KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* the name's key in `doc`, added if it is new */
 KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */

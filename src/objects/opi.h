@@ -18,7 +18,8 @@ struct KelOPI {
   Vector<std::pair<int32_t, String>> tags; /* TIFF fields by number */
 };
 
-/* Takes a version dictionary, or the OPI entry of an image or form. Empty when it names no file. */
+/* `dict` is the value of the OPI entry of an image or form, or the 1.3 or 2.0 dictionary inside that
+ * value. Returns nothing when the dictionary names no file. */
 std::optional<KelOPI> KelReadOPIDict(KelObj dict);
 
 }  // namespace tovk

@@ -24,7 +24,7 @@ struct UsedBlock {
   uint32_t index;
 };
 
-/* Least recently used first. */
+/* Lists the used blocks of both object tables, least recently used first. */
 Vector<UsedBlock> listUsedBlocks(KelDoc doc) {
   Vector<UsedBlock> used;
   auto add = [&](const auto& blocks, bool indirect) {

@@ -18,7 +18,8 @@ struct ImageGeometry {
   ImageGeometry(int32_t width, int32_t height, int32_t bitsPerComponent, int32_t components);
 
   int32_t bitsPerPixel() const { return bitsPerComponent * components; }
-  /* The same width and height with another depth and number of components; raises like the constructor. */
+  /* Returns a geometry of this width and height, with `bits` per component and `count` components. Raises
+   * like the constructor. */
   ImageGeometry withSamples(int32_t bits, int32_t count) const { return {width, height, bits, count}; }
   bool operator==(const ImageGeometry& other) const = default;
 

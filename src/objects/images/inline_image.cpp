@@ -123,7 +123,8 @@ bool takeEI(BXStmRec& content) {
   return false;
 }
 
-/* Searches for an EI that is followed by operators. Returns its offset, or the end of the content. */
+/* Searches for an EI that is followed by operators. Returns the offset of that EI in `content`, or the
+ * offset of the end if there is none. */
 uint64_t searchEI(BXStmRec& content) {
   for (int first; (first = firstAfterWhiteSpace(content)) >= 0;) {
     const uint64_t place = content.Tell() - 1;
@@ -140,8 +141,8 @@ uint64_t recoverEnd(BXStmRec& content, uint64_t start) {
 
 /* ---- The data ---- */
 
-/* ID is followed by one byte of white space, but some writers end its line with CR LF. Flate and JPEG
- * data never begin with a line feed. */
+/* Skips a line feed before Flate or JPEG data, which never begins with one. ID should be followed by a
+ * single byte of white space, but some writers put CR LF there. */
 void skipLineFeed(BXStmRec& content, KelObj filter) {
   if (isArray(filter)) filter = KelArrayGet(filter, 0);
   if (!isName(filter)) return;

@@ -31,15 +31,15 @@ enum class InlineSamples { keep, drop };
 struct InlineImageData {
   ImageGeometry geometry;
   Vector<uint8_t> samples;    /* decoded; fewer than the geometry asks for when the data is short */
-  uint64_t start = 0;         /* where the data begins in the content */
-  uint64_t encodedLength = 0; /* length of the data in the content */
-  /* 0, imageDataShort or expectedEI. The samples are usable all the same. */
+  uint64_t start = 0;         /* offset of the data in the content stream */
+  uint64_t encodedLength = 0; /* bytes that the data takes up in the content stream */
+  /* 0, or a flaw that leaves the samples usable: imageDataShort or expectedEI. */
   BXErrorCode fault = 0;
 };
 
 /* Reads from after ID through EI. Raises what `inlineImageGeometry` raises, and unknownImageFilter. */
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, KelObj resources, InlineSamples samples);
-/* The same for a caller that knows the geometry. */
+/* Like the function above, but with the geometry given by the caller. */
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
                                 InlineSamples samples);
 

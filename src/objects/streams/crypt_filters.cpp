@@ -27,7 +27,8 @@ std::span<const uint8_t> bytesOf(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-/* Calls a string procedure of a security handler twice: for the size, then for the text. */
+/* Calls a security handler's procedure for encrypting or decrypting a string twice: first for the size of
+ * the result, then for its bytes. */
 String callHandler(KelDoc doc, KelStringCryptProc procedure, BXAtom filter, std::string_view text,
                    KelCryptObject object) {
   auto call = [&](char* output, int32_t size) {
@@ -89,8 +90,8 @@ BXBool KelDocCryptFiltersChanged(KelDoc doc) {
     return true;
   for (const auto& [name, filter] : current.filters) {
     auto other = next.filters.find(name);
-    /* A filter without a method is implemented by the security handler, and may have changed without our
-     * knowing. */
+    /* A filter without a method is implemented by the security handler. It cannot be compared, so it
+     * counts as changed. */
     if (other != next.filters.end() && (!filter.method || !(filter == other->second))) return true;
   }
   return false;

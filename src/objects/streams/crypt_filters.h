@@ -30,8 +30,8 @@ struct KelCryptSet {
   Map<BXAtom, KelCryptFilterData> filters;
 };
 
-/* The string procedures of a security handler whose filters have no method. They return the length of the
- * result; without an output buffer, the size it needs. */
+/* A security handler's procedure that encrypts or decrypts a string, for crypt filters whose `method` is
+ * 0. Returns the length of the result; if `output` is null, the buffer size needed. */
 typedef int32_t (*KelStringCryptProc)(KelDoc doc, BXAtom filter, char* output, const char* input,
                                       int32_t outputSize, int32_t inputLength, uint16_t generation,
                                       uint32_t number);
@@ -74,7 +74,8 @@ KelCryptKey KelObjMakeEncryptKey(KelDoc doc, bool nextSave);
 KelCryptKey KelCryptFilterGetDecryptKey(const KelCryptFilterData& filter, KelDoc doc);
 KelCryptKey KelCryptFilterGetEncryptKey(const KelCryptFilterData& filter, KelDoc doc);
 
-/* Decrypt a string of the current object after reading, and encrypt one before writing. */
+/* The first decrypts a string that was read, the second encrypts one to be written. The string belongs to
+ * the object that the document's KelCryptScope names. */
 String KelDocDecryptString(KelDoc doc, std::string_view text);
 String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave);
 

@@ -84,7 +84,8 @@ IOStm openFlateEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   return FlateEncodeFilterNew(std::move(stream), true, predictor, effort);
 }
 
-/* To add a filter, write its openers in a file of its own and name them here. */
+/* A row of the table below. To add a filter, write the functions that open its decoder and encoder in a
+ * new file, and add a row. */
 struct StandardFilter {
   KelFilterRec filter;
   BXAtom abbreviation;

@@ -1,4 +1,5 @@
-/* The parameter dictionary of a filter (DecodeParms). An absent entry yields the default, `usual`. */
+/* The parameter dictionary of a filter (DecodeParms). For an absent entry, the getters return their
+ * argument `usual`. */
 #pragma once
 
 #include "filters/filters.h"

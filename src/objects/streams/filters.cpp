@@ -20,8 +20,8 @@ auto findRegistered(BXAtom name) {
                       [name](const KelFilterRec& filter) { return filter.name == name; });
 }
 
-/* The parameters of one filter. With a single filter, either of Filter and DecodeParms may be an array or
- * not. */
+/* Returns the parameters of filter number `index` in a chain of `count` filters. `params` is the value of
+ * DecodeParms, which need not be an array if there is only one filter. */
 KelObj paramsAt(KelObj params, int32_t index, int32_t count) {
   if (isArray(params)) return KelArrayGet(params, index);
   return count == 1 ? params : kelNullObj;
@@ -135,7 +135,7 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
     if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
     stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
-    length = 0; /* the length of the input is known for the first filter only */
+    length = 0; /* only the first filter's input length is known */
     if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
   }
   return stream;

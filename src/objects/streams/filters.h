@@ -1,8 +1,8 @@
-/* The filters that the dictionary of a stream names, and the chains that they make.
+/* Stream filters by name, and chains of them.
  *
- * The filters of the PDF standard stand in a table (filter_openers.cpp); others are registered on a thread.
- * Each has an opener for either direction, which reads the filter's parameters and puts its stream over
- * another. */
+ * The filters of the PDF standard are in a table (filter_openers.cpp); others are registered per thread.
+ * Each filter has two openers: functions that read the filter's parameters and create its decoder or its
+ * encoder. */
 #pragma once
 
 #include "objects/value.h"
@@ -10,8 +10,9 @@
 
 namespace tovk {
 
-/* A decoder reads from `stream`; an encoder writes to it, and finishes it too. `params` is the filter's own
- * dictionary or null. `length` is that of the data in `stream`, or 0 when it is not known. */
+/* Creates a decoder that reads from `stream`, or an encoder that writes to `stream`. Finishing the encoder
+ * also finishes `stream`. `params` is the filter's own dictionary or null. `length` is the number of bytes
+ * in `stream`, or 0 when unknown. */
 using KelFilterOpener = IOStm (*)(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 
 struct KelFilterRec {
@@ -31,15 +32,16 @@ KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode);
 IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
                          uint64_t length);
 
-/* The chain that a stream or its dictionary names. Without `params` a decoder takes those of the dictionary.
- * Inline images may abbreviate the keys. */
+/* Opens the chain of filters that a stream or its dictionary names. If `params` is null, decoding uses the
+ * dictionary's DecodeParms. `abbreviated` also accepts the key F for Filter, as in inline images. */
 IOStm KelStreamOpenDecodeFilters(KelObj streamOrDict, KelObj params, bool decode, IOStm stream,
                                  bool abbreviated);
-/* The chain for the external file that the dictionary names. */
+/* Opens the decoders for a stream's external file, which FFilter and FDecodeParms in `dict` describe. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream);
 
-/* The decoded data of a page's contents: a stream, or an array of streams with a space between each two.
- * With `skipped`, a stream of an array that cannot be decoded is left out, and its error is stored there. */
+/* Opens the decoded data of a page's Contents: a stream, or an array of streams, which are joined with
+ * spaces. If `skipped` is given, a stream of the array that cannot be decoded is left out, and the error
+ * is stored in `*skipped`. */
 IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped = nullptr);
 
 /* The standard filter of a full or abbreviated name, or null. */

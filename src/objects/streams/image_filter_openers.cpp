@@ -32,7 +32,7 @@ CCITTFormat faxFormat(const KelFilterParams& params) {
   CCITTFormat format;
   format.k = params.integer(atoms::K, format.k);
   format.columns = count(params, atoms::Columns, 1728);
-  /* A negative value counts as 0. */
+  /* A negative Rows or DamagedRowsBeforeError counts as 0. */
   format.rows = static_cast<uint32_t>(std::max(params.integer(atoms::Rows, 0), 0));
   format.damagedRowsAllowed =
       static_cast<uint32_t>(std::max(params.integer(atoms::DamagedRowsBeforeError, 0), 0));
@@ -164,7 +164,8 @@ uint32_t illuminant(KelObj value) {
   return std::ranges::count(jpx::illuminants, code) ? code : 0;
 }
 
-/* The Lab parameters. Without a range, a and b get the JPEG 2000 default for this depth. */
+/* Reads Range and Illuminant into `spec.lab`. Without a Range, the a and b components get the JPEG 2000
+ * defaults for samples of `bits` bits. */
 void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
   if (isNull(range) && isNull(light)) return;

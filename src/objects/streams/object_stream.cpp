@@ -15,9 +15,9 @@ namespace {
 
 using Member = ObjectStreamCache::Member;
 
-constexpr uint64_t cacheBudget = 32 << 20;  /* decoded bytes of one document */
-constexpr uint64_t largestCached = 1 << 20; /* decoded bytes of one stream */
-constexpr int mostDecodings = 4;            /* times one stream is decoded for the cache */
+constexpr uint64_t cacheBudget = 32 << 20;  /* limit on the decoded bytes cached for one document */
+constexpr uint64_t largestCached = 1 << 20; /* limit on the decoded bytes of one cached stream */
+constexpr int mostDecodings = 4;            /* how often one stream may be decoded for the cache */
 
 uint64_t readCount(ObjParser& parser) {
   ObjParserToken token;
@@ -50,8 +50,8 @@ KelObjCollection collectionWith(KelDoc doc, int32_t streamNumber) {
   return {};
 }
 
-/* The collection for the members of an object stream: its own, that of the stream it extends, or a new
- * one. */
+/* Returns the collection for the members of an object stream: the one that the stream belongs to, else
+ * that of the stream named by Extends, else a new one. */
 KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& record) {
   KelObjCollection found = {};
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
@@ -62,8 +62,8 @@ KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& re
   return found;
 }
 
-/* The entry of a member that is still to be loaded from this stream; null for any other. Where a number is
- * listed more than once, the entry's index decides. */
+/* Returns the object table's entry for `member` if that object is still to be loaded from this stream;
+ * else null. If `list` has an object number more than once, the entry's `objStmIndex` selects the member. */
 KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<Member>& list, const Member& member,
                                uint32_t streamNumber) {
   if (member.number == 0 || member.number >= doc->indirect.size) return nullptr;
@@ -104,8 +104,9 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   return decoded;
 }
 
-/* Calls read(parser, stream) at the entry's offset in its cached stream. Returns false when it is not
- * found there: the cross-reference data of a damaged file may have a wrong index. */
+/* Calls read(parser, stream) with the parser at the entry's object, in the cached data of its object
+ * stream. Returns false when the stream cannot be cached or the object is not at the index that the
+ * cross-reference data gives. */
 template <class Read>
 bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   KelDoc doc = entry->doc();
@@ -142,7 +143,8 @@ std::shared_ptr<ObjectStreamCache::Stream> ObjectStreamCache::find(KelDoc doc, u
   return stream;
 }
 
-/* Evicts the older half, so that eviction is rare. */
+/* Evicts streams until `bytes` more fit the budget. Each round evicts the less recently used half, so that
+ * eviction is rare. */
 void ObjectStreamCache::makeRoom(uint64_t bytes) {
   while (bytes_ + bytes > cacheBudget) {
     Vector<uint64_t> uses;
@@ -198,7 +200,7 @@ void KelObjStmLoadAll(KelObj stream) {
     if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
   }
   require(!failure, failure);
-  require(loaded, err::badXrefStream); /* otherwise the caller would retry forever */
+  require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
 }
 
 }  // namespace tovk

@@ -19,8 +19,8 @@ struct ObjTree;
 /* Loads an entry whose state is kelInObjStm, and perhaps others of its object stream. The entry stays
  * unloaded when that stream does not hold the object. */
 void KelObjStmLoadMember(KelIndirectEntry* entry);
-/* Parses such an entry's object into `tree` without loading it. Returns false when the object is not found
- * in the cache, and so must be loaded. */
+/* Parses the object of an entry in the state kelInObjStm into `tree`, and leaves the entry unloaded.
+ * Returns false when the cache cannot supply the object; the caller must then load it. */
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree);
 /* Loads every member that is not loaded yet. */
 void KelObjStmLoadAll(KelObj stream);

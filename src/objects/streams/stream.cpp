@@ -25,9 +25,9 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
   return after.starts_with("endstream") || after.starts_with("endobj");
 }
 
-/* The length of a stream's data. With repair allowed, Length is trusted only if "endstream" follows the
- * data, or if no "endstream" is found at all: a save would lose the data beyond a wrong Length. A
- * truncated stream extends to the end of the file. */
+/* Returns the length of a stream's data. With repair allowed, Length is checked, because a save would lose
+ * the data beyond a wrong one. If "endstream" or "endobj" does not follow, the data ends at the next
+ * "endstream". If there is none, Length stands, but is cut to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
@@ -59,10 +59,10 @@ KelObj checkedDict(KelDoc doc, KelObj dict) {
 /* The source of a stream's new data, as callers describe it. */
 struct NewData {
   IOStm source;
-  int64_t start; /* -1: the source's current position */
+  int64_t start; /* offset in `source`; -1 for its current position */
   bool encode;
   KelObj encodeParams;
-  uint64_t length; /* toTheEnd: all there is */
+  uint64_t length; /* in bytes; toTheEnd for the rest of `source` */
 };
 
 std::unique_ptr<KelStreamRec> keepSource(const NewData& data) {

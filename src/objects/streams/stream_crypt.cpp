@@ -15,7 +15,7 @@ BXAtom nameIn(KelObj params) {
   return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::Identity;
 }
 
-/* Whether the crypt filter `name` is available in the file being saved, so that a stream may refer to it. */
+/* Whether the file being saved has the crypt filter `name`, so that a stream may refer to that filter. */
 bool isWritten(KelDoc doc, BXAtom name) {
   if (doc->crypt.next.key.version < 4 || !isDict(doc->newEncrypt)) return false;
   KelObj filters = KelDictGet(doc->newEncrypt, atoms::CF);

@@ -9,12 +9,13 @@ namespace tovk {
 /* The crypt filter that the stream's own filters name, or BXAtomNull. */
 BXAtom KelStreamCryptFilterName(KelObj dict);
 bool KelStreamIsEmbeddedFile(KelObj dict);
-/* The crypt filter that applies to the stream. If the file that a save writes lacks the one that the
- * stream names, the default applies. */
+/* The crypt filter that applies to the stream. With `nextSave`, a filter that the stream names counts only
+ * if the new file has that filter too; otherwise the default filter applies. */
 BXAtom KelStreamCryptFilter(KelDoc doc, KelObj dict, bool nextSave);
 
-/* For the object of the document's KelCryptScope: a stream that decrypts `source`, or one that encrypts
- * what is written and finishes the target too. Without encryption they return the stream as it is. */
+/* These wrap a stream with the cipher for the object that the document's KelCryptScope names. The first
+ * decrypts what is read from `source`. The second encrypts what is written to `target`, and finishing it
+ * finishes `target`. Without encryption they return `source` or `target` itself. */
 IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source);
 IOStm KelStreamEncipher(KelDoc doc, KelObj dict, IOStm target, bool nextSave);
 

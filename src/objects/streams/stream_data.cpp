@@ -10,7 +10,8 @@
 namespace tovk {
 namespace {
 
-/* A range of a shared stream: it keeps its own position, and restores that of the shared stream. */
+/* Reads a range of the stream `inner`, which others use too. Each read leaves the position of `inner` as
+ * it was. */
 class SharedViewIOStm final : public BufferIOStm {
  public:
   SharedViewIOStm(IOStm inner, uint64_t start, uint64_t length)
@@ -38,7 +39,7 @@ IOStm openSource(const KelStreamSource& source) {
   return BXFileReadStmNew(source.file, 0, false, source.start, source.length);
 }
 
-/* Encodes data that is held decoded, as it would be in a file. */
+/* Runs unencoded data through the stream's filters, to get the bytes that a file would hold. */
 IOStm encoded(const KelStreamRec& record, IOStm source) {
   ScratchStm scratch;
   IOStm encoder =

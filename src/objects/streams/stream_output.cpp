@@ -109,9 +109,9 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
   if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
 }
 
-/* Removes Crypt from a stream's filters while its data is converted. putBack() adds it again if the
- * stream's crypt filter is not the default one; readers decrypt an embedded file with its own filter only
- * when the stream names that filter. */
+/* Removes Crypt from a stream's filters while its data is converted. putBack() inserts Crypt if the
+ * stream's crypt filter is not the default one. That includes embedded files: readers apply their special
+ * crypt filter only when the stream names it. */
 class CryptFilterScope {
  public:
   CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)

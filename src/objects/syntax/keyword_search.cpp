@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t longestLabel = 64; /* bytes of "12 0 " before "obj", including white space */
 
-/* Reads "number generation " backwards from where "obj" begins. */
+/* Reads the object number and generation backwards from the end of `before`, the text that precedes "obj". */
 bool readLabel(std::string_view before, Keyword& label) {
   size_t place = before.size();
   auto skipSpace = [&] {
@@ -40,7 +40,8 @@ bool readLabel(std::string_view before, Keyword& label) {
   return true;
 }
 
-/* Whether one of the keywords is at `place`. */
+/* Whether one of the keywords begins at index `place` of `text`. If so, completes `keyword`, whose `start`
+ * the caller has set. */
 bool examine(std::string_view text, size_t place, Keyword& keyword) {
   constexpr struct {
     std::string_view word;
@@ -68,9 +69,9 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
 
 }  // namespace
 
-/* Calls `match` on successive windows of the file, with the text and the part of it to search, until it
- * returns true. Windows begin small, since the next keyword is usually near, and overlap so that no
- * keyword is split. */
+/* Calls match(text, begin, from, end) on successive windows of the file until it returns true. `begin` is
+ * the file offset of `text`; `from` and `end` are the indices in `text` to search between. Windows begin
+ * small, since the next keyword is usually near. They overlap so that no keyword is split. */
 template <class Match>
 void KeywordSearch::search(uint64_t origin, Match match) {
   constexpr size_t longestWord = 16;

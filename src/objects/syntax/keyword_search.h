@@ -12,7 +12,7 @@ struct Keyword {
   enum Kind { none, label, trailer, table, stream };
 
   Kind kind = none;
-  uint64_t start = 0; /* offset of the keyword; for a label, of its object number */
+  uint64_t start = 0; /* file offset of the keyword, or of a label's object number */
   uint64_t end = 0;
   uint32_t number = 0; /* the object number, if the keyword is a label */
   uint16_t generation = 0;
@@ -22,10 +22,10 @@ class KeywordSearch {
  public:
   explicit KeywordSearch(BXStmRec& input) : input_(input) {}
 
-  /* The first keyword from `place` on. */
+  /* Returns the first keyword at or after the file offset `place`; its kind is `none` if there is no more. */
   Keyword next(uint64_t place);
 
-  /* The offset after the next `word`, or 0 when it does not occur again. */
+  /* Returns the file offset just past the first `word` at or after the offset `place`; 0 if there is none. */
   uint64_t findEnd(std::string_view word, uint64_t place);
 
  private:

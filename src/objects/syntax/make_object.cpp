@@ -16,7 +16,7 @@ void noteMissingReference(KelDoc doc, uint32_t number) {
   lowest = std::min(lowest, number);
 }
 
-/* "5 0 R". The referenced object is not loaded. */
+/* Makes the object for a reference such as "5 0 R", without loading the referenced object. */
 KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   uint32_t number = value.ObjectNumber();
   if (number == 0) return kelNullObj;
@@ -31,7 +31,8 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   return {kelAny, true, value.Generation(), KelMakeIDWord(doc->slot, number, true)};
 }
 
-/* The object for a null, number, boolean or name, which the KelObj holds itself. */
+/* Makes a direct null, number, boolean or name. Such a value fits into the KelObj and needs no table
+ * entry. */
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
   switch (value.Type()) {
     case kelInteger:
@@ -106,8 +107,8 @@ KelReadScope::~KelReadScope() {
 
 namespace {
 
-/* Calls read(parser) at the object's offset. If the cross-reference entry is wrong, the file is searched
- * for the object's label. */
+/* Calls read(parser) with the parser at the object's file offset. If that raises, the offset may be wrong:
+ * the file is searched for the object's label, and the read is repeated there. */
 template <class F>
 void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();

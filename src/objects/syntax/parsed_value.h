@@ -38,8 +38,8 @@ struct ObjTree {
   ObjNode root = {};    /* the object itself; for a stream, `count` and `start` describe its dictionary */
   uint32_t number = 0;  /* from the label "5 0 obj", else 0 */
   uint16_t generation = 0;
-  uint64_t offset = 0;     /* offset of the object's first token */
-  uint64_t dataOffset = 0; /* offset of a stream's first byte of data */
+  uint64_t offset = 0;     /* offset of the object's first token in the parsed input */
+  uint64_t dataOffset = 0; /* for a stream: offset of its data in the parsed input */
 
   ObjValue value() const;
   void clear() {
@@ -61,10 +61,11 @@ class ObjValue {
   const ObjNode& node() const { return *node_; }
   const ObjTree& tree() const { return *tree_; }
 
-  /* Arrays; raise for anything else. */
+  /* The length and the elements of an array. Both raise if the value is no array. */
   uint32_t Count() const;
   ObjValue GetAt(uint32_t index) const;
-  /* Dictionaries and streams: the value, or null. Pairs are as in the file: the last one of a key counts. */
+  /* Returns the value of `key` in a dictionary or a stream's dictionary, or the null value. If the file
+   * repeats a key, the last value counts. */
   ObjValue Get(std::string_view key) const;
   uint32_t pairs() const { return node_->count; }
   std::string_view keyAt(uint32_t pair) const;
@@ -93,9 +94,10 @@ class ObjValue {
 
 inline ObjValue ObjTree::value() const { return {this, &root}; }
 
-/* Makes the object for a parsed value. With `target`, the entry of the indirect object being loaded, the
- * value becomes that object's; otherwise it is direct. Strings are decrypted as the document's
- * KelCryptScope says. `source` is the stream that was parsed. */
+/* Makes the object for a parsed value. If `target` is given, the value is stored in that entry, which is
+ * that of the indirect object being loaded. Otherwise the result is a direct object. Strings are decrypted
+ * with the key of the object that the document's KelCryptScope names. `source` is the stream that was
+ * parsed. */
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target = nullptr);
 
 KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target); /* defined in strings.cpp */

@@ -105,7 +105,7 @@ class TreeBuilder {
   }
 
  private:
-  /* Leaves out a key without a value, or the second of two integers that are no reference. */
+  /* In an open dictionary, drops a last key that has no value, or a second integer that no "R" followed. */
   void dropUnfinished() {
     if (level().type != kelDict) return;
     if (level().state == wantsValue || level().state == hasTwoIntegers) stack_.pop_back();
@@ -117,7 +117,8 @@ class TreeBuilder {
     return close(level().type);
   }
 
-  /* Closes the innermost container of a type with all that is inside; does nothing when there is none. */
+  /* Closes the innermost open container of `type`, and those still open inside it. Does nothing when there
+   * is none. Returns true when that completes the object. */
   bool closeUpTo(KelInternalType type) {
     auto isOfType = [type](const Level& level) { return level.type == type; };
     if (std::none_of(levels_, levels_ + depth_, isOfType)) return false;
@@ -167,7 +168,8 @@ class TreeBuilder {
     return false;
   }
 
-  /* Whether to store the node in the open dictionary. A null value is dropped together with its key. */
+  /* Advances the state of the open dictionary by `node`, and returns whether to store the node. A null
+   * value is dropped together with its key. */
   bool fits(const ObjNode& node) {
     State& state = level().state;
     if (state == wantsValue) {

@@ -31,12 +31,13 @@ class ObjParser {
 
   BXStmRec& stream() const { return *stream_; }
 
-  /* Salvages a damaged object: misplaced tokens are dropped, and "endobj" or the end of the data closes
-   * what is still open. */
+  /* Set by the caller to salvage a damaged object: misplaced tokens are dropped, and "endobj" or the end
+   * of the data closes what is still open. */
   bool forgiving = false;
   uint64_t failures = 0; /* the number of tokens that `forgiving` dropped */
 
-  /* Remembers the offset from which there is no "endstream", so that the search is not repeated. */
+  /* If not null: a variable that keeps the stream offset beyond which there is no "endstream", so that a
+   * failed search is not repeated. */
   uint64_t* noEndstreamFrom = nullptr;
 
  private:
@@ -54,9 +55,9 @@ class ObjParser {
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
 /* Skips to the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);
-/* Finds the end of stream data that begins at `start`: the next line that begins with "endstream". Returns
- * false when there is none, and then stores `start` in `*noneFrom`, if given, so that later searches fail
- * at once. */
+/* Finds the end of stream data that begins at offset `start`, and stores it in `*end`: the offset of the
+ * next line that begins with "endstream". Returns false when there is none, and then stores `start` in
+ * `*noneFrom`, if given, so that later searches fail at once. */
 bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end);
 
 }  // namespace tovk

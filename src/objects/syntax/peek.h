@@ -9,7 +9,8 @@ namespace tovk {
 /* Parses the object into `tree`; its strings are not decrypted. Returns false when the object is loaded
  * already or cannot be parsed; the caller then reads it the usual way. */
 bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree);
-/* The same for a reference; false for any other object. */
+/* Like KelObjEntryPeek, for the object that an indirect reference points to. Returns false for a direct
+ * object. */
 bool KelObjPeek(KelObj object, ObjTree& tree);
 
 }  // namespace tovk

@@ -30,7 +30,9 @@ constexpr auto makeCharClasses() {
   return classes;
 }
 
-/* Skips white space and comments. Returns the number of buffered bytes from the token on, 0 at the end. */
+/* Skips white space, and with `skipComments` comments too; adds the skipped bytes to `passed`. Points
+ * `data` at the next token in the stream's buffer, and returns how many bytes are buffered from there: 0
+ * at the end of the data. */
 size_t skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed, const uint8_t*& data) {
   bool comment = false;
   while (size_t size = stream.Peek(data)) {
@@ -112,7 +114,7 @@ void setReal(KelToken& token, std::string_view text) {
 
 /* ---- Words ---- */
 
-/* Turns "#41" into the byte that it stands for. */
+/* Replaces each escape in a name, such as "#41", with the byte that it stands for. */
 void decodeName(KelToken& token) {
   String& name = token.text;
   size_t from = name.find('#'), to = from;

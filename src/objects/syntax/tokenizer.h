@@ -40,7 +40,7 @@ struct KelToken {
   /* Set by the caller: a malformed number, name, keyword or hexadecimal string is read as far as it makes
    * sense, instead of raising. */
   bool guesses = false;
-  bool guessed = false;     /* this token or an earlier one was malformed and read that way */
+  bool guessed = false;     /* set once any token read into this record needed `guesses` */
   bool hexadecimal = false; /* the string was written as <...> */
   union {
     int64_t integer = 0;

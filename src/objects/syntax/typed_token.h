@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Reads a token and returns the atom of a word, without its slash; BXAtomNull for numbers and strings.
- * `skipped`, where given, gets the number of bytes of white space and comments before it. */
+/* Reads a token and returns the atom of a keyword or name, without the slash; BXAtomNull for numbers and
+ * strings. `*skipped`, where given, gets the number of bytes of white space and comments before the token. */
 BXAtom KelReadNameToken(BXStmRec& stream, bool skipComments, KelToken& token, uint64_t* skipped = nullptr);
 
 struct KelTypedToken {
@@ -16,7 +16,7 @@ struct KelTypedToken {
   float real;
 };
 
-/* A token as plain values. Numbers that do not fit raise. */
+/* Reads a token into a KelTypedToken. Raises for a number that does not fit its field. */
 KelTypedToken KelReadTypedToken(BXStmRec& stream);
 
 }  // namespace tovk

@@ -98,7 +98,8 @@ void writeValue(KelObjWriter& writer, const KelObjView& view) {
   }
 }
 
-/* Whether a value is null or destroyed. Referenced objects are not loaded for this. */
+/* Whether a value is written as null: it is null, destroyed, or has no number in the new file. Does not
+ * load a referenced object. */
 bool isNothing(KelObj obj) {
   if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
   KelObjEntry* entry = KelObjFindEntry(obj);
