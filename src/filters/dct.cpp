@@ -9,8 +9,9 @@
 namespace tovk {
 namespace {
 
-/* Estimates the QFactor that a table was made with. For fine tables the last quantizer tells, for coarse
- * ones the first. The lists hold known pairs of quantizer and QFactor; other values are scaled. */
+/* Estimates the QFactor that a quantization table was made with: from the last quantizer for a fine table,
+ * from the first for a coarse one. The lists hold known pairs of quantizer and QFactor; for other
+ * quantizers the QFactor is scaled. */
 float coarsenessOf(const DCTQuantTable& table) {
   struct Known {
     int quantizer;

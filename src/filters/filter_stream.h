@@ -1,6 +1,7 @@
-/* The base of the stream filters. A decoder reads encoded data from its source and is read from itself; an
- * encoder is written to, and writes to its target. A filter supplies one or two procedures and keeps its
- * state in plain members. An error that passes through a filter (of a file, say) leaves it unusable. */
+/* The base classes of the stream filters. A decoder is a readable stream that takes encoded data from a
+ * source stream. An encoder is a writable stream that passes encoded data to a target stream. A filter
+ * overrides Decode, or Encode and EncodeEnd. An error raised through a filter (a failed file read, say)
+ * leaves the filter unusable. */
 #pragma once
 
 #include "support/streams/buffered.h"

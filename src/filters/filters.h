@@ -1,6 +1,6 @@
-/* The general-purpose stream filters of PDF. A decoder is a stream to read, over a source of encoded data;
- * an encoder is a stream to write, and with `finishTarget`, finishing it finishes its target too. The
- * image filters are in image_filters.h. */
+/* The general-purpose stream filters of PDF. A decoder is a stream to read, over a source of encoded data.
+ * An encoder is a stream to write, over a target; with `finishTarget`, finishing the encoder finishes the
+ * target too. The image filters are in image_filters.h. */
 #pragma once
 
 #include "support/streams/stream.h"

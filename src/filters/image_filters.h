@@ -1,5 +1,5 @@
-/* The stream filters that hold images, over the codecs of codecs/. A decoder delivers rows of samples,
- * each starting at a byte boundary; an encoder takes the same. */
+/* The stream filters for images, built on the codecs in codecs/. A decoder delivers rows of samples, each
+ * starting at a byte boundary; an encoder takes rows in that layout. */
 #pragma once
 
 #include <optional>
@@ -16,11 +16,11 @@ struct EncoderOptions;
 }  // namespace jpx
 
 IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFormat& format);
-/* An unfinished last row is left out, and Finish raises. */
+/* If the last row is incomplete, it is not encoded, and the stream's Finish raises. */
 IOStm CCITTFaxEncodeFilterNew(IOStm target, bool finishTarget, const CCITTFormat& format);
 
-/* Reads `length` bytes (`toTheEnd`: all), and before that all of `globals`, the segments that several images
- * share, if there are any. Delivers black as 0. */
+/* Decodes `length` bytes of `source` (`toTheEnd`: all). `globals`, which may be null, has the segments
+ * that several images share, and is read first. Delivers black as 0. */
 IOStm JBIG2DecodeFilterNew(IOStm source, uint64_t length, IOStm globals);
 
 struct JBIG2EncodeParams {
@@ -30,7 +30,7 @@ struct JBIG2EncodeParams {
   bool completeFile = false; /* with a file header, which PDF does not allow */
   bool halftones = true;     /* tune the coding to halftone patterns */
 };
-/* What is written beyond the image is dropped. */
+/* Bytes written after the image's last row are dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);
 
 /* ---- DCT (JPEG) ---- */
@@ -44,8 +44,8 @@ struct DCTDecodeInfo {
   float coarseness = 0;            /* the estimated QFactor */
   DCTNotes notes;
 };
-/* `color` applies when the data does not state its color transform; without it, three components are taken
- * as YCbCr. With `info` the header is read at once, and raises when it cannot be. */
+/* `color` is the color transform to assume when the data states none; if `color` is empty too, three
+ * components are taken as YCbCr. With `info`, the header is read at once, and an unreadable header raises. */
 IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
 /* Lets a DCTDecode filter that has not been read from yet tolerate an incomplete header: a frame without a
  * height has `height` rows, missing Huffman tables are the usual ones, and a quantizer of 0 is 1. Does
@@ -59,7 +59,7 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams&
 
 /* Rewrites a JPEG image as a sequential one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
-/* As DCTTranscode, but returns the result as a stream to read. For printers that accept no progressive
+/* Like DCTTranscode, but returns the result as a stream to read. For printers that accept no progressive
  * images. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);
 
@@ -69,8 +69,8 @@ struct JPXDecodeInfo {
   const jpx::Decoder* decoder; /* valid as long as the stream */
   int bits;                    /* bits per sample that the filter delivers */
 };
-/* Delivers the components that hold colors, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
- * first. With `info` the header is read at once, and raises when it cannot be. */
+/* Delivers the color components or, for an image with a palette, the indexes. Samples have 1, 2, 4, 8 or
+ * 16 bits, the high byte first. With `info`, the header is read at once, and an unreadable header raises. */
 IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
 /* Takes samples in the layout that JPEG2000DecodeFilterNew delivers. */
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);

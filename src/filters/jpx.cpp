@@ -160,7 +160,7 @@ void JPXDecodeStream::nextBand() {
   const size_t stride = (static_cast<size_t>(decoder_->imageBox(level_).width()) * pixelBits + 7) / 8;
   const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level_).height());
   require(rows * stride <= static_cast<size_t>(limits::bitmapBytes), err::tooComplex);
-  size_t before = 0; /* bits per row of the tiles to the left */
+  size_t before = 0; /* bits that the tiles to the left take in each row of samples */
   for (int column = 0; column < decoder_->tilesWide(); ++column) {
     std::vector<uint8_t> tile;
     const BXErrorCode error = unlessDamaged([&] { tile = decodeTile(column, tileRow_); });

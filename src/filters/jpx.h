@@ -17,8 +17,8 @@ class JPXDecodeStream final : public DecodeFilter {
    * changed until the first byte is read. */
   jpx::SampleFormat& format();
 
-  /* Selects the resolution level, from 1 to decoder().levels(), the full size; other values are clamped.
-   * The level may be changed until the first byte is read. */
+  /* Selects the resolution level, from 1 (the smallest) to decoder().levels() (the full size); other
+   * values are clamped. The level may be changed until the first byte is read. */
   void setLevel(int level);
   int level();
 

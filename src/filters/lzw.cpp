@@ -58,8 +58,8 @@ class LZWDecoder final : public DecodeFilter {
 
   size_t DecodeString(int code, uint8_t* data) {
     if (previous_ >= 0) {
-      /* The new entry is the previous string plus the first byte of this one. If `code` is that very
-       * entry, the byte is the previous string's first. */
+      /* The new entry is the previous code's string plus the first byte of the string of `code`. If `code`
+       * is the entry being added, that byte is the first of the previous string. */
       Add(code == next_ ? entries_[previous_].first : entries_[code].first);
     }
     previous_ = code;
@@ -127,8 +127,8 @@ class LZWEncoder final : public EncodeFilter {
     bits_.AlignToByte();
   }
 
-  /* Writes the code of the current prefix. The decoder adds each entry one code later than we do, so the
-   * width is increased before `next_` is. */
+  /* Writes the code of the current prefix. The decoder adds each entry one code later than the encoder, so
+   * the code width is increased here, before `next_` is incremented. */
   void PutPrefix() {
     bits_.Put(static_cast<uint32_t>(prefix_), width_);
     if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;

@@ -87,13 +87,14 @@ enum PngRule { none, sub, up, average, paeth };
 uint8_t paethOf(int left, int above, int corner) {
   int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner),
       toCorner = std::abs(left + above - 2 * corner);
-  /* Selects by bit masks: on photographs, branches would be unpredictable. */
+  /* Picks `corner` if toCorner < toAbove, else `above`. Uses a bit mask, since on photographs a branch
+   * would be unpredictable. */
   const int other = above ^ ((above ^ corner) & -(toCorner < toAbove));
   return static_cast<uint8_t>(left ^ ((left ^ other) & -(std::min(toAbove, toCorner) < toLeft)));
 }
 
-/* Calls step(i, prediction) for each byte of a row. `row` holds what the prediction looks at: when decoding,
- * the bytes that step has already made. */
+/* Calls step(i, prediction) for each byte of a row. Predictions are computed from the unencoded bytes in
+ * `row`; when decoding, `step` must store them there as it goes. */
 template <class Step>
 void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes, size_t pixel, Step step) {
   size_t first = std::min(bytes, pixel); /* the first pixel's bytes have no left neighbor */
@@ -212,7 +213,8 @@ void PredictorParams::check(BXErrorCode code) const {
   require(bitsPerComponent == 1 || bitsPerComponent == 2 || bitsPerComponent == 4 || bitsPerComponent == 8 ||
               bitsPerComponent == 16,
           code);
-  /* Samples per row; the limit is divided instead, to avoid overflow. */
+  /* `bits` starts as the number of samples per row. To avoid overflow, the check divides the limit by the
+   * sample size instead of multiplying `bits`. */
   int64_t bits = int64_t{columns} * colors;
   require(bits <= limits::sampleRowBytes * 8 / bitsPerComponent, code);
 }

@@ -36,7 +36,7 @@ struct Tables {
 
 constexpr Tables makeTables() {
   Tables t;
-  /* p runs through all non-zero elements, q through their inverses. */
+  /* `p` runs through all non-zero elements of GF(2^8), and `q` through their inverses. */
   uint8_t p = 1, q = 1;
   do {
     p = static_cast<uint8_t>(p ^ twice(p));

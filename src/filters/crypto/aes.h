@@ -19,8 +19,8 @@ class AESKey {
   explicit AESKey(std::span<const uint8_t> key, bool portable = false);
   ~AESKey();
 
-  /* Whole blocks; the initialization vector is updated for the next call. Input and output may be the same
-   * buffer. */
+  /* These process whole blocks, and update the initialization vector `vector` for the next call. Input and
+   * output may be the same buffer. */
   void encrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, size_t blocks) const;
   void decrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, size_t blocks) const;
 

@@ -39,7 +39,8 @@ class AESDecrypter final : public DecodeFilter {
   }
 
  private:
-  /* The cipher lags by one block, so a piece may yield nothing although more follows. */
+  /* The cipher holds back one block, so a read from the source may yield no output although more data
+   * follows. */
   size_t Decode(uint8_t* data, size_t) override {
     std::array<uint8_t, piece> encrypted;
     size_t made = 0;

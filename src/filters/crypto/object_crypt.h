@@ -16,8 +16,9 @@ namespace tovk {
 /* The cipher of a crypt filter; documents without crypt filters use RC4. */
 enum KelCryptMethod : int32_t {
   kKelCryptRC4 = 2,
-  kKelCryptAESZeroIV = 5, /* only for files that use it already: equal plaintexts give equal ciphertexts */
-  kKelCryptAES = 6,       /* a random 16-byte initialization vector precedes the data */
+  /* Only for files that already use this method, since equal plaintexts give equal ciphertexts. */
+  kKelCryptAESZeroIV = 5,
+  kKelCryptAES = 6, /* a random 16-byte initialization vector precedes the data */
 };
 
 /* Up to 16 bytes of key, wiped on destruction. An empty key means no encryption. */
@@ -39,8 +40,8 @@ class KelCryptKey {
   size_t size_ = 0;
 };
 
-/* Keys that stay in memory are masked with a random key stream, chosen once per process. Masks or unmasks
- * in place. */
+/* Masks or unmasks a key in place. Keys that stay in memory are masked with a random key stream, chosen
+ * once per process. */
 void KelCryptMaskKey(uint8_t* bytes, size_t size);
 
 /* The key of a document, held masked, with its crypt version (V in the encryption dictionary): 0 not
@@ -75,8 +76,8 @@ KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation
 /* The key for an object under the document's own key: empty unless the version is 1 or 2. */
 KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey& key, KelCryptObject object);
 
-/* Whole strings. An empty key leaves the text as it is. Decrypting tolerates damaged data and returns what
- * it can; encrypting succeeds or raises. */
+/* These encrypt or decrypt a whole string. An empty key leaves the text as it is. Decrypting tolerates
+ * damaged data and returns what it can; encrypting succeeds or raises. */
 String KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
 String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
 

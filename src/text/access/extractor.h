@@ -8,8 +8,9 @@
 
 typedef struct PDWordExtractorRec* PDWordExtractor;
 
-/* `text` is zero-terminated UTF-16 in native byte order. `text` and `word` are valid only during the call.
- * Returns false to stop; the remaining words then come with the next run. */
+/* Receives one word. `text` is zero-terminated UTF-16 in native byte order. `text` and `word` are valid
+ * only during the call. Returns false to stop; the remaining words are then delivered when the next run is
+ * added. */
 typedef BXBool (*PDWordExtractorProc)(void* clientData, const char16_t* text, int32_t length, PDWord word,
                                       void* extra);
 

@@ -22,7 +22,7 @@ struct PDTextWordInfo {
 struct PDTextRange {
   int32_t page;
   uint16_t part;
-  uint16_t first, last; /* character offsets, inclusive */
+  uint16_t first, last; /* the word's first and last byte position in the page's text */
 };
 
 struct PDTextKindPair {
@@ -74,11 +74,11 @@ class TextKinds {
   /* Returns a zeroed record for an unknown name. */
   PDTextKindRec find(BXAtom name) const;
 
-  /* All kinds, and those with `isDefault`. Pointers into these are valid until the next `add`. */
+  /* All kinds, and those with `isDefault`. Pointers into these vectors are valid until the next `add`. */
   Vector<PDTextKindPair> all, defaults;
 
  private:
-  Vector<PDTextKindRec> records_; /* in the order of `all` */
+  Vector<PDTextKindRec> records_; /* the record of each entry of `all`, at the same index */
 };
 
 }  // namespace tovk

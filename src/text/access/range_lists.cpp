@@ -33,7 +33,7 @@ PDTextRangeNode* PDTextRangeListNew() {
 
 void PDTextRangeListFree(PDTextRangeNode* list) { RangeListDeleter()(list); }
 
-/* Returns the number of offsets that the node covers when `character` is 0xFFFF, otherwise 1. */
+/* Returns the number of character offsets that the node covers when `character` is 0xFFFF, otherwise 1. */
 uint32_t PDTextRangeGetLength(const PDTextRangeNode* node, uint16_t character) {
   return edge([&] {
     const bool isEmpty = required(node).page == PDTextRangeNode::noPage;

@@ -10,7 +10,8 @@
 #include "text/access/kinds.h"
 #include "text/finder/finder.h"
 
-/* A node of a linked list of offset ranges. An empty list is a single node whose page is `noPage`. */
+/* A node of a linked list of ranges of character offsets (byte positions in the text that a page shows).
+ * An empty list is a single node whose page is `noPage`. */
 struct PDTextRangeNode : tovk::BXAlloc {
   static constexpr int32_t noPage = -2;
 
@@ -138,8 +139,8 @@ const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind
 
 PDTextRangeNode* PDTextRangeListNew();
 void PDTextRangeListFree(PDTextRangeNode* list);
-/* Adds `count` offsets starting at `first`. For kinds with an id below 3, a `count` of 0 adds the whole
- * word at `first`. */
+/* Adds to `list` the `count` character offsets from `first` on. For kinds with an id below 3, a `count` of
+ * 0 adds the whole word at `first`. */
 void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind,
                         uint16_t part, uint16_t first, uint16_t count);
 void PDTextRangeListAddWord(PDTextRangeNode* list, const PDTextWordRec* word);

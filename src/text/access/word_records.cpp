@@ -9,8 +9,9 @@ using namespace tovk;
 
 namespace {
 
-/* In units of BXTickCount: how long a released page stays cached; the least time between purges; and the
- * time without a purge beyond which expired pages get a new lifetime. */
+/* Three durations, in units of BXTickCount. `lifetime`: how long a released page stays cached.
+ * `betweenPurges`: the least time between two purges of the cache. `longestPause`: after this long without
+ * a purge, expired pages get a new lifetime instead of being dropped. */
 constexpr int32_t lifetime = 900, betweenPurges = 60, longestPause = 300;
 constexpr size_t cacheKeptAnyway = 10000;
 
@@ -138,7 +139,7 @@ void PDTextWordListRelease(PDTextWordList list) {
   });
 }
 
-/* Empties every list that the object has handed out. They must still be released. */
+/* Empties every word list that the object has handed out. The client must still release the lists. */
 void PDDocTextObjReleasePages(PDDocTextObj object) {
   edge([&] {
     for (const PDTextWordList list : required(object).lists) letGo(*list);

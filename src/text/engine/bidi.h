@@ -1,5 +1,6 @@
-/* The weak types, neutrals, levels and reversals of UAX #9, without its explicit embeddings. Applied to text
- * as it stands on the page, they give the order in which it is read. */
+/* A reduced Unicode Bidirectional Algorithm (UAX #9): the rules for weak types, neutrals, levels and
+ * reversal, but no explicit embeddings. Applied to text in its visual order on the page, the rules give
+ * the reading order. */
 #pragma once
 
 #include <cstddef>

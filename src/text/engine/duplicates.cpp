@@ -18,7 +18,8 @@ bool isDuplicate(const PDWordRec& a, const PDWordRec& b) {
   if (a.textHash != b.textHash || a.length != b.length || a.style != b.style || a.ocTag != b.ocTag ||
       (a.attr ^ b.attr) & (kPDWordRotated | kPDWordVertical))
     return false;
-  if (a.charOffset == b.charOffset) return false; /* words of one ActualText share their offset and box */
+  /* The words of one ActualText share a character offset and a box without being duplicates. */
+  if (a.charOffset == b.charOffset) return false;
   const int64_t tolerance = toleranceOf(a);
   return std::abs(int64_t{a.box.left} - b.box.left) <= tolerance &&
          std::abs(int64_t{a.box.top} - b.box.top) <= tolerance &&
@@ -55,8 +56,8 @@ class PlacedWords {
   }
 
  private:
-  /* Returns log2 of the grid cell size. A cell is 16 to 32 tolerances wide, so a search seldom needs a
-   * second cell. */
+  /* Returns log2 of the grid cell size. A cell is 16 to 32 times as wide as the distance allowed between
+   * duplicates, so a search seldom needs a second cell. */
   static int cellShiftOf(const PDWordRec& word) {
     return static_cast<int>(std::bit_width(static_cast<uint64_t>(toleranceOf(word)))) + 4;
   }

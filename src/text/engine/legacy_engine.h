@@ -1,10 +1,11 @@
-/* Splits text into words for word finders of versions 1 and 2. It is kept for clients that stored the word
- * numbers or offsets of those versions.
+/* Splits text into words for word finders of versions 1 and 2. This engine is kept for clients that stored
+ * the word numbers or character offsets of those versions.
  *
- * It splits one line at a time, in content order, and reorders nothing. It recognizes spaces and
+ * The engine splits one line at a time, in content order, and reorders nothing. It recognizes spaces and
  * punctuation by glyph name in a simple font without ToUnicode, and by character class in other fonts.
- * Unless kPDWordFinderShownOffsets is set, offsets count the bytes of words and of the spaces between
- * them. */
+ *
+ * A character offset is a position in the page's text. Here it counts the bytes of the preceding words and
+ * of the spaces between them; with kPDWordFinderShownOffsets, the bytes of the strings shown before. */
 #pragma once
 
 #include "text/engine/word_writer.h"
@@ -42,7 +43,7 @@ class LegacyEngine : public WordEngine {
   const bool countsOwnOffsets_;
 
   size_t wordStart_ = 0;
-  size_t lineEnd_ = 0; /* end of the line that `flush` is splitting */
+  size_t lineEnd_ = 0; /* index past the last character of the line that `flush` is splitting */
   float gapSum_ = 0;   /* sum of the gaps between the line's runs so far */
   uint32_t gapCount_ = 0;
   uint32_t offset_ = 0;

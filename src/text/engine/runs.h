@@ -1,8 +1,9 @@
 /* The input of the word engines, which split text into words: all characters of a page in one vector, and
  * for each shown string a run that holds the properties common to its characters.
  *
- * Positions use the run's own coordinates: "along" its writing direction, and "across" it, positive to the
- * left. For ordinary text these are x and y. So the same rules work for text at any angle. */
+ * Positions are in page space, rotated to fit each run: one axis points "along" the run's writing
+ * direction, and the other "across" it, positive to the left. For ordinary text these are x and y. Thus
+ * the same rules work for text at any angle. */
 #pragma once
 
 #include <cmath>
@@ -17,11 +18,11 @@ class PDWordFontInfo;
 
 enum RunCharFlag : uint32_t {
   kWordEnds = 0x1,     /* a word ends after this character */
-  kGapFollows = 0x2,   /* a gap follows that ends no word: letter spacing in tagged text */
+  kGapFollows = 0x2,   /* a gap follows but ends no word (letter spacing in tagged text) */
   kJoins = 0x4,        /* a hyphen that joins the halves of a word */
   kDropped = 0x8,      /* the character belongs to no word */
   kTurns = 0x10,       /* the next character has another orientation */
-  kRightToLeft = 0x20, /* read against the direction of its run */
+  kRightToLeft = 0x20, /* the character is read against the direction of its run */
   kWithoutText = 0x40, /* the font gives no Unicode value for the code */
   kLineEnds = 0x80,
   kApart = 0x100, /* with kWordEnds: a real word break, not just a change of font */
@@ -29,8 +30,9 @@ enum RunCharFlag : uint32_t {
   kDelimiter = 0x400, /* a space between words */
   kWhiteSpace = 0x800,
   kBreakBefore = 0x1000,
-  kGapTested = 0x2000, /* the next character was reordered: skip the gap test */
-  kExpanded = 0x4000,  /* one of several characters from one character code */
+  /* The gap after this character needs no test, since the next character was put there by reordering. */
+  kGapTested = 0x2000,
+  kExpanded = 0x4000, /* one of several characters from one character code */
   kAfterForcedBreak = 0x8000,
   kCutInString = 0x10000, /* the engine of legacy_engine.h ended a word inside a string */
 
@@ -38,8 +40,8 @@ enum RunCharFlag : uint32_t {
   kSpaceBreak = kBreak | kWhiteSpace
 };
 
-/* One Unicode code point. A character code that maps to several has an entry for each, all at the same
- * position; the entries after the first are its "continuations". */
+/* One Unicode code point. A PDF character code that maps to several code points has an entry for each, all
+ * at the same position. The entries after the first are called "continuations". */
 struct PDTextRunChar {
   bool is(uint32_t someClasses) const { return classes & someClasses; }
   bool has(uint32_t someFlags) const { return flags & someFlags; }
@@ -60,7 +62,7 @@ struct PDTextRunChar {
 enum class Orientation : uint8_t { rightward, leftward, upward, downward, rotated };
 
 struct PDTextRun {
-  /* Sets the direction, from a vector of any length, and the orientation. */
+  /* Sets `dx`, `dy` and `orientation` from the writing direction, a page-space vector of any length. */
   void setDirection(graphics::Point vector);
   graphics::Point direction() const { return {dx, dy}; }
   graphics::Point pointAt(double along, double across) const {
@@ -83,7 +85,7 @@ struct PDTextRun {
   float baseline = 0, bottom = 0, top = 0; /* across the writing direction */
   float start = 0, end = 0;                /* along the writing direction */
   float averageAdvance = 0;
-  float spaceWidth = 0;  /* estimated; a gap of a quarter of this separates words */
+  float spaceWidth = 0;  /* estimated width of a space; a gap a quarter as wide separates words */
   float charSpacing = 0; /* in page space */
   uint32_t count = 0;    /* number of character codes */
   uint32_t styleIndex = 0;
@@ -110,13 +112,13 @@ struct RunChain {
 /* ---- Measuring runs against each other ---- */
 
 bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
-/* Converts a position along `run` into a position along the direction of `frame`. */
+/* Converts a position along the writing direction of `run` into one along that of `frame`. */
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
   return frame.hasDirectionOf(run) ? position : frame.along(run.pointAt(position, run.baseline));
 }
-/* Whether `next` is visibly apart from `character`, or starts before it. */
+/* Whether `next` is visibly apart from `character`, or starts before `character` does. */
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
-/* Whether negative character spacing has pulled `next` back over the space before it. */
+/* Whether negative character spacing has pulled `next` back, so that it covers `space`. */
 inline bool PDTextRunOverlapsNext(const PDTextRunChar& previous, const PDTextRunChar& space,
                                   const PDTextRunChar& next) {
   return next.position < previous.end() + space.advance / 8;

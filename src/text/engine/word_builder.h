@@ -1,9 +1,10 @@
 /* Splits text into words for word finders of versions 3 and 4.
  *
- * Runs are collected until their line ends. A line with right-to-left text, or one that was drawn out of
- * order, is put into reading order (line_order.h); after that the line is "settled". A scan over the
- * settled characters decides after each whether a word ends (breaks.cpp), and writes the words. The scan
- * stays one character behind, since a hyphen may join two lines. */
+ * Runs (shown strings, see runs.h) are collected until their line ends. A line that has right-to-left
+ * text, or was drawn out of order, is then put into reading order (line_order.h). A line whose order is
+ * final is called "settled". A scan over the settled characters decides after each one whether a word ends
+ * there (breaks.cpp), and writes the words. The scan leaves the last settled character for later, since a
+ * hyphen may join two lines. */
 #pragma once
 
 #include "text/engine/word_writer.h"
@@ -35,8 +36,8 @@ class WordBuilder : public WordEngine {
   void takeWords(size_t end);
 
   /* ---- Breaks (breaks.cpp) ---- */
-  /* Whether a structure element owns the run. Such text is drawn in reading order, and its hyphens are
-   * hard hyphens, which never join lines. */
+  /* Whether a structure element owns the run. Such text is taken to be drawn in reading order, and a
+   * hyphen in it never joins the halves of a word across lines. */
   bool isTagged(const PDTextRun& run) const { return inStructureOrder_ && !run.isArtifact; }
   size_t nextSolid(size_t at);
   uint32_t flagsUpToNextSolid(size_t at);
@@ -60,7 +61,7 @@ class WordBuilder : public WordEngine {
   Line line_;
   size_t wordStart_ = 0;
   size_t scan_ = 0;
-  size_t nextSolid_ = 0; /* the last result of nextSolid */
+  size_t nextSolid_ = 0; /* index in chars_ that nextSolid returned last */
   bool afterForcedBreak_ = false;
 };
 

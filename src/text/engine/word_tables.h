@@ -5,7 +5,8 @@
 
 namespace tovk {
 
-/* Keeps one of the words that were drawn several times in one place and one layer (duplicates.cpp). */
+/* Where a word was drawn several times at one position and in one layer, keeps only one copy
+ * (duplicates.cpp). */
 void mergeDuplicateWords(WordList& list);
 
 /* Both build the XY table, the words sorted by position (xy_order.cpp). sortByBlocks sorts blocks of

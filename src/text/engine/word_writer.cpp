@@ -19,7 +19,8 @@ BXFixed toFixed(double number) {
 
 BXFixedPoint toFixed(graphics::Point point) { return {toFixed(point.x), toFixed(point.y)}; }
 
-/* Returns the kPDWord attribute bits that a character with the kPDCharType bits `type` gives its word. */
+/* Returns the PDWordRec::attr bits that a word gets for containing a character whose kPDCharType bits are
+ * `type`. */
 uint16_t PDWordCharTypeFromClass(uint32_t type, bool isFirst) {
   constexpr uint32_t alphanumeric = kPDCharTypeLetter | kPDCharTypeUpperCase | kPDCharTypeDigit;
   uint16_t attr = type & (alphanumeric | kPDCharTypePunctuation | kPDCharTypeHyphen);

@@ -1,5 +1,10 @@
-/* Turns the characters between two word breaks into a word of a WordList: its bytes in the finder's
- * encoding, its offsets, boxes, styles and attributes. WordBuilder and LegacyEngine both use this. */
+/* Turns the characters between two word breaks into a PDWordRec, and appends that to a WordList. The
+ * record gets the word's text, in the word finder's output encoding, and its boxes, styles and attributes.
+ * It also gets the word's character offsets, which count the bytes of the strings that the page has shown
+ * before.
+ *
+ * The classes that decide where words break, WordBuilder and LegacyEngine, both write their words with
+ * this class. */
 #pragma once
 
 #include "text/engine/runs.h"
@@ -9,13 +14,14 @@ namespace tovk {
 
 class WordWriter {
  public:
-  /* Words entirely outside `cropBox` are left out. `unicode` forces Unicode output, whatever the finder's
-   * encoding. */
+  /* Words entirely outside `cropBox` (in page space) are left out. `unicode` forces Unicode output,
+   * whatever the finder's encoding. */
   WordWriter(PDWordFinderRec& finder, WordList& list, const BXFixedRect& cropBox, bool unicode = false);
   ~WordWriter();
 
-  /* Appends the characters as a word, skipping those with kDropped. `ending` has the RunCharFlag bits of
-   * the break after it. Text longer than longestWord is split into several words. */
+  /* Appends the characters to `list` as a word, skipping those with the flag kDropped. `ending` has the
+   * RunCharFlag bits that describe the break after the word. Text of more than `longestWord` bytes is
+   * split into several words. */
   void write(std::span<const PDTextRunChar> characters, uint32_t ending);
 
   PDWordFinderRec& finder;
@@ -28,7 +34,10 @@ class WordWriter {
     uint8_t length;
     uint8_t encFlags;
   };
-  /* A part of the word with one direction and on one line, in the coordinates of `run`. */
+  /* A part of the word that lies on one line and has one writing direction; it becomes one box or quad.
+   * The four edges are in page space, rotated so that the writing direction of `run` is the x axis:
+   * `start` and `end` are x values, `bottom` and `top` are y values. `firstByte` is the index in the
+   * word's text at which the part begins. */
   struct Piece {
     const PDTextRun* run;
     float start, end, bottom, top;
@@ -49,7 +58,7 @@ class WordWriter {
   const BXFixedRect cropBox_;
   const bool unicode_;
 
-  /* The word that is being written. */
+  /* The remaining members hold the word that is being written. */
   PDWordRec word_;
   PDStyleRec* lastStyle_ = nullptr;
   Vector<Piece> pieces_;

@@ -56,7 +56,7 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   uint16_t variant = 0;
   const tovk::OutputMode outputMode;
   uint16_t creationFlags;
-  const PDWordFinderOptionsRec options; /* the tables it points to are read only at creation */
+  const PDWordFinderOptionsRec options; /* the tables that the options point to are read only at creation */
   const tovk::CharacterTables characters;
   const uint16_t* charTypes = nullptr; /* the client's table of character types, or null */
   const char* const* outputEncoding;   /* 256 glyph names */
@@ -74,7 +74,8 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   /* ---- The current page ---- */
   int32_t pageNumber = -1;
   tovk::WordListRef list;
-  tovk::WordListRef visibleList;         /* the words of `list` visible in the last context used */
+  /* The words of `list` that are visible in the optional-content context used last. */
+  tovk::WordListRef visibleList;
   tovk::WordList* currentList = nullptr; /* `list` or `visibleList`, whichever was acquired last */
   bool isStale = false;
   bool fontsAreStale = false;

@@ -10,8 +10,8 @@ namespace tovk {
 /* The text state of one document. It must survive a reload of the document, so it is not a DocumentPart. */
 struct DocumentText {
   HashSet<DocumentObserver*> observers;
-  /* The word finders that the document owns, the one last asked for at the end. None is removed when
-   * another version is asked for, since a client may still hold it. */
+  /* The word finders that the document owns; the most recently requested one is last. A finder stays here
+   * when another version is requested, since a client may still hold it. */
   Vector<CountedPointer<PDWordFinderRec>> finders;
 };
 

@@ -175,8 +175,8 @@ PDTextSelect PDWordCreateTextSelect(PDPage page, const PDWord* words, uint32_t c
   });
 }
 
-/* For plug-ins: selects the words that contain these offsets. A null `finder` means the document's own.
- * Returns null if no word matches. */
+/* For plug-ins: selects the words that contain these character offsets (byte positions in the text that
+ * the page shows). A null `finder` means the document's own word finder. Returns null if no word matches. */
 extern "C" PDTextSelect PDTextSelectCreateFromOffsets(PDPage page, PDWordFinder finder,
                                                       const uint16_t* offsets, int32_t count) {
   return edge([&]() -> PDTextSelect {

@@ -31,8 +31,8 @@ namespace tovk {
 /* The visible words of the selection's page, which must exist. */
 AcquiredWordList wordsOf(PDTextSelectRec& selection, bool unicode);
 
-/* The bytes [from, to) of one word that a range covers. A range that begins or ends between words yields
- * an empty part there. */
+/* The bytes [from, to) of one word's text that a range of the selection covers. A range that begins or
+ * ends between words yields an empty part there. */
 struct WordPart {
   bool isEmpty() const { return from >= to; }
   bool isWhole() const { return from == 0 && to == word.length; }
@@ -45,7 +45,8 @@ struct WordPart {
 bool forEachWordPart(const PDTextSelectRec& selection, std::span<const PDWordRec> words,
                      const std::function<bool(const WordPart&)>& visit);
 
-/* Returns a new selection of the whole words that contain any of the offsets; null when there are none. */
+/* Returns a new selection of the whole words that contain any of the character offsets; null when there
+ * are no such words. */
 PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode = true,
                            int16_t version = 0);
 

@@ -27,7 +27,8 @@ void addImages(const WXEStructNode& leaf, KelObj element, WXEPointToTextTable& t
 WXEPointToTextTable makeTable(PDPage page) {
   WXEPointToTextTable table;
   WXEStructBuilder builder;
-  Vector<KelObj> describers{kelNullObj}; /* for each depth, the nearest ancestor with an Alt */
+  /* For each depth of the walk, the nearest enclosing structure element that has an Alt. */
+  Vector<KelObj> describers{kelNullObj};
   builder.Build(page)->walk([&](const WXEStructNode& node, size_t depth) {
     describers.resize(depth + 1);
     const KelObj inherited = describers.back();

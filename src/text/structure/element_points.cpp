@@ -26,8 +26,8 @@ BXFixedPoint centerOf(const BXFixedRect& box) {
   return {std::midpoint(box.left, box.right), std::midpoint(box.bottom, box.top)};
 }
 
-/* Returns the center of each text run, or of the graphic, in the coordinates of the content that holds
- * `element`. */
+/* Returns the center of each run of a text element, or the one center of any other element. The points are
+ * in the user space of the page or form that contains `element`. */
 Vector<BXFixedPoint> centersOf(PDEElement element) {
   Vector<BXFixedPoint> centers;
   switch (element->type) {
@@ -69,7 +69,7 @@ KelObj nearestElement(const PagePoints& points, BXFixedPoint to) {
 void PDPageCollectElementPoints(PDPage page, PointList& points) {
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
   OwnerArrays arrays;
-  Vector<KelObj> owners{kelNullObj}; /* for each depth, the structure element that owns the content */
+  Vector<KelObj> owners{kelNullObj}; /* for each nesting depth of the content, the owning structure element */
   auto collect = [&](const ElementPlace& place) {
     owners.resize(place.depth + 1);
     KelObj owner = owners.back();

@@ -19,11 +19,12 @@ void PDPageCollectElementPoints(PDPage page, PointList& points);
  * content. */
 KelObj PDPageFindElementAtPoint(PDPage page, BXFixed x, BXFixed y);
 
-/* The element or its nearest ancestor that is not of type Annot; else the null object. `roleMap` may be null.
- */
+/* Returns `element` or its nearest ancestor, whichever is the first whose type is not Annot; the null
+ * object if there is none. `roleMap` may be null. */
 KelObj PDSElementSkipAnnotAncestors(KelObj roleMap, KelObj element);
 
-/* `element` is the null object when there is none near; `index` is always -1. Returns 0 to stop. */
+/* Receives an annotation and the nearest structure element, or the null object when none is near. `index`
+ * is always -1. Returns 0 to stop the enumeration. */
 using PDAnnotMatchProc = BXBool (*)(PDAnnot annot, KelObj element, int32_t index, void* clientData);
 
 /* For each annotation that is not in the structure tree, calls `procedure` with the nearest structure

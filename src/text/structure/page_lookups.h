@@ -23,7 +23,8 @@ class PageLookups final : public DocumentPart {
 
     auto lookup = std::allocate_shared<const Lookup>(Allocator<Lookup>(), make(page));
     self.cache_.Insert(doc, page->index, std::make_unique<Cached>(lookup));
-    self.changeCount_ = doc->kel->changeCount; /* read after make(): parsing a page may change objects */
+    /* Read the change count again after make(), since parsing a page may change objects. */
+    self.changeCount_ = doc->kel->changeCount;
     return lookup;
   }
 

@@ -118,7 +118,7 @@ WXEStructNode& WXEStructBuilder::nodeOf(KelObj element) {
 void WXEStructBuilder::addKid(WXEStructNode& parent, WXEStructNode& kid) {
   auto rank = [](const WXEStructNode* node) {
     return static_cast<uint32_t>(node->index);
-  }; /* as unsigned, an index of -1 sorts last */
+  }; /* the cast makes an index of -1 sort last */
   parent.kids.insert(std::ranges::upper_bound(parent.kids, rank(&kid), {}, rank), &kid);
   kid.parent = &parent;
 }

@@ -15,9 +15,10 @@ struct WXEStructNode {
   enum class Kind { root, element, markedContent };
 
   Kind kind;
-  KelObj object;            /* the root or element; for marked content, its page or form */
+  /* The structure tree root or structure element. For marked content, the page or form that holds it. */
+  KelObj object;
   BXAtom type = BXAtomNull; /* the structure type, or the container's tag */
-  int32_t index = -1;       /* position in the parent's K; -1 when not listed */
+  int32_t index = -1;       /* index in the parent's K array; -1 when not listed there */
   WXEStructNode* parent = nullptr;
   Vector<WXEStructNode*> kids; /* sorted by `index` */
 

@@ -24,7 +24,8 @@ class PDWordFontInfo : public BXAlloc {
     uint16_t count;      /* number of characters; 0 until the code is resolved */
   };
 
-  /* A CMap that cannot be read is noted on the document, and its codes have no text. */
+  /* If a CMap of the font cannot be read, the error is recorded on the document, and the codes that depend
+   * on that CMap map to no text. */
   PDWordFontInfo(const PDWordFinderRec& finder, PDFont font);
 
   const Meaning& meaningOf(const ShownCode& shown) {
@@ -44,8 +45,8 @@ class PDWordFontInfo : public BXAlloc {
   bool hasToUnicode() const { return hasToUnicode_; }
   /* True for a simple font without ToUnicode. */
   bool readsByName() const { return names_ && !hasToUnicode_; }
-  /* Both serve engine/legacy_engine.h. They are valid only if readsByName(), for codes already passed to
-   * meaningOf. */
+  /* These two classify a code by its glyph name, for engine/legacy_engine.h. They are valid only if
+   * readsByName(), and for codes already passed to meaningOf. */
   bool PDWordFontInfoIsSpaceCode(uint16_t code) const { return spaceCodes_[code & 0xFF]; }
   bool isPunctuationCode(uint16_t code) const { return punctuation_[code & 0xFF]; }
 
@@ -59,7 +60,8 @@ class PDWordFontInfo : public BXAlloc {
  private:
   using Page = std::array<Meaning, 256>;
   using OutputCodes =
-      /* Outer optional: already looked up; inner: the code, if any. */
+      /* A cache of codes in the output encoding. The outer optional is empty until the entry is looked up;
+       * the inner one is empty if the output encoding has no such code. */
       std::array<std::optional<std::optional<uint8_t>>, 256>;
 
   void readExtent();
@@ -75,10 +77,12 @@ class PDWordFontInfo : public BXAlloc {
   const bool hasToUnicode_;
   std::optional<FontGlyphNames> names_;
   CMapRef textCMap_;
-  std::optional<CMapRef> collectionCMap_; /* loaded on first use; holds null if there is none */
+  /* The CMap from the font's character collection to Unicode. Loaded on first use; holds null if there is
+   * none. */
+  std::optional<CMapRef> collectionCMap_;
 
   Page oneByte_ = {};
-  Vector<Vector<Meaning>> twoBytes_; /* by the high byte, then by the low one */
+  Vector<Vector<Meaning>> twoBytes_; /* indexed by a code's high byte, then its low byte */
   HashMap<uint64_t, Meaning> longer_;
   Vector<Character> others_;
 

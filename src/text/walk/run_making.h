@@ -1,11 +1,13 @@
 /* Makes runs (engine/runs.h) from strings, and appends them with their characters to a word finder's
- * RunChain, where they wait to be split into words. */
+ * RunChain, where they wait to be split into words. Offsets here are character offsets: they count the
+ * bytes of the strings that the page has shown before. */
 #pragma once
 
 #include "graphics/text/text_buffers.h"
 #include "text/finder/finder.h"
 
-/* The tagging information for a piece of text. Plug-ins pass it to a word extractor. */
+/* What marked content and the structure tree say about a piece of text. Plug-ins also pass this record to
+ * a word extractor (access/extractor.h). */
 struct PDWordAccessControl {
   enum Flag : uint32_t {
     reversedChars = 0x1,
@@ -33,17 +35,18 @@ struct ShownString {
   PDWordFontInfo& font;
   bool verticalWriting;
   std::span<const PlacedCode> glyphs;
-  const graphics::Matrix& glyphToUser; /* from text space at font size 1; translation is ignored */
+  /* Maps text space, at a font size of 1, to user space. The translation is ignored. */
+  const graphics::Matrix& glyphToUser;
   const graphics::Matrix& userToPage;
   float charSpacing; /* in units of the font size */
   uint32_t firstOffset;
 };
 
-/* Returns the run for a string, without its characters. `hasBox` is false when the matrix is huge or not
- * finite. */
+/* Returns the run for a string, without appending the characters. The run's `hasBox` is false when the
+ * string's matrices are huge or not finite. */
 PDTextRun measureRun(const ShownString& string);
 void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& string);
-/* The font size on the page. */
+/* Returns the string's font size in page space. */
 BXFixed sizeOnPage(const ShownString& string);
 
 void applyAccessControl(PDTextRun& run, const PDWordAccessControl& control);
@@ -51,8 +54,8 @@ void applyAccessControl(PDTextRun& run, const PDWordAccessControl& control);
 /* Appends a run for text without a font; each UTF-16 unit takes two character offsets. Returns false, and
  * adds no run, when the text has no characters. */
 bool PDTextRunFromUnicode(PDWordFinderRec& finder, std::u16string_view text, uint32_t firstOffset);
-/* Like PDTextRunFromUnicode, for an ActualText: the whole text counts as one character code that fills
- * `run` and covers `offsetCount` offsets. */
+/* Like PDTextRunFromUnicode, for an ActualText. The whole text counts as one character code, which has the
+ * position and width of `run` and takes `offsetCount` character offsets. */
 bool PDWordReplaceWithActualText(PDWordFinderRec& finder, const PDTextRun& run, std::u16string_view text,
                                  uint32_t firstOffset, uint32_t offsetCount);
 

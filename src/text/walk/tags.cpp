@@ -44,7 +44,7 @@ void WXEStateMap::MarkTextShown(Control& control) {
   if (control.mcid >= 0 && std::exchange(blockIsPending_, false)) control.flags |= Control::startsBlock;
 }
 
-/* The element itself or its nearest ancestor that is laid out as a block; else the null object. */
+/* Returns `element` if it is block-level, else its nearest block-level ancestor, else the null object. */
 KelObj WXEStateMap::blockOf(KelObj element) {
   const auto isBlock = [&](KelObj node) {
     BXAtom standard;

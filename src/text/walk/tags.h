@@ -1,6 +1,6 @@
 /* What the structure tree of a tagged document says about the marked content of one page: which structure
- * element owns it, where a new block-level element ("block") begins, and what is an artifact. The order of
- * the words stays that of the content. */
+ * element owns the content, where a new block-level element ("block") begins, and what is an artifact.
+ * Words are not reordered by the structure tree: they stay in content order. */
 #pragma once
 
 #include "document/structure/kids.h"
@@ -15,8 +15,11 @@ class WXEStateMap {
   WXEStateMap(const WXERoleMap& roles, KelObj page) : roles_(roles), page_(page) {}
 
   /* Call when a marked-content sequence begins in `stream` (the page or a form). Updates `control`, which
-   * on entry has the values of the enclosing sequence. Returns the owning element's ActualText string the
-   * first time that element is met, else the null object; the element's later sequences are marked hidden. */
+   * on entry has the values of the enclosing sequence.
+   *
+   * If the structure element that owns the sequence has an ActualText, returns that string for the
+   * element's first sequence, and sets the flag `hidden` for the later ones. Otherwise returns the null
+   * object. */
   KelObj beginSequence(PDWordAccessControl& control, BXAtom tag, KelObj properties, KelObj stream);
   /* Call when text is shown. Sets the flags `artifact` and `startsBlock` in `control` where they apply. */
   void MarkTextShown(PDWordAccessControl& control);

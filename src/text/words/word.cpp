@@ -74,7 +74,8 @@ Vector<OffsetRange> offsetRangesOf(const PDWordRec& word) {
     for (const ByteOffsets& offsets : std::span(word.byteOffsets, word.length))
       if (offsets.count > 0) ranges.push_back({offsets.first, offsets.first + offsets.count - 1});
   }
-  /* The later words of an ActualText have no offsets of their own and share those of its first word. */
+  /* An ActualText may yield several words. Those after the first have no character offsets of their own,
+   * so no range was found above; they share the first word's range. */
   if (ranges.empty()) ranges.push_back(PDWordGetOffsetRange(word));
   return ranges;
 }

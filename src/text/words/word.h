@@ -1,7 +1,8 @@
 /* A word that a word finder has found. The record is plain data: what it points to lies in the pool of its
- * word list.
+ * word list. Boxes, quads and positions are in page space.
  *
- * A "character offset" is a position in the page's text: it counts the bytes of the strings shown before. */
+ * A "character offset" is a position in the page's text: the number of bytes of all strings that the page
+ * shows before that position. */
 #pragma once
 
 #include <optional>
@@ -14,7 +15,7 @@ namespace tovk {
 
 inline constexpr size_t longestWord = 255; /* in bytes */
 
-/* One byte of text. */
+/* One byte of a word's text, with the properties of the character that the byte belongs to. */
 struct PDWordChar {
   uint16_t type; /* kPDCharType bits */
   uint8_t text;
@@ -23,8 +24,8 @@ struct PDWordChar {
   BXFixed advance; /* the character's advance (never 0) in its first byte; 0 in the others */
 };
 
-/* The character offsets that one byte of a word stands for. `count` is 0 except in the first byte made
- * from each character code. */
+/* The `count` character offsets, from `first` on, that one byte of a word stands for. One PDF character
+ * code may yield several bytes of a word; `count` is 0 in all but the first of those. */
 struct ByteOffsets {
   uint32_t first, count;
 };
@@ -56,7 +57,8 @@ struct PDWordRange {
 
 }  // namespace tovk
 
-/* From `firstByte` on, a word has the style at index `style` of the finder's StyleTable. */
+/* A change of style (font, size or color) within a word: from the byte at index `firstByte` on, the word
+ * has the style at index `style` of the finder's StyleTable. */
 struct PDStyleRec {
   PDStyleRec* next;
   uint32_t style;
@@ -72,19 +74,21 @@ struct PDWordRec {
   bool isUnicode() const { return attrEx & kPDWordUnicode; }
   bool hasIrregularOffsets() const { return attrEx & kPDWordIrregularOffsets; }
 
-  /* The box of the word's first piece (a word may span lines); for a rotated word, the bounds of all its
-   * quads. */
+  /* A word that spans lines has one box for each line; this is the first. For a rotated word, this is the
+   * bounding box of all its quads. */
   BXFixedRect box;
   const tovk::PDWordChar* chars;
   PDStyleRec* styleRuns;                /* list of the changes of style after the first byte */
   const tovk::PDWordBox* boxes;         /* unrotated word: the boxes after the first */
   const tovk::PDWordQuadNode* quads;    /* rotated word: all its quads */
-  const tovk::ByteOffsets* byteOffsets; /* only with kPDWordIrregularOffsets */
-  tovk::PDWordRange* ranges;            /* offsets of the duplicates merged into this word */
+  const tovk::ByteOffsets* byteOffsets; /* one for each byte; set only with kPDWordIrregularOffsets */
+  /* Character offsets of the copies of this word (drawn for a shadow or fake bold) that were merged into
+   * it. */
+  tovk::PDWordRange* ranges;
   PDDoc doc;
   uint32_t charOffset;
-  uint32_t index;  /* index in the list's xyTable, which is sorted by position */
-  uint32_t serial; /* position in reading order */
+  uint32_t index;  /* index in WordList::xyTable, the words sorted by position */
+  uint32_t serial; /* index of the word in reading order */
   uint32_t style;
   uint32_t ocTag; /* identifies the layers that enclose the word; 0 outside all layers */
   int32_t runTag; /* the MCID, or -1 */
@@ -102,10 +106,11 @@ namespace tovk {
 inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
   return index == 0 ? word.box : word.boxes[index - 1].box;
 }
-/* The first box, with the axes of a vertical word swapped. */
+/* Returns the word's first box; for a vertical word, with x and y swapped. */
 BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word);
 BXFixedQuad quadOf(const PDWordRec& word, size_t index);
-/* Returns the quad of the character at `byte`, which must be less than the word's length. */
+/* Returns the quad of the character whose text includes the byte at index `byte`. The index must be less
+ * than the word's length. */
 BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
 
 /* ---- Character offsets ---- */
@@ -115,19 +120,21 @@ OffsetRange PDWordGetOffsetRange(const PDWordRec& word);
 bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets);
 /* Returns one range for the whole word or, with kPDWordIrregularOffsets, one for each character code. */
 Vector<OffsetRange> offsetRangesOf(const PDWordRec& word);
-/* Returns the attrEx bits that describe the layout of `offsets`, which must not be empty. */
+/* Returns the PDWordRec::attrEx bits, such as kPDWordIrregularOffsets, for a word whose bytes have these
+ * character offsets. `offsets` must not be empty. */
 uint16_t PDWordCheckOffsets(std::span<const ByteOffsets> offsets);
-/* Clamps an offset for the 16-bit fields of older calls. */
+/* Clamps a character offset for the functions of the interface that report it in 16 bits. */
 inline uint16_t shortOffset(uint32_t offset) { return static_cast<uint16_t>(std::min(offset, 0xFFFFu)); }
 
 /* ---- Text ---- */
 
-/* The bytes whose type has none of the bits in `leftOut`. */
+/* Returns the word's text without the bytes that have one of the kPDCharType bits in `leftOut`. */
 String filteredText(const PDWordRec& word, uint32_t leftOut);
-/* Writes two zeros at `buffer[length]`, as far as `size` allows. */
+/* Terminates the text by two zero bytes at `buffer[length]`, as far as the buffer's `size` allows. */
 void terminateWordText(char* buffer, size_t length, size_t size);
 
-/* Transfers the line break or space after a word that is left out of a list to the preceding word. */
+/* Call when the word `removed` is left out of a list. If a line break or space followed that word, marks
+ * `previous` as followed by one. */
 void passOnSeparator(const PDWordRec& removed, PDWordRec& previous);
 
 }  // namespace tovk

@@ -33,10 +33,11 @@ struct WordList : BXAlloc {
   bool hasOptionalContent = false;
   bool inStructureOrder = false;
   bool hasType0Font = false;
-  bool hasFragments = false; /* the producer draws words in fragments */
+  bool hasFragments = false; /* the page seems to draw its words in pieces, out of order */
 
-  /* Only for a list of visible words: the full list, whose pool these words point into, and a stamp that
-   * tells whether the context that selected them has changed since. */
+  /* These two are set only in a list of visible words. `whole` is the page's full list, whose pool these
+   * words point into. `stamp` tells whether the optional-content context that selected the words has
+   * changed since. */
   std::shared_ptr<const WordList> whole;
   OCContextStamp stamp;
 };

@@ -96,7 +96,8 @@ void DCTEncoder::makeQuantizer(size_t number) {
   const int more = coarseness > 1.31f;
   const int brightnessSize = std::min((longest >= 950) + (longest >= 1400) + (longest >= 2000) + more, 3);
   const int differencesSize = std::min(2 + (longest >= 600) + (longest >= 1200) + more, 4);
-  /* Subsampled chrominance gets a finer table, this many places back. */
+  /* Subsampled chrominance gets a finer quantization table. The tables are listed from fine to coarse, so
+   * this number is subtracted from the table's index. */
   const int coarser = frame_.hMost + frame_.vMost > 2 ? 2 : 0;
   const dct::Table& base =
       brightness ? dct::brightness[brightnessSize] : dct::differences[std::max(differencesSize - coarser, 0)];

@@ -44,8 +44,9 @@ inline constexpr Table brightness[] = {
      75,  75,  74,  80,  82,  91,  93,  93,  93,  91,  82,  103, 103, 103, 103, 103,
      103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103}};
 
-/* The encoder zeroes small coefficients by the tables above, but quantizes the others with 3/4 of those
- * values, though never reducing a divisor below these limits. */
+/* The encoder uses the tables above to decide which coefficients become 0. It quantizes the other
+ * coefficients with 3/4 of the values in those tables, but does not reduce a divisor below the limits that
+ * follow. */
 inline constexpr Table luminanceFloor = {
     255, 120, 120, 112, 110, 112, 95, 68, 68, 95, 66, 47, 47, 47, 66, 39, 28, 28, 28, 28, 39, 34,
     23,  23,  23,  23,  23,  34,  17, 12, 12, 12, 12, 12, 12, 17, 12, 12, 12, 12, 12, 12, 12, 12,

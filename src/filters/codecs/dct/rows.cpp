@@ -56,8 +56,9 @@ TOVK_VECTORIZED void interleave(const uint8_t* const* from, size_t width, uint8_
   }
 }
 
-/* Doubles a line with a triangle filter: 3/4 of a sample and 1/4 of its neighbor. The input samples have
- * (shift - 2) fractional bits. Rounding alternates, so that it does not add up to a tint. */
+/* Doubles the width of a line with a triangle filter: 3/4 of a sample and 1/4 of its neighbor. The input
+ * samples have (shift - 2) fractional bits. Rounding alternates between two biases, so that its errors do
+ * not tint the image. */
 template <int shift, int leftBias, int rightBias, class Sample>
 TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restrict out) {
   auto pixel = [](int own, int beside, int bias) {

@@ -1,7 +1,7 @@
 /* Turns the coefficients of one scan into Huffman symbols and their extra bits. `Out` receives them: a
  * counter, to optimize the tables, or a writer.
  *
- * Tables are numbered by pairs: 2 n for DC, 2 n + 1 for AC. */
+ * Huffman tables come in pairs: pair n has table 2n for DC and table 2n + 1 for AC. */
 #pragma once
 
 #include <bit>

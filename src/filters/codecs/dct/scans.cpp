@@ -13,7 +13,8 @@ struct Band {
   const char* orders[3];
 };
 
-/* A plus in an order stands for one scan of all components, as DC coefficients have. */
+/* In a string of Band::orders, "+" stands for one interleaved scan of all components, which is how DC
+ * coefficients are sent. */
 constexpr const char* together = "+";
 constexpr const char* togetherCompletes = "+*";
 

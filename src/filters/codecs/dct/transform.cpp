@@ -12,7 +12,7 @@ namespace {
  * values. Constants have 13 fractional bits. Broken data may overflow, so the arithmetic is unsigned and
  * wraps. */
 constexpr int fraction = 13;
-constexpr int between = 2; /* further fractional bits that the first pass leaves to the second */
+constexpr int between = 2; /* extra fractional bits kept between the transform's two passes */
 
 constexpr uint32_t fixed(double value) {
   return static_cast<uint32_t>(static_cast<int32_t>(value * (1 << fraction) + (value < 0 ? -0.5 : 0.5)));
@@ -119,8 +119,8 @@ TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQ
 
 namespace {
 
-/* After Arai, Agui and Nakajima: five multiplications. Each result is too large by its factor in `scales`,
- * which the caller divides out. */
+/* The forward transform of eight values, by the method of Arai, Agui and Nakajima: five multiplications.
+ * Each result is too large by its factor in `scales`, which the caller divides out. */
 inline void forward(float* v, size_t step) {
   const float s07 = v[0] + v[7 * step], d07 = v[0] - v[7 * step], s16 = v[step] + v[6 * step],
               d16 = v[step] - v[6 * step], s25 = v[2 * step] + v[5 * step], d25 = v[2 * step] - v[5 * step],

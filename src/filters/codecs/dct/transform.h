@@ -8,8 +8,8 @@
 
 namespace tovk {
 
-/* Dequantizes the coefficients by `table` and transforms them to samples. Agrees with the common decoders
- * to the bit. */
+/* Dequantizes the coefficients by `table` and transforms them to samples. The result matches that of
+ * common JPEG decoders bit for bit. */
 void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table, uint8_t* samples,
                          size_t stride);
 

@@ -28,8 +28,8 @@ JBIG2MqDecoder::JBIG2MqDecoder(std::span<const uint8_t> data)
   bitsLeft_ -= 7;
 }
 
-/* After a byte 0xFF the top bit of the next is reserved for a carry. A greater next byte is a marker, and
- * ends the data. */
+/* After a byte 0xFF, the top bit of the next byte is reserved for a carry. A next byte above 0x8F makes a
+ * marker, which ends the data. */
 void JBIG2MqDecoder::readByte() {
   uint8_t current = next_ < end_ ? *next_ : 0xFF;
   uint8_t following = end_ - next_ > 1 ? next_[1] : 0xFF;

@@ -62,14 +62,14 @@ class JBIG2MqDecoder {
     return true;
   }
 
-  /* Whether the decoder has run too far past the end of truncated data. Past the end it supplies 1 bits,
-   * of which truncated data needs only a few. Data that ends with its marker is never exhausted, since an
-   * encoder may strip any number of trailing 7F FF pairs. */
+  /* Whether the decoder has run too far past the end of truncated data. Past the end the decoder reads
+   * made-up 1 bits, and only a few of those are tolerated. Data that ends with its marker is never
+   * exhausted, since an encoder may strip any number of trailing 7F FF pairs. */
   bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }
   /* Throws when the data is exhausted. Call it for each row of a region; the region's size bounds the
    * work. */
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
-  /* As checkData, but also limits the bytes supplied after a marker. Call it for each integer, since
+  /* Like checkData, but also limits the bytes supplied after a marker. Call it for each integer, since
    * nothing else bounds a list of integers. */
   void checkListData() const { require(!exhausted() && madeUp_ <= 4096, JBIG2Error::damaged); }
 

@@ -43,11 +43,12 @@ void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap);
 /* Clears the bits past the width. */
 void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap);
 
-/* A part of a bitmap; what lies outside is 0. */
+/* Returns a copy of a rectangle of the bitmap. Pixels outside the bitmap are 0. */
 JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,
                                uint32_t width, uint32_t height);
 
-/* Combines the source into the destination, with its upper left corner at (x, y), which may lie anywhere. */
+/* Combines the source into the destination. The source's upper left corner goes to the destination's pixel
+ * (x, y), which may lie outside the destination. */
 void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int64_t x, int64_t y,
                         JBIG2Operator how);
 

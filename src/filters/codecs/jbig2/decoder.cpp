@@ -121,7 +121,7 @@ class Decoder {
   void startPage(const Segment& segment) {
     JBIG2ByteReader in(segment.data);
     uint32_t width = in.number(4), height = in.number(4);
-    in.block(8); /* the resolution */
+    in.block(8); /* skip the page's resolution */
     uint32_t flags = in.number(1), striping = in.number(2);
     if (height == 0xFFFFFFFF) {
       require(striping >> 15, JBIG2Error::heightMissing);
@@ -228,7 +228,8 @@ class Decoder {
     JBIG2GenericDecode(decoder, contexts, parameters, region);
   }
 
-  /* Refines an intermediate region, or what the page shows at its place. */
+  /* Refines an intermediate region or, without one, the part of the page that this segment's region
+   * covers. */
   void decodeRefinement(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in,
                         JBIG2Bitmap& region) {
     uint32_t flags = in.number(1);

@@ -47,7 +47,7 @@ struct JBIG2Segment {
   std::optional<JBIG2HuffTable> table;
   std::optional<JBIG2Bitmap> region;
 
-  /* The type without telling apart intermediate and immediate regions. */
+  /* Returns the segment type, with immediate region types mapped to the intermediate one. */
   int kind() const { return type < pageInformation ? type & ~3 : type; }
   bool isRegion() const {
     return type < pageInformation && type != symbolDictionary && type != patternDictionary;

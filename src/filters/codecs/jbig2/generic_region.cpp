@@ -6,7 +6,8 @@
 namespace tovk {
 namespace {
 
-/* The offset of one of the already decoded pixels that make up a pixel's context. */
+/* One of the already decoded pixels that make up a context, as an offset in pixels from the pixel being
+ * coded. */
 struct Neighbor {
   int x, y;
 };
@@ -64,8 +65,8 @@ constexpr Pattern patterns[] = {
      {5},
      0x0195}};
 
-/* Computes the contexts along each row. One pixel to the right, most of a context is the previous one
- * shifted; only the other pixels are looked up. */
+/* Computes the context of each pixel along a row. Most bits of a context come from shifting the context of
+ * the pixel to the left; only the remaining bits are read from the bitmap. */
 class ContextWalk {
  public:
   ContextWalk(const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) : bitmap_(bitmap) {

@@ -67,7 +67,7 @@ void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Pa
   auto cellX = [&](int64_t row, int64_t column) { return (left + row * stepY + column * stepX) >> 8; };
   auto cellY = [&](int64_t row, int64_t column) { return (top + row * stepX - column * stepY) >> 8; };
 
-  /* Cells that lie wholly outside need no pattern. */
+  /* Marks the grid cells that lie wholly outside the region, and so need no pattern. */
   JBIG2Bitmap skip;
   if (skips) {
     skip = JBIG2BitmapCreate(budget, columns, rows);

@@ -72,7 +72,7 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
       transposed ? bottom : right; /* the reference corner is at the symbol's far end along the line */
   const int64_t strips = int64_t{1} << parameters.logStrips;
 
-  /* "s" runs along the line of text, "t" across it. */
+  /* The coordinate S runs along the line of text, and T across it; both are in pixels of the region. */
   int64_t stripT = -inBand(source.integer(IADT)) * strips, firstS = 0;
   for (uint32_t instance = 0; instance < parameters.instances;) {
     stripT = checked(stripT + inBand(source.integer(IADT)) * strips);
