@@ -1,4 +1,4 @@
-/* The codes that the page content model raises. */
+/* The error codes that the page content model raises. */
 #pragma once
 
 #include "graphics/error_codes.h"

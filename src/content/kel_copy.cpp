@@ -36,7 +36,8 @@ class Copy {
   Vector<std::pair<KelObj, KelObj>> made_;
 };
 
-/* Copies `source` when the copy must be direct and the source is indirect, or the other way round. */
+/* Copies `source` as an indirect object if `indirect`, else as a direct one. Used when `source` itself is
+ * of the opposite kind. */
 KelObj copyWithNewTop(KelDoc target, KelObj source, bool indirect) {
   switch (KelObjGetType(source)) {
     case KelTypeInteger: return KelNewInteger64(target, indirect, KelInteger64Value(source));

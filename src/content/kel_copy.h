@@ -2,8 +2,8 @@
  * declared in tovk/pde/objects.h.
  *
  * A KelObj that a PDE object wraps is copied into a document once during the life of that PDE object. Any
- * other object is copied once per PDEWriterCopyMap, and one map serves a whole write. Objects that already
- * belong to the target are not copied. */
+ * other object is copied once per PDEWriterCopyMap; the content writer keeps one map while it writes a
+ * content stream. Objects that already belong to the target document are not copied. */
 #pragma once
 
 #include "content/object.h"

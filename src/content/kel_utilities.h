@@ -26,7 +26,8 @@ Vector<std::pair<KelObj, KelObj>> entriesOf(KelObj dict);
  * normalized. */
 std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array);
 std::optional<PDEDoubleMatrix> PDEKelArrayToMatrix(KelObj array);
-/* Reads at most `count` numbers and returns how many; with null `values`, how many there are. */
+/* Reads at most `count` numbers into `values`, and returns how many were read. If `values` is null,
+ * returns the array's length. */
 int32_t PDEKelArrayToFixeds(KelObj array, BXFixed* values, int32_t count);
 KelObj PDEKelFixedsToArray(KelDoc doc, bool indirect, std::span<const BXFixed> values);
 KelObj PDEKelMatrixToArray(KelDoc doc, const BXFixedMatrix& matrix);
@@ -62,7 +63,8 @@ PDEFilters contentFiltersOf(KelObj stream);
 KelObj putFilters(KelObj dict, const PDEFilters& filters);
 
 enum class StreamData { decoded, encoded };
-/* Creates a stream from the remaining bytes of `data`. `dict` must be direct; its filter entries are set. */
+/* Creates a stream from the remaining bytes of `data`, with the direct dictionary `dict`. Sets Filter and
+ * DecodeParms in `dict` from `filters`. */
 KelObj newStream(KelObj dict, const PDEFilters& filters, IOStm data, StreamData form);
 
 }  // namespace tovk

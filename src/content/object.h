@@ -110,7 +110,8 @@ PDERef<T> checkedOrNull(T* handle) {
 
 const char* PDEObjectGetTypeName(PDEObject object);
 
-/* Copies the smaller of the two sizes and fills the rest of `target` with zeros. Raises for a null target. */
+/* Copies as many bytes as the smaller of the two sizes, and fills the rest of `target` with zeros. Raises
+ * for a null target. */
 void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize);
 
 /* Copy a struct to or from a client, whose version of it may have a different size. */

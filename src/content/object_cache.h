@@ -24,13 +24,14 @@ struct PDEObjCache {
 PDEObject PDEObjCacheLookup(KelObj obj, PDEType type);
 /* Returns all PDE objects that wrap `obj`, of any type. */
 Vector<PDEObject> PDEObjCacheLookupAll(KelObj obj);
-/* Returns the KelObj or copy that represents `object` in `doc`; the null object if there is none any more. */
+/* Returns the KelObj that stands for `object` in `doc`: the wrapped original or a copy of it. Returns the
+ * null object if there is none, or if it has been destroyed. */
 KelObj PDEObjCacheGetKelObj(KelDoc doc, PDEObject object);
 /* Records that `object` wraps `obj`. An existing entry for `obj` is kept. Does nothing if `obj` has no
  * document. */
 void PDEObjCacheInsert(KelObj obj, PDEObject object);
-/* Records `copy` as the copy of `object`, in one direction only: PDEObjCacheLookup(copy) does not find
- * `object`. */
+/* Records that `copy` is a copy of the KelObj that `object` wraps. Only PDEObjCacheGetKelObj finds this
+ * entry; PDEObjCacheLookup(copy) does not return `object`. */
 void PDEObjCacheInsertCopy(KelObj copy, PDEObject object);
 /* Removes `object` from the caches of all documents but `except`. */
 void PDEObjCachePurgeObject(PDEObject object, KelDoc except = nullptr) noexcept;

@@ -82,7 +82,9 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
-  change(kBXNotifyDocDidOpen, nullptr, BXProcedure(willClose), this); /* the document was reloaded */
+  /* An open document gets DocDidOpen again when it is reloaded. Its cached pages are then dropped as on
+   * closing. */
+  change(kBXNotifyDocDidOpen, nullptr, BXProcedure(willClose), this);
   change(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(willSave), this);
   change(kBXNotifyPageContentsDidChange, nullptr, BXProcedure(contentsChanged), this);
   change(kBXNotifyDocDidChangePages, nullptr, BXProcedure(pagesChanged), this);

@@ -1,9 +1,12 @@
 /* The cache of parsed page contents, shared by all clients of a thread.
  *
- * A content that no client holds stays cached until it is evicted. A content that becomes stale (by a
- * save, an outside change, or deletion of the page) is retired: it lives until no client holds any content
- * of that page. Client callbacks may re-enter the cache, so entries are shared pointers and lists are
- * copied before a callback runs. */
+ * A content that no client holds stays cached until it is evicted. A content becomes stale when its
+ * document is saved, its page is deleted, or its page is changed other than through this cache. A stale
+ * content is retired: it is no longer handed out, but lives until no client holds any content of that
+ * page.
+ *
+ * Client callbacks may re-enter the cache, so entries are shared pointers and lists are copied before a
+ * callback runs. */
 #pragma once
 
 #include "content/elements/content.h"
@@ -13,7 +16,7 @@ namespace tovk {
 
 struct PageContentHolder {
   BXExtension client;
-  PDPage handle; /* identifies the page even after it was deleted */
+  PDPage handle; /* lets `release` find this holder even after the page was deleted */
 };
 
 struct PageContentEntry {
@@ -24,7 +27,7 @@ struct PageContentEntry {
   Vector<BXAtom> filters;
   uint32_t flags = 0;
   uint64_t lastUse = 0;
-  bool changed = false; /* the page was changed outside the cache since it was parsed */
+  bool changed = false; /* since parsing, the page was changed other than through this cache */
   bool suspended = false;
 };
 
@@ -64,19 +67,19 @@ class PagePDEContentCache : public BXAlloc {
   void makeRoom();
   void drop(const Entry& entry);
   void forgetUnused();
-  /* The cached entries of a document's pages from `first` to `last`. */
+  /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive. */
   Vector<Entry> entriesOf(PDDoc doc, int32_t first, int32_t last) const;
   void changedFromOutside(PDPage page);
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
 
   Map<Key, Entry> entries_;
-  /* The number of pages to cache; more than one, since a walk through the logical structure alternates
-   * between a few pages. It grows when all entries are held. */
+  /* The number of pages to cache. It starts above one because a walk through the logical structure
+   * alternates between a few pages. It grows when clients hold all cached contents. */
   size_t capacity_ = 4;
   uint64_t useCounter_ = 0;
 };
 
-/* As PDPageAcquirePDEContent, but raises in place of returning null. */
+/* Like PDPageAcquirePDEContent, but raises an error instead of returning null. */
 PDEContent PDPageAcquirePDEContentCanRaise(PDPage page, BXExtension self);
 
 }  // namespace tovk

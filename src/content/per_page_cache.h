@@ -45,7 +45,8 @@ struct PDPerPageCacheValue {
 extern "C" {
 /* Returns null if memory runs out or `capacity` is below 1. */
 CPerPageCache* CPerPageCacheNew(int32_t capacity);
-/* Does nothing if the page already has this same value. */
+/* Stores `release` and `argument` as the page's value. Does nothing if the page already has exactly this
+ * pair. */
 void CPerPageCacheInsertEntry(CPerPageCache* cache, PDDoc doc, int32_t pageNumber, void (*release)(void*),
                               void* argument);
 /* Returns whether the page has a value; `value` is all null otherwise. */

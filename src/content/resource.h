@@ -15,8 +15,8 @@ class PDEResource : public PDEObjectRec {
   KelObj kelObj() const final { return obj_; }
   KelObj copyKelObjToDoc(KelDoc target) override;
   void setKelObj(KelObj obj) override;
-  /* Called for each new copy of the wrapped object, also when it is copied as part of another object.
-   * `copy` may still be empty. */
+  /* Called for each new copy of the wrapped object, also when that is copied as part of another object.
+   * The entries of `copy` may not have been filled in yet. */
   virtual void noteCopy(KelObj source, KelObj copy);
 
   KelDoc doc() const { return PDEKelObjGetDoc(obj_); }
@@ -24,8 +24,8 @@ class PDEResource : public PDEObjectRec {
   virtual void put(BXAtom key, KelObj value);
 
   /* Records the page's resources as a fallback. Old files omit the Resources of forms, patterns and Type 3
-   * fonts, which then use the page's. Writing the page renames its resources, so such an object gets its
-   * own Resources when it is written. */
+   * fonts, which then use the page's. Such an object gets its own Resources when it is written, because
+   * writing the page renames the page's resources. */
   void inheritResources(KelObj resources);
   /* Returns the object's own Resources, else the inherited ones, else the null object. */
   KelObj resources() const;

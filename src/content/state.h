@@ -8,11 +8,11 @@
 
 namespace tovk {
 
-struct PDEDocData;         /* doc_data.h */
-struct PDSysFontList;      /* fonts/system/list.h */
-class PDEAttrTable;        /* elements/graphic_state.h */
-class PDEWriterCopyMap;    /* kel_copy.h */
-class PagePDEContentCache; /* page_cache.h */
+struct PDEDocData;         /* defined in doc_data.h */
+struct PDSysFontList;      /* defined in fonts/system/list.h */
+class PDEAttrTable;        /* defined in elements/graphic_state.h */
+class PDEWriterCopyMap;    /* defined in kel_copy.h */
+class PagePDEContentCache; /* defined in page_cache.h */
 
 struct ContentState : BXAlloc {
   ContentState();

@@ -6,8 +6,7 @@
 
 namespace tovk {
 
-/* Whether both are the same dictionary, array or stream. Compares identities without loading either
- * object. */
+/* Whether `a` and `b` refer to one and the same dictionary, array or stream. Loads neither object. */
 inline bool sameObject(KelObj a, KelObj b) {
   return KelObjHasEntry(a) && KelObjHasEntry(b) && KelObjIdentity(a) == KelObjIdentity(b);
 }

@@ -35,7 +35,8 @@ Vector<PDOCG> findChanges(PDOCContext context, PDOCConfig config, BXAtom event) 
 
   Vector<PDOCG> changes;
   for (PDOCG group : named) {
-    const auto mark = marks.extract(group); /* removed, so that a repeated group is returned once */
+    /* Extract removes the mark, so that a group listed twice is returned once. */
+    const auto mark = marks.extract(group);
     if (mark && mark.mapped() != context->GetOCGState(group)) changes.push_back(group);
   }
   return changes;

@@ -16,17 +16,18 @@ struct OCGStateRec {
   bool userOverride = false;
 };
 
-/* The visibility inside a membership, taking all enclosing memberships into account. */
+/* Whether content inside a membership dictionary is visible, taking all enclosing ones into account. */
 struct OCStackRecord {
   bool visible = true; /* according to the group states alone */
-  bool drawn = true;   /* `visible`, unless the context's `drawType` draws all or none */
+  /* Equals `visible`, unless the context's `drawType` is to draw all or no optional content. */
+  bool drawn = true;
   PDOCMD membership = nullptr;
   uint32_t node = 0; /* node number in the registry's OCVisCache */
 };
 
 /* The members that are copied when a context is copied. */
 struct OCContextSettings {
-  Vector<OCGStateRec> states;        /* by group index */
+  Vector<OCGStateRec> states;        /* indexed by PDOCGRec::index */
   Vector<BXAtom> intent{atoms::All}; /* either just All, or names sorted by OCProperties::IntentIndex */
   bool nonOCDrawing = true;
   PDOCDrawEnumType drawType = kPDOCDrawVisible;
@@ -56,7 +57,7 @@ struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
    * it. */
   tovk::OCStackRecord ApplyOCMD(PDOCMD membership, tovk::OCStackRecord enclosing) const;
   void ResetOCMDStack();
-  tovk::Vector<PDOCMD> GetOCMDStack() const; /* outermost first, without the null ones */
+  tovk::Vector<PDOCMD> GetOCMDStack() const; /* outermost first; null entries of the stack are left out */
 
   tovk::OCProperties* registry; /* null after `detach` */
   uint32_t references = 1;

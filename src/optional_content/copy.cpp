@@ -102,8 +102,8 @@ class OCCopier {
     return !newGroups_.empty();
   }
 
-  /* Appends a mapped copy of `source` to the configuration's array under `key`. Does not create an empty
-   * array. */
+  /* Appends the elements of `source` to the configuration's array under `key`, replacing each group by its
+   * copy in the target document. Does not create an empty array. */
   void append(KelObj config, BXAtom key, KelObj source, OCArrayKind kind) {
     const bool existed = isArray(entryOf(config, key));
     const KelObj array = OCDictGetOrCreateArray(config, key);
@@ -111,7 +111,8 @@ class OCCopier {
     if (!existed && KelArrayLength(array) == 0) KelDictRemove(config, key);
   }
 
-  /* Appends Locked, RBGroups and AS, which are handled the same for an existing and a new configuration. */
+  /* Appends the Locked, RBGroups and AS entries of the configuration dictionary `source` to those of
+   * `target`. */
   void appendRules(KelObj target, KelObj source) {
     append(target, atoms::Locked, entryOf(source, atoms::Locked), OCArrayKind::groups);
     append(target, atoms::RBGroups, entryOf(source, atoms::RBGroups), OCArrayKind::radioButtons);
@@ -148,8 +149,9 @@ class OCCopier {
     }
     if (base != kPDOCBaseStateOff) appendGroups(dict, atoms::OFF, groupsInState(source, false));
     if (base == kPDOCBaseStateOn) return;
-    /* In a default configuration, Unchanged means ON, so there every source group that is not OFF is
-     * listed as ON. */
+    /* Reached when the target's BaseState is not ON, so groups that are to be ON must be listed. For the
+     * default configuration these are all source groups that are not OFF, because there Unchanged means
+     * ON. */
     Vector<PDOCG> on = target->IsDefault() ? source_.GetOCGs() : groupsInState(source, true);
     const Vector<PDOCG> off = groupsInState(source, false);
     std::erase_if(
@@ -157,7 +159,8 @@ class OCCopier {
     appendGroups(dict, atoms::ON, on);
   }
 
-  /* Lists in ON or OFF the target's own groups that relied on BaseState, then sets BaseState to Unchanged. */
+  /* Sets BaseState to Unchanged without changing the state of the groups that the target document had
+   * before the merge: those that relied on BaseState are first listed in ON or OFF. */
   void spellOutBaseState(PDOCConfig config) {
     const bool on = GetBaseState(config->dict) == kPDOCBaseStateOn;
     Vector<PDOCG> groups = groupsInState(config, on);
@@ -173,8 +176,9 @@ class OCCopier {
     }
   }
 
-  /* Returns the configuration's own direct array under `key`. An indirect array, or the one inherited
-   * before this merge, is first copied into the configuration. */
+  /* Returns the configuration's array under `key`, made safe to edit. If the array is indirect, it is
+   * first replaced by a direct copy. If it is missing, the configuration gets a copy of what it inherited
+   * from the default configuration before the merge. */
   KelObj takeOverInherited(PDOCConfig config, BXAtom key) {
     const KelObj dict = config->GetOrCreateDict();
     const KelObj own = entryOf(dict, key);

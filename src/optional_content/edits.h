@@ -12,14 +12,14 @@ namespace tovk {
 
 void requireEditPermission(PDDoc doc);
 
-/* Sends DocWillChangeOC with `before`, checks the permission, runs `change`, and sends DocDidChangeOC with
- * the result of `change`. On failure DocDidChangeOC is sent with `afterFailure` and the error, which is
- * then raised. */
+/* Sends DocWillChangeOC with the argument `before`, checks the permission, runs `change`, and sends
+ * DocDidChangeOC with the result of `change`. On failure, sends DocDidChangeOC with the argument
+ * `afterFailure` and the error code, and then raises that error. */
 void editDocument(OCProperties& registry, PDOCChange kind, void* before, void* afterFailure,
                   const std::function<void*()>& change);
 
-/* editDocument for one group or configuration, which must not be destroyed. `change` receives its
- * dictionary. */
+/* Call editDocument for one group or configuration, which must not have been destroyed. `change` receives
+ * the dictionary of that group or configuration. */
 void editGroup(PDOCG group, const std::function<void(KelObj dict)>& change);
 void editConfig(PDOCConfig config, const std::function<void(KelObj dict)>& change);
 

@@ -1,4 +1,4 @@
-/* The codes that optional content raises. */
+/* The error codes that optional content raises. */
 #pragma once
 
 #include "document/error_codes.h"

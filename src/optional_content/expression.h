@@ -13,11 +13,13 @@ namespace tovk {
 
 enum class VEOperator { unknown, And, Or, Not };
 
-/* Folds an expression into a `Value`, whose default stands for "undetermined".
+/* Folds an expression into a `Value`; a default-constructed `Value` stands for "undetermined". The two
+ * callbacks are:
  *
- *     Value ofGroup(KelObj dict);
- *     void addOperand(Value& result, VEOperator op, Value operand);   // `result` starts as the default
- */
+ * `Value ofGroup(KelObj dict)`, which returns the value of a group;
+ *
+ * `void addOperand(Value& result, VEOperator op, Value operand)`, which combines one operand into
+ * `result`. `result` starts as undetermined. */
 template <class Value, class OfGroup, class AddOperand>
 class ExpressionReader {
  public:

@@ -30,7 +30,8 @@ void PDDocEnumOCGs(PDDoc doc, PDOCGEnumProc procedure, void* clientData) {
   });
 }
 
-/* Unlike the other edits, this one sends no DocDidChangeOC when it fails. */
+/* Unlike other edits of optional content, this function sends no DocDidChangeOC notification when it
+ * fails. */
 PDOCG PDOCGCreate(PDDoc doc, BXText name) {
   return edge([&] {
     OCProperties& registry = OCProperties::Get(doc);

@@ -31,7 +31,8 @@ PDOCG* listedGroups(PDOCConfig config, BXAtom key) {
   return newListUnlessEmpty(config->registry->OCGListFromKelArray(array));
 }
 
-/* The null object for a null list, so that storing it removes the entry. */
+/* Returns a new array of the groups' dictionaries. For a null list, returns the null object, which removes
+ * a dictionary entry when it is stored. */
 KelObj arrayOfGroups(PDOCConfig config, const PDOCG* groups) {
   return groups ? OCGListToKelArray(*config->registry, itemsOf(groups)) : kelNullObj;
 }

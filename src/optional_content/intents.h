@@ -1,5 +1,6 @@
-/* The Intent entry of groups and configurations: a name or an array of names, View by default. A group counts
- * only where it shares an intent with the context. All matches every intent. */
+/* The Intent entry of groups and configurations: a name or an array of names, View by default. A group
+ * affects visibility only if it shares an intent with the context (PDOCContext). The name All matches
+ * every intent. */
 #pragma once
 
 #include <span>

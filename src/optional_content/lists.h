@@ -16,7 +16,7 @@ std::span<const Item> itemsOf(const Item* list, Item terminator = {}) {
   return {list, count};
 }
 
-/* A terminated copy, which the client frees with BXfree. */
+/* Returns a copy of `items` followed by `terminator`. The client frees it with BXfree. */
 template <class Item>
 Item* newList(const Vector<Item>& items, Item terminator = {}) {
   auto* list = static_cast<Item*>(BXcallocOrRaise(items.size() + 1, sizeof(Item)));

@@ -77,7 +77,8 @@ class StateSearch {
         mark->on = (digits & 1) != 0;
         digits >>= 1;
       }
-      if (digits != 0) return false; /* all combinations were tried */
+      /* `tried` has more bits than there are shared groups, so all combinations were tried. */
+      if (digits != 0) return false;
       if (holds(root_)) return true;
     }
     return false;
@@ -115,7 +116,7 @@ class StateSearch {
   }
 
   const VE& root_;
-  Vector<Mark> marks_;   /* by group index */
+  Vector<Mark> marks_;   /* indexed by PDOCGRec::index */
   Vector<PDOCG> groups_; /* the groups that occur in the tree */
 };
 

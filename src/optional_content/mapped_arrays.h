@@ -22,11 +22,12 @@ struct OCMapping {
 
 enum class OCArrayKind {
   groups,      /* a flat array of groups: ON, OFF, Locked or OCGs */
-  order,       /* Order: nested, with labels; an inner array with only its label left is dropped */
+  order,       /* Order: nested, with label strings; an inner array that keeps only its label is dropped */
   radioButtons /* RBGroups: an array of sets; a set of fewer than two groups is dropped */
 };
 
-/* Appends the copies of the elements to `target`. Each nested array is entered once. */
+/* Appends the elements of `source` to `target`, replacing each group by its copy in the target document. A
+ * nested array that occurs several times is copied only the first time. */
 void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const OCMapping& mapping);
 
 /* A copy of a usage application dictionary; the null object when no group or no category is left. */

@@ -122,7 +122,8 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
   const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
-  /* The client has not extended OCGs, so `dict` cannot be in it yet. */
+  /* If OCGs still has the length we counted, the client has not appended to it, so `dict` cannot be in it
+   * and no search is needed. */
   if (lengthOf(listed) == listedCount_) {
     OCArrayAppend(listed, dict);
     ++listedCount_;

@@ -2,8 +2,9 @@
  * dictionary.
  *
  * Handles cache nothing across a change of their dictionary, so clients may edit the dictionaries
- * directly. Context stacks, the visibility cache and clients all point to handles, so no handle is deleted
- * before the registry. A destroyed handle only loses its dictionary, and is called dead. */
+ * directly. Context stacks, the visibility cache and clients all point to handles, so no handle's memory
+ * is freed before the registry's. Destroying a handle only clears its `dict`; the handle is then called
+ * dead. */
 #pragma once
 
 #include "document/document.h"
@@ -69,7 +70,8 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   KelObj GetOrCreateOCPropertiesDict();
   bool HasOC() const;
 
-  /* Contexts compare this count to detect new groups, and changes that may invalidate cached visibility. */
+  /* A count of changes to the registry. A context compares it with the value it last saw, to detect new
+   * groups and changes that may invalidate cached visibility. */
   uint32_t changeCount() const { return changeCount_; }
   void noteChange() { ++changeCount_; }
 
@@ -124,7 +126,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   PDOCG AddOCG(KelObj dict);
 
   PDDoc doc_ = nullptr;
-  Handles<PDOCGRec> groups_; /* by index */
+  Handles<PDOCGRec> groups_; /* indexed by PDOCGRec::index */
   Handles<PDOCMDRec> memberships_;
   Handles<PDOCConfigRec> configs_;
   ByIdentity<PDOCGRec> OCGCache;

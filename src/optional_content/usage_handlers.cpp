@@ -37,8 +37,8 @@ void ZoomUsageHandler(const Request& request) {
   }
 }
 
-/* The handler for Print, Export and View: on the event of the same name, marks each group with its state
- * under `stateKey`. */
+/* The handler for the categories Print, Export and View. If the request is for `event`, marks each group
+ * ON or OFF according to the entry `stateKey` (such as PrintState) of its usage dictionary. */
 template <BXAtom event, BXAtom stateKey>
 void markByState(const Request& request) {
   if (request.event != event) return;
@@ -76,8 +76,9 @@ void UserUsageHandler(const Request& request) {
   }
 }
 
-/* Groups whose Lang matches exactly are ON. If none does, Preferred groups with the same first two letters
- * are ON. Other groups with a Lang are OFF. */
+/* Marks ON the groups whose Lang equals the client's current language. If there is none, marks ON the
+ * Preferred groups whose Lang matches that language in the first two letters. All other groups with a Lang
+ * are marked OFF. */
 void LanguageUsageHandler(const Request& request) {
   const auto currentLanguage = reinterpret_cast<PDOCLanguageProc>(preferences().ocLanguageProc);
   const Owned<char> tag(currentLanguage ? currentLanguage() : nullptr);

@@ -18,9 +18,9 @@ void putUnlessEmpty(VYSDict& dict, const char* key, CVYSObject value) {
   if (value) dict.Put(CTAVStringAtom(key), std::move(value));
 }
 
-/* Converts PDF objects to value objects. An indirect object is converted once and then shared. Values are
- * reference-counted and must not form a cycle, so a reference to an object that is still being converted
- * is left out. */
+/* Converts PDF objects to value objects (CVYSObject), the dictionaries, arrays, numbers and strings of the
+ * platform layers. An indirect object is converted once and then shared. Values are reference-counted and
+ * must not form a cycle, so a reference to an object that is still being converted is left out. */
 class KEL2VYS {
  public:
   CVYSObject Convert(KelObj obj, int depth = 0) {

@@ -15,8 +15,8 @@ uint32_t OCVisCache::FindOrAddChild(uint32_t parent, PDOCMD membership) {
   return child;
 }
 
-/* Walks up only to the first ancestor with a valid cached result, since marked content may nest without
- * limit. */
+/* Walks from `node` toward the root, but stops at the first node with a valid cached result: marked
+ * content may nest without limit, so the whole path may be long. */
 bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
   const uint64_t objectChanges = context.registry->kelDoc()->changeCount;
   Vector<uint32_t> unanswered;

@@ -13,7 +13,7 @@ namespace tovk {
 class OCVisCache {
  public:
   uint32_t FindOrAddChild(uint32_t parent, PDOCMD membership);
-  /* Both treat an unknown node number as 0. */
+  /* This function and the next treat an unknown node number as 0. */
   bool NodeIsVisible(const PDOCContextRec& context, uint32_t node);
   /* The memberships of the node and its ancestors, innermost first. */
   Vector<PDOCMD> GetOCMDPath(uint32_t node) const;
@@ -32,7 +32,8 @@ class OCVisCache {
   uint32_t known(uint32_t node) const { return node < nodes_.size() ? node : 0; }
 
   Vector<OCVisCacheEntry> nodes_ = Vector<OCVisCacheEntry>(1);
-  Map<std::pair<uint32_t, uintptr_t>, uint32_t> childOf_; /* by parent and membership */
+  /* Maps (parent node, membership) to the child's node number. */
+  Map<std::pair<uint32_t, uintptr_t>, uint32_t> childOf_;
 };
 
 }  // namespace tovk

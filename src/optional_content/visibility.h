@@ -28,8 +28,8 @@ uint32_t PDOCContextGetOCMDStackDepth(PDOCContext context);
 /* The membership of a form XObject; null when it has none, or is no form. */
 PDOCMD PDOCFormXObjectGetOCMD(KelObj form);
 
-/* A context flag; flags are copied with the context. With it the interpreter skips hidden content
- * altogether. Without it hidden content is processed but not painted. */
+/* A flag for PDOCContextSetFlags; a copy of a context keeps its flags. If set, the interpreter skips
+ * hidden content altogether. If clear, hidden content is processed but not painted. */
 inline constexpr uint32_t kOCSkipHiddenContent = 0x1;
 bool PDOCContextTestFlags(PDOCContext context, uint32_t mask); /* whether any flag of `mask` is set */
 void PDOCContextSetFlags(PDOCContext context, uint32_t mask, bool on);
@@ -51,10 +51,10 @@ struct OCContextStamp {
 /* Updates `saved`, and returns whether it was out of date. */
 bool PDOCContextCheckChanged(PDOCContext context, OCContextStamp* saved);
 
-/* ---- Asking later ----
- * A recording context gives every nesting of memberships a node number. The number is valid on all pages for
- * as long as the document is open, and tells in any context whether content found there is visible. Node 0
- * is outside all memberships. */
+/* ---- Testing visibility after interpretation ----
+ * A recording context gives every nesting of memberships a node number. The number is valid on all pages
+ * for as long as the document is open. With it, the visibility of content found at that nesting can later
+ * be tested in any context. Node 0 is outside all memberships. */
 
 /* Starts the recording. Raises badLayerValue when the membership stack is not empty. */
 void PDOCContextCreateVisCache(PDOCContext context);

@@ -27,7 +27,8 @@ namespace {
 
 static_assert(sizeof(PDEImageJPXAttrs) == 220);
 
-/* Reads the header on first use. The fields stay empty if the data cannot be read. */
+/* Returns the view, after filling its fields from the JPEG 2000 header on first use. The fields stay empty
+ * if the data cannot be read. */
 PDEImageJPXRec& loaded(PDEImageJPX view) {
   if (checked(view).attrs.filled) return *view;
   const JPXStream data = JP2KStreamOpenImage(view->kelObj());

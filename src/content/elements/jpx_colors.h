@@ -27,7 +27,8 @@ struct JPXPaletteRec : PDEObjectRec {
 
 namespace tovk {
 
-/* The head of the list of an image's specifications, the highest precedence first; null when it has none. */
+/* Returns the image's color specifications as a list linked by `next`, highest precedence first; null if
+ * it has none. */
 PDERef<JPXColorSpaceRec> JPXColorSpaceListNew(const jpx::Header& header);
 /* Null when the image has no palette, or one of more than 24 columns. */
 PDERef<JPXPaletteRec> JPXPaletteNewFromImage(const jpx::Header& header);

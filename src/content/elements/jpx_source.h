@@ -11,7 +11,8 @@ class JPXImageSource : public BXAlloc {
   /* Reads the header. Raises badParameter for data that cannot be read. */
   explicit JPXImageSource(KelObj stream);
 
-  /* Decodes the whole image. `stream` is the same image, which may have moved to another document. */
+  /* Decodes the whole image. `stream` is the stream given to the constructor, or its copy in another
+   * document. */
   Vector<uint8_t> samples(KelObj stream) const;
 
   ImageGeometry geometry;

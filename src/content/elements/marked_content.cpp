@@ -7,8 +7,8 @@ using namespace tovk;
 
 namespace tovk {
 
-/* An inline property list belongs to one element alone, so it gets a wrapper of its own; PDEKelObjCreate
- * would return a shared, cached one. */
+/* An inline property list belongs to one element alone, so it gets a new PDEKelObj. Other property lists
+ * share the cached PDEKelObj that PDEKelObjCreate returns. */
 PDEMark::PDEMark(BXAtom tag, KelObj dict, bool isInline) : tag(tag), isInline(isInline) {
   if (!PDEKelObjGetDoc(dict) || isNull(dict)) return;
   properties = isInline ? PDEObjectCreate<PDEKelObj>(dict) : PDEKelObjCreate(dict);
@@ -116,8 +116,8 @@ BXText PDEContainerGetXAPMetadata(PDEContainer container) {
   });
 }
 
-/* The XMP packet is a stream, which an inline property list cannot refer to. So the mark is rebuilt as not
- * inline, and its list will be written as a Properties resource. */
+/* The XMP packet is a stream, which an inline property list cannot refer to. So `mark` is rebuilt with
+ * `isInline` false, and its property list will be written as a Properties resource. */
 void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata) {
   edge([&] {
     PDEMark& mark = checked(container).mark;

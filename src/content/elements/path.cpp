@@ -9,7 +9,8 @@ namespace {
 
 constexpr uint32_t anyFill = kPDEFill | kPDEEoFill;
 
-/* Returns how far a stroke may extend beyond the path's points: a miter, or the corner of a square cap. */
+/* Returns how far a stroke may extend beyond the path's points, in the path's own coordinates: to the tip
+ * of a miter, or the corner of a square cap. */
 double reachOf(const PDEPathRec& path) {
   constexpr double thinnestLine = 0.25;
   if (!(path.paintOp & kPDEStroke) || !path.gstate || path.gstate->lineWidth <= 0) return thinnestLine;

@@ -25,8 +25,8 @@ bool isExtended(KelObj shading) {
   return false;
 }
 
-/* An axial shading paints a band perpendicular to its axis. The band is bounded only if the axis is
- * horizontal or vertical. */
+/* Returns the bounds, in shading space, of the band that an axial shading paints perpendicular to its
+ * axis. Only a horizontal or vertical axis limits the bounds, and only along that axis. */
 PDEDoubleRect axialExtent(KelObj coords) {
   const PDEDoubleRect axis =
       PDEDoubleRect{numberAt(coords, 0), numberAt(coords, 1), numberAt(coords, 2), numberAt(coords, 3)}

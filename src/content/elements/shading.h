@@ -7,7 +7,8 @@ struct PDEShadingRec final : tovk::PDEXObjectElement {
   static constexpr PDEType kind = kPDEShading;
   explicit PDEShadingRec(tovk::XObjectRef shading) : PDEXObjectElement(kind, std::move(shading)) {}
 
-  /* Unlike the boxes of other elements, this one is cut to the clip: most shadings have no other bound. */
+  /* Unlike the boxes of other elements, this one is intersected with the clip's bounds, since most
+   * shadings are otherwise unbounded. */
   BXFixedRect bbox() override;
   tovk::ElementRef copy(uint32_t flags) override;
   void enumResources(tovk::PDEResourceVisitor& visitor) override;

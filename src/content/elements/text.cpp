@@ -25,7 +25,8 @@ String printable(std::string_view codes) {
 
 auto runAt(PDETextRec& text, size_t run) { return text.runs.begin() + static_cast<ptrdiff_t>(run); }
 
-/* Splits a run before the addressed character. Returns the index of the run that now begins with it. */
+/* Splits a run before the character at `address`. Returns the index of the run that now begins with that
+ * character. */
 size_t splitAt(PDETextRec& text, TextAddress address) {
   if (address.character == 0) return address.run;
   PDETextItemRec& item = *text.runs[address.run];
@@ -116,7 +117,8 @@ TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index) {
 void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items) {
   require(flags & (kPDETextRun | kPDETextChar));
   text.runs.reserve(
-      std::bit_ceil(text.runs.size() + items.size() + 1)); /* so that no insertion can fail after a split */
+      /* Reserved first, so that no insertion can fail after a run has been split. */
+      std::bit_ceil(text.runs.size() + items.size() + 1));
   size_t position = std::min(static_cast<size_t>(std::max(index, 0)), text.runs.size());
   if (!(flags & kPDETextRun) && index > 0)
     position =

@@ -20,7 +20,7 @@ namespace tovk {
 
 struct TextAddress {
   size_t run;
-  size_t character; /* within the run; 0 when a run is addressed */
+  size_t character; /* the character's index in the run; 0 when a whole run is addressed */
 };
 
 /* Resolves a client's `flags` and `index` to a run or character. Raises badParameter if there is none. */

@@ -1,8 +1,11 @@
-/* Converts a client's string or glyphs to text runs. Most strings become one run. "Composite font" here
- * means a font assembled from other fonts, its components, not a Type 0 font; it needs one run per
- * sequence of characters in the same component. Glyphs of a horizontal font that are stacked for vertical
- * writing need one run each. All runs are built before any is inserted, so an error leaves the text
- * unchanged. */
+/* Converts a client's string or glyphs to text runs. All runs are built before any is inserted, so an
+ * error leaves the text unchanged.
+ *
+ * Most strings become one run. There are two exceptions:
+ * - A "composite font", which here means a font assembled from component fonts and not a Type 0 font,
+ * needs a new run wherever the component changes.
+ * - A horizontal font used for vertical writing needs a run for each glyph, "stacked" below the previous
+ * one. */
 #include "content/elements/text.h"
 #include "content/fonts/font_source.h"
 #include "content/fonts/glyph_runs.h"
@@ -58,8 +61,8 @@ void addStacked(Pen& pen, std::string_view codes, PDEFontRec& font) {
 
 /* ---- Composite fonts ---- */
 
-/* Whether each character of the component becomes its own run, with an advance that the component's matrix
- * does not scale. */
+/* Whether the composite font's settings for `component` ask for each character to be a run of its own. The
+ * advance of such a run is not scaled by the component's matrix. */
 bool standsAlone(const PDEFontRec& composite, size_t component) {
   const CFMAEntry entry = PDSysFontGetCFMAEntry(*composite.source->sysFont, component);
   return (composite.wMode == 1 ? entry.verticalFlags : entry.horizontalFlags) & 1;
@@ -69,8 +72,8 @@ bool isStacked(const PDEFontRec& composite, size_t component) {
   return composite.wMode == 1 && !PDEFontGetComponent(composite, component).isVertical;
 }
 
-/* Returns the offset, in text space, that keeps a scaled component's glyphs centered, on each axis for
- * which `entry` (the component's placement settings) asks for centering. */
+/* Returns the offset, in text space, that keeps a component's glyphs centered after `scaling`. The offset
+ * is 0 on an axis for which `entry`, the component's placement settings, does not ask for centering. */
 PDEDoublePoint centeringOffset(const CFMAEntry& entry, const PDEDoubleMatrix& scaling, PDEDoublePoint advance,
                                bool vertical, double fontSize) {
   const PDEDoublePoint center = {0, (vertical ? -0.5 : 0.38) * fontSize};

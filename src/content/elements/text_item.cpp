@@ -23,7 +23,8 @@ PDEDoubleRect stretch(const PDEDoubleRect& box, PDEDoublePoint by) {
           box.y1 + std::max(by.y, 0.0)};
 }
 
-/* Returns the extent of consecutive glyphs, in text space relative to the origin of the first. */
+/* Returns the extent of a row of glyphs, in which each follows the previous one by its advance. The extent
+ * is in text space, relative to the origin of the first glyph. */
 PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   const PDEFontRec& font = *span.item.font;
   const PDEDoubleMatrix toText = PDEDoubleMatrix{0.001, 0, 0, 0.001, 0, 0} * fontMatrixOf(span.item.tstate);
@@ -39,7 +40,8 @@ PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   return stretch(toText.map(box), TextSpan{span.item, span.offset, lastCode}.advance());
 }
 
-/* Like extentOfRow, for any span: an explicitly positioned glyph begins a new row. */
+/* Like extentOfRow, but the span may contain glyphs with an explicit position. Each such glyph begins a
+ * new row; the result is the union of the rows' extents. */
 PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   const PDETextItemRec& item = span.item;
   if (!item.glyphs) return extentOfRow(span, flags);

@@ -21,9 +21,10 @@ inline bool strokes(const PDETextState& state) {
  * the font's widths. */
 struct PDETextPlacement {
   PDEDoubleMatrix textMatrix;
-  PDEDoublePoint lineStart;    /* set by Td, TD and T* */
-  PDEDoublePoint textPosition; /* from `lineStart`: the advance of earlier text on the line */
-  PDEDoublePoint displacement; /* from `textPosition`: the adjustments of a TJ array */
+  /* From the origin of text space to the start of the line; set by Td, TD and T*. */
+  PDEDoublePoint lineStart;
+  PDEDoublePoint textPosition; /* from the start of the line: the advance of earlier text on that line */
+  PDEDoublePoint displacement; /* added to `textPosition`: the sum of the TJ numbers just before the run */
   bool hasPlacement = false;   /* true if the offsets were parsed from a content stream */
 
   PDEDoublePoint origin() const { return lineStart + textPosition + displacement; }
@@ -31,14 +32,17 @@ struct PDETextPlacement {
 
 /* Per-glyph data of a run whose glyphs a client has positioned individually. */
 struct PDEGlyphData : BXAlloc {
-  Vector<uint32_t> glyphOffsets;         /* where each glyph begins in the codes */
-  Vector<PDEDoublePoint> glyphPositions; /* in content space; (0, 0) means right after the previous glyph */
-  Vector<uint32_t> unicodes;             /* written as ActualText, unless empty */
+  Vector<uint32_t> glyphOffsets; /* the byte offset of each glyph's code in the run's `codes` */
+  /* The origin of each glyph, in the user space of the page or form. (0, 0) means that the glyph follows
+   * the previous one by its advance. */
+  Vector<PDEDoublePoint> glyphPositions;
+  /* The characters that the run stands for; written as ActualText, unless empty. */
+  Vector<uint32_t> unicodes;
 };
 
 /* Returns the advance of `codes`, in text space. */
 PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& state, std::string_view codes);
-/* Returns the advance of one glyph of a font that stacks its glyphs vertically, in text space. */
+/* Returns the advance, in text space, of one glyph of a horizontal font that is used for vertical writing. */
 PDEDoublePoint stackedAdvance(const PDETextState& state);
 /* Returns `m` with its translation replaced by `origin`. */
 inline PDEDoubleMatrix withOrigin(const PDEDoubleMatrix& m, PDEDoublePoint origin) {
@@ -75,14 +79,15 @@ using TextItemRef = PDERef<PDETextItemRec>;
 /* Some of a run's codes. */
 struct TextSpan {
   const PDETextItemRec& item;
-  size_t offset, length; /* in bytes */
+  size_t offset, length; /* in bytes of `item.codes` */
 
   std::string_view codes() const { return std::string_view(item.codes).substr(offset, length); }
   PDEDoublePoint advance() const { return PDETextCodesAdvance(*item.font, item.tstate, codes()); }
 };
 
-/* Return the bounds of the span. With kPDETextGetBounds in `flags`, they hold the whole font box of every
- * glyph, not only its advance. */
+/* Both return the bounds of the span, in the user space of the page or form. Along the line, the bounds
+ * cover the glyphs' advances; with kPDETextGetBounds in `flags`, they cover the font's bounding box placed
+ * at every glyph. */
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags);
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags);
 

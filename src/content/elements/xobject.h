@@ -1,5 +1,5 @@
-/* Elements that paint an XObject or a shading of the resource dictionary. Elements that paint the same one
- * share one PDEXObject, which wraps it. */
+/* Elements that paint an XObject or a shading from a resource dictionary. A PDEXObject wraps that
+ * resource, and is shared by all elements that paint it. */
 #pragma once
 
 #include "content/elements/element.h"

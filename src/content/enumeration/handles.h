@@ -37,8 +37,8 @@ Handle& checkedHandle(Handle* handle, HandleType type) {
   return *handle;
 }
 
-/* Return the CTM and the bounding box as clients see them: for an annotation's appearance, mapped onto the
- * page. */
+/* Both return a value for clients: the CTM, and the event's bounding box. Inside an annotation's
+ * appearance, `clientMatrix` maps these into the page's user space. */
 inline BXFixedMatrix currentMatrixOf(const IPMachine& machine) {
   return toFixedMatrix(machine.state().ctm * machine.clientMatrix);
 }

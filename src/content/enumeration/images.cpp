@@ -139,7 +139,8 @@ void PDInlineImageGetAttrs(PDInlineImage handle, PDImageAttrRecord* out, int32_t
       out->decode[2 * i + 1] = BXFloatToFixed(image.decode[i].high);
     }
     if (!image.imageMask) return describeColorSpace(*image.colorSpace, colorSpaceObjectOf(handle), *out);
-    /* An InlineImage holds a mask's Decode pair reversed, as opacities. */
+    /* `image.decode` holds the Decode pair of an image mask in reverse order, so swap it back for the
+     * client. */
     std::swap(out->decode[0], out->decode[1]);
     describeColorSpace(*deviceColorSpace(1), nameObj(atoms::DeviceGray), *out);
   });

@@ -1,5 +1,5 @@
-/* The walks over the resources of a page or form, and over the glyph procedures of a Type 3 font. They go
- * through a copy of the entries, so a callback may change the dictionary. */
+/* The walks over the resources of a page or form, and over the glyph procedures of a Type 3 font. Each
+ * walk iterates over a copy of the dictionary's entries, so a callback may change the dictionary. */
 #include "content/enumeration/handles.h"
 #include "content/kel_utilities.h"
 #include "document/pages/page.h"

@@ -1,7 +1,9 @@
-/* An element's ExtGState combines all `gs` operators in force for it. Usually that is the dictionary of
- * the last one. Otherwise it is a merged direct dictionary that is not attached to the document, so that
- * the document does not change and referenced objects keep their identity. Equal merged dictionaries are
- * shared. */
+/* An element's ExtGState combines all `gs` operators in force for that element. Usually the dictionary of
+ * the last `gs` is enough. Otherwise the dictionaries are merged into a new direct one, and equal merged
+ * dictionaries are shared.
+ *
+ * A merged dictionary belongs to the parsed document, so it can refer to that document's objects without
+ * copying them. Nothing in the document refers to it, so the document does not change. */
 #pragma once
 
 #include "content/elements/ext_gstate.h"
@@ -10,9 +12,9 @@ namespace tovk {
 
 class ExtGStateMerger {
  public:
-  /* Returns the ExtGState in force after a `gs` with `dict` under `ctm`, when `earlier` (which may be
-   * null) was in force before. The result lives as long as the merger, and is null while no parameter is
-   * set. */
+  /* Returns the ExtGState in force after a `gs` operator with `dict`. `earlier` is the ExtGState in force
+   * before, or null; `ctm` is the CTM at the operator. The result lives as long as the merger, and is null
+   * while no parameter is set. */
   PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
   /* Returns the approximate number of bytes allocated since the last call. */
   size_t takeBytes() { return std::exchange(bytes_, 0); }

@@ -50,8 +50,8 @@ double PDEContentParser::exactLineWidth() const {
   return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
 }
 
-/* Viewers differ on invalid dash patterns, so repair mode (`repairs_`) accepts them without correcting
- * them. */
+/* In repair mode (`repairs_`), an invalid dash pattern is kept as it is, because viewers differ on how to
+ * draw it. */
 void PDEContentParser::opDash() {
   const double phase = operands_.popNumber();
   Vector<double> lengths;

@@ -1,9 +1,10 @@
 /* The parser's operators for marked content.
  *
- * A sequence that paints nothing and only narrows the clip becomes part of the clip. Whether that is so is
- * known only when the sequence ends or paints, so each open sequence collects its elements in `levels_`.
- * In stepwise mode, where elements are handed out one by one, the sequence's first painting operator emits
- * a begin marker (PDEBeginContainer) and the collected elements, and later elements are emitted directly. */
+ * A sequence that paints nothing and only narrows the clip becomes part of the clip. The parser cannot
+ * tell such a sequence until it ends, so each open sequence collects its elements in `levels_`.
+ *
+ * In stepwise mode, elements are handed out one by one. There the sequence's first painting operator emits
+ * a begin marker (PDEBeginContainer) and the collected elements; later elements are emitted directly. */
 #include "content/parser/parser.h"
 #include "support/limits.h"
 
@@ -66,7 +67,8 @@ PDEMark PDEContentParser::popMarkOfSequence(Properties properties) {
 }
 
 void PDEContentParser::beginSequence(Properties properties) {
-  /* Too deep (some producers never write EMC): use begin and end markers. */
+  /* Beyond the nesting limit (some producers never write EMC), a sequence gets no entry in `levels_`. It
+   * becomes a begin marker and an end marker in the enclosing list of elements. */
   if (levels_.size() > limits::nesting) {
     require(repairs_, err::tooComplex);
     markPainting();
@@ -103,8 +105,9 @@ void PDEContentParser::endSequence() {
   level.painted ? append(container) : appendUnpainted(container);
 }
 
-/* Replaces the clip elements that the sequence added with one container, which holds them interleaved with
- * the sequence's own elements. */
+/* For the sequence `level`, which painted nothing: replaces the elements that it added to the clip by one
+ * container. The container holds those clip elements and the sequence's other elements, in their original
+ * order. */
 void PDEContentParser::moveIntoClip(PDEParserLevel level) {
   const size_t before = level.clip->elements.size();
   const Vector<ElementRef>& own = level.content->elements;

@@ -15,7 +15,8 @@ struct PDEParserOperand {
 
   Kind kind;
   double value = 0;
-  /* The range of a name's or string's bytes, or of an array's elements, in the OperandStack. */
+  /* For a name or string, the range of its bytes in OperandStack::text_. For an array, the range of its
+   * elements in OperandStack::elements_. */
   size_t first = 0, count = 0;
   KelObj dict = {};
 };
@@ -30,7 +31,7 @@ class OperandStack {
   /* Pushes the operand that `token` is or begins. Returns false for an operator. */
   bool read(KelToken& token, BXStmRec& source);
   void reset();
-  /* Roughly the memory of the objects that were made since the last call. */
+  /* Returns roughly how many bytes of KelObjs were created since the last call. */
   size_t takeObjectBytes() { return std::exchange(objectBytes_, 0); }
 
   size_t size() const { return stack_.size(); }

@@ -137,7 +137,9 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
   if (state_.font) state_.text.fontSize = inherited_.fontSize;
   state_.leading = inherited_.leading;
   levels_.push_back({.content = content_, .painted = true});
-  token_.cutsLongNames = true; /* to match the truncated keys of resource dictionaries */
+  /* Truncate overlong names, because the keys of resource dictionaries were truncated when they were
+   * parsed. */
+  token_.cutsLongNames = true;
   token_.guesses = repairs_;
   readDefaultSpaces();
   if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);
@@ -155,10 +157,11 @@ IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
   return BXVectorReadStmNew(std::move(data));
 }
 
-/* Whether repair mode may skip the failed operator. Not once the tokenizer has had to guess at a malformed
- * token (`token_.guessed`): malformed tokens alone suggest a careless producer, but together with damaged
- * operators they mean corrupted data. Each viewer draws that differently, so no repair could preserve the
- * page's appearance. */
+/* Whether repair mode may skip the operator that failed with `error`.
+ *
+ * Nothing is skipped once the tokenizer has had to guess at a malformed token (`token_.guessed`).
+ * Malformed tokens together with failing operators indicate corrupted data. Each viewer draws such data
+ * differently, so no repair could preserve the page's appearance. */
 bool PDEContentParser::canSkip(BXErrorCode error) {
   return repairs_ && error != err::tooComplex && !token_.guessed &&
          ++skippedErrors_ <= limits::skippedOperators;
@@ -218,8 +221,8 @@ KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const 
   return isNull(entries) ? kelNullObj : KelDictGetKeyString(entries, name.data());
 }
 
-/* Counts memory against the limit for one content. In stepwise mode the count restarts with each element,
- * since the client releases elements as it reads them. */
+/* Adds `bytes` to the memory used by this parse, and raises tooComplex beyond the limit. In stepwise mode
+ * the count restarts with each element, since the client releases elements after reading them. */
 void PDEContentParser::charge(size_t bytes) {
   chargedBytes_ = mode_ == ParseMode::stepwise && !content_->elements.empty() ? bytes : chargedBytes_ + bytes;
   require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);

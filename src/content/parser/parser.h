@@ -24,7 +24,9 @@ enum class ParseMode {
 /* What q saves. */
 struct PDEParserGState {
   PDEDoubleMatrix ctm;
-  GStateRef graphics; /* null after the parser's `working_` state has changed, until that is interned again */
+  /* The interned copy of the parser's `working_`; null from a change of `working_` until graphics() is
+   * called. */
+  GStateRef graphics;
   ClipRef clip;
   PDETextState text = PDETextDefaultState;
   double leading = 0;
@@ -32,14 +34,15 @@ struct PDEParserGState {
   PDEFont font = nullptr;
 };
 
-/* The content itself, or a marked-content sequence that is open. */
+/* One nesting level of the parse: the outermost content, or an open marked-content sequence. */
 struct PDEParserLevel {
   ContentRef content;
   PDEMark mark;
   ClipRef clip; /* the clip at the beginning of the sequence */
   bool painted = false;
   bool inText = false; /* the sequence began inside a text object */
-  /* Until the sequence paints: the length of the clip list when each of its elements was added. */
+  /* For each element of `content`, the length that the clip list had when the element was added. Recorded
+   * only while `painted` is false. */
   Vector<size_t> clipMarkers;
 };
 
@@ -70,7 +73,7 @@ class PDEContentParser : public BXAlloc {
     kept_.try_emplace(object.get(), object.get());
     return object.get();
   }
-  /* Counts memory against the limit for one content. */
+  /* Adds `bytes` to the memory used by this parse, and raises tooComplex beyond the limit. */
   void charge(size_t bytes);
   void append(ElementRef element);
   void flushText();
@@ -179,7 +182,8 @@ class PDEContentParser : public BXAlloc {
   PDETextPlacement position_;      /* the text position; its matrix does not include the CTM */
   PDERef<PDETextRec> pendingText_; /* collects runs until an element of another kind is appended */
   PDERef<PDETextRec> clipText_;    /* the runs that clip (Tr 4 to 7); added to the clip at ET */
-  /* Clip-only runs under which nothing has been painted yet, each with its q nesting depth. */
+  /* Runs of render mode 7 (clip only) through whose clip nothing has been painted yet, each with its q
+   * nesting depth. */
   Vector<std::pair<TextItemRef, size_t>> unusedClipText_;
   struct {
     bool open = false;

@@ -5,10 +5,12 @@ namespace tovk {
 namespace {
 
 constexpr double largestCoordinate = 32767;
-/* Above this scale factor, the rounding of 16.16 coordinates would be visible. */
+/* If the CTM scales by more than this, the rounding of 16.16 coordinates would be visible. */
 constexpr double largestEnlargement = 1024;
 
-/* The power of two that makes the coordinates and the line width fit 16.16 numbers; nearly always 1. */
+/* Returns a power of two to multiply the path's coordinates by; nearly always 1. It is below 1 if the
+ * coordinates or the line width would overflow 16.16 numbers, and above 1 if `ctm` would make their
+ * rounding visible. */
 double scaleToFit(std::span<const double> operands, const PDEDoubleMatrix& ctm, double lineWidth) {
   double extent = lineWidth;
   for (double operand : operands) extent = std::max(extent, std::fabs(operand));

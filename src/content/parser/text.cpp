@@ -81,9 +81,9 @@ void PDEContentParser::noteClipInUse() {
   if (!clipText_) unusedClipText_.clear();
 }
 
-/* The writer writes a clip only for the elements painted under it. Clip-only text (Tr 7) without such
- * elements must stay searchable, so the runs shown at q depth `saveDepth` or deeper are appended as
- * invisible text. */
+/* Appends, as invisible text, the runs of `unusedClipText_` that were shown at q depth `saveDepth` or
+ * deeper. These are clip-only runs (Tr 7) through whose clip nothing was painted. The writer omits unused
+ * clips, so their text would otherwise no longer be searchable. */
 void PDEContentParser::keepUnusedClipText(size_t saveDepth) {
   const auto first = std::partition_point(unusedClipText_.begin(), unusedClipText_.end(),
                                           [&](const auto& run) { return run.second < saveDepth; });
@@ -99,8 +99,8 @@ void PDEContentParser::showText(std::string_view codes) {
   if (codes.empty()) return;
   require(state_.font || repairs_, err::fontNotSet);
   if (!state_.font) return;
-  /* A font that this library assembled from component fonts (not a Type 0 font) cannot show parsed text,
-   * because its dictionary does not name the components. */
+  /* Reject a font that this library assembled from component fonts (`isComposite`; not a Type 0 font). Its
+   * dictionary does not name the components, so parsed codes cannot be mapped to glyphs. */
   require(!state_.font->isComposite() || repairs_);
   const int32_t mode =
       state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;

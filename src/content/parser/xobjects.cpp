@@ -10,8 +10,9 @@
 namespace tovk {
 namespace {
 
-/* Replaces the abbreviations in an inline image's Indexed array, and a resource name as its base, by their
- * full forms: the array will be written as a resource, where they are not allowed. */
+/* In an inline image's Indexed array, spells out the abbreviated names, and replaces a base that is a
+ * resource name by that resource. The array will be written into a resource dictionary, where neither
+ * short form is allowed. */
 void expandIndexedSpace(KelObj space, KelObj resources) {
   if (familyOf(space) != atoms::Indexed) return;
   KelArrayPut(space, 0, nameObj(atoms::Indexed));

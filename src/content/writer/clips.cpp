@@ -98,7 +98,8 @@ bool PDEContentWriterState::writeClipElement(PDEElementRec& element, ClipNesting
   }
 }
 
-/* Writes the path transformed to content space, so that the clip's q level does not change the CTM. */
+/* Applies the path's matrix to the coordinates instead of writing `cm`. A `cm` could only be undone by Q,
+ * which would also undo the clip. */
 void PDEContentWriterState::writeClipPath(const PDEPathRec& path) {
   endText();
   const PDEDoubleMatrix& matrix = path.matrix;

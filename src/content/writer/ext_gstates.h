@@ -1,5 +1,6 @@
-/* The ExtGState dictionaries of one write. Each states all parameters that have been set at its point of the
- * stream, so one `gs` leads from any state to any other, and equal ones are shared. */
+/* The ExtGState dictionaries of a content stream that is being written. Each dictionary holds every
+ * parameter that has been set up to its place in the stream, so a single `gs` is enough for any change of
+ * state. Equal dictionaries are shared. */
 #pragma once
 
 #include <deque>
@@ -19,7 +20,7 @@ class WrittenExtGStates {
   explicit WrittenExtGStates(KelDoc doc) : doc_(doc) {}
 
   struct Step {
-    const WrittenExtGState* next; /* equal to `present` when no `gs` is needed */
+    const WrittenExtGState* next; /* equal to the `present` argument of `step` when no `gs` is needed */
     bool resets;                  /* `next` resets some parameters to their initial values */
   };
   /* Returns the ExtGState to write in order to get from `present` to `wanted`. Either may be null, for a

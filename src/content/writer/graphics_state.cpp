@@ -5,7 +5,8 @@ namespace tovk {
 namespace {
 
 constexpr int colorDecimals = 3;
-/* Decimals for an inverse matrix: its error must be smaller than the rounding of later coordinates. */
+/* Decimals for the `cm` that undoes a soft mask's matrix. The error left in the CTM must be smaller than
+ * the rounding of later coordinates. */
 constexpr int returningDecimals = 12;
 
 bool isSet(BXAtom intent) { return intent != atoms::empty && intent != BXAtomNull; }
@@ -102,8 +103,9 @@ void PDEContentWriterState::closeStateLevel() {
   if (std::exchange(stateLevelOpen_, false)) restore();
 }
 
-/* In a form's content: writes Q if the element needs a parameter inherited from the form's caller and an
- * earlier element has overwritten it. No other operator can restore the inherited value. */
+/* For a form's content. If the element needs a parameter inherited from the form's caller, and an earlier
+ * element has overwritten that parameter, writes Q (by closeStateLevel). No other operator can restore the
+ * inherited value. */
 void PDEContentWriterState::regainInherited(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t inherited = (painting.parameters | painting.passedOn) & ~ownParameters(painting);
@@ -114,8 +116,9 @@ void PDEContentWriterState::regainInherited(const Painting& painting) {
   if (overwritten || extGStates_.step(tracked_.extGState, state.extGState).resets) closeStateLevel();
 }
 
-/* Writes the q, cm and state operators that an element needs before it paints. `elementLevelOpen_` is true
- * on entry only for the later runs of a text element, where `matrix` is the identity. */
+/* Writes the q, cm and state operators that an element needs before it paints. The element's own q may
+ * already be open (`elementLevelOpen_`), but only for the second and later runs of a text element;
+ * `matrix` is then the identity. */
 void PDEContentWriterState::beginPainting(const Painting& given, const PDEDoubleMatrix& matrix,
                                           OwnLevel ownLevel) {
   Painting painting = given;
@@ -162,8 +165,8 @@ void PDEContentWriterState::writeMatrix(const PDEDoubleMatrix& matrix) {
 
 /* ---- Parameters ---- */
 
-/* A parameter is written when it differs from the tracked state, and also on its first use (`forced`),
- * since the stream may be appended to others that leave another state. */
+/* A parameter is written when it differs from `tracked_`. It is also written on its first use (`forced`),
+ * since this stream may be appended to other streams that leave the parameter at any value. */
 void PDEContentWriterState::writeParameters(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t written = tracked_.graphics.wasSetFlags;

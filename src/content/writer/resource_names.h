@@ -1,5 +1,5 @@
 /* The resource dictionary of a content that is being written. A resource gets its name, and is copied into
- * the document, when it is first used; so nothing that is not used comes along. */
+ * the document, when it is first used. Unused resources are therefore never copied. */
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
-/* The writer's text objects. One stays open until something else has to be written, and strings that follow
- * each other are joined. */
+/* Writes text. A text object (BT ... ET) stays open until an operator is needed that is not allowed inside
+ * it. Consecutive strings are joined into one. */
 #include "content/writer/writer.h"
 
 namespace tovk {

@@ -6,11 +6,13 @@ namespace tovk {
 namespace {
 
 constexpr double largestAdjustment = 32767;
-/* For text that was not parsed from a content stream: the largest move that is written as a TJ adjustment. */
+/* For text that was not parsed from a content stream: the largest move that is written as a TJ adjustment,
+ * in thousandths of the font size. */
 constexpr double largestKerning = 5000;
 
-/* The decimals of line moves in parsed text. Text extractors find word breaks by thresholds, which a shift
- * of 0.001 can cross, so parsed text keeps the precision that content streams usually have. */
+/* The decimals of Td and TD operands for text that was parsed from a content stream. Text extractors find
+ * word breaks by comparing gaps with thresholds, so a shift of even 0.001 units can change the words. Six
+ * decimals preserve what content streams usually contain. */
 constexpr int parsedLineDecimals = 6;
 
 /* Returns the decimals for writing a text matrix: enough for six significant digits, and at least four. */

@@ -17,18 +17,18 @@ inline constexpr int adjustmentDecimals = 2;
 /* The text position that a viewer has after the operators written so far. */
 struct TextCursor {
   PDEDoubleMatrix matrix; /* the operands of the last Tm */
-  PDEDoublePoint line;    /* the start of the line, in the space of `matrix` */
+  PDEDoublePoint line;    /* the start of the line, in the text space that `matrix` defines */
   PDEDoublePoint pen;     /* the current position, relative to `line` */
 
-  /* The last target's unrounded matrix, and the mapping from its space to that of `matrix`. Cached because
-   * the next piece of text usually has the same matrix. */
+  /* The unrounded text matrix of the last TextTarget, and the mapping from that matrix's text space to the
+   * text space of `matrix`. Cached because consecutive targets usually have equal matrices. */
   PDEDoubleMatrix wantedMatrix;
   PDEDoubleMatrix wantedToWritten;
 };
 
 struct TextTarget {
   PDETextPlacement placement;
-  double unit; /* the text space distance of 1000 TJ units */
+  double unit; /* the distance in text space that a TJ number of 1000 moves by */
   bool vertical = false;
   bool afterText = false; /* the Tj or TJ of the previous text is still open */
   int extraDecimals = 0;  /* added precision for a form's content, which may be painted enlarged */
@@ -36,7 +36,7 @@ struct TextTarget {
 
 /* The operators to write, in the order of the fields. */
 struct TextMove {
-  bool setsMatrix = false; /* Tm with the cursor's matrix */
+  bool setsMatrix = false; /* whether to write Tm, with TextCursor::matrix as its operands */
   int matrixDecimals = 0;
   std::optional<PDEDoublePoint> line;
   int lineDecimals = 0;

@@ -26,7 +26,7 @@ int64_t scaledFixed(BXFixed value, int decimals) {
   return value < 0 ? -magnitude : magnitude;
 }
 
-/* Limits `decimals` to the 15 significant digits of a double. */
+/* Reduces `decimals` so that `value` is written with at most the 15 significant digits of a double. */
 int usableDecimals(double value, int decimals) {
   decimals = std::clamp(decimals, 0, mostDecimals);
   while (decimals > 0 && std::fabs(value) * static_cast<double>(powerOfTen(decimals)) >= 1e15) --decimals;
@@ -71,7 +71,9 @@ void ContentTokens::decimal(int64_t scaled, int decimals) {
     if (magnitude % power == 0) return next;
     char* point = next;
     next = std::to_chars(next, last, magnitude % power + power)
-               .ptr; /* adding `power` keeps leading zeros; its 1 becomes the point */
+               /* Adding `power` puts a 1 before the fraction, so that its leading zeros are printed. The 1
+                * is then overwritten with the decimal point. */
+               .ptr;
     *point = '.';
     while (next[-1] == '0') --next;
     return next;

@@ -1,5 +1,6 @@
-/* The tokens of a written content stream. Every operand ends in its own space or delimiter, and lines end in
- * a line feed. A number that is read and written again with as many decimals gives the same text. */
+/* The tokens of a written content stream. Every operand ends in its own space or delimiter, and lines end
+ * in a line feed. Parsing a written number and writing it again with the same number of decimals gives
+ * identical text. */
 #pragma once
 
 #include <string_view>
@@ -10,10 +11,10 @@
 
 namespace tovk {
 
-/* With so many decimals, a 16.16 number is read back unchanged. */
+/* A 16.16 number written with this many decimals is read back unchanged. */
 inline constexpr int exactDecimals = 5;
 
-/* The number that is read back when `value` is written with so many decimals. */
+/* Returns the number that is read back after `value` is written with `decimals` decimal places. */
 double PDEDoubleRound(double value, int decimals);
 PDEDoublePoint PDEPointRound(PDEDoublePoint point, int decimals);
 PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals);
@@ -29,8 +30,8 @@ class ContentTokens {
   ContentTokens& text(std::string_view text);
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
-  /* The next five end with a space, and write numbers without trailing zeros. A value beyond the range of
-   * a float raises outOfRange. */
+  /* The next five functions append a space to what they write, and write numbers without trailing zeros. A
+   * value beyond the range of a float raises outOfRange. */
   ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
   ContentTokens& number(double value, int decimals);

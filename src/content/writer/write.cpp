@@ -53,7 +53,7 @@ void writeIntoStream(const PDEContentRec& content, KelObj stream) {
   });
   const KelObj encodeParms = putFilters(dict, contentFiltersOf(stream));
   KelStreamSetDataInternal(stream, data, -1, true, dict, encodeParms, -1, false);
-  KelDictRemove(dict, atoms::F); /* the data is no longer in another file */
+  KelDictRemove(dict, atoms::F); /* F names an external file, which no longer holds the data */
   KelDictPut(dict, atoms::Resources, writer.resources());
 }
 
@@ -93,7 +93,7 @@ struct PDEWriterRec final : PDEObjectRec {
   const KelDoc doc;
   const PDEContentAttrs attrs;
   KelObj pageObj = {};
-  std::unique_ptr<PDEContentWriterState> writerState; /* null once it has finished or failed */
+  std::unique_ptr<PDEContentWriterState> writerState; /* null once writing has finished or failed */
 };
 
 PDEWriter PDEWriterCreateFromKelDocEx(KelDoc doc, const PDEContentAttrs* attrs, uint32_t size) {

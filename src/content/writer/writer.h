@@ -50,8 +50,8 @@ struct PDEWriterTrackedState {
 /* What an element, or a run of text, needs before it paints. */
 struct Painting {
   const SharedGState* state; /* null for the default graphics state */
-  /* The wasSetFlags bits of the parameters it paints with; the rendering intent and the ExtGState always
-   * count. */
+  /* The wasSetFlags bits of the parameters that the element paints with. The rendering intent and the
+   * ExtGState are always needed, whatever these bits say. */
   uint32_t parameters = 0;
   uint32_t passedOn = 0; /* the bits of the parameters that an invoked form or Type 3 glyph may inherit */
   const PDETextState* text = nullptr;
@@ -141,8 +141,8 @@ class PDEContentWriterState : public BXAlloc {
   const uint32_t flags_;
   const bool inheritsState_;
   const GStateRef defaultState_ = PDEAttrIntern(defaultGraphicState());
-  /* Not a plain `new`: in a member initializer, GCC 12 does not free the block when the constructor raises.
-   */
+  /* Uses make_unique instead of a plain `new`: in a member initializer, GCC 12 leaks the memory of a `new`
+   * whose constructor throws. */
   const CountedPointer<PDEWriteBuf> buffer_{std::make_unique<PDEWriteBuf>().release()};
   ContentTokens out_{*buffer_};
   ResourceNames names_;
