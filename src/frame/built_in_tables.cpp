@@ -93,7 +93,8 @@ extern "C" int32_t CoreToolStmSeek(BXStm stream, int64_t distance, int32_t origi
   return attempt([&] { stream->Seek(distance, static_cast<SeekFrom>(origin + 1)); }) ? -1 : 0;
 }
 
-/* Puts back the byte that was read last. */
+/* Puts back the byte that was read last. Returns `byte`, or -1 if `byte` is not the one that was read
+ * last. */
 extern "C" int32_t CoreToolStmUnget(int32_t byte, BXStm stream) {
   if (!stream || byte < 0 || attempt([&] { stream->Unget(); })) return -1;
   if (stream->GetByte() != (byte & 0xFF)) return -1;

@@ -45,8 +45,8 @@ void unload(BXExtensionRec& extension) {
   extension.module.reset();
 }
 
-/* Runs one start-up or unload step of a plug-in. HFT servers and replacements made during the step belong
- * to that plug-in. A failure is reported to the client and unloads the plug-in. */
+/* Runs one start-up or unload step of a plug-in. HFT servers created and HFT entries replaced during the
+ * step belong to that plug-in. A failure is reported to the client and unloads the plug-in. */
 template <class Step>
 void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;

@@ -16,8 +16,8 @@ BXExtension BXGetCurrentExtension();
 void BXExtensionMgrInit();
 void BXExtensionMgrTerm();
 
-/* Loads the plug-ins in the order of their names, and runs each start-up step for all of them before the
- * next. */
+/* Loads the plug-ins in the order of their names. Each start-up step runs for all plug-ins before the next
+ * step begins. */
 void PlugInLoadAll();
 void PlugInUnloadAll();
 

@@ -29,7 +29,8 @@ HFTEntryRecord* entryOf(HFT table, int32_t selector) {
   return &record->entries[static_cast<size_t>(selector) - 1];
 }
 
-/* Sets every selector back to the stub and drops its replacements. */
+/* Invalidates the table: points every selector at HFTEntryStub, which raises, and forgets the procedures
+ * that were replaced. */
 void reset(HFTTableRecord& table) {
   std::fill(table.slots.begin() + 1, table.slots.end(), HFTEntryStub);
   table.entries.clear();
@@ -61,8 +62,8 @@ void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
   if (found != entry->earlier.rend()) entry->earlier.erase(std::next(found).base());
 }
 
-/* Calls `change` for both tables of the server that owns `table`: the one for plug-ins and, if there is
- * one, the second one without permission checks. Builds either if needed. */
+/* Calls `change` for each table of the server that owns `table`. A server has a table for plug-ins, and
+ * may have a second one without permission checks. A table that does not exist yet is built first. */
 template <class Change>
 void inBothTables(HFT table, Change change) {
   const HFTTableRecord& record = *recordOf(table);
@@ -134,8 +135,8 @@ bool HFTEntryIsReplaceable(HFT table, int32_t selector) {
   return entry && entry->flags & kHFTEntryReplaceable;
 }
 
-/* Building a table replaces the stub with the table's own procedure, which makes one entry in `earlier`.
- * So only a second entry means that a client replaced the procedure. */
+/* `earlier` lists the procedures that a selector had before its present one. Building the table already
+ * puts HFTEntryStub there, so a client has replaced the procedure only if the list has two or more. */
 bool HFTEntryIsReplacedByClient(HFT table, int32_t selector) {
   const HFTEntryRecord* entry = entryOf(table, selector);
   return entry && entry->earlier.size() >= 2;
@@ -250,8 +251,8 @@ void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure, uint32_
   HFTReplaceEntryEx(table, selector, procedure, nullptr, flags);
 }
 
-/* A replacement made during a plug-in's start-up belongs to that plug-in even if it does not say so, and
- * is undone when it is unloaded. */
+/* With a null `client`, a replacement made during a plug-in's start-up belongs to that plug-in, and is
+ * undone when the plug-in is unloaded. */
 void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
                        uint32_t flags) {
   if (!table) return;

@@ -51,7 +51,7 @@ struct BXHFTServerRec : tovk::BXAlloc {
   BXHFTProvideProc provideSecond;
   BXHFTDestroyProc destroySecond;
   void* clientData;
-  BXExtension owner; /* the plug-in that made it; null for the library */
+  BXExtension owner; /* the plug-in that created this server; null for the library */
   bool registered;
   tovk::Vector<tovk::HFTTable> tables;
 };

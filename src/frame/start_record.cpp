@@ -29,7 +29,7 @@ void startRecordInit(const TOVKInitRec& given) {
           {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
   if (!(given.flags & kTOVKInitNoSystemFonts)) {
     for (String& folder : machineFolders()) record.folders.push_back({std::move(folder), {}});
-    /* If set, this variable names the only place to search. */
+    /* If TOVK_DATA_DIR is set, Fontconfig's font folders are not searched. */
     record.usesConfiguredFonts = !std::getenv("TOVK_DATA_DIR");
   }
   record.fontPath = utf8(given.fontPath);

@@ -6,8 +6,8 @@
 
 namespace tovk {
 
-/* A folder with fonts or CMap files. The second path is an optional companion that the client gave, and
- * usually empty. */
+/* A folder with fonts or CMap files. `second` is a further path that the client may give along with
+ * `path`; it is usually empty. */
 struct ResourceFolder {
   String path;
   String second;

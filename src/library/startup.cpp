@@ -66,7 +66,8 @@ struct Step {
 const TOVKInitRec* given;
 const TOVKTAVContext* givenSiblings;
 
-/* Whether the record has the required fields. Further ones are optional. */
+/* Whether the record has the required fields (up to `secondFontPath`), a plausible size and, if it gives
+ * an allocator, both `allocate` and `free`. */
 bool isComplete(const TOVKInitRec* record) {
   return record && TOVK_HAS_FIELD(record, secondFontPath) && record->size <= 0x40000 &&
          (!record->memory || (record->memory->allocate && record->memory->free));
@@ -130,7 +131,7 @@ constexpr Step steps[] = {
     {"fonts", fontsStart, fontsStop},
     {"fonts of documents", PDFontRecordsInit, PDFontRecordsTerm},
     {"font realization", PDFontRealizeInit, PDFontRealizeTerm},
-    /* Caches glyphs of the fonts, so it must stop before they do. */
+    /* The glyph cache refers to fonts, so it must be stopped before the font subsystems. */
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop},
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},

@@ -11,34 +11,34 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   explicit PDFontDownloadContextRec(PrintClientRec* owner) : client(owner) {}
 
   const PrintParamsRec& params() const { return *client->params; }
-  /* Starts an operation that may write to `to`. Resets the write error and the client's `printerMemory`,
-   * to which the operation adds the printer VM that it uses. */
+  /* Starts an operation that may write to `to`. Resets `writeError` and the client's `printerMemory`, the
+   * field in which the operation counts the printer VM that it uses. */
   void begin(BXStm to);
   void raiseWriteError() const { tovk::require(!writeError, writeError); }
   tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
 
-  /* Returns the save level in which a font defined now will live. Outside a job save levels are not
-   * tracked, and `holds` is true for every mark. */
+  /* Returns a mark for the current PostScript save level. `holds` tells whether what was defined at a mark
+   * still exists in the printer. Outside a job, `holds` is always true. */
   tovk::SaveMark mark() const;
   bool holds(tovk::SaveMark mark) const { return !levels || levels->holds(mark); }
 
   bool isNameTaken(const tovk::String& name) const {
     return fontsByName.contains(name) || residentNames.contains(name);
   }
-  /* Returns the downloaded font with these outlines, and creates it if there is none. */
+  /* Returns the downloaded font for `font` and `keying`, and creates it if there is none. */
   tovk::DownloadedFontRef sharedFont(const tovk::gv::FontRef& font, tovk::FontKeying keying,
                                      std::string_view wishedName);
-  /* Forgets all fonts, and writes no PostScript for that. */
+  /* Forgets all fonts, without undefining them in the printer. */
   void clear();
 
   /* The client's record; during a job, the job's copy of that record. */
   PrintClientRec* client;
   const tovk::SaveLevels* levels = nullptr; /* the job's save levels; null outside a job */
-  /* True if the library itself, not the client, writes the text in these fonts, so that they can be sent
-   * at their first use. */
+  /* True if the library, not the client, writes the PostScript that shows text. Sending a font can then
+   * wait until its first use. */
   bool servesLibrary = false;
-  BXStm stream = nullptr;     /* where the font generators currently write */
-  BXErrorCode writeError = 0; /* first error from `stream`; the generators do not raise it */
+  BXStm stream = nullptr;     /* where font programs are currently written */
+  BXErrorCode writeError = 0; /* the first error from writing a font to `stream`; see `raiseWriteError` */
 
   tovk::Set<tovk::String> residentNames; /* printer-resident fonts, which a download must not shadow */
   tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;
@@ -55,7 +55,8 @@ DownloadEntry* PDFontDownloadContextGet(PDFontDownloadContext context, PDFont fo
 /* Replaces the entry of a realized font; a null `entry` removes it. Returns whether the font now has one. */
 bool PDFontDownloadContextSet(PDFontDownloadContextRec& context, PDFont font, DownloadEntryPtr entry);
 
-/* Like PDFontStreamPS. With `incremental`, the glyphs of a simple font are also downloaded only when used. */
+/* Like PDFontStreamPS, downloads the font. With `incremental`, each glyph of a simple font is sent only
+ * when it is first used. */
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
 
 /* ---- Procedures for a PrintClientRec ---- */
@@ -70,7 +71,7 @@ BXBool PDFontPSCanDownload(PDFont font, PrintClientRec* client);
 BXBool PDFontPSReleaseFont(BXStm stream, PDFont font, BXBool emit, PrintClientRec* client);
 
 /* Installs the library's font callbacks in a client record, with a download context owned by this object.
- * An existing `downloadFontProc` is kept. */
+ * If the record already has a `downloadFontProc`, that callback is kept. */
 class LibraryFontProcs {
  public:
   explicit LibraryFontProcs(PrintClientRec& client);

@@ -17,14 +17,14 @@ class DownloadEntry : public BXAlloc {
  public:
   virtual ~DownloadEntry();
 
-  /* Translates one character code. `realized` must be the realized form of this entry's PDF font. */
+  /* Translates one character code. `realized` must be the realized font of this entry's PDF font. */
   PrinterCode translate(PDRealizedFont& realized, const ShownCode& code) {
     return translateCode(substitute_ ? substitute() : realized, code);
   }
   /* Returns the code that shows a glyph ID. Only entries made by `streamByGlyphs` implement this; the
    * others return a code of length 0. */
   virtual PrinterCode codeOfGlyph(uint32_t glyph);
-  /* Downloads those of the glyphs that the component lacks. */
+  /* Downloads those of `glyphs` that the PostScript font with index `component` does not have yet. */
   virtual void sendGlyphs(uint16_t component, std::span<const uint32_t> glyphs);
   /* Releases the entry's fonts. With `emit`, writes PostScript to undefine those that no other entry uses. */
   void releaseFonts(bool emit);
@@ -44,7 +44,8 @@ class DownloadEntry : public BXAlloc {
  protected:
   explicit DownloadEntry(Kind kind) : kind(kind) {}
 
-  /* The default looks up the glyph that rendering would use, and returns `codeOfGlyph` of it. */
+  /* The default implementation finds the glyph that rendering would use, and passes that glyph to
+   * `codeOfGlyph`. */
   virtual PrinterCode translateCode(PDRealizedFont& realized, const ShownCode& code);
   /* Appends a component described by `names`. If `font` is given, the component's font name, style and
    * flags are taken from that font instead. */

@@ -65,7 +65,7 @@ void DownloadedFont::makeGenerator() {
 }
 
 void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* codes) {
-  /* Bytes; a smaller size reported by the generator covers only the glyph data. */
+  /* In bytes. If the font generator reports a VM use below this, the figure covers only the glyph data. */
   constexpr size_t smallestTrueFigure = 10000;
   if (defined_ && !context_.holds(*defined_)) {
     makeGenerator();

@@ -33,8 +33,8 @@ class DownloadedFont : public BXAlloc {
   /* Defines the font with `glyphs`, or adds the missing ones if it is already defined. `codes` fills the
    * Encoding of a name-keyed font. Raises the stream's write errors. */
   void define(std::span<const uint32_t> glyphs = {}, const CodeToGID* codes = nullptr);
-  /* Like `define`, for use during a page: switches to global VM for the first definition if the job keeps
-   * its fonts there. */
+  /* Like `define`, for use during a page. If the job keeps its fonts in global VM, the font's first
+   * definition is made there. */
   void DownloadIncr(std::span<const uint32_t> glyphs, const CodeToGID* codes = nullptr);
   /* Forgets which glyphs were sent, so that each is sent again when next needed. */
   void ClearIncrGlyphList();
@@ -54,8 +54,8 @@ class DownloadedFont : public BXAlloc {
 
 using DownloadedFontRef = std::shared_ptr<DownloadedFont>;
 
-/* Returns false if the output is EPS and the font forbids embedding: EPS files are distributed like
- * documents. */
+/* Returns false if the output is EPS and the font forbids embedding, because EPS files are passed on to
+ * others just as documents are. */
 bool GVFontMayDownload(const gv::Font& font, const PrintParamsRec& params);
 
 /* Defines the font with `glyphs`, or adds them if it was already downloaded. Returns null if the font may

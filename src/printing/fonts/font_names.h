@@ -18,8 +18,8 @@ struct ResidentName {
 /* The BaseFont without its subset tag and without a suffix such as ",Bold". */
 ResidentName residentNameOf(PDFont font);
 
-/* Returns the preferred name for downloading a font. It has a subset tag, because only some glyphs are
- * sent; the tag also keeps it from shadowing a resident font. */
+/* Returns the preferred name for downloading a font. The name has a subset tag, because only some glyphs
+ * are sent. The tag also keeps the font from shadowing a printer-resident one. */
 String downloadNameOf(const gv::Font& font);
 /* Like `downloadNameOf`, for a realized PDF font. With `fontNameOption`, returns its BaseFont instead. */
 String PSFontPostScriptName(PDFont font, bool fontNameOption);
@@ -32,7 +32,7 @@ String PDFontAppendIdentityHSuffix(bool cidKeyed, std::string_view name);
 
 /* Whether the font is a non-embedded Courier, Helvetica or Times (in any of the four styles) or Symbol. */
 bool PSIsBase13Font(PDFont font);
-/* Whether the font was realized as one of those 13 standard fonts, unmodified. */
+/* Whether the font was realized as an unmodified standard Courier, Helvetica, Times or Symbol. */
 bool PSRealizedNameIsBase13(PDFont font);
 
 }  // namespace tovk

@@ -1,6 +1,6 @@
 /* Prepares a string for showing. A PDF font is represented by one or more PostScript fonts, its
- * "components"; this translates the string's codes to those of one component, and downloads the glyphs
- * that component lacks. */
+ * "components". The string's character codes are translated to those of one component, and the glyphs that
+ * the component lacks are downloaded. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -16,8 +16,8 @@ struct Translation {
   Vector<uint32_t> glyphs;
 };
 
-/* Translates codes until the output is full or the component changes. A null `entry` copies them
- * unchanged. */
+/* Translates character codes until the output is full or the next code needs another PostScript font. If
+ * `entry` is null, the codes are copied unchanged. */
 void translate(PDFont font, DownloadEntry* entry, const PDFontPSInputRun& input, PDFontPSOutputRun& output,
                Translation& done) {
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(font);

@@ -46,7 +46,8 @@ bool isVerticalCMap(std::string_view name) { return name == "V" || name.ends_wit
 
 }  // namespace
 
-/* Points the download context at the job's copy of the client record; the destructor restores it. */
+/* Points the font download context at the job's copy of the client record. The destructor points the
+ * context back at the original record. */
 JobFonts::JobFonts(PrintJob& job) : job_(job) {
   PDFontDownloadContext context = job.client.fontDownloadContext;
   if (!context) return;
@@ -92,9 +93,9 @@ bool JobFonts::hasListedFonts(bool supplied) const {
   });
 }
 
-/* Adds `name` to the DSC list of supplied or of needed fonts. If the font has a DownloadEntry, that
- * decides which list, because the library may use a resident font although the policy asked for a
- * download. */
+/* Adds `name` to the DSC list of supplied fonts or to that of needed fonts. If the font has a
+ * DownloadEntry, the entry decides which list: the library may have used a resident font although the
+ * job's settings asked for a download. */
 void JobFonts::noteInList(PDFont font, size_t component, std::string_view name) {
   const Record& record = recordOf(font);
   if (!record.isListed) return;
@@ -156,7 +157,8 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const DownloadEntry* entry = PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
   FontSource source =
       entry && entry->kind != DownloadEntry::Kind::resident ? FontSource::download : FontSource::printer;
-  /* Fall back to outlines if the printer cannot have this Type 0 font: the text would be missing
+  /* Draw a Type 0 font as outlines if the printer cannot supply it: at LanguageLevel 1, or if the download
+   * failed and the font is embedded or not of a standard CJK collection. The text would be missing
    * otherwise. */
   const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
   if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
@@ -167,7 +169,8 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
 }
 
 void JobFonts::encode(PDFont font, Download& download, bool forBody) {
-  constexpr uint64_t compositeMemory = 2500, simpleMemory = 1000; /* bytes */
+  /* Estimated bytes of printer VM for re-encoding a Type 0 font and a simple font. */
+  constexpr uint64_t compositeMemory = 2500, simpleMemory = 1000;
   if (forBody && !job_.levels.holds(download.body)) download.body = job_.levels.mark();
   if (download.source == FontSource::outlines || job_.levels.holds(download.encoded)) return;
   PSEmitFontEncoding(job_, font);
@@ -201,9 +204,9 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
   return *download.type3Glyphs;
 }
 
-/* With the library's own font callbacks, fonts that would be sent with the page are deferred to their
- * first use, since a page often lists many more than it shows. Type 3 fonts are always deferred: only the
- * interpreter has their glyphs. */
+/* Sends the font if its download policy matches the job's phase. If the library shows the text
+ * (`servesLibrary`), a font that is due with the page waits for its first use, since pages often list
+ * fonts that they never show. Type 3 fonts always wait: only the interpreter has their glyphs. */
 void JobFonts::PSEmitFontForResource(CPDRes& node) {
   PDFont font = PSFontFromResource(node);
   if (!font || font->isType3()) return;

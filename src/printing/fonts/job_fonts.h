@@ -29,7 +29,7 @@ struct FontSelection {
   String name;
   uint64_t definition = 0; /* serial number; changes when the name is redefined */
   double shift = 0;        /* baseline shift, in ems */
-  bool isVertical = false; /* the printer places its glyphs by their vertical origins */
+  bool isVertical = false; /* the font is in vertical writing mode in the printer */
   bool operator==(const FontSelection&) const = default;
 };
 
@@ -49,13 +49,15 @@ class JobFonts {
   bool hasListedFonts(bool supplied) const;
   /* Calls the client's `fontSetupProc` for each font, before the procsets are written. */
   void PSSetupFonts();
-  /* Downloads or requests the font and re-encodes it, if its policy matches the job's current phase. */
+  /* Downloads the font or requests it from the printer, and re-encodes it. Does nothing unless the font's
+   * kPDSend policy matches the job's current phase. */
   void PSEmitFontForResource(CPDRes& node);
 
   /* ---- While showing text; call only outside a body ---- */
 
-  /* Downloads or requests the font and re-encodes it now, unless already done. With `forBody`, the font
-   * stays defined as long as the body that refers to it. */
+  /* Downloads the font or requests it from the printer, and re-encodes it, unless that is already done.
+   * Pass `forBody` if a body refers to the font: the font then stays defined for as long as that body
+   * does. */
   FontSource PSEmitFontAtFirstUse(PDFont font, bool forBody);
   /* Like PSEmitFontAtFirstUse for a Type 3 font; `define` writes the font without glyphs. Returns, for
    * each character code, the save level in which its glyph was defined. */
@@ -65,13 +67,14 @@ class JobFonts {
   std::optional<FontSelection> selectionOf(PDFont font, uint16_t component);
   /* Adds the client's `printerMemory` to the job's VM estimate, and resets it to 0. */
   void countPrinterMemory();
-  /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. */
+  /* If the estimated use of printer VM has reached `fontVMBudget`, undefines the fonts that were
+   * downloaded on demand while showing text. */
   void PrintFlushFontsIfDue();
 
   /* ---- After a page or the job ---- */
 
-  /* Releases the fonts of the innermost save level (a page's or an OPI object's). Call just before its
-   * `restore`. */
+  /* Releases the fonts of the innermost save level (a page's or an OPI object's). Call just before writing
+   * that level's `restore`. */
   void PrintJobReleasePageFonts();
   /* Frees the font program in host memory if this job loaded it. Called after the last page that uses the
    * font. */
@@ -110,7 +113,8 @@ class JobFonts {
 
   _t_PDPrintController& job_;
   PrintClientRec* contextsClient_ = nullptr; /* the download context's client before the job */
-  uint64_t printerMemory_ = 0;               /* estimated bytes of printer VM used since the last flush */
+  /* Estimated bytes of printer VM used since fonts were last released. */
+  uint64_t printerMemory_ = 0;
   uint64_t lastDefinition_ = 0;
   HashMap<PDFont, Record> records_;
   Vector<PDFont> order_;     /* all fonts, in order of first appearance */

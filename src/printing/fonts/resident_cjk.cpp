@@ -38,8 +38,9 @@ PDFontPSComponent residentComponent(PDFont font, std::string_view cmapName) {
   return names;
 }
 
-/* A resident font with one component. It takes the PDF's character codes, or CIDs if the CMap is embedded
- * and so unknown to the printer. */
+/* A printer-resident font that is represented by a single PostScript font. Text is sent in the PDF's
+ * character codes. If the PDF embeds the CMap, the printer does not know that CMap, so CIDs are sent
+ * instead. */
 class ResidentEntry final : public DownloadEntry {
  public:
   explicit ResidentEntry(PDFont font)
@@ -84,7 +85,7 @@ class JapaneseEntry final : public DownloadEntry {
   }
 
  private:
-  /* Index of the component for CIDs that have no code in the others. */
+  /* Index of the PostScript font that shows the CIDs for which the entry's other fonts have no code. */
   static constexpr uint16_t restComponent = 3;
 
   /* Downloads CIDs 1 to 95 as a simple font with ASCII codes and the document's widths. Returns null if no
@@ -132,8 +133,8 @@ class JapaneseEntry final : public DownloadEntry {
   std::optional<std::pair<gv::FontRef, gv::CIDMeaning>> fallback_;
 };
 
-/* Sends the ETenms-B5 CMaps, which printers often lack. CMap files have their own DSC comments, hence
- * BeginDocument. The vertical CMap depends on the horizontal one. */
+/* If `name` is one of the ETenms-B5 CMaps, which printers often lack, sends that CMap. The vertical one
+ * needs the horizontal one. A CMap file has its own DSC comments, so it is wrapped in %%BeginDocument. */
 void sendRareCMap(PSOutput& out, std::string_view name) {
   constexpr std::string_view horizontal = "ETenms-B5-H", vertical = "ETenms-B5-V";
   if (name != horizontal && name != vertical) return;

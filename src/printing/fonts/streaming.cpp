@@ -56,7 +56,8 @@ class SplitEntry final : public DownloadEntry {
  public:
   SplitEntry(PDFontDownloadContextRec& context, gv::FontRef font, std::string_view wishedName)
       : DownloadEntry(Kind::split), context_(context), font_(std::move(font)), stem_(wishedName) {
-    constexpr size_t glyphsCounted = 254, mostAtFirst = 8; /* more components are added when these are full */
+    /* `mostAtFirst` limits only the initial number of simple fonts; more are added when needed. */
+    constexpr size_t glyphsCounted = 254, mostAtFirst = 8;
     const size_t glyphs = font_->GetNumGlyphs();
     const size_t count = glyphs <= glyphsCounted ? 1 : std::min(glyphs / glyphsCounted + 1, mostAtFirst);
     while (componentCount() < count) addSimpleFont();
@@ -115,8 +116,8 @@ DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDR
   return font ? std::make_unique<SimpleEntry>(std::move(font), incremental) : nullptr;
 }
 
-/* Downloads a Type 0 font. If it is not embedded and may not be downloaded, a substitute is tried. Returns
- * null if that fails too. */
+/* Downloads a Type 0 font. If the font is not embedded and may not be downloaded, tries a substitute font.
+ * Returns null if neither can be downloaded. */
 DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, PDRealizedFont& realized) {
   const String name = PSFontPostScriptName(realized.pdFont, context.params().fontNameOption);
   if (DownloadEntryPtr entry = streamByGlyphs(context, realized.font, name)) return entry;

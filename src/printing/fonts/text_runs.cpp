@@ -8,7 +8,8 @@ namespace {
 
 gv::Font* TextRunGetFontDict(const graphics::Text& text) { return dynamic_cast<gv::Font*>(text.font.get()); }
 
-/* `m` maps from glyph outline space, where y points down, so its y axis is flipped here. */
+/* Writes `selectfont` with the font matrix `m`. `m` expects glyph outlines whose y axis points down. In
+ * PostScript fonts y points up, so `m.c` and `m.d` are negated. */
 void PSWriteSelectFont(PSOutput& out, std::string_view name, const graphics::Matrix& m) {
   if (m.a == -m.d && m.b == 0 && m.c == 0)
     out.print("%N%F selectfont\n", name, m.a);

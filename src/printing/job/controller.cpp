@@ -58,8 +58,8 @@ bool _t_PDPrintController::askCancel() {
   return cancelled;
 }
 
-/* Trapping hints describe the objects in a flattened image to a device that traps. Their procedures need
- * LanguageLevel 2, and plates separated on the host can no longer be trapped. */
+/* Trapping hints tell a trapping device which objects were flattened into an image. The hints need
+ * LanguageLevel 2, and are useless for plates separated on the host, which the device cannot trap. */
 bool _t_PDPrintController::wantsTrappingHints() const {
   return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
 }

@@ -20,7 +20,7 @@ namespace tovk {
 class PDContent;
 class PDPSPrintPortImpl;
 
-/* A stage of the job. Each has the value of the kPDSend policy whose resources are sent in that stage. */
+/* A stage of the job. Each enumerator equals the kPDSend policy that sends resources in that stage. */
 enum class PrintPhase {
   documentSetup = kPDSendInSetup,
   pageContent = kPDSendWithPage,
@@ -74,7 +74,7 @@ struct _t_PDPrintController : BXAlloc {
   Resource<PDContent> content; /* compiled content of `page` */
   int64_t pageOrdinal = 0;
   XMPState xmpState = XMPState::none;
-  uint16_t cancelled = 0; /* nonzero if cancelled; only 1 triggers `cancelledProc` */
+  uint16_t cancelled = 0; /* nonzero if cancelled; `cancelledProc` is called only for the value 1 */
   bool stopped = false;
 
   TAVRef<PDPSPrintPortImpl> port;

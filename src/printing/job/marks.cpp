@@ -14,7 +14,7 @@ using Space = graphics::ColorSpace;
 
 constexpr double millimeter = 72 / 25.4;
 constexpr double longMark = 10 * millimeter, markGap = 3 * millimeter;
-/* Distance of registration targets and tint strips from the box they surround. */
+/* Distance in points of the registration targets and tint strips from the box that they surround. */
 constexpr double outerDistance = longMark + 2;
 
 /* A corner or side midpoint of a box, and the direction pointing out of the box. */
@@ -60,8 +60,8 @@ void strokeCross(Port& port, Point center, double arm) {
   PrintMarksLine(port, center - Point{0, arm}, center + Point{0, arm});
 }
 
-/* Calls `stroke` twice: for a wide white line that separates the mark from its background, then for a
- * hairline on every plate. */
+/* Calls `stroke` twice: first with a 1-point white line that sets the mark off from its background, then
+ * with a 0.25-point line at full tint on every plate. */
 void inTwoPasses(Port& port, const std::function<void()>& stroke) {
   const graphics::ColorSpaceRef registration = markInk(atoms::All);
   setMarkColor(port, registration, {0});
@@ -72,7 +72,8 @@ void inTwoPasses(Port& port, const std::function<void()>& stroke) {
   stroke();
 }
 
-/* Draws two lines at each corner that extend the box's edges, beginning `start` points outside it. */
+/* At each corner of `box`, draws two lines that continue the box's edges outward. Each line begins `start`
+ * points from the corner and is `length` points long. */
 void drawCornerLines(Port& port, const Rect& box, double start, double length) {
   inTwoPasses(port, [&] {
     for (const Anchor& corner : cornersOf(box))

@@ -32,7 +32,8 @@ gv::FontRef PrintMarksPageInfoFont(std::u16string_view text) {
   return font ? font : fonts->FindFontSimple("Courier");
 }
 
-/* Shows one line of text at `start`, or nothing if no font is found. */
+/* Shows one line of text whose baseline begins at `start`, in the port's user space. Shows nothing if no
+ * font is found. */
 void showLine(Port& port, std::u16string_view text, Point start) {
   const gv::FontRef font = PrintMarksPageInfoFont(text);
   if (!font) return;

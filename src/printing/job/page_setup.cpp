@@ -64,8 +64,8 @@ void emitResources(PrintJob& job, int32_t pageNumber, PrintPhase phase) {
   for (CPDRes* node : job.resources.ofPage(pageNumber)) PSEmitPageResource(job, *node);
 }
 
-/* Defines the page's Type 3 glyphs for a client that writes the page content itself. They can only be
- * found by interpreting the page. */
+/* Defines the page's Type 3 glyphs for a client that writes the page content itself. The page is
+ * interpreted here only to find out which glyphs it uses. */
 void PreflightType3Glyphs(PrintJob& job, int32_t pageNumber) {
   const auto isType3 = [](const CPDRes* node) {
     return node->kind == ResKind::font && nameOf(node->object, atoms::Subtype) == atoms::Type3;

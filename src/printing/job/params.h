@@ -23,12 +23,12 @@ void overlayRecord(Record& copy, const Record* given) {
 
 /* Returns a full-size copy of `given` with all values brought into range and the EPS restrictions applied. */
 PrintParamsRec settledParams(const PrintParamsRec* given);
-/* Returns the client's flattener settings. Missing fields get the defaults, and the resolutions of
- * `params`. */
+/* Returns the client's flattener settings. Fields that the client did not give get default values; the
+ * default resolutions come from `params`. */
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);
 
-/* Returns `given`, or if it is null a copy of the document's optional content context with the Print usage
- * applied. */
+/* Returns `given`. If `given` is null, returns a copy of the document's optional content context with the
+ * Print usage applied. */
 OCContextHolder printingOCContext(PDDoc doc, PDOCContext given = nullptr);
 
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params);

@@ -17,7 +17,7 @@ enum Fit { keepSize = 0, shrinkOrExpand = 1, shrinkOnly = 2 };
 
 /* The operands of the procset's page placement procedure `ASR`. */
 struct Placement {
-  Rect device; /* target area; all 0 means the printer's clipping path */
+  Rect device; /* the area to place the page in; all 0 means the printer's clipping path */
   Rect page;
   Fit fit = keepSize;
   int angle = 0;
@@ -50,8 +50,9 @@ Rect imageableArea(const DeviceMediaRec& media) {
   return {left, bottom, left + media.imageableWidth, bottom + media.imageableHeight};
 }
 
-/* Returns the area a page is fitted into: the imageable area, or the medium inset symmetrically by the
- * smaller of each pair of opposite margins. */
+/* Returns the area of the medium, in points, that a page is fitted into. With `fitToImageable` this is the
+ * imageable area. Otherwise the area is centered on the medium: of two opposite margins, the smaller is
+ * used on both sides. */
 Rect fittingArea(const PrintParamsRec& params) {
   const DeviceMediaRec& media = *params.deviceMedia;
   const Rect area = imageableArea(media);

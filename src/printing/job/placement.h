@@ -24,7 +24,8 @@ graphics::Rect movedIntoFirstQuadrant(graphics::Rect box);
 graphics::Rect PSPageMediaBox(PDPage page, PrintClientRec& client);
 void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client);
 
-/* How far the page is moved right and down on the medium, the margin included. */
+/* Returns how far a tile's content is moved right (x) and down (y) on the medium, in points. Includes
+ * `tileMargin`. */
 graphics::Point tileOffsetOf(const DeviceMediaRec& media);
 bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page);
 /* Writes the PostScript that scales, rotates and centers the page or its tile, by calling the procset's

@@ -19,7 +19,8 @@ constexpr uint16_t letterWidth = 612, letterHeight = 792;
 struct FileJob {
   const TOVKPrintParamsRec& print;
   BXStmRec& target;
-  /* The page last begun; -1 once placed, so that the blank sheet between copies is not placed. */
+  /* Number of the page that has begun but has not been positioned on the medium yet, or -1. Stays -1 for
+   * the blank sheet between copies, which needs no positioning. */
   int32_t pageToPlace = -1;
 };
 
@@ -87,7 +88,9 @@ uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
 void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   require(print.outStream && print.outStream->writes);
   PrintParamsRec params = paramsForFile(print);
-  std::optional<ScratchStm> postScript; /* buffers the PostScript, whose length the preview header needs */
+  /* Buffers the PostScript of an EPS file with a preview, because the file's header must state the length
+   * of the PostScript. */
+  std::optional<ScratchStm> postScript;
   if (params.epsMode >= kPDPrintEPSWithPreview) postScript.emplace();
   FileJob file{print, postScript ? *postScript->Target() : *print.outStream};
   PrintClientRec client = {.size = sizeof client, .doc = doc, .params = &params};

@@ -1,5 +1,6 @@
-/* The resources of a set of pages, each listed once and after its dependencies, with its first and last
- * page. The tree holds objects of the document, so destroy it before closing the document. */
+/* The resources of a set of pages. Each is listed once, after the resources it depends on, and records the
+ * first and last page that use it. The tree holds objects of the document, so destroy the tree before
+ * closing the document. */
 #pragma once
 
 #include <span>
@@ -18,12 +19,13 @@ struct CPDRes : BXAlloc {
 
   const KelObj object;
   const ResKind kind;
-  int32_t firstUser = -1, lastUser = -1; /* numbers of the first and last added page that use the resource */
+  /* Page numbers of the first and the last page, in the order of the AddPage calls, that use the resource. */
+  int32_t firstUser = -1, lastUser = -1;
   bool singlePage = true;
   /* The resource or one of its children is a direct object, so it is not shared between pages. */
   bool perPage = false;
   int32_t useCount = 0; /* how often a form is drawn, if the pre-scan has counted */
-  SaveMark defined;     /* the save level in which it was defined by name */
+  SaveMark defined;     /* the save level in which the resource was defined in the printer */
   Vector<CPDRes*> children;
 };
 
@@ -67,7 +69,8 @@ class CPDResTree : private ResourceEnumerator {
   HashMap<Key, std::unique_ptr<CPDRes>, KeyHash> nodes_;
   Vector<CPDRes*> all_;
   Vector<CPDRes*>* siblings_ = nullptr; /* the list to which the next visited resource is added */
-  Vector<Vector<CPDRes*>> lists_;       /* resource lists; consecutive pages share an identical one */
+  /* The pages' resource lists; consecutive pages with equal lists share one. */
+  Vector<Vector<CPDRes*>> lists_;
   HashMap<int32_t, size_t> listOfPage_;
 };
 

@@ -20,8 +20,9 @@ struct SaveMark {
 class SaveLevels {
   struct Level {
     uint64_t serial;
-    /* Maps an object's address to a reference that keeps it alive and its /E number. The array index is
-     * `secondForm` (see FindObject). */
+    /* The objects defined in the printer at this level. Each map goes from an object's address to a
+     * reference that keeps the object alive and the number n of its PostScript name /E<n>. The array is
+     * indexed by the `secondForm` argument of FindObject. */
     std::array<HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>>, 2> numbers;
     Vector<std::pair<graphics::ColorSpaceRef, int32_t>> spaces;
   };
@@ -50,8 +51,8 @@ class SaveLevels {
   int32_t FindColorSpace(const graphics::ColorSpace& space) const;
   int32_t AddColorSpace(graphics::ColorSpaceRef space);
 
-  /* Hides the levels above `depth` for this object's lifetime. Used while writing definitions that are
-   * placed before the open bodies. */
+  /* Hides the levels deeper than `depth` for this object's lifetime. Used for a definition that a body
+   * needs, but that is placed in the output before all bodies that are still being written. */
   class Hidden {
    public:
     Hidden(SaveLevels& levels, uint32_t depth);

@@ -8,7 +8,8 @@
 namespace tovk {
 namespace {
 
-/* Writes the comment on the job's settings. A switch that is on is written in capitals. */
+/* Writes a PostScript comment that lists the job's settings. The abbreviation of a boolean setting is in
+ * capitals if the setting is on. */
 void writePrintSettings(PrintJob& job) {
   constexpr uint32_t irtOn = 4;
   const PrintParamsRec& p = job.params;

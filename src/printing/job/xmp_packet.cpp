@@ -31,7 +31,8 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
 /* Escapes as XML character references: a "%" at the start of a line (it would look like a DSC comment),
  * control characters (they may end the job) and, with `sevenBit`, all non-ASCII characters. */
 String fitForChannel(std::string_view packet, bool sevenBit) {
-  /* Dropped, not escaped: the XMP packet's `begin` attribute, which holds it, may be empty. */
+  /* The byte order mark is dropped, not escaped. It is the value of the XMP packet's `begin` attribute,
+   * which may be empty. */
   constexpr char32_t byteOrderMark = 0xFEFF;
   String result;
   while (!packet.empty()) {
@@ -47,8 +48,8 @@ String fitForChannel(std::string_view packet, bool sevenBit) {
   return result;
 }
 
-/* Writes the metadata as the pdfmark stream object `name`. Returns false, writing nothing, if they are
- * damaged or too long. */
+/* Writes the XMP metadata as the pdfmark stream object `name`. Returns false, writing nothing, if the
+ * metadata is damaged or too long. */
 bool PrintJobEmitXMPPacket(PrintJob& job, const char* name, const std::optional<BXTimeRec>& created) {
   String packet;
   unlessDamaged([&] {

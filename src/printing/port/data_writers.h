@@ -20,7 +20,7 @@ void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes);
 struct PSFilter {
   BXAtom name;
   String parameters;              /* a PostScript dictionary, or empty */
-  uint32_t columns = 0, rows = 0; /* for the encoder of CCITTFaxDecode */
+  uint32_t columns = 0, rows = 0; /* image size in pixels; only for the encoder of CCITTFaxDecode */
 };
 
 /* Decode filters in the order in which the printer applies them, `added` first. LanguageLevel 1 has no
@@ -34,8 +34,8 @@ struct PSFilterChain {
 /* Returns the best compression for the LanguageLevel (Flate, LZW or none); empty if the job disables
  * compression. */
 PSFilterChain compressingChain(const PSOutput& out);
-/* Writes PostScript that applies the filters to the data source on the operand stack. `after` is written
- * after each filter. */
+/* Writes PostScript that applies the filters to the data source on the operand stack. The text `after`
+ * follows the PostScript for each filter. */
 void PSWriteFilterChain(PSOutput& out, const PSFilterChain& chain, std::string_view after = {});
 /* Group 4 compression of a black and white image. */
 PSFilter faxFilter(uint32_t columns, uint32_t rows);
@@ -73,8 +73,8 @@ class EncodingWriter {
    * must consume exactly all of it. */
   void writeBehind(std::string_view reader);
 
-  /* Writes a data source procedure that returns the data one string at a time, then an empty string. Any
-   * filters are applied to it, giving a file. */
+  /* Writes a data source procedure that returns the data one string at a time, then an empty string. If
+   * there are decode filters, they are applied to that procedure, so the PostScript pushes a file instead. */
   void writeAsStrings();
 
  private:

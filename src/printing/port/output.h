@@ -54,8 +54,8 @@ class PSOutput {
   /* Writes trusted text unchanged. Never pass it bytes from the document. */
   void write(std::string_view text) { sink_->Write(text.data(), text.size()); }
 
-  /* Sends output to one plate's stream for this object's lifetime. The shared stream is flushed first, so
-   * that the client can copy the earlier output to the plates. */
+  /* Sends output to one plate's stream for this object's lifetime. The stream shared by all plates is
+   * flushed first, so that the client can copy the earlier output to the plates. */
   class Redirect {
    public:
     Redirect(PSOutput& out, BXStmRec& stream) : out_(out), before_(out.target_) { out.switchTo(&stream); }
@@ -71,9 +71,9 @@ class PSOutput {
   };
 
   /* Buffers output until `release`, and discards the output if destroyed before that. Used for PostScript
-   * that runs later than it is written, such as a procedure: while the procedure is buffered, the
-   * definitions it needs can be written in front of it (see `Ahead`). Raises err::tooComplex above
-   * limits::heldPostScript bytes. */
+   * that runs later than it is written, such as a procedure. While the procedure is buffered, the
+   * definitions it needs can be written in front of it (see `Ahead`). Raises err::tooComplex if more than
+   * limits::heldPostScript bytes are buffered. */
   class Held {
    public:
     explicit Held(PSOutput& out);
@@ -82,7 +82,7 @@ class PSOutput {
     Held& operator=(const Held&) = delete;
 
     /* Stops buffering, so that the caller can write something before the buffered text. Returns the length
-     * of that text in bytes. */
+     * of the buffered text in bytes. */
     size_t stop();
     void release();
 
@@ -165,12 +165,12 @@ inline void PSWriteDictEnd(PSOutput& out) { out.print(">>\n"); }
 
 inline constexpr double psTolerance = 0.0002;
 inline bool PSNearlyEqual(double a, double b) { return std::fabs(a - b) <= psTolerance; }
-/* Also returns true for infinity and NaN. */
+/* Whether `x` is within `psTolerance` of 0, or is infinite or NaN. */
 inline bool PSNearlyZero(double x) { return !std::isfinite(x) || std::fabs(x) <= psTolerance; }
 inline bool PSIsTiny(double x) { return std::fabs(x) < 1e-10; }
 
-/* Returns the length of a unit vector after `matrix` is applied: the x vector if the unit square becomes
- * wider than tall, else the y vector. */
+/* Returns the length of a unit vector after `matrix` is applied. The vector is (1, 0) if `matrix` makes
+ * the unit square wider than tall, else (0, 1). */
 double MatrixUnitLength(const graphics::Matrix& matrix);
 
 }  // namespace tovk

@@ -46,9 +46,9 @@ TAVRef<CompositePaint> withoutBlankPlates(const CompositePaint& picture) {
   return CompositePaint::make(std::move(plates));
 }
 
-/* Writes PostScript that empties the clip if the printer has all spot colorants of `picture` (`known`
- * true), or if it lacks any (`known` false). `picture` holds a process color image, then one image per
- * spot colorant. */
+/* Writes PostScript that makes the clip empty on some printers. If `known` is true, those are the printers
+ * that have all spot colorants of `picture`; if false, those that lack one. `picture` holds a process
+ * color image, then one image per spot colorant. */
 void clipAwayIfInksKnown(PSOutput& out, const CompositePaint& picture, bool known) {
   out.write("[");
   for (size_t i = 1; i < picture.images.size(); ++i)
@@ -131,9 +131,9 @@ void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composit
   }
 }
 
-/* Paints a CompositePaint: a flattened region as one process color image and one image per spot colorant.
- * A device that lacks a colorant would paint its image opaquely over the others, so such a device gets a
- * single image converted to process colors. */
+/* Paints a CompositePaint: a flattened region that consists of one process color image and one image per
+ * spot colorant. A device that lacks a colorant would paint that colorant's image opaquely over the
+ * others, so such a device gets a single image converted to process colors. */
 void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   const TAVRef<CompositePaint> inked = withoutBlankPlates(static_cast<const CompositePaint&>(*state().color));
   const CompositePaint& composite = *inked;
@@ -152,8 +152,8 @@ void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   paintImagePaint(op);
 }
 
-/* Clips to the shape and fills it with the shading. This is cheaper than a pattern with a cell as large as
- * the clip. */
+/* Clips to the shape of `op` and fills the clip with the current color, a shading. This is cheaper than
+ * emulating the shading by a pattern whose cell is as large as the clip. */
 void PDPSPrintPortImpl::paintThroughClip(MarkingOp& op) {
   const PaintRef shading = state().color;
   const Matrix paintToDevice = state().colorMatrix;

@@ -10,7 +10,8 @@ using graphics::Rect;
 
 constexpr size_t rectangleSteps = 5, rectanglePoints = 4;
 
-/* Whether the steps begin with a closed rectangle whose first side runs along x. */
+/* Whether the steps begin with a closed, axis-aligned rectangle whose first side is horizontal. `p` holds
+ * the points of the steps. */
 bool beginsWithRectangle(std::span<const Path::Step> steps, const Point* p) {
   constexpr Path::Step rectangle[rectangleSteps] = {Path::move, Path::line, Path::line, Path::line,
                                                     Path::close};

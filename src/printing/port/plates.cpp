@@ -128,7 +128,8 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
   for (size_t i = 0; i < port.job.plates.size(); ++i) {
     const PrintPlateRec& plate = port.job.plates[i];
     const int component = PlateColorantIndex(plate, *space);
-    /* Gray is a process color, so it also paints a tint of 0 on the cyan, magenta and yellow plates. */
+    /* Gray counts as a process color, so mark every process plate as painted. The cyan, magenta and yellow
+     * plates keep their tint of 0. */
     if (space->family == Space::gray && plate.processIndex >= 0) color.states[i] = PlateState::painted;
     if (component < 0) continue;
     color.tints[i] = values[static_cast<size_t>(component)];

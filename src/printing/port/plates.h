@@ -46,7 +46,8 @@ class PlateSet {
 void forEachPlate(_t_PDPrintController& job, const std::function<void(size_t plate)>& write);
 void PSWritePlateColorComments(_t_PDPrintController& job, int32_t pageNumber);
 
-/* Whether a color has a tint for a plate. `unnamed`: the color's space does not include the plate's ink. */
+/* Whether a color has a tint for a plate. `unnamed` means that the color space does not include the
+ * plate's ink. */
 enum class PlateState : uint8_t {
   unnamed,
   painted,

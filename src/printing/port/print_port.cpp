@@ -11,7 +11,7 @@ namespace {
 using Space = graphics::ColorSpace;
 
 /* Returns the color space of the proof profile or the color management profile, or null for no conversion.
- * If the profile is missing, raises for a proof profile and returns null for the other. */
+ * A missing proof profile raises; for a missing color management profile the result is null. */
 CQELColorSpace profiledSpace(const PrintParamsRec& params) {
   if (params.useProofProfile) {
     const CQELColorSpace space = MakeWorkingSpaceFromUMVProfile(profileFromDescription(params.proofProfile));
@@ -56,8 +56,8 @@ PrintGStateRec initialRecord() {
 
 }  // namespace
 
-/* Saves the port's state for this object's lifetime, without writing PostScript. GRestore cannot pop past
- * it. */
+/* Saves the port's state for this object's lifetime, without writing PostScript. Meanwhile GRestore cannot
+ * pop the saved state. */
 class PDPSPrintPortImpl::GStackPusher {
  public:
   explicit GStackPusher(PDPSPrintPortImpl& port) : port_(port), floor_(port.floor_) {
@@ -111,8 +111,8 @@ graphics::Matrix PDPSPrintPortImpl::toUser(const Matrix& toDevice) const {
 graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
   graphics::ColorOptions options;
   graphics::takeColorOptions(state(), options);
-  /* `zeroFunction()` stands for the device default. Here the library converts the colors, not the printer,
-   * so clear the function to get the library's default, which prints black with black ink. */
+  /* `zeroFunction()` stands for the printer's default function. These options are for conversions in the
+   * library, so replace it by null. Null selects the library's default, which prints black with black ink. */
   for (graphics::FunctionRef* function : {&options.blackGeneration, &options.undercolorRemoval})
     if (*function == zeroFunction()) *function = {};
   return options;

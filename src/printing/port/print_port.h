@@ -21,9 +21,9 @@ struct PrinterGroup;
 /* A path or a text that is about to be painted. */
 class MarkingOp {
  public:
-  /* Paints it in the current color, which has been written already. */
+  /* Paints the path or text in the current color, which has been written already. */
   virtual void Mark() = 0;
-  /* Intersects the clip with its shape instead of painting it. */
+  /* Intersects the clip with the shape of the path or text, and paints nothing. */
   virtual void Clip() = 0;
   /* Returns false if `Clip` may exclude something that `Mark` would paint. */
   virtual bool clipsExactly() const { return true; }
@@ -64,7 +64,8 @@ class PDPSPrintPortImpl final : public PrintPort {
   graphics::ColorSpaceRef flattenerSpace; /* the space of flattened images; written as a device space */
   /* True while writing trapping hints (trapping.h), in which images and shadings become placeholders. */
   bool trappingProxy = false;
-  /* The flattener's `state` (0 or 1) for the hints; shadings become placeholders only for 0. */
+  /* The `state` (0 or 1) that the flattener passed to NewTrappingDataPort for the hints being written.
+   * Shadings become placeholders only for 0. */
   int trappingState = 0;
   /* Bounds of the image that the trapping hints describe, in user space. */
   Rect trappingBounds;
@@ -92,7 +93,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void SetOverPrint(bool on) override;
   void SetAlphaServer(graphics::PaintRef mask, const Matrix& toUser, bool alphaIsShape) override;
 
-  /* Adds to the path, as a series of MoveTo, LineTo and CurveTo would. */
+  /* Appends `more`, mapped to user space by `toUser`, to the current path. */
   void appendPath(const graphics::Path& more, const Matrix& toUser) { path().append(more, toUser); }
   void NewPath() override;
   void Clip() override;
@@ -105,17 +106,19 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   /* ---- Overrides implemented in the folder or file named ---- */
 
-  void Show(const graphics::TextList& texts, ShowMode mode, const Matrix& toUser) override; /* text/ */
+  /* Defined in text/. */
+  void Show(const graphics::TextList& texts, ShowMode mode, const Matrix& toUser) override;
   void TextClip(const graphics::TextList& texts) override;
   bool ShowType3(const IETextInstance& text, Type3Source& glyphs) override;
-  void SetHalftone(graphics::HalftoneRef halftone) override; /* color/ */
+  void SetHalftone(graphics::HalftoneRef halftone) override; /* defined in color/ */
   void SetTransfer(graphics::FunctionList functions) override;
-  void ShadingFill(graphics::PaintRef shading) override; /* shadings/ */
-  bool DoFormXObject(KelObj form) override;              /* resources.cpp */
+  void ShadingFill(graphics::PaintRef shading) override; /* defined in shadings/ */
+  bool DoFormXObject(KelObj form) override;              /* defined in resources.cpp */
   void DoPSXObject(KelObj stream) override;
-  bool StartOPI(KelObj opi) override; /* opi/ */
+  bool StartOPI(KelObj opi) override; /* defined in opi/ */
   void EndOPI(KelObj opi) override;
-  void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override; /* printer_groups.cpp */
+  /* Defined in printer_groups.cpp. */
+  void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override;
   void EndGroup(const CTAVStringAtom& tag) override;
 
   /* ---- For the code in color/, text/, images/ and shadings/ ---- */
@@ -134,12 +137,12 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   PrintGStateRec& written() { return records_.back(); }
   const PrintGStateRec& written() const { return records_.back(); }
-  /* The record of what the printer's graphics state holds, and all its saved copies, so that a caller can
-   * invalidate a value in each. */
+  /* Returns the records of the printer's graphics state: those saved by GSave, then the current one. Lets
+   * a caller mark a value as unknown in all of them. */
   std::span<PrintGStateRec> allWritten() { return records_; }
 
-  /* Whether painting is allowed. False while the matrix is singular (such a matrix is never written) or
-   * output is hidden by OPI replacement. */
+  /* Whether painting is allowed. False while the matrix is singular (such a matrix is never written), and
+   * inside a form that the client's OPI procedure has replaced. */
   bool canMark() const { return printerHasMatrix() && !written().isHidden; }
   /* Converts a matrix that maps to device space, such as a paint's, into one that maps to the current user
    * space. */
@@ -160,16 +163,17 @@ class PDPSPrintPortImpl final : public PrintPort {
    * its caller's color, has its own save level, and has any unmatched "q" closed. If `write` raises, the
    * body is not written. Raises err::tooComplex if bodies nest too deeply. */
   void writeBody(const BodyOptions& options, const std::function<void()>& write);
-  /* Runs `write` with its output placed at page level, before all open bodies, to define a font, glyphs or
-   * a resource. The definition lasts until the page's save level is restored. The PostScript may read
-   * `currentfile`, and must not change the operand stack or the graphics state. */
+  /* Runs `write` to define a font, glyphs or a resource. The output is placed at page level, before all
+   * bodies that are still being written. The definition lasts until the page's save level is restored. The
+   * PostScript may read `currentfile`, and must not change the operand stack or the graphics state. */
   void writeAhead(const std::function<void()>& write);
   /* Like `writeBody`, but without braces and keeping the known graphics state; for code that the printer
    * may skip. `announce` receives the code's length in bytes and writes what precedes it. If `announce` is
    * null the code is discarded, and only definitions made with `writeAhead` remain. */
   void writeSkippable(const std::function<void()>& write, const std::function<void(size_t)>& announce);
-  /* Writes the output of `write` and returns true, or discards it and returns false if a damaged object is
-   * found. The output is buffered and has its own save level like a body, but runs in place. */
+  /* Writes the output of `write` and returns true. If `write` finds a damaged object, discards the output
+   * and returns false. Like a body, the output is buffered and has its own save level; unlike a body, the
+   * printer runs it at once. */
   bool writeUnlessDamaged(const std::function<void()>& write);
 
   /* Runs `write` for one page, starting from the state that `initgs` sets. Raises the pending error at the
@@ -180,7 +184,8 @@ class PDPSPrintPortImpl final : public PrintPort {
   class GStackPusher;
   struct OpenOPI {
     bool isVersion2 = false;
-    std::optional<PrintGStateRec> before; /* the state to restore; empty if no comments were written */
+    /* The state to restore at the end; empty if no OPI comments were written. */
+    std::optional<PrintGStateRec> before;
   };
 
   bool printerHasMatrix() const { return written().matrix == state().matrix; }

@@ -1,6 +1,6 @@
-/* The printer's graphics state, as far as the port has written it. An empty value is unknown, and is
- * written when next set. The state that callers have requested is in StatePort; the two are saved and
- * restored together. */
+/* The printer's graphics state, as far as the port has written it. An empty value means unknown, so the
+ * next value that is set is always written. The state that callers have requested is kept separately, in
+ * the port's base class StatePort. Both states are saved and restored together. */
 #pragma once
 
 #include <optional>
@@ -30,7 +30,8 @@ struct FontRecord {
 struct PrintGStateRec {
   graphics::Matrix matrix;
   graphics::Rect clipBox = unboundedRect; /* bounding box of the clip, in device space */
-  size_t pathSteps = 0, pathPoints = 0;   /* how much of the current path has been written */
+  /* How many steps and points of the current path have been written. */
+  size_t pathSteps = 0, pathPoints = 0;
 
   std::optional<double> lineWidth, miterLimit, flatness, smoothness;
   std::optional<graphics::LineCap> lineCap;
@@ -45,11 +46,11 @@ struct PrintGStateRec {
   std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
   std::optional<graphics::FunctionList> transfer;
 
-  /* The context in which the PostScript will run. */
-  bool colorForbidden = false; /* in an uncolored pattern cell or a cached Type 3 glyph */
+  /* The flags below say where the PostScript that is being written will run. */
+  bool colorForbidden = false; /* true in an uncolored pattern cell or a cached Type 3 glyph */
   bool inPatternCell = false;
   bool inGlyph = false;
-  bool isHidden = false; /* in a form that the client's OPI procedure has replaced */
+  bool isHidden = false; /* true in a form that the client's OPI procedure has replaced */
 
   bool setsDeviceFunctions() const { return !colorForbidden && !inPatternCell && !inGlyph; }
 };

@@ -20,8 +20,8 @@ bool usesFont(const CPDRes& root) {
   return false;
 }
 
-/* Whether a tiling pattern can be defined once for several pages. Any other is defined on each page that
- * uses it, where its fonts and inherited resources are available. */
+/* Whether a tiling pattern can be defined once for several pages. If not, the pattern is defined on each
+ * page that uses it, where the pattern's fonts and inherited resources are available. */
 bool isSharedTilingPattern(const CPDRes& node) {
   return !node.singlePage && isStream(node.object) && !isNull(dictOf(node.object, atoms::Resources)) &&
          !usesFont(node) && !PDPageObjHasTransparency(node.object, kPDWalkForPrinting);

@@ -22,16 +22,18 @@ bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind
  * the resource is not currently defined in the printer. */
 bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
-/* Defines an object as /E<number> before all open bodies, and returns the number. `write` writes
- * PostScript that pushes the object, and returns the number to use. */
+/* Defines an object in the printer under the name /E<number>, and returns the number. The definition is
+ * placed before all bodies that are still being written. `write` writes PostScript that pushes the object,
+ * and returns the number to use. */
 int32_t defineAhead(PDPSPrintPortImpl& port, ResKind kind, const std::function<int32_t()>& write);
 /* Writes PostScript that pushes a graphics object by name. `write` is called to define it only if it is
  * not defined yet. */
 void writeSharedObject(PDPSPrintPortImpl& port, CTAVContainer object, ResKind kind,
                        const std::function<void()>& write);
 
-/* Writes the value of a resource for which `canBeDefined` is true. Returns false if it must be written
- * inline after all. The caller must buffer the output, and discard it in that case. */
+/* Writes the PostScript value of a resource for which `canBeDefined` is true. Returns false if the
+ * resource must be written inline after all. The caller must buffer the output, and discard the output on
+ * false. */
 bool WriteResourceBody(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
 }  // namespace tovk

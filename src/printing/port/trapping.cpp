@@ -26,9 +26,9 @@ graphics::Rect boundsOfPicture(const graphics::Paint& picture) {
   return {1.0 * box.x0, 1.0 * box.y0, 1.0 * box.x1, 1.0 * box.y1};
 }
 
-/* Writes `marks`, the objects that were flattened into an image, as hints for a trapping device. They are
- * in page space. Other devices skip the hints by byte count, since text in them could contain any end
- * marker. */
+/* Writes `marks`, the objects that were flattened into an image, as hints for a trapping device. The
+ * coordinates of `marks` are in page space. Other devices skip the hints by byte count, since text in the
+ * hints could contain any end marker. */
 void WriteTrappingHints(PDPSPrintPortImpl& port, const DisplayListPort& marks) {
   PSOutput& out = port.out;
   auto replay = [&] {

@@ -20,8 +20,8 @@ class CQNBFlattenerEvents final : public graphics::FlattenerEvents {
   PDPSPrintPortImpl& port_;
 };
 
-/* Calls `paint`, surrounded by the trapping hints of `picture` if it has any. `picture` must be the port's
- * current color. */
+/* Calls `paint`. If `picture` has trapping hints, they are written around that call. `picture` must be the
+ * port's current color. */
 void withTrappingHints(PDPSPrintPortImpl& port, const graphics::Paint& picture,
                        const std::function<void()>& paint);
 

@@ -167,7 +167,7 @@ class TIFFWriter {
     append(bytes, 4, value);
   }
 
-  size_t link_ = 0; /* where the offset of the next directory goes */
+  size_t link_ = 0; /* index in `bytes` of the field for the next TIFF directory's offset */
 };
 
 Bytes EPSWriteTIFF(const Preview& preview) {

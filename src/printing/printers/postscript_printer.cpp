@@ -135,7 +135,7 @@ DeviceMediaRec mediaOf(const printer::Printer& printer) {
   media.mediaWidth = static_cast<int32_t>(whole(paper.width));
   media.mediaHeight = static_cast<int32_t>(whole(paper.height));
   media.imageableLeft = whole(paper.printable.x0);
-  /* Despite its name, this field is used as the bottom margin, since PostScript's y points up. */
+  /* Despite its name, `imageableTop` holds the bottom margin, since y points up in PostScript. */
   media.imageableTop = whole(paper.height - paper.printable.y1);
   media.imageableWidth = whole(paper.printable.width());
   media.imageableHeight = whole(paper.printable.height());

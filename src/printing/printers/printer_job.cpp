@@ -16,7 +16,8 @@ bool allows(PDDoc doc, int32_t operation) {
 
 std::unique_ptr<printer::Printer> openPrinter(const char* name, const char* outputFile,
                                               const TOVKPrinterSettings* given) {
-  constexpr int32_t longestPaper = 100000, largestScale = 10000; /* 10 m in units of 0.1 mm; a percentage */
+  /* The longest paper is 10 m, in units of 0.1 mm. The scale is a percentage. */
+  constexpr int32_t longestPaper = 100000, largestScale = 10000;
   TOVKPrinterSettings all = {};
   if (given) overlayRecord(all, given);
   require(all.paperWidth <= longestPaper && all.paperLength <= longestPaper && all.scale <= largestScale);

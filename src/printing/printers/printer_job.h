@@ -19,7 +19,8 @@ struct WinPrintRec {
   bool aborted = false;
 };
 
-/* Opens the printer. Returns false when the range holds no page. Raises err::notPermitted. */
+/* Opens the printer and fills in `job`. Returns false if the requested page range is empty. Raises
+ * err::notPermitted if the document may not be printed. */
 bool WinPrintOpenDC(PDDoc doc, const TOVKPrintParamsRec& request, WinPrintRec& job);
 bool WinPrinterCanPassThrough(const WinPrintRec& job);
 /* Calls the client's `abortProc` and returns whether the job is aborted. Once true, it stays true. */
@@ -32,8 +33,8 @@ struct Resolution {
 /* The resolution at which the library renders pages for this printer. */
 Resolution WinChooseRenderResolution(const WinPrintRec& job);
 
-/* Print the job as PostScript or as raster pages, and end the document. Both raise the first error, or
- * err::userCanceled after an abort. */
+/* These two print the job, WinPrintDoc as PostScript and WinRasterPrintPages as raster pages, and end the
+ * printer's document. Both raise the first error, or err::userCanceled after an abort. */
 void WinPrintDoc(WinPrintRec& job);
 void WinRasterPrintPages(WinPrintRec& job);
 

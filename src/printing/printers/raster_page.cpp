@@ -22,7 +22,7 @@ Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
 struct PageGeometry {
   Matrix toDevice;
   Rect pixels;  /* the printable part of the page, in device pixels */
-  Rect visible; /* the same area in page space */
+  Rect visible; /* the area of `pixels`, in the page's user space */
 };
 
 /* Computes the page-to-device mapping: applies Rotate, turns the page to the paper's orientation, fits it
@@ -146,7 +146,8 @@ class PrinterPage {
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
   }
 
-  /* Returns the band height in rows: as many whole inches as fit the memory budget, at least one. */
+  /* Returns the height of a band in pixel rows: as many whole inches as fit the memory budget, but at
+   * least one inch. */
   int bandRows(const IntRect& area, int bitsPerPixel, int rowsPerInch) const {
     constexpr size_t largestBand = 45 << 20;
     constexpr int bitsForGroups = 40;

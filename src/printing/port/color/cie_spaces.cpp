@@ -51,8 +51,8 @@ void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Tri
   PSWriteWhiteBlackPoint(out, white, black);
 }
 
-/* Writes the profile as a CIE-based space. Returns false, writing nothing, if that fails; table-based
- * profiles need LanguageLevel 3. */
+/* Writes the profile as a CIE-based space. Returns false, writing nothing, if the profile cannot be
+ * converted, or is table-based and the LanguageLevel is below 3. */
 bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) {
   const UMVInterface2* engine = TAVGet<UMVInterface2>();
   if (!engine || (port.out.level() < 3 && !profile.isSimple())) return false;

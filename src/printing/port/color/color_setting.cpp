@@ -12,8 +12,8 @@ using graphics::ColorSpaceRef;
 using graphics::ConstantPaint;
 using Space = graphics::ColorSpace;
 
-/* Whether overprint mode 1 must be emulated. PostScript lacks it, so the procset's `nzopmsc` sets a color
- * space of only the nonzero CMYK components. */
+/* Whether overprint mode 1, which PostScript lacks, must be emulated. The procset's `nzopmsc` emulates it
+ * by setting a color space that has only the nonzero CMYK components. */
 bool skipsZeroInks(const PDPSPrintPortImpl& port) {
   return port.out.level() >= 3 && port.state().overprint && port.state().overprintMode == 1;
 }
@@ -32,7 +32,8 @@ void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   const ColorSpaceRef before = port.written().color.space;
   const bool sameSpace = before && (before == color.space || before->equals(*color.space));
   if (sameSpace && values == port.written().color.values) return;
-  if (!sameSpace || out.level() == 1) { /* at LanguageLevel 1 `gsave` does not save the space */
+  /* At LanguageLevel 1 the color space is always written again, because `gsave` does not save it there. */
+  if (!sameSpace || out.level() == 1) {
     WriteColorSpace(port, color.space);
     out.write("cs ");
   }
@@ -49,9 +50,9 @@ void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   port.written().color = {.plateStates = color.states};
 }
 
-/* Writes the tints for a DeviceN space with None colorants. Such a space is sent with and without None,
- * and the printer takes the version without if it has all the other colorants. The same test chooses
- * between two lists of tints here. */
+/* Writes the tints for a DeviceN space with None colorants. Such a space is sent in two versions, with and
+ * without None; a printer that has all the real colorants uses the one without. So two lists of tints are
+ * written, with PostScript that chooses between them by testing for those colorants. */
 void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
   writeKnownColorantsTest(out, *color.space);
   out.print("{ ");
@@ -74,9 +75,9 @@ bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) 
   const PaintRecord& record = port.written().color;
   if (record.paint != paint) return false;
   if (paint->type != graphics::Paint::constant) {
-    /* A pattern is always rewritten for host-based separations, where the plates it marks depend on
-     * overprint. A shading is always rewritten: the pattern that emulates it depends on the clip and on
-     * overprint. */
+    /* Return false, so that the paint is written again, in two cases besides a changed matrix. In
+     * host-based separation, the plates that a pattern marks depend on the current overprint setting. For
+     * a shading, the pattern that emulates it depends on the current clip and overprint setting. */
     return !port.job.plates.onHost() && record.matrix == port.state().colorMatrix && !isShading(paint);
   }
   return port.job.plates.onHost() ||

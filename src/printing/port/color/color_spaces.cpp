@@ -44,8 +44,9 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   writeAlternate(port, space);
   if (!HasNoneColorant(space)) return;
 
-  /* Write a second space without the None colorants. The printer uses it only if it has all of those inks,
-   * so the tint transform is a stub; the stub must still be valid, as a printer may call it. */
+  /* Write a second DeviceN space without the None colorants. The printer uses this space only if it has
+   * all the remaining inks, so the tint transform is a stub. The stub must still be valid, because a
+   * printer may call it. */
   out.print("\n[/DeviceN ");
   writeRealColorants(out, space);
   const auto real = std::ssize(space.colorants) -
@@ -55,8 +56,8 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
   out.print("{exch} if pop\n");
 }
 
-/* Writes the lookup table: a string if all base components range from 0 to 1, which is what a string's
- * bytes map to, and a procedure otherwise. */
+/* Writes the lookup table of an Indexed space. The bytes of a string can only stand for values from 0 to
+ * 1, so a string is written if all base components have that range, and a procedure otherwise. */
 void PSWriteIndexedLookup(PSOutput& out, const Space& space) {
   const int components = space.base->colorComponents();
   bool hasUnitRanges = true;

@@ -9,8 +9,9 @@ class PDPSPrintPortImpl;
 class PSOutput;
 
 struct OutputColorSpace {
-  bool convert = false;               /* color values must be converted to `convSpace` */
-  graphics::ColorSpaceRef writeSpace; /* the space that is written for those values */
+  bool convert = false; /* color values must be converted to `convSpace` */
+  /* The space that the PostScript names, whether or not values are converted. */
+  graphics::ColorSpaceRef writeSpace;
   graphics::ColorSpaceRef convSpace;
 };
 

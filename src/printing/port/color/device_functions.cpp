@@ -35,8 +35,9 @@ void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& funct
   job.out.print("%sset%stransfer\n", job.params.combineTransfer ? "concatand" : "", allAlike ? "" : "color");
 }
 
-/* Sets black generation or undercolor removal if it changed. The color space's `function` overrides the
- * graphics state's `ofState`. Null and `zeroFunction()` both mean the device default. */
+/* Writes black generation or undercolor removal with the operator `op`, unless the printer already has
+ * that function (recorded in `field`). `function` comes from the color space and overrides `ofState`,
+ * which comes from the graphics state. Null and `zeroFunction()` both mean the device default. */
 void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::optional<FunctionRef>& ofState,
                     std::optional<FunctionRef> PrintGStateRec::*field, ResKind kind, const char* op) {
   if (!function && ofState && *ofState != zeroFunction()) function = *ofState;

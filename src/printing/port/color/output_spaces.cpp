@@ -18,8 +18,8 @@ OutputColorSpace convertedToDevice(const ColorSpaceRef& space) {
   return {true, deviceSpaceBehind(*space), space};
 }
 
-/* Returns `space` with the calibrated space in it (itself, its base or its alternate) replaced by a device
- * space. Lab is not replaced. */
+/* Returns `space` with device color in place of calibrated color, whether `space` itself, its base or its
+ * alternate is the calibrated one. Lab is not replaced. */
 ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   if (space->isProcess())
     return space->profile && space->family != Space::lab ? deviceSpaceBehind(*space) : space;
@@ -74,8 +74,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   } else if (params.useProofProfile) {
     output = {true, target, target};
   } else if (port.flattening) {
-    /* Vector marks are converted like the flattened images next to them, so that no seam shows. DeviceGray
-     * needs no conversion. */
+    /* On a flattened page, convert paths and text to the color space of the flattened images, so that no
+     * seam shows between them. DeviceGray needs no conversion. */
     const bool matches =
         !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
     if (!matches) output = convertedToDevice(port.flattenerSpace);
@@ -90,8 +90,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   return output;
 }
 
-/* Chooses the output space for a Separation or DeviceN space that the printer does not get: the colors are
- * converted to the alternate space. */
+/* Chooses the output space for a Separation or DeviceN space that is not sent to the printer. Its colors
+ * are converted to its alternate space. */
 OutputColorSpace AlternateConversionSpaces(PDPSPrintPortImpl& port, const Space& inks) {
   const bool hasAlternate = inks.base && inks.base->family != Space::lab;
   OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks.base : deviceSpaceBehind(inks));

@@ -66,9 +66,9 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
 }
 
 /* Writes PostScript that pushes the pattern dictionary. If the job has already defined this PDF pattern in
- * the printer, only a reference to that definition is written. The definition draws its cell with the
- * default line style and unflattened colors, so it is not used if the cell inherits another line style
- * (`hasInitialLineStyle` is false) or the page is being flattened. */
+ * the printer, only a reference to that definition is written. That definition has the default line style
+ * and unflattened colors. It is therefore not used if the cell inherits another line style
+ * (`hasInitialLineStyle` is false), or if the page is being flattened. */
 void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& toDevice) {
   const Resource<MadePattern> made = Resource<MadePattern>::ofContainer(originalPaint(paint));
   const auto* prototype = made && made->hasInitialLineStyle
@@ -76,8 +76,9 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
                               : nullptr;
   if (prototype && !port.flattening && writeResourceReference(port, prototype->object(), ResKind::pattern))
     return;
-  /* Look the definition up by the cell of the parsed PDF pattern (`prototype`) if possible: each execution
-   * of a form creates a new paint, but all of them share the prototype. */
+  /* writeSharedObject defines the pattern once per key object. Prefer the cell of the parsed PDF pattern
+   * (`prototype`) as the key: each execution of a form creates a new `paint`, but the prototype stays the
+   * same. */
   writeSharedObject(port, prototype ? prototype->cell : paint.parts.cell, ResKind::pattern, [&] {
     WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
   });
@@ -152,8 +153,8 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, c
     const Rect& box = port.trappingBounds;
     return out.print("%F %F %F %F ZKTXPHintsProxyShade\n", box.x0, box.y0, box.x1, box.y1);
   }
-  /* Fall back to gray for a singular matrix, and at LanguageLevel 1, which has no patterns (pages whose
-   * resources list a pattern are rasterized at that level, and do not get here). */
+  /* Fall back to 50% gray for a singular matrix, and at LanguageLevel 1, which has no patterns. (At that
+   * level, a page whose resources list a pattern is rasterized and does not get here.) */
   if (out.level() == 1 || !toUser.inverse()) return out.print("0.5 sg\n");
   if (paint->type == graphics::Paint::pattern)
     setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);

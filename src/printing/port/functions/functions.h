@@ -1,5 +1,5 @@
-/* Writes PDF functions as PostScript. They are generated from the parsed function, never copied from the
- * document's stream, and cannot cause a PostScript error. */
+/* Writes PDF functions as PostScript. The code is generated from the parsed function, never copied from
+ * the document's stream, and cannot cause a PostScript error. */
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ class PDPSPrintPortImpl;
  * by name. */
 void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
 
-/* Write the full procedure or dictionary, never a reference to it. */
+/* These two write the function's full procedure or dictionary, never a reference to an earlier definition. */
 void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function);
 

@@ -99,8 +99,8 @@ bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
   }
 }
 
-/* Appends an operator. `div`, `sqrt` and `atan` are guarded, so that operands that PostScript rejects give
- * the same result as in our own evaluator. */
+/* Appends an operator to `done`. `div`, `sqrt` and `atan` get a test of their operands, so that values
+ * which PostScript rejects give the result that the library's own function evaluator gives. */
 void appendGuarded(F::Program& done, const Token& token) {
   const Token zero = real(0);
   if (token.value == F::opSqrt)

@@ -1,5 +1,5 @@
-/* A calculator (Type 4) function that provably cannot fail is sent as a plain procedure. Printers run that
- * quickly, and some recognize it as a function and avoid sampling it. */
+/* A calculator (Type 4) function that provably cannot fail is sent as a plain PostScript procedure.
+ * Printers run such a procedure quickly, and some recognize it as a function and avoid sampling it. */
 #pragma once
 
 #include <optional>

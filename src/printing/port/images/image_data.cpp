@@ -49,7 +49,8 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
   writeKnownColorantsTest(out, *image.spaceWithNones);
 }
 
-/* Writes a DataSource that does not read `currentfile`: strings, or an external file. */
+/* Writes a DataSource entry that does not read `currentfile`: the data is held in strings or in an
+ * external file. */
 void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
   out.print("/DataSource ");
   if (image.data) return image.data->writeAsStrings();
@@ -57,8 +58,8 @@ void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
   PSWriteFilterChain(out, image.externalChain);
 }
 
-/* Writes the data source, closes `dictionaries` open dictionaries (the innermost is the image's), and
- * calls `procedure` to paint. */
+/* Writes the image's data source, closes as many open PostScript dictionaries as `dictionaries` says (the
+ * innermost is the image's), and writes a call of `procedure`, which paints the image. */
 void WriteImageData(PrintJob& job, const ImageData& image, int dictionaries, const char* procedure) {
   PSOutput& out = job.out;
   const bool follows = image.data && !out.inBody();

@@ -15,7 +15,7 @@ struct ImageData {
   bool isStencil = false;
   std::vector<graphics::Interval> decode; /* the PostScript Decode array */
   std::vector<std::pair<uint8_t, uint8_t>> colorKey;
-  /* The image's DeviceN space if that has None colorants, else null. */
+  /* The image's color space if that is DeviceN with None colorants, else null. */
   graphics::ColorSpaceRef spaceWithNones;
 
   std::unique_ptr<EncodingWriter> data;
@@ -29,8 +29,8 @@ struct ImageData {
 /* Returns the image with its samples unconverted. The stream's compressed data is passed through if the
  * printer can decode it. */
 ImageData unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed);
-/* Returns the image converted to `space`, 8 bits per component. `space` is a gray, RGB, CMYK or Lab space,
- * or the image's own space or its base; never Indexed. */
+/* Returns the image converted to `space`, with 8 bits per component. `space` must be a gray, RGB, CMYK or
+ * Lab space, the image's own space, or the base of the image's Indexed space. It must not be Indexed. */
 ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
                          const graphics::ColorSpaceRef& space);
 /* Returns a 1-bit stencil mask that paints where `mask` is at least half opaque. */

@@ -19,8 +19,8 @@ bool isPlainGray(const graphics::Image& image) {
          decodeOf(image) == std::vector<graphics::Interval>{{0, 1}};
 }
 
-/* If the result's `convert` is false, the samples are sent unchanged. Otherwise they are converted to
- * `convSpace`, 8 bits per component. */
+/* Chooses the color space in which the image is sent. If the result's `convert` is false, the samples are
+ * sent unchanged. Otherwise they are converted to `convSpace`, 8 bits per component. */
 OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& image) {
   const int level = port.out.level();
   ColorSpaceRef space = image.parts.space;

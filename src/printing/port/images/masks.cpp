@@ -13,7 +13,7 @@ using graphics::Matrix;
 using Space = graphics::ColorSpace;
 
 struct Coverage {
-  Vector<IntRect> boxes; /* in samples; they do not overlap */
+  Vector<IntRect> boxes; /* in the mask's sample coordinates; the rectangles do not overlap */
   Matrix toUser;
 };
 
@@ -128,7 +128,8 @@ void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
   paints[0] = false;
   const Coverage coverage = coverageOf(port, {mask, picture.toUser}, paints);
   if (coverage.boxes.empty() || !port.canMark()) return;
-  /* Extend the colors past the mask, since device pixels on the edge of the clip may sample there. */
+  /* Spread the picture's colors into the masked-out pixels next to them, since the printer may sample
+   * those pixels at the edge of the clip. */
   BleedImageIntoEmptyPixels(*picture.image, *mask);
   port.NewPath();
   const SavedPortState saved(port);

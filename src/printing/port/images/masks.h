@@ -25,8 +25,9 @@ class ImageMask {
   const ImageData stencil_;
 };
 
-/* Draws a library-generated image that covers only part of its rectangle. `mask` has the same bounds and
- * one byte per pixel, 0 where nothing is painted. Modifies the pixels of both `picture` and `mask`. */
+/* Draws a library-generated image that covers only part of its rectangle. `mask` has the bounds of that
+ * image and one byte per pixel, 0 where nothing is painted. Modifies the pixels of both `picture` and
+ * `mask`. */
 void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
                             const graphics::ImageRef& mask);
 

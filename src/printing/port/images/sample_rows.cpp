@@ -27,8 +27,8 @@ graphics::ImageRequest requestFor(const PDPSPrintPortImpl& port, const PlacedIma
           .scaleY = std::hypot(toPage.c, toPage.d) * dotsPerPoint};
 }
 
-/* Returns a table from raw sample to decoded value: a palette index, or 0 to 255 over the component's
- * range. */
+/* Returns a table from raw sample to decoded value. The value is a palette index for an Indexed image;
+ * otherwise 0 to 255 spans the component's range. */
 std::array<uint8_t, 256> decodeTable(const graphics::Image& image, int component) {
   const Space& space = *image.parts.space;
   const bool isIndex = space.family == Space::indexed;

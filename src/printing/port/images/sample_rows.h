@@ -47,8 +47,8 @@ class SampleRows {
 /* Reads rows converted to 8 bits per component; 0 to 255 spans the component's range. */
 class PixelRows {
  public:
-  /* `to` is the space to convert to: a gray, RGB, CMYK or Lab space, or the image's own space or its base.
-   * It is never Indexed. */
+  /* `to` is the space to convert to: a gray, RGB, CMYK or Lab space, the image's own space, or the base of
+   * the image's Indexed space. `to` must not be Indexed. */
   PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to);
 
   int width() const { return samples_.width(); }

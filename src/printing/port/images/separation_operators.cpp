@@ -67,8 +67,8 @@ void paintGrays(PSOutput& out, const Samples& samples, const char* op) {
   paint(out, samples, {"tempstr"}, "{currentfile tempstr readhexstring pop} bind", op);
 }
 
-/* Paints one colorant with `customcolorimage`. When overprinting, plates on which the colorant is white
- * are left untouched. */
+/* Paints one colorant of the image with `customcolorimage`. When overprinting, plates to which the
+ * colorant contributes no ink are left untouched. */
 void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
                       size_t ink) {
   PSOutput& out = port.out;

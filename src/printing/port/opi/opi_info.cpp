@@ -186,8 +186,8 @@ void OPIInfo::PDOPI20Parse(KelObj dict) {
   }
   if (optional.has("Size", kPDOPI20Size)) {
     readNumbers(value, v20_.size);
-    /* The CropRect must lie within Size. Without a CropRect, `crop` is all 0 and this rejects a negative
-     * Size. */
+    /* Reject a CropRect (`crop`) that extends beyond Size. Without a CropRect, `crop` is all 0, so the
+     * test only rejects a negative Size. */
     requireRange(crop[2] <= v20_.size[0] && crop[3] <= v20_.size[1]);
   }
   v20_.file = readFile(dict);

@@ -39,8 +39,9 @@ SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
   return all;
 }
 
-/* Whether the flattener keeps this spot color separate. If the client gave no list of plates, that needs
- * LanguageLevel 3, where the job can ask the printer whether it has the colorant. */
+/* Whether the flattener keeps this spot color separate instead of converting it to process colors. Without
+ * a plate list from the client, this needs LanguageLevel 3, at which the PostScript can ask the printer
+ * whether it has the colorant. */
 bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   if (job.params.spotToProcess) return false;
   if (job.plates.empty()) return job.params.psLevel >= 3;
@@ -122,8 +123,9 @@ class PageFlattener {
   }
 
  private:
-  /* Returns the space in which transparency is blended: the output intent if usable, else RGB for an RGB
-   * device unless overprint or plates need separate inks, else the working CMYK space. */
+  /* Returns the space in which transparency is blended. The first choice is the output intent. The second
+   * is RGB, for an RGB device and a page without simulated overprint or plates. The last is the working
+   * CMYK space. */
   CQELColorSpace blendingSpace() const {
     if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
     const bool hasInks = reason_.overprint || !job_.plates.empty();
@@ -189,8 +191,8 @@ class PageFlattener {
   CQNBFlattenerEvents events_;
 };
 
-/* Whether the page must be rasterized because LanguageLevel 1 has no patterns, and its path limit is too
- * low to clip an image to its mask. */
+/* Whether the whole page must be rasterized: at LanguageLevel 1, if it has a pattern or a masked image.
+ * That level has no patterns, and allows too few path segments to clip an image to its mask. */
 bool needsPicturesOnly(const PrintJob& job) {
   const auto resources = job.resources.ofPage(PDPageGetNumber(job.page));
   return job.params.psLevel == 1 && std::any_of(resources.begin(), resources.end(), [](const CPDRes* node) {

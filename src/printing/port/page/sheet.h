@@ -8,7 +8,7 @@
 namespace tovk {
 
 struct PlacementRequest {
-  graphics::Point available; /* the size that a page is fitted into */
+  graphics::Point available; /* width and height of the area that the page is fitted into */
   graphics::Point paper;
   graphics::Rect page;
   bool shrink = false, expand = false, autoRotate = false, center = false;
@@ -18,7 +18,7 @@ struct PlacementRequest {
 
 struct Sheet {
   graphics::Matrix toPage;
-  uint32_t width = 0, height = 0; /* in whole points, along the axes of the page */
+  uint32_t width = 0, height = 0; /* the paper's size in whole points, along the page's x and y axes */
 };
 
 Sheet ComputePagePlacement(const PlacementRequest& request);

@@ -35,8 +35,8 @@ std::vector<Interval> domainOf(const Shading& shading) {
   return {between(domain.low, domain.high)};
 }
 
-/* Writes the Function entry. The functions are resampled if colors are converted or if they do not cover
- * the shading's domain, which PostScript rejects. */
+/* Writes the Function entry. The functions are resampled if colors are converted. They are also resampled
+ * if they do not cover the shading's domain, because PostScript rejects such functions. */
 void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const ShadingColors& colors) {
   const graphics::FunctionList& functions = shading.parts.functions;
   if (functions.empty()) return;
@@ -60,9 +60,10 @@ void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const Shadi
   out.print(functions.size() > 1 ? "]\n" : "\n");
 }
 
-/* Detects an extended radial shading where one end is a point lying on the other end's circle. It covers a
- * half plane, which printers render badly, so a pattern uses a Background instead of extending that
- * circle. Returns the circle's parameter value, or nullopt for any other shading. */
+/* Detects an extended radial shading in which one end is a point that lies on the circle of the other end.
+ * Such a shading covers a half plane, which printers render badly. As a pattern, it therefore gets a
+ * Background in place of the extension beyond that circle. Returns the value of the shading's parameter t
+ * at that circle, or nullopt for any other shading. */
 std::optional<float> touchingEnd(const Shading& shading, ShadingUse use) {
   constexpr double tolerance = 0.02;
   if (use != ShadingUse::pattern || shading.type != Paint::radialShading || !shading.parts.background.empty())

@@ -1,5 +1,6 @@
-/* Shading emulation for printers below LanguageLevel 3. The caller has made shading space the user space
- * and clipped to `area`. Each function paints `area`, and may change the current color. */
+/* Shading emulation for printers below LanguageLevel 3. The caller must have made user space equal to the
+ * shading's coordinate space, and clipped to `area`, which is in that space. Each function paints `area`,
+ * and may change the current color. */
 #pragma once
 
 #include "printing/port/shadings/shadings.h"

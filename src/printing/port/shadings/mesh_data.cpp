@@ -99,7 +99,7 @@ class MeshPacker {
   const bool byParameter_;
   graphics::MeshReader reader_;
   Vector<uint8_t> bytes_;
-  size_t whole_ = 0; /* length of the part of `bytes_` that forms complete triangles, rows or patches */
+  size_t whole_ = 0; /* how many leading bytes of `bytes_` form complete triangles, rows or patches */
 };
 
 }  // namespace

@@ -48,7 +48,8 @@ Matrix matrixOf(const graphics::AxialShading::Axis& axis) {
   return {along.x, along.y, -along.y, along.x, axis.start.x, axis.start.y};
 }
 
-/* Trims the axis to the part that crosses `area`, so that all ramp samples are spent on visible colors. */
+/* Trims the axis to the part whose colors appear in `area`, so that no ramp samples are spent on invisible
+ * colors. Both are in the shading's coordinate space. */
 graphics::AxialShading::Axis visiblePart(graphics::AxialShading::Axis axis, const Rect& area) {
   const std::optional<Matrix> toAxis = matrixOf(axis).inverse();
   const Rect box = toAxis ? toAxis->map(area) : Rect{};
@@ -77,11 +78,14 @@ void WriteAxialShadingLevel2(PSOutput& out, const graphics::AxialShading& shadin
             axis.extendEnd ? box.x1 : std::min(box.x1, 1.0), box.y1);
 }
 
-/* Returns how far to extend a radial shading past one end, in units of the start-to-end interval: until
- * the circles shrink to a point or no longer cross `area`. `growth` is the change of radius per unit, and
- * `distance` the movement of the center. */
+/* Returns how far to extend a radial shading past the end circle given by `center` and `radius`: until the
+ * circles shrink to a point or no longer cross `area`. The result counts steps, where one step leads from
+ * one of the shading's two circles to the other. Per step, the radius changes by `growth` and the center
+ * moves by `distance`. */
 double extension(Point center, double radius, double growth, double distance, const Rect& area) {
-  constexpr double leastSpeed = 0.01; /* bounds the result for tangent circles, which never leave the area */
+  /* A lower limit for `speed`, as a fraction of `distance`. Keeps the result finite for circles that are
+   * tangent to each other, which never leave `area`. */
+  constexpr double leastSpeed = 0.01;
   const double reach =
       radius + std::hypot(std::max(std::fabs(area.x0 - center.x), std::fabs(area.x1 - center.x)),
                           std::max(std::fabs(area.y0 - center.y), std::fabs(area.y1 - center.y)));

@@ -10,7 +10,8 @@ namespace tovk {
 
 class ShadingColors {
  public:
-  /* For a composite (unseparated) job. Unless `withNones`, the None components are dropped. */
+  /* For a job that is not separated on the host. If `withNones` is false, the components of None colorants
+   * are dropped. */
   ShadingColors(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space, bool withNones = true);
   /* For one plate of a host-based separation; colors become gray values. */
   ShadingColors(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space, const PrintPlateRec& plate);
@@ -22,14 +23,16 @@ class ShadingColors {
   bool areUnchanged() const { return unchanged_; }
 
   void map(const float* color, float* out) const;
-  /* Evaluates the functions at `place`, then converts the color as `map` does. */
+  /* Evaluates `functions` for the input values `place`, and converts the resulting color into `out` by
+   * `map`. */
   void evaluate(const graphics::FunctionList& functions, const float* place, float* out) const;
   /* Converts `color` and writes each component, followed by a space. */
   void write(PSOutput& out, const float* color) const;
 
  private:
   graphics::ColorSpaceRef writeSpace_;
-  /* Empty if no conversion is needed. Its results run from 0 to 1 over the range of each component. */
+  /* Empty if no conversion is needed. In the converter's results, 0 to 1 spans the range of each
+   * component. */
   std::optional<graphics::Converter> converter_;
   /* For each written component, its index in the converted color; -1 means no ink. */
   std::vector<int> components_;

@@ -16,7 +16,8 @@ bool IsDegenerateAxialShading(const Shading& shading) {
   return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
 }
 
-/* Emulates the shading. User space must be shading space. Changes the color and the clip. */
+/* Emulates the shading. User space must equal the shading's coordinate space. Changes the current color
+ * and the clip. */
 void WriteShadingLevel2(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {
   const graphics::Rect area = visibleArea(port) & shading.parts.box.value_or(unboundedRect);
   if (area.empty()) return;

@@ -15,7 +15,8 @@ inline bool isShading(const graphics::PaintRef& paint) {
 /* Whether a shading is painted by `sh` or as a pattern. Only a pattern paints the Background. */
 enum class ShadingUse { fill, pattern };
 
-/* Fills the current clip with the shading. Its matrix is applied to the current user space. */
+/* Fills the current clip with the shading. The shading's matrix is concatenated to the current matrix for
+ * that. */
 void paintShading(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 
 /* Whether the shading must be emulated: below LanguageLevel 3, or for a degenerate axis. */

@@ -23,8 +23,9 @@ const char* showProcedure(GlyphUse use, Displacements displacements) {
   return names[static_cast<size_t>(use)][displacements];
 }
 
-/* Shows a string with explicit displacements. Positions are rounded to `unit` before subtracting, so that
- * rounding errors do not accumulate. */
+/* Shows a string with explicit displacements between the glyph `origins`, which are in user space. Each
+ * origin is rounded to a multiple of `unit` before the differences are taken, so that rounding errors do
+ * not accumulate. */
 void PSWriteShowString(PSOutput& out, std::string_view codes, std::span<const Point> origins, double unit,
                        GlyphUse use) {
   constexpr size_t glyphsPerLine = 11;
@@ -51,8 +52,8 @@ void PSWriteShowString(PSOutput& out, std::string_view codes, std::span<const Po
   out.print("] %s\n", showProcedure(use, kind));
 }
 
-/* Returns the `positions` array for a PDFontPSInputRun: x and y of each glyph's origin for horizontal
- * writing, relative to `start`. The pair is repeated for every byte of the glyph's code. */
+/* Returns the `positions` array for a PDFontPSInputRun: x and y of each glyph's horizontal-writing origin,
+ * in user space and relative to `start`. The pair is repeated for every byte of the glyph's code. */
 Vector<float> positionsOf(const IETextInstance& instance, const Matrix& toUser, Point start) {
   Vector<float> positions;
   positions.reserve(2 * instance.codes.size());
@@ -66,7 +67,8 @@ Vector<float> positionsOf(const IETextInstance& instance, const Matrix& toUser, 
   return positions;
 }
 
-/* Moves the origins to the top center of each glyph, where a vertical PostScript font has them. */
+/* Moves each of `origins` from the glyph's horizontal-writing origin to the glyph's top center, which is
+ * the origin in a vertical PostScript font. */
 void ApplyVerticalDisplacements(std::span<Point> origins, PDFont font, std::string_view codes,
                                 const Matrix& fontMatrix) {
   constexpr double usualTop = 0.88;

@@ -16,8 +16,8 @@ const char* showProcedure(GlyphUse use);
 class GlyphRun {
  public:
   /* Calls the client's `emitGlyphsProc` to translate the codes and download their glyphs. The font must
-   * already be defined, and the call must be inside the port's `writeAhead`. `fontMatrix` maps to user
-   * space. Returns nullopt if the client fails. */
+   * already be defined, and the call must be inside the port's `writeAhead`. `fontMatrix` maps glyph space
+   * (1 unit per em) to user space. Returns nullopt if the client fails. */
   static std::optional<GlyphRun> take(PrintJob& job, const IETextInstance& instance,
                                       const graphics::Matrix& toUser, const graphics::Matrix& fontMatrix);
 

@@ -29,8 +29,8 @@ struct PreparedText {
   }
 };
 
-/* Returns the font matrix, including any synthetic italic: a downloaded font is slanted as in rendering, a
- * resident font if its name has an ",Italic" suffix. */
+/* Returns the font matrix, including any synthetic italic. A downloaded font gets the slant that rendering
+ * gives it. A printer-resident font is slanted if its name has an ",Italic" suffix. */
 Matrix fontMatrixOf(const graphics::Text& text, const IETextInstance& instance, FontSource source) {
   if (source == FontSource::download) return Matrix{1, 0, 0, -1, 0, 0} * text.matrix;
   const bool isSlanted = residentNameOf(&instance.font->glyphFont()).style & kFontItalic;
@@ -61,8 +61,8 @@ std::optional<PreparedText> prepare(PDPSPrintPortImpl& port, const TextRef& text
   return prepared;
 }
 
-/* A bounding box of the glyphs, with a margin since the printer's font may differ. Empty when none has an
- * outline. */
+/* Returns a bounding box of the glyphs in user space, with a margin because the printer's font may differ.
+ * Returns nullopt if no glyph has an outline. */
 std::optional<Rect> boundsOf(const graphics::Text& text, const Matrix& toUser) {
   constexpr double slack = 0.25; /* the margin, in ems */
   std::optional<Rect> all;

@@ -10,8 +10,8 @@ namespace {
 
 using graphics::Matrix;
 
-/* Defines the font without glyphs. FontBBox is all zeros, meaning unknown, because the document's is often
- * wrong. */
+/* Defines the font without glyphs. FontBBox is all zeros, meaning unknown, because the FontBBox in the
+ * document is often wrong. */
 void EmitType3Font(PSOutput& out, PDFont font, const Matrix& fontMatrix) {
   out.print("10 dict begin\nT3Defs\n/FontType 3 def\n/FontName /%s def\n/FontMatrix ",
             fontResourceName(font));
@@ -56,7 +56,8 @@ class Type3ShowOp final : public MarkingOp {
   Type3ShowOp(PDPSPrintPortImpl& port, const GlyphRun& run) : port_(port), run_(run) {}
 
   void Mark() override { run_.write(port_, GlyphUse::fill); }
-  bool clipsExactly() const override { return false; } /* a glyph may be an image */
+  /* A glyph may be an image, which adds nothing to a clipping path. */
+  bool clipsExactly() const override { return false; }
   void Clip() override {
     port_.out.print("n\n");
     run_.write(port_, GlyphUse::addToPath);
