@@ -275,19 +275,21 @@ void ContentCompiler::ParseShowArray() {
   expectText(true);
   const Operand array = takeByType(Operand::array).back();
   const size_t first = out_.textElements.size();
-  std::optional<float> adjustment;
+  float adjustment = 0;
+  bool followsNumber = false;
   for (const Operand& element : std::span(out_.operands).subspan(array.index, array.length)) {
     if (element.isNumber()) {
-      adjustment = adjustment.value_or(0) + element.number();
+      adjustment += element.number();
+      followsNumber = true;
     } else if (element.type != Operand::string) {
       listener_.report(err::badTextArrayElement, nullptr);
     } else if (element.length > 0) {
-      out_.textElements.push_back(
-          {adjustment.value_or(0), element.index, element.length, adjustment.has_value()});
-      adjustment.reset();
+      out_.textElements.push_back({adjustment, element.index, element.length, followsNumber});
+      adjustment = 0;
+      followsNumber = false;
     }
   }
-  if (adjustment.value_or(0) != 0) out_.textElements.push_back({*adjustment, 0, 0, true});
+  if (adjustment != 0) out_.textElements.push_back({adjustment, 0, 0, true});
   emitText(first, {});
 }
 
