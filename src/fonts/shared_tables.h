@@ -1,7 +1,8 @@
-/* A cache of tables that several fonts read from the same object: a CMap stream, or an array of widths.
+/* A cache of tables that several fonts read from one PDF object: a CMap stream, or an array of widths.
  *
- * Such a table may take megabytes, and many small font dictionaries can refer to it. So it is parsed once,
- * and shared as long as a font holds it and the document does not change. Parse errors are cached too. */
+ * Such a table may take megabytes, and many small font dictionaries can refer to one. So each table is
+ * parsed once, and shared for as long as a font holds it and the document does not change. Parse errors
+ * are cached too. */
 #pragma once
 
 #include <functional>

@@ -207,8 +207,8 @@ PDRealizedFont& PDFontCreateRealizedFont(PDFont font) {
   return PDRealizedFontRegister(std::move(result));
 }
 
-/* Whether the font was substituted while its embedded program was ignored (its data had not arrived), and
- * the program can now be tried. */
+/* Whether a substitute is in use, but the embedded program should now be tried. That happens when the
+ * program was ignored earlier, for example because its data had not arrived. */
 bool programHasBecomeUsable(PDFont font) {
   constexpr uint32_t settled = kFontProgramFailed | kFontProgramIgnored | kFontProgramRead;
   return font->has(kFontFauxed) && !(font->flags & settled) && PDFontCheckEmbedded(font);

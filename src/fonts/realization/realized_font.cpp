@@ -49,7 +49,8 @@ uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
     glyph = isBlank ? 0 : glyphOfByte(pdFont->substitutionCode);
   else
     glyph = pdFont->isType0() ? glyphOfCID(cid) : glyphOfByte(static_cast<uint8_t>(cid));
-  /* Only an embedded font shows its .notdef glyph, and never for white space, which subsets often omit. */
+  /* Glyph 0 is .notdef. Show it only for an embedded font, and never for a white-space code, since subsets
+   * often omit the space glyph. */
   const bool isWhiteSpace = isBlank && pdFont->encodingIndex != kPDBuiltInEncoding;
   if (glyph == 0 && (isWhiteSpace || !has(kRealizedEmbedded))) glyph = noGlyph;
 

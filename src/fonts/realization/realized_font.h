@@ -1,12 +1,8 @@
 /* A realized font is a PDFont bound to the gv::Font that supplies its outlines: the embedded program, an
- * installed font, or a substitute. Whichever it is, drawing takes the same steps:
+ * installed font, or a substitute.
  *
- *     PDRealizedFont& realized = *realizedFontOf(font);
- *     const ShownCode code = widths.next(text);
- *     const uint32_t glyph = realized.glyphOf(code);
- *     if (glyph != noGlyph) glyphs.push_back({glyph, pen});
- *     ...
- *     GVNewText(realized.font, matrix, glyphs);
+ * Drawing takes the same steps in all three cases. Call realizedFontOf, then glyphOf for each code of the
+ * text, and pass `font` and all glyphs other than noGlyph to GVNewText.
  *
  * A realized font lives until PDFontUnrealize, or until its document closes. */
 #pragma once
@@ -20,7 +16,7 @@
 
 namespace tovk {
 
-inline constexpr int32_t noRealizedFont = -1;   /* the value that stands in for the handle of a Type 3 font */
+inline constexpr int32_t noRealizedFont = -1;   /* returned instead of a handle for a Type 3 font */
 inline constexpr uint32_t noGlyph = UINT32_MAX; /* what glyphOf returns for a code that shows nothing */
 
 enum RealizedFlag : uint32_t {
@@ -59,8 +55,9 @@ class PDRealizedFont : public BXAlloc {
     return lookUpGlyph(code.cid);
   }
 
-  /* Returns the mapping from the PDFont's codes to glyphs, built on first use. For a Type 0 font it is
-   * only the predefined CMap, without the CIDToGIDMap; null for an embedded CMap and for a CJK substitute. */
+  /* Returns the mapping from the PDFont's codes to glyphs, built on first use. For a Type 0 font the
+   * mapping is just the predefined CMap, without the CIDToGIDMap. Returns null if the CMap is embedded,
+   * and with kRealizedComposite. */
   const gv::EncodingRef& encoding();
   void setEncoding(gv::EncodingRef encoding) { encoding_ = std::move(encoding); }
 
@@ -71,11 +68,12 @@ class PDRealizedFont : public BXAlloc {
   int32_t handle = 0; /* never reused within a thread */
   gv::FontRef font;
   uint32_t flags = 0; /* RealizedFlag bits */
-  /* To imitate italics, x moves by -skew for each unit of height. A negative skew slants to the right. */
+  /* The shear that imitates italics: in glyph space (y upward), x becomes x - skew * y. A negative skew
+   * slants to the right. */
   float skew = 0;
   uint8_t style = 0; /* the simulated FontStyle: italic by `skew`, bold by thicker outlines in `font` */
   String name;       /* the name of the font actually used, if it differs from the BaseFont */
-  /* The coordinates of a multiple-master instance, already applied to `font`. */
+  /* The design coordinates of a multiple-master instance, one per axis; already applied to `font`. */
   std::vector<float> designVector;
   std::shared_ptr<PDEmbeddedFontRec> program; /* set only with kRealizedEmbedded */
 
@@ -84,9 +82,9 @@ class PDRealizedFont : public BXAlloc {
   std::optional<CompositeFontSpec> composite;
   std::optional<gv::Technology> matchTechnology; /* the technology of the substitute's main installed font */
 
-  std::optional<GlyphNameTable> glyphNames; /* see PDRealizedFontGlyphNames */
+  std::optional<GlyphNameTable> glyphNames; /* cached result of PDRealizedFontGlyphNames */
   FontWarning warnings;
-  std::unique_ptr<TemporaryFont> temporary; /* see WinFontTempInstall */
+  std::unique_ptr<TemporaryFont> temporary; /* a TrueType font installed for printing, or null */
   bool temporaryTried = false;
 
  private:
@@ -118,7 +116,7 @@ void PDRealizedFontRelease(int32_t handle);
 
 /* C linkage: plug-ins call these through a function table. */
 extern "C" {
-/* As realizedFontOf, but returns the handle, or noRealizedFont. */
+/* Like realizedFontOf, but returns the realized font's handle; noRealizedFont for a Type 3 font. */
 int32_t PDFontRealize(PDFont font);
 void PDFontUnrealize(PDFont font);
 BXBool PDFontIsRealized(PDFont font);

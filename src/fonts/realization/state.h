@@ -22,7 +22,7 @@ String clientFontName(const gv::Font& font);
 
 struct FontRealizationState : BXAlloc {
   TemporaryFontFiles temporaryFiles;
-  bool programsThroughFiles = false; /* see PDFontStateSetActive */
+  bool programsThroughFiles = false; /* load embedded TrueType programs through temporary files */
 
   Set<String> subsetNames; /* the names held by UniqueFontName objects */
   Map<EmbeddedProgramKey, std::weak_ptr<PDEmbeddedFontRec>> embeddedPrograms;

@@ -56,8 +56,8 @@ BXAtom collectionOfCharacter(char32_t character) {
 
 }  // namespace
 
-/* Descriptors are often incomplete or have dummy stem widths, so the flags and the font name are also
- * used. */
+/* Font descriptors are often incomplete or have dummy stem widths, so the result is corrected from the
+ * font's name and its style bits. */
 gv::FontDesc fontDescOf(PDFont font) {
   PDFontMetrics metrics = {};
   unlessDamaged([&] { metrics = PDFontFillMetrics(font); });
@@ -88,8 +88,8 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
 }
 
 CMapRef charactersOfCoreFontGlyphs() {
-  /* The "core fonts" are Arial, Times New Roman and Courier New. Their glyphs are in Mac Roman order,
-   * starting with the space and omitting three characters. */
+  /* The "core fonts" are Arial, Times New Roman and Courier New. From glyph ID 3 (the space) on, their
+   * glyphs follow the order of the Mac Roman codes, except for the three codes skipped below. */
   constexpr uint32_t spaceGlyph = 3;
   constexpr uint8_t deleteCode = 0x7F, noBreakSpace = 0xCA, apple = 0xF0;
   CMapBuilder builder;
@@ -117,8 +117,8 @@ gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, st
     if (range.length != 2) continue;
     for (uint32_t cid = range.low >> 16; cid <= range.high >> 16; ++cid) {
       const char32_t character = characterOfCode(toUnicode, static_cast<uint16_t>(cid));
-      /* A range that spans half of all codes or more is an identity mapping. It covers every script, so it
-       * is no sign that the font has CJK characters. */
+      /* A range that spans at least half of all codes is taken for an identity mapping. Such a range
+       * includes CJK characters whether or not the font has any, so it must not select a CJK font. */
       const bool isListed = range.high - range.low < UINT32_MAX / 2;
       if (const BXAtom collection = isListed ? collectionOfCharacter(character) : BXAtomNull;
           collection != BXAtomNull)

@@ -17,7 +17,7 @@ gv::FontDesc fontDescOf(PDFont font);
 /* Returns a faux font: the closest standard font, with every glyph scaled to the PDFont's width for its
  * code. */
 gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name);
-/* Like PDFontMakeFauxFont, with the given widths in glyph units. */
+/* Like PDFontMakeFauxFont, but with `widths` for each code, in thousandths of an em. */
 gv::FontRef makeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name,
                          const std::array<int16_t, 256>& widths);
 /* Returns a faux font for a Type 0 font whose CIDs are only glyph IDs; `toUnicode` maps them to

@@ -1,4 +1,4 @@
-/* Collects glyph problems of one realized font until they are reported. */
+/* Collects the glyph problems of one realized font until they are reported. */
 #pragma once
 
 #include "fonts/records/font.h"

@@ -13,8 +13,8 @@ namespace {
 constexpr double largestWidth = 32768;
 constexpr int64_t lastCID = UINT16_MAX;
 
-/* Parses a W or W2 array. Ranges are never expanded into single CIDs, and ranges already seen are merged,
- * so the work is bounded by the length of the array. */
+/* Parses a W or W2 array. The work is bounded by the length of the array: ranges are never expanded into
+ * single CIDs, and `taken_` merges the ranges already seen. */
 class WidthArrayReader {
  public:
   explicit WidthArrayReader(bool vertical) : vertical_(vertical) {}
@@ -55,7 +55,7 @@ class WidthArrayReader {
         .width = numberAt(array, index), .vx = numberAt(array, index + 1), .vy = numberAt(array, index + 2)};
   }
 
-  /* Gives the metrics to those CIDs of the range that have none yet. */
+  /* Gives `metrics` to those CIDs from `first` to `last` that have no metrics yet. */
   void add(int64_t first, int64_t last, CIDWidthRange metrics) {
     first = std::max<int64_t>(first, 0);
     last = std::min(last, lastCID);

@@ -41,9 +41,9 @@ struct PDFontState : BXAlloc {
   HashMap<const void*, ClientHold> clientHolds;
 };
 
-/* Keeps `record`, which `address` points into, alive until releaseClientHold(address) has been called once
- * for each hold. The record can thus outlive its font, which is destroyed when the document is closed or
- * reloaded. */
+/* Keeps `record` alive until each call of this function has been matched by releaseClientHold(address).
+ * `address` is the pointer into `record` that the client is given. The record can thus outlive its font,
+ * which is destroyed when the document is closed or reloaded. */
 void holdForClient(const void* address, std::shared_ptr<const void> record);
 /* Ignores an address that is not held. */
 void releaseClientHold(const void* address);

@@ -24,7 +24,8 @@ struct Type3Font;         /* fonts/records/type3.h */
 class PDRealizedFont;     /* fonts/realization/realized_font.h */
 
 enum FontFlag : uint32_t {
-  /* The encoding has no glyph for these codes, so text may use them as white space. */
+  /* Each of these five flags means that the encoding has no glyph for that code, so the code can be
+   * treated as white space. */
   kFontLacksReturn = 0x1,
   kFontLacksLineFeed = 0x2,
   kFontLacksSpace = 0x4,
@@ -77,7 +78,7 @@ struct PDFontRec : tovk::BXAlloc {
   int32_t encodingIndex = kPDBuiltInEncoding;
   int32_t charSet = kPDUnknownCharSet;
   uint32_t flags = 0;
-  uint32_t descriptorFlags = 0; /* the descriptor's Flags, unrepaired */
+  uint32_t descriptorFlags = 0; /* the descriptor's Flags, exactly as in the file */
   uint8_t styleBits = 0;        /* FontStyle, from the name and the descriptor */
   uint8_t realizedKind = 0;     /* the FontStyle that the realized font simulates */
   uint8_t substitutionCode = 0;
@@ -90,7 +91,8 @@ struct PDFontRec : tovk::BXAlloc {
   tovk::Vector<PDFont> descendants; /* CIDFonts; owned by the document's font table */
   tovk::String realizedName;
 
-  /* These five are made on first use. The first three are shared with the clients that have acquired them. */
+  /* The next five members are created on first use. The shared_ptr ones are also held by clients that have
+   * acquired them. */
   std::shared_ptr<const tovk::PDFontEncodingRec> encodingRec, toUnicodeRec;
   std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
@@ -125,7 +127,7 @@ int16_t PDFontGetDescendantCount(PDFont font);
 inline BXFixedRect PDFontCopyBBox(PDFont font) { return font->fontBBox; }
 inline void PDFontSetBBox(PDFont font, const BXFixedRect& box) { font->fontBBox = box; }
 inline bool PDFontHasEmptyBBox(PDFont font) { return font->has(kFontEmptyBBox); }
-/* All zero while the box of a Type 3 font is not known. */
+/* Returns the font's bounding box; all zero while the box of a Type 3 font is not known. */
 FloatRect PDFontGetFloatBBox(PDFont font);
 
 /* ---- Entries of the dictionary ---- */
@@ -153,8 +155,8 @@ inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgram
 /* Records the name under which the font was sent to the printer, if different from its own; an empty name
  * clears it. */
 inline void PDFontSetRealizedFontName(PDFont font, std::string_view name) { font->realizedName = name; }
-/* Adds cannotFindFont to the document's error list. Unless the font is a Latin text font, all its codes
- * then show the glyph of `code`. */
+/* Adds cannotFindFont to the document's error list. Unless the font is a Latin text font, every code of
+ * the font is then drawn with the default font's glyph for `code`. */
 void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
 
 /* ---- Subsets ---- */

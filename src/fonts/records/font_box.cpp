@@ -53,7 +53,9 @@ bool readType0Box(PDFontRec& font) {
            std::min(all.bottom, box.bottom)};
     if (font.wMode) vertical = PDFontReadDW2(descendant->fontDict).value_or(vertical);
   }
-  if (font.wMode) { /* the origin of a vertical glyph lies at its top, in the middle */
+  /* Make the box relative to the vertical origin, which lies at the middle of the box's width and at the
+   * height given by DW2. */
+  if (font.wMode) {
     const auto middle = static_cast<BXFixed>((int64_t{all.left} + all.right) >> 1);
     const BXFixed top = BXFloatToFixed(vertical.positionY / 1000.0);
     all = {fixedSub(all.left, middle), fixedSub(all.top, top), fixedSub(all.right, middle),

@@ -14,7 +14,8 @@ void makeFontFromName(PDFontRec& font, std::string_view name);
 void PDFontReadBaseName(PDFontRec& font);
 void PDFontResolveEncodingIndex(PDFontRec& font);
 
-/* kPDBuiltInEncoding for any name but MacRomanEncoding, MacExpertEncoding and WinAnsiEncoding. */
+/* Returns the encoding index for an encoding name; kPDBuiltInEncoding for any name but MacRomanEncoding,
+ * MacExpertEncoding and WinAnsiEncoding. */
 int32_t PDFontEncodingIndexFromName(BXAtom name);
 /* Returns the index of the encoding that Differences apply to: the BaseEncoding, or else the default for
  * `charSet`. */

@@ -6,12 +6,13 @@
 namespace tovk {
 namespace {
 
-/* Bits of the document's `notedOnce`, which records the kinds of errors that are already in its error list
- * and must not be added again. */
+/* Bits of the document's `notedOnce`. A set bit means that the document's error list already has an error
+ * of that kind, so no other is added. */
 constexpr uint32_t notedFontError = 0x1;
 constexpr uint32_t notedMissingResource = 0x100;
 constexpr uint32_t notedMissingCharacters = 0x200;
-constexpr uint32_t notedWithMissingCMap = 0x55; /* suppresses the follow-up errors of a missing CMap */
+/* Several bits, which suppress the errors that follow from a missing CMap. */
+constexpr uint32_t notedWithMissingCMap = 0x55;
 
 }  // namespace
 

@@ -13,8 +13,9 @@ inline void PDFontReportError(PDFont font, BXErrorCode code) {
   PDFontReportError(font->doc, code, font->name());
 }
 
-/* Notes `code` with the font's name. For each document, substituteLacksCharacters is noted once, and of
- * all other codes only the first. A missing CJK font or CMap adds a second error that names the language. */
+/* Notes `code` with the font's name. A document gets at most two errors this way: one
+ * substituteLacksCharacters, and one of any other code. If a CJK font or CMap is missing, an error that
+ * names the language is added as well. */
 void PDFontReportOnce(PDFont font, BXErrorCode code);
 
 /* Notes noCMap, followed by an error that names the language support that the font needs. */

@@ -25,7 +25,8 @@ PDFontSimpleWidths PDFontBase14Widths(PDFont font, const StandardFont& standard)
   for (int code = 0; code < 256; ++code) {
     const char* name = encoding ? encoding->glyphName(static_cast<uint8_t>(code)) : nullptr;
     std::optional<int16_t> width = standard.width(viewOf(name ? name : ownNames[code]));
-    /* A symbol font with a Latin encoding: use its built-in encoding instead. */
+    /* Symbol and ZapfDingbats lack the glyph names of a Latin encoding, so fall back on the name in the
+     * font's built-in encoding. */
     if (!width && !standard.isLatin()) width = standard.width(viewOf(ownNames[code]));
     const bool unused = standard.encoding == NamedEncoding::zapfDingbats && code < ' ';
     result.widths[code] = width.value_or(unused ? 0 : missing) / 1000.0f;

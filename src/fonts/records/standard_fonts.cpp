@@ -40,7 +40,8 @@ constexpr StandardFont fonts[] = {
   {"ZapfDingbats",          symbols,        {  -1, -143,  981,  820},  90,  28,   0,   0,   0,    0,   0, NamedEncoding::zapfDingbats, zapfDingbatsWidths}};
 // clang-format on
 
-/* Other names for the first twelve entries of `fonts`: each family with each style, in the same order. */
+/* Other names for the first twelve entries of `fonts`. Appending each style to each family, in order,
+ * gives the names of those entries. */
 constexpr std::string_view aliasFamilies[] = {"TimesNewRoman", "Arial", "CourierNew"};
 constexpr std::string_view aliasStyles[] = {"", ",Bold", ",Italic", ",BoldItalic"};
 

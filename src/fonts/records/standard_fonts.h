@@ -15,7 +15,7 @@ struct GlyphWidth {
   int16_t width;
 };
 
-/* Lengths are in glyph units. */
+/* Lengths are in thousandths of an em. */
 struct StandardFont {
   std::string_view name;
   uint32_t flags;

@@ -50,7 +50,8 @@ Type3Lock PDFontAcquireType3Font(PDFont font) {
     font->type3 = std::move(record);
   }
   font->type3->lastUse = ++resources.type3Clock;
-  /* trimGlyphs visits every Type 3 font, so when there are many, only one font in `interval` calls it. */
+  /* trimGlyphs visits every Type 3 font, which is slow when there are many. So it is called only for fonts
+   * whose table index is a multiple of `interval`. */
   const size_t interval = 1 + resources.type3Fonts.size() / fontsPerTrim;
   if (!font->type3->glyphs && !font->type3->unusable && font->tableIndex % interval == 0)
     trimGlyphs(resources);

@@ -47,7 +47,8 @@ Type3Lock PDFontAcquireType3Font(PDFont font);
 bool PDFontPurgeType3GlyphCache(PDFont font);
 bool PDDocPurgeType3GlyphCaches(PDDoc doc);
 
-/* The FontMatrix, not rounded. Raises badType3Font when it is missing or short. */
+/* Returns the font's FontMatrix in floating point. Raises badType3Font if the matrix is missing or has
+ * fewer than six numbers. */
 FloatMatrix type3FontMatrix(PDFont font);
 
 /* Which codes of each Type 3 font a page shows, so that printing sends only those fonts. */

@@ -28,7 +28,7 @@ Vector<uint16_t> PDFontLoadCIDToGIDMap(PDFont font) {
   return glyphs;
 }
 
-/* Gives two codes of the same glyph the same width: `usual`, or `second` if `usual` is 0. */
+/* Makes the widths of two codes of one glyph equal. `usual` wins, unless it is 0. */
 void makeAgree(int16_t& usual, int16_t& second) {
   if (usual != 0)
     second = usual;

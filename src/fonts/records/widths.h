@@ -23,7 +23,7 @@ struct ShownCode {
   uint16_t cid = 0;        /* in a simple font, equal to `code` */
   uint8_t length = 1;      /* in bytes */
   uint8_t descendant = 0;  /* index of the CIDFont within a Type 0 font */
-  float width = 0;         /* along the writing direction: negative in vertical writing */
+  float width = 0;         /* the advance along the writing direction; negative in vertical writing */
   BXRealPoint origin = {}; /* the position vector of vertical writing; zero in horizontal writing */
 
   /* Whether word spacing applies to this code. */
@@ -88,13 +88,13 @@ inline const PDFontWidthsRec& PDFontFindOrMakeWidthsRec(PDFont font) {
   return font->widthsRec ? *font->widthsRec : PDFontNewWidthsRec(font);
 }
 
-/* The glyph index of a CID of a Type 0 font, by the CIDToGIDMap of its CIDFont. */
+/* Returns the glyph ID for a CID of a Type 0 font, using the CIDToGIDMap of the font's CIDFont. */
 uint16_t PDFontCIDToGID(PDFont font, uint16_t cid);
 
 /* ---- For plug-ins ---- */
 
-/* The first word of a widths record points to this table. Each "next" procedure reads one code at `*text`,
- * and advances `*text` and `*length` past it. */
+/* The first member of a PDFontWidthsRec points to this table. Each procedure but `release` reads one code
+ * at `*text`, advances `*text` past the code, and reduces `*length` accordingly. */
 struct PDFontWidthsProcs {
   using Record = const PDFontWidthsRec*;
   int32_t (*glyphUnitWidth)(Record record, const uint8_t** text, int32_t* length);
@@ -108,7 +108,8 @@ struct PDFontWidthsProcs {
   void (*release)(Record record);
 };
 extern const PDFontWidthsProcs widthsProcsForPlugIns;
-/* The record stays valid until its `release` procedure is called. */
+/* Returns the font's widths record for a plug-in. The record stays valid until it is passed to
+ * PDFontWidthsProcs::release. */
 extern "C" const PDFontWidthsRec* PDFontAcquireWidthsRec(PDFont font);
 
 }  // namespace tovk

@@ -16,7 +16,7 @@ using graphics::Point;
 
 constexpr uint32_t version1 = 0x00010000;
 constexpr int mostPieces = 16; /* the most quadratic pieces that one cubic curve is split into */
-constexpr int lowestTop = 505; /* the least value for yMax of the font's bounding box */
+constexpr int lowestTop = 505; /* the smallest yMax that the font's bounding box gets, in font units */
 constexpr uint16_t firstSymbol = 0xF020, lastSymbol = 0xF0FF;
 
 struct GlyphPoint {
@@ -32,8 +32,8 @@ Integer rounded(double value) {
 
 GlyphPoint pointAt(Point p, bool onCurve) { return {rounded<int16_t>(p.x), rounded<int16_t>(p.y), onCurve}; }
 
-/* Approximates a cubic curve by quadratic pieces. The error is proportional to the cubic coefficient `a`,
- * and falls with the cube of the number of pieces. */
+/* Approximates a cubic curve by quadratic pieces. The error is proportional to `a`, the coefficient of
+ * t^3, and inversely proportional to the cube of the number of pieces. */
 void addCurve(Contour& contour, Point p0, Point p1, Point p2, Point p3) {
   const Point a = p3 - p0 + (p1 - p2) * 3, b = (p0 - p1 * 2 + p2) * 3, c = (p1 - p0) * 3;
   const double error = std::max(std::abs(a.x), std::abs(a.y)) / 8;

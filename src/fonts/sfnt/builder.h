@@ -34,13 +34,14 @@ class TtBuild {
  public:
   explicit TtBuild(TtBuildInfo info) : info_(std::move(info)) {}
 
-  /* Adds the next glyph. The outline is in font units with y growing upward, and in the direction of
-   * PostScript fonts; open contours are closed. Raises badFontProgram for numbers that do not fit 16 bits. */
+  /* Adds the next glyph. `advance` and `outline` are in font units, with y growing upward. Outer contours
+   * must run counterclockwise, as in PostScript fonts; open contours are closed. Raises badFontProgram for
+   * numbers that do not fit 16 bits. */
   void AddGlyph(uint8_t code, double advance, const graphics::Path& outline = {});
   /* Maps a further code to the glyph with that ID. */
   void MapCode(uint8_t code, uint8_t glyph) { codes_[code] = glyph; }
 
-  /* Needs at least one glyph. */
+  /* Returns the font program. At least one glyph must have been added. */
   Vector<uint8_t> Finish() const;
 
  private:

@@ -5,7 +5,7 @@
 namespace tovk {
 namespace {
 
-/* Offsets in the maxp and head tables. */
+/* Byte offsets of numGlyphs in the maxp table and of indexToLocFormat in the head table. */
 constexpr size_t numGlyphs = 4, indexToLocFormat = 50;
 constexpr size_t glyphHeaderSize = 10;
 
@@ -25,9 +25,9 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
       count_(u16At(font.Table(sfntTag("maxp")), numGlyphs)),
       longOffsets_(u16At(font.Table(sfntTag("head")), indexToLocFormat) == 1) {
   require(offsets_.size() >= (count_ + 1) * (longOffsets_ ? 4 : 2), err::badFontProgram);
-  /* Reject glyphs that overlap, which would make a copy much larger than the font: their sizes must not
-   * add up to more than the highest offset. A decreasing offset alone is accepted, since some fonts have
-   * zeros for their last glyphs. */
+  /* Reject glyphs whose data overlaps in the glyf table, since a copy would be much larger than the font.
+   * The test is that the glyph sizes add up to no more than the highest loca offset. A decreasing offset
+   * alone is accepted, because some fonts have zeros for their last glyphs. */
   uint64_t bytes = 0, end = 0;
   for (size_t i = 0; i < count_; ++i) {
     const size_t next = offsetOf(i + 1);

@@ -24,7 +24,8 @@ class TrueTypeGlyphs {
 /* The glyph IDs of the components of a composite glyph; empty for a simple one. */
 Vector<uint16_t> partsOfGlyph(ByteSpan glyph);
 
-/* Marks, by glyph ID, the listed glyphs that exist and all their components. */
+/* Returns a flag for each glyph ID: true for the `glyphs` that exist in the font, and for all their
+ * components. */
 Vector<bool> withParts(const TrueTypeGlyphs& all, Vector<uint16_t> glyphs);
 
 }  // namespace tovk

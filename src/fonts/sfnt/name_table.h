@@ -11,7 +11,7 @@ struct NameRecord {
 };
 using NameRecords = Vector<NameRecord>;
 
-/* A record whose text lies outside the table is empty. */
+/* Parses a name table. A record whose text lies outside the table gets an empty text. */
 NameRecords readNames(ByteSpan table);
 Vector<uint8_t> writeNames(const NameRecords& names);
 

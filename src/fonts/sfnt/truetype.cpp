@@ -127,7 +127,7 @@ void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
 /* ---- Subsets ---- */
 
 /* Zeroes the hmtx entries of the glyphs that are not wanted, so that the table compresses well. The last
- * entry with an advance width stays, since all later glyphs share that width. */
+ * entry that has an advance width is kept, since all later glyphs share that width. */
 void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
   constexpr size_t numberOfHMetrics = 34, fullSize = 4, shortSize = 2;
   if (!tables.contains(hhea) || !tables.contains(hmtx)) return;

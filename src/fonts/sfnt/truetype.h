@@ -14,8 +14,8 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
 /* Returns the font under another name. The font must have a usable Windows cmap subtable. */
 Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName);
 
-/* A font for embedding, with the listed glyphs, their components, and glyph 0. `newCmap` replaces its cmap
- * table; an empty one removes it. */
+/* Returns a font for embedding that has `glyphs`, their components, and glyph 0. If `newCmap` is given, it
+ * replaces the cmap table; an empty `newCmap` removes that table. */
 Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs,
                                std::optional<Vector<uint8_t>> newCmap = {});
 

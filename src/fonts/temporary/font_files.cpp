@@ -64,8 +64,8 @@ TrueTypeNames TrueTypeFileReadNames(ByteSpan program) {
   return names;
 }
 
-/* Sets the face name of `description` to the family or full name, whichever makes a look-up return `font`.
- * Returns false if neither does. */
+/* Sets the face name of `description` to the family name or the full name in `names`, whichever makes a
+ * look-up of `description` return `font`. Returns false if neither does. */
 bool WinFontResolveFaceName(LOGFONTA& description, const TrueTypeNames& names, const gv::FontRef& font) {
   for (const String& name : {names.family, names.fullName}) {
     gv::setFaceName(description, name);

@@ -40,15 +40,15 @@ class TemporaryFontFile {
 
 /* Returns the temporary or installed font that matches a description. Raises badFont if there is none. */
 gv::FontRef WinFontCacheFind(const LOGFONTA& description);
-/* Copies bytes from `offset` of the matching font's file to `out`. Returns the count; 0 at or past the
- * end. */
+/* Copies bytes to `out` from the file of the font that matches `description`, starting at byte `offset`.
+ * Returns the number copied; 0 at or past the end of the file. */
 size_t WinFontReadData(const LOGFONTA& description, size_t offset, std::span<uint8_t> out);
 
 struct TemporaryFontFiles {
   ~TemporaryFontFiles();
 
   gv::DescribedFonts fonts;
-  std::string folder; /* empty until the first file */
+  std::string folder; /* empty until the first TemporaryFontFile is made */
   uint32_t lastNumber = 0;
 };
 

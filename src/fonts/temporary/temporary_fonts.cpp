@@ -16,8 +16,8 @@ namespace {
 
 constexpr double unitsPerEm = 1000;
 
-/* A font built from outlines stores codes above 32 in reverse order, so that no software on the way to the
- * printer interprets them as letters. */
+/* Returns the code that `code` gets in a font made by WinTempFontBuild. Codes above 32 are mirrored (33
+ * becomes 255), so that no software on the way to the printer interprets them as letters. */
 uint8_t reversedCode(uint8_t code) { return code > ' ' ? static_cast<uint8_t>(0x120 - code) : code; }
 
 bool isEligible(const PDRealizedFont& realized) {

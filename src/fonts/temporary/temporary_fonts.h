@@ -40,8 +40,8 @@ const TemporaryFont* WinFontTempInstall(PDRealizedFont& realized, std::string_vi
  * writing fails. */
 bool WriteRenamedTrueTypeFile(PDFont font, std::string_view name, const char* path);
 
-/* Always true: a print job contains pixels or its own copies of fonts, so it never needs the temporary
- * files. */
+/* Whether the temporary font files may be deleted. Always true: a print job contains pixels or its own
+ * copies of fonts, so it never needs the files. */
 constexpr bool WinTempFontMayDelete() { return true; }
 
 struct TemporaryFontFlags {

@@ -15,8 +15,8 @@ int codePageOf(WritingScript script) {
                                               : 1252;
 }
 
-/* Returns the character collection of the font. A CMap that selects component fonts has its own name as
- * Ordering, so the real Ordering is derived from `script`. */
+/* Returns the character collection of a font that uses `cmap`. The Ordering of a CMap that selects
+ * component fonts is just the CMap's name, so the real Ordering is derived from `script`. */
 CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   CharacterCollection collection = cmap.GetROS();
   if (script == scriptJapanese) collection.ordering = "Japan1";

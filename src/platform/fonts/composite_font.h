@@ -8,15 +8,16 @@ namespace tovk::gv {
 
 struct Font::Component {
   FontRef font;
-  Matrix matrix = {}; /* from the component's ems to the composite's, y growing upward */
+  /* Maps the component's glyph space to the composite's; both in ems, with y growing upward. */
+  Matrix matrix = {};
   /* Maps the CMap's output codes to glyphs of `font`. If null, the codes are CIDs, or text in the code
    * page of the font's writing system. */
   EncodingRef encoding = {};
 };
 using ComponentFonts = std::vector<Font::Component>;
 
-/* `encoding` becomes the font's default encoding. Returns null if the CMap or a component is null, a
- * component is itself composite, or there are no components or more than 256. */
+/* Returns the composite, with `encoding` as its default encoding. Returns null if `cmap` or a component is
+ * null, if a component is itself a composite, or if there are no components or more than 256. */
 FontRef makeCompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding,
                           const FontValues& values);
 

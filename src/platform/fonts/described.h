@@ -1,8 +1,8 @@
-/* Looks up fonts by LOGFONTA description (face name, weight and slant), as a window system does, among
- * installed fonts and temporarily added ones.
+/* Looks up fonts by LOGFONTA description (face name, weight and slant), among installed fonts and
+ * temporarily added ones. Names must match exactly.
  *
- * Added fonts are kept out of the installed set, where they would hide an installed font with the same
- * PostScript name. Names must match exactly. */
+ * Added fonts are not put into the FontSet of installed fonts, because there they would hide an installed
+ * font with the same PostScript name. */
 #pragma once
 
 #include "platform/fonts/font_set.h"
@@ -23,8 +23,8 @@ class DescribedFonts {
   FontRef addResource(const std::string& path);
   void removeResource(const FontRef& font);
 
-  /* The fonts with that family or full name: the added ones, newest first, or else those of `installed`,
-   * which may be null. */
+  /* Returns the added fonts that have `name` as family or full name, newest first. If there are none,
+   * returns such fonts from `installed`, which may be null. */
   std::vector<FontRef> listFamily(std::string_view name, FontSet* installed) const;
   /* Returns the font of listFamily that is closest in slant, then in weight; null if there is none. */
   FontRef create(const LOGFONTA& description, FontSet* installed) const;

@@ -15,7 +15,7 @@ class CMap : public TAVObject {
     uint32_t value = 0;   /* a CID, or a text of up to four bytes */
     uint8_t textSize = 0; /* 0 for a CID */
     uint8_t font = 0;     /* the component font that the CMap selects */
-    size_t length = 0;    /* how many bytes the code took */
+    size_t length = 0;    /* the length of the input code, in bytes */
   };
   /* Decodes the first code; length is 0 if `text` is empty. */
   virtual Code next(std::string_view text) const = 0;
@@ -42,7 +42,7 @@ struct CIDMeaning {
 using GlyphNames = std::array<std::string, 256>;
 
 enum PredefinedEncoding {
-  /* PredefinedHost for installed text fonts; the built-in encoding for all others. */
+  /* Like predefinedHost for installed text fonts; the font's built-in encoding for all other fonts. */
   predefinedOwn = 0,
   predefinedSubstitute = 2, /* the same mapping as predefinedHost */
   predefinedHost = 3,       /* the code page of the client's C strings (hostCodePage) */
@@ -85,7 +85,7 @@ class Encoding : public TAVObject {
   virtual std::string code(char32_t) const { return {}; }
 
   virtual std::string GetNthName(uint8_t) const { return {}; }
-  /* The PredefinedEncoding plus 1; 0 for other encodings. */
+  /* Returns the PredefinedEncoding value plus 1; 0 if this is not a predefined encoding. */
   virtual int GetWhichPreDefined() const { return 0; }
   virtual CMapRef GetCMap() const { return {}; }
   /* The platform and encoding ID of a cmap subtable. */

@@ -113,10 +113,11 @@ bool Face::has(uint32_t glyph) {
   return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
 }
 
-/* Limits the time spent on hostile glyphs. FreeType aborts an endless charstring only after a long time,
- * and a small font can have thousands. Once slow glyphs have cost a few seconds, all further reads of the
- * face fail; no valid glyph comes near the limit. A slow read is repeated and timed in thread CPU time,
- * since the machine may just have been busy. */
+/* Calls `read`, and limits the time spent on hostile glyphs. FreeType aborts an endless charstring only
+ * after a long time, and a small font can have thousands of them. Once slow glyphs have cost `mostLost`
+ * seconds, all further reads of the face fail. No valid glyph is slow.
+ * A read may also be slow because the machine is busy, so a slow read is repeated and timed in the
+ * thread's CPU time. */
 template <class F>
 bool Face::withTimeLimit(F&& read) {
   constexpr double slow = 0.05, mostLost = 3;
@@ -182,7 +183,8 @@ uint32_t Face::glyphOfName(std::string_view name) {
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     constexpr FT_ULong lastCharacter = 0x10FFFF; /* a hostile cmap may list billions of codes */
-    /* CJK radicals share glyphs with ideographs; such a glyph maps to the ideograph. */
+    /* A CJK radical may share its glyph with an ideograph. The ideograph comes later in the loop and then
+     * replaces the radical. */
     constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF;
     FT_UInt shown = 0;
     for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;

@@ -30,7 +30,8 @@ class Face {
   FT_Face operator->() const { return face_; }
   FT_Face get() const { return face_; }
 
-  /* Convert between our glyph numbers (CIDs in a CID-keyed font) and FreeType's glyph indexes. */
+  /* indexOf converts a glyph number (the CID in a CID-keyed font, else the glyph ID) to FreeType's glyph
+   * index; numberOf converts back. */
   FT_UInt indexOf(uint32_t glyph);
   uint32_t numberOf(FT_UInt index) const;
   bool has(uint32_t glyph);

@@ -75,8 +75,9 @@ char32_t twinOf(char32_t character) {
   return 0;
 }
 
-/* Thickens the strokes on both sides, so that the glyph stays where it is. 2% of the em is the customary
- * strength of a simulated bold; more closes the gaps of dense ideographs. */
+/* Thickens the strokes, and shifts the outline back by half the growth so that the glyph stays centered.
+ * 2% of the em is the customary strength of a simulated bold; more would close the gaps in dense
+ * ideographs. */
 void embolden(FT_Outline& outline, FT_Pos unitsPerEm) {
   const FT_Pos strength = unitsPerEm / 50;
   FT_Outline_Embolden(&outline, strength);
@@ -222,8 +223,8 @@ WritingScript FaceFont::GetWritingScript() const {
     if (ros->ordering == "Korea1") return scriptKorean;
     if (ros->ordering == "GB1") return scriptSimplifiedChinese;
   }
-  /* Bits 17 to 20 of ulCodePageRange1 are the CJK code pages. If exactly one is set, that gives the
-   * script; if several are, the language of the font's localized names does. */
+  /* Bits 17 to 20 of ulCodePageRange1 are the CJK code pages. If exactly one is set, it gives the script.
+   * If several are set, the script is taken from the language of the font's localized names. */
   const TT_OS2* os2 = os2Of(face_->get());
   const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
   if (pages == 0) return scriptOther;
@@ -293,8 +294,8 @@ int FaceFont::GetWeightClass() const {
   return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & styleBold ? 700 : 400;
 }
 
-/* Uses sFamilyClass or PANOSE from the OS/2 table. Without either, measures the letter I, which in a sans
- * serif font is no wider than a stem. */
+/* Decides by sFamilyClass or PANOSE in the OS/2 table. Without either, measures the letter I: if it is
+ * more than twice as wide as a stem, not counting its slant, the font has serifs. */
 bool FaceFont::hasSerifs(const FontDesc& desc) const {
   if (const TT_OS2* os2 = os2Of(face_->get())) {
     const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
@@ -434,8 +435,8 @@ Rect FaceFont::box(uint32_t glyph) const {
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-/* For TrueType fonts the default origin is used, which spaces the glyphs more evenly: such a font defines
- * the vertical origin only through side bearings, and those often do not match the outlines. */
+/* TrueType fonts get the default of Font::verticalOrigin, which spaces their glyphs more evenly. Such
+ * fonts define the vertical origin only through side bearings, and those often do not match the outlines. */
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
   if (isTrueType(*face_) || !FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph))
     return Font::verticalOrigin(glyph);

@@ -8,8 +8,8 @@
 namespace tovk::gv {
 namespace {
 
-/* Stem width, in thousandths of an em, from which a font counts as bold (regular: 70 to 95, bold: 120 to
- * 170). */
+/* A font counts as bold if its stem width is at least this, in thousandths of an em. Regular fonts have 70
+ * to 95, bold ones 120 to 170. */
 constexpr double boldStem = 115;
 
 class FauxFont : public FaceFont {

@@ -77,9 +77,9 @@ const Layout& Font::layout() const {
 }
 bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }
 
-/* Uses the font's "vert" feature, unless the feature and the cmap disagree on the vertical form of a
- * corner bracket: some fonts had their glyphs renumbered after the feature was built. In that case, looks
- * up Unicode's vertical forms in the cmap. */
+/* Normally uses the font's "vert" feature. But some fonts had their glyphs renumbered after that feature
+ * was built. To detect them, the feature's vertical form of a corner bracket is compared with the cmap's.
+ * If the two differ, Unicode's vertical forms are looked up in the cmap instead. */
 uint32_t Font::verticalForm(uint32_t glyph) const {
   const auto byFeature = [&](uint32_t plain) {
     return layout().replaced("vert", static_cast<uint16_t>(plain));

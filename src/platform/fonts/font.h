@@ -45,8 +45,9 @@ struct FontValues {
   std::optional<int> writingScript;
   std::optional<FontDesc> fontDesc;
   bool wasEmbedded = false;
-  bool emboldened = false;        /* the strokes are thickened, to imitate a bold face */
-  std::vector<uint8_t> cfma = {}; /* for a composite: data on the placement of its components */
+  bool emboldened = false; /* the strokes are thickened, to imitate a bold face */
+  /* Only for a composite: opaque data about its components, which GetKRTCFMA returns. */
+  std::vector<uint8_t> cfma = {};
 };
 
 struct AvailableCmap {
@@ -66,7 +67,7 @@ enum Technology {
   technologyOCF = 3,
   technologyComposite = 4
 };
-/* The last three types can be embedded as OpenType; typeComposite cannot be embedded at all. */
+/* The three typeOpenType values can be embedded as OpenType; typeComposite cannot be embedded at all. */
 enum FontType {
   typeType1 = 0,
   typeTrueType = 1,
@@ -87,7 +88,7 @@ enum WritingScript {
 };
 
 struct FontCodePage {
-  int32_t codePage; /* Windows numbers; -999 for symbols, -10000 for Mac Roman */
+  int32_t codePage; /* a Windows code page number; -999 for symbols, -10000 for Mac Roman */
   uint32_t flags;   /* namesCodePage if the font's names use this code page */
   WritingScript script;
 };
@@ -104,7 +105,7 @@ class Font : public graphics::GlyphSource {
   static FontRef fromData(TAVRef<TAVDataStore> program, const FontValues& values);
   static FontRef fromBytes(std::vector<uint8_t> program, const FontValues& values);
   static FontRef fromFile(const std::string& path, int index);
-  /* Empty fields of `values` keep the current values. */
+  /* Returns a copy of `font` with the overrides in `values`; an empty field of `values` changes nothing. */
   static FontRef copy(const FontRef& font, const FontValues& values);
 
   explicit Font(FontValues values) : values_(std::move(values)) {}
@@ -119,7 +120,7 @@ class Font : public graphics::GlyphSource {
   /* The family as a font menu shows it, in the language of a script; scriptOther asks for English. Empty when
    * the font has no name in that language. */
   virtual std::u16string GetPlatformMenuName(WritingScript script) const;
-  /* The PostScript name of the face that has the outlines, whatever this copy of it is called. */
+  /* Returns the PostScript name in the font program, even if this Font is a renamed copy. */
   virtual std::string faceName() const { return GetFontName(); }
   /* Returns an ID for FontSet::FindFontByID that stays valid across runs; empty for a font without a file. */
   virtual std::string GetFontID() const { return {}; }
@@ -169,7 +170,8 @@ class Font : public graphics::GlyphSource {
 
   virtual double width(uint32_t glyph) const = 0;
   virtual Rect box(uint32_t glyph) const = 0;
-  /* Where the glyph's origin for vertical writing lies. */
+  /* Returns the glyph's origin for vertical writing, relative to its horizontal origin; in ems, y
+   * downward. */
   virtual Point verticalOrigin(uint32_t glyph) const { return {width(glyph) / 2, -0.88}; }
 
   /* Glyph substitutions: vertical forms, small capitals, ligatures. */
@@ -192,8 +194,9 @@ class Font : public graphics::GlyphSource {
   /* Returns the default encoding, used when the caller supplies none. */
   virtual TAVRef<Encoding> ownEncoding() const;
 
-  /* The bytes of the font program, and this font's index within it. The program is empty if the glyphs are
-   * modified; the font can then only be written from its outlines. */
+  /* program() returns the bytes of the font program, and programIndex() this font's index if those are a
+   * font collection. The bytes are empty if this Font modifies the glyphs (emboldened, for example); the
+   * font can then only be written from its outlines. */
   virtual std::span<const uint8_t> program() const { return {}; }
   virtual int programIndex() const { return 0; }
 

@@ -10,9 +10,9 @@ using FontInstanceRef = TAVRef<FontInstance>;
 
 class FontInstance : public TAVObject {
  public:
-  /* `matrix` scales widths and boxes, which are in ems for the identity. A null `encoding` selects the
-   * font's default. `designVector` applies to multiple-master fonts. Returns null if the encoding does not
-   * suit the font. */
+  /* `matrix` transforms widths and boxes; with the identity matrix they are in ems. A null `encoding`
+   * selects the font's default encoding. `designVector` applies to multiple-master fonts. Returns null if
+   * the encoding does not suit the font. */
   static FontInstanceRef make(const FontRef& font, const Matrix& matrix, bool vertical,
                               const EncodingRef& encoding, std::span<const float> designVector);
   FontInstance(const FontRef& font, const Matrix& matrix, bool vertical, const EncodingRef& encoding)
@@ -25,8 +25,8 @@ class FontInstance : public TAVObject {
   }
   std::vector<uint32_t> GetGlyphIDs(std::string_view text) const;
   double GetWidth(uint32_t glyph) const { return font->width(glyph) * matrix.a; }
-  /* Returns the glyph's box, with y growing downward. In vertical writing it is relative to the vertical
-   * origin. */
+  /* Returns the glyph's bounding box, transformed by `matrix`, with y growing downward. The box is
+   * relative to the glyph's origin, which in vertical writing is the vertical origin. */
   Rect GetBBox(uint32_t glyph) const;
   /* Applies a feature such as "vert". Returns false when no glyph changed. */
   bool ApplyFeatures(std::span<uint32_t> glyphs, std::string_view feature) const;
@@ -43,7 +43,8 @@ struct Text : graphics::Text {
        const EncodingRef& encoding)
       : graphics::Text(font, matrix, std::move(glyphs)), fontDict(font), encoding(encoding) {}
   const FontRef fontDict;
-  const EncodingRef encoding; /* of the original string; null if made from glyphs */
+  /* The encoding of the string that was laid out; null if the Text was made from glyphs. */
+  const EncodingRef encoding;
 };
 graphics::TextRef makeText(const FontRef& font, const Matrix& matrix, std::vector<graphics::Glyph> glyphs);
 /* Lays out encoded text on one line from `start`, using the font's advance widths. */

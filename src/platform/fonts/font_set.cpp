@@ -18,10 +18,11 @@ std::string textOf(FcPattern* pattern, const char* key) {
 
 struct StandIns {
   const char *standard, *family;
-  /* Substitutes, the best first; the last has wider glyphs, but is nearly always installed. */
+  /* The PostScript names of substitutes for the standard font, the best first. The last one has wider
+   * glyphs than the standard font, but is nearly always installed. */
   std::array<const char*, 3> fonts;
-  /* Prefer the Type 1 file if the font is also installed as OpenType: only the Type 1 file has the symbol
-   * encoding. */
+  /* If a substitute is installed both as Type 1 and as OpenType, use the Type 1 file: only that file has
+   * the symbol encoding. */
   bool forSymbols = false;
 };
 

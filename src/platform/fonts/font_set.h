@@ -1,9 +1,9 @@
-/* Looks up fonts by exact name. A set holds the fonts that were added to it, and those in its folders,
+/* Looks up fonts by exact name. A set holds the fonts passed to AddFont, and the fonts in its folders,
  * which are opened on demand. The 14 standard PDF fonts are listed under their standard names, backed by
  * substitutes with the same metrics.
  *
- * A TrueType font and a PostScript font can share a name. Otherwise the font that was added last wins, and
- * among fonts in folders the one whose folder was added first. */
+ * A TrueType font and a PostScript font can share a name. If other fonts share a name, the one last passed
+ * to AddFont wins. Among fonts in folders, the one whose folder was added first wins. */
 #pragma once
 
 #include <functional>
@@ -38,7 +38,8 @@ class FontSet : public TAVObject {
   FontRef FindFontByID(std::string_view id);
   CMapRef FindCMap(std::string_view name) { return GVFindCMap(name); }
 
-  /* families() returns all fonts, grouped by family and always in the same order. */
+  /* One element of the result of families(), which returns all fonts, grouped by family and in a stable
+   * order. */
   struct Family {
     std::string name;
     std::vector<FontRef> fonts;

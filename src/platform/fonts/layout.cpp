@@ -29,7 +29,7 @@ class Reader {
     return offset + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[offset]), 4) : "";
   }
 
-  /* The features of each script's default language system. */
+  /* Returns the FeatureList indexes of the features in each script's default language system. */
   std::set<uint16_t> defaultFeatures() {
     std::set<uint16_t> indices;
     const size_t scripts = u16(4);
@@ -120,7 +120,7 @@ class Reader {
 Layout::Layout(std::span<const uint8_t> gsub) {
   Reader reader(gsub, substitutions_);
   const size_t features = reader.u16(6);
-  /* The lookups already read, by feature; fonts repeat a feature for each script. */
+  /* The (feature tag, lookup index) pairs already read; fonts repeat a feature for each script. */
   std::set<std::pair<std::string, uint16_t>> lookups;
   for (uint16_t index : reader.defaultFeatures()) {
     if (index >= reader.u16(features)) continue;

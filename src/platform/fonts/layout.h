@@ -45,7 +45,8 @@ class Layout {
   std::set<std::string, std::less<>> features_;
   std::vector<Substitution> substitutions_;
 
-  /* Indexes the one-to-one substitutions by feature and glyph; the first one wins. */
+  /* Fills `singles_` with the one-to-one substitutions, by feature and glyph. If a feature has several for
+   * one glyph, the first wins. */
   void findSingles();
   std::map<std::string, std::unordered_map<char16_t, char16_t>, std::less<>> singles_;
 };

@@ -1,4 +1,4 @@
-/* The encoding of one-byte text on the Macintosh, in which many TrueType fonts have a cmap. */
+/* Mac Roman, the one-byte text encoding of the Macintosh. Many TrueType fonts have a cmap subtable for it. */
 #pragma once
 
 #include <cstdint>

@@ -15,23 +15,26 @@ struct PSFontOptions {
   bool cidKeyed = false;     /* write a CIDFont; implied for a CID-keyed font without `fontName` */
   bool keepTrueType = false; /* keep TrueType outlines instead of converting them to Type 1 */
   std::vector<float> designVector = {};
-  /* Overrides the font's name. Unless `cidKeyed` is set, any font is then written as a simple font: its
-   * Encoding comes only from PSGlyphs::codes, and at LanguageLevel 1 the font has room for 256 glyphs. */
+  /* Overrides the font's name. If this is set and `cidKeyed` is not, even a CID-keyed font is written as a
+   * simple font. A renamed simple font takes its Encoding only from PSGlyphs::codes, and at LanguageLevel
+   * 1 has room for 256 glyphs. */
   std::string fontName = {};
 };
 
 struct PSGlyphs {
   bool all = false;
-  std::span<const uint32_t> glyphs = {};   /* if empty, only the font dictionary is written */
-  std::span<const std::string> names = {}; /* one for each glyph; GetGlyphName supplies missing ones */
+  std::span<const uint32_t> glyphs = {}; /* if empty, only the font dictionary is written */
+  /* A name for each of `glyphs`; GetGlyphName supplies missing ones. */
+  std::span<const std::string> names = {};
   const std::array<uint32_t, 256>* codes =
       nullptr; /* the glyph of each code; if null, the font's own encoding is used */
 };
 
 class PSFontGenerator : public TAVObject {
  public:
-  /* Writes the font dictionary and the wanted glyphs, unless already written. Returns their approximate
-   * size in printer memory, in bytes. A write error becomes the thread's latched error (TAVLatchError). */
+  /* Writes the font dictionary and the wanted glyphs, skipping whatever was written before. Returns the
+   * approximate printer memory that the written data takes, in bytes. A write error becomes the thread's
+   * latched error (TAVLatchError). */
   virtual size_t DownloadIncr(const PSGlyphs& wanted) = 0;
   /* Returns the name that a glyph is written under in a simple font: its own name if that is valid and
    * unique, else a generated one. */
