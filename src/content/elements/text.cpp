@@ -116,9 +116,8 @@ TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index) {
 
 void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items) {
   require(flags & (kPDETextRun | kPDETextChar));
-  text.runs.reserve(
-      /* Reserved first, so that no insertion can fail after a run has been split. */
-      std::bit_ceil(text.runs.size() + items.size() + 1));
+  /* Reserve first, so that no insertion can fail after a run has been split. */
+  text.runs.reserve(std::bit_ceil(text.runs.size() + items.size() + 1));
   size_t position = std::min(static_cast<size_t>(std::max(index, 0)), text.runs.size());
   if (!(flags & kPDETextRun) && index > 0)
     position =

@@ -70,10 +70,9 @@ void ContentTokens::decimal(int64_t scaled, int decimals) {
     next = std::to_chars(next, last, magnitude / power).ptr;
     if (magnitude % power == 0) return next;
     char* point = next;
-    next = std::to_chars(next, last, magnitude % power + power)
-               /* Adding `power` puts a 1 before the fraction, so that its leading zeros are printed. The 1
-                * is then overwritten with the decimal point. */
-               .ptr;
+    /* Adding `power` puts a 1 before the fraction, so that its leading zeros are printed. The 1
+     * is then overwritten with the decimal point. */
+    next = std::to_chars(next, last, magnitude % power + power).ptr;
     *point = '.';
     while (next[-1] == '0') --next;
     return next;
