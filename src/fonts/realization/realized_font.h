@@ -68,8 +68,8 @@ class PDRealizedFont : public BXAlloc {
   int32_t handle = 0; /* never reused within a thread */
   gv::FontRef font;
   uint32_t flags = 0; /* RealizedFlag bits */
-  /* The shear that imitates italics: in glyph space (y upward), x becomes x - skew * y. A negative skew
-   * slants to the right. */
+  /* The shear that imitates italics. In horizontal writing, a glyph's x becomes x - skew * y (y upward),
+   * so a negative skew slants to the right. */
   float skew = 0;
   uint8_t style = 0; /* the simulated FontStyle: italic by `skew`, bold by thicker outlines in `font` */
   String name;       /* the name of the font actually used, if it differs from the BaseFont */
