@@ -18,7 +18,7 @@ class PDDateRec {
   int64_t seconds_;
 };
 
-/* The date's zone in half hours east of UTC; 0 when it is not known. */
+/* The date's time zone in half hours east of UTC; 0 if the zone is unknown. */
 inline int zoneOf(const BXTimeRec& time) {
   return time.gmtOffset >= -47 && time.gmtOffset <= 47 ? time.gmtOffset : 0;
 }

@@ -197,8 +197,8 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
   });
 }
 
-/* A `key` that is not found as it is and is not UTF-16 is taken as host-encoded text, and looked up again
- * in UTF-16. */
+/* If `key` is not found and is not UTF-16, it is converted from the host encoding to UTF-16 and looked up
+ * again. */
 KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length) {
   return edge([&] {
     KelObj value = KelNewNull();

@@ -73,7 +73,8 @@ struct PDDocRec : tovk::BXAlloc {
   tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>>
       parts; /* Keyed by an address that each part's owner chooses. */
 
-  /* With updatePath: a separate file that holds the changes to this document; null if there is none. */
+  /* The file system and path of a separate file that holds the changes to this document. `updatePath` is
+   * null if there is no such file. */
   BXFileSys updateFileSys = nullptr;
   BXPathName updatePath = nullptr;
 
@@ -101,7 +102,7 @@ KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
 void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text);
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 PDDoc PDDocOpenFromBXFileSimply(BXFile file); /* raises if the file needs a password or repair */
 void PDDocSetNotedOnce(PDDoc doc, uint32_t bits);
@@ -115,7 +116,7 @@ void PDDocSetGuardFlag(PDDoc doc, BXBool on);
  * with everything it holds. */
 PDDoc newDocument();
 void tearDown(PDDoc doc);
-/* Destroys all DocumentParts, also those that are made meanwhile. */
+/* Destroys all DocumentParts, including any that a part's destructor creates. */
 void dropParts(PDDocRec& doc);
 /* Destroys the documents whose reference count is 0. */
 void closeUnreferenced();

@@ -107,8 +107,9 @@ bool mayUse(KelDoc doc, BXAtom cryptFilter) {
 
 /* ---- Making ---- */
 
-/* Raises notAuthorized unless a new file can be encrypted like the other embedded files: their key must be
- * known, and the next save must use the same method for them. */
+/* Raises notAuthorized unless a new embedded file can be encrypted with the document's crypt filter for
+ * embedded files (EFF). The filter's key must be known, and the next save must not change the filter's
+ * method. */
 void checkCryptFilter(KelDoc kel) {
   KelObj name = entry(KelDocGetEncryptDict(kel), "EFF");
   if (!isName(name) || KelNameValue(name) == atoms::Identity) return;

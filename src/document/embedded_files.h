@@ -16,7 +16,7 @@ struct CPDFileAttachmentOpenParams {
   String annotationName;
 };
 
-extern "C" { /* C linkage: plug-ins reach these through a table */
+extern "C" { /* C linkage: plug-ins reach these through an HFT */
 
 /* Both embed data and return a new file specification for it. `decodeParams` is the null object, a
  * dictionary for one filter, or an array with an element per filter. `filters`, `monitor` and `text` may

@@ -199,7 +199,7 @@ PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path
   });
 }
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 
 /* The older form of PDFileSpecNewFromBXPath. `needed` holds the permission bits that the document must
@@ -212,7 +212,7 @@ PDFileSpec PDFileSpecNewFromBXPathWithPerms(PDDoc doc, BXFileSys fileSys, BXPath
   });
 }
 
-/* These two take relative paths as relative to the document's own file. */
+/* This function and the next resolve relative paths against the document's own file. */
 BXPathName PDDocAcquirePathOfFileSpec(PDDoc doc, PDFileSpec spec) {
   return edge([&] {
     const PathName own = checked(doc).file ? PathName(doc->file) : PathName();

@@ -29,8 +29,8 @@ struct PDGlobals {
   const PDPermHandlerRec* usageRights = nullptr;
   Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
-  /* Makes getters raise the errors that they normally swallow. Set while the pages of a file that arrives
-   * in pieces are read. */
+  /* While set, functions that normally return a default value after an error raise the error instead. Set
+   * while reading the pages of a file that is still being downloaded. */
   bool raiseOriginalErrors = false;
 
   /* Callback set by the interpreter: drops the resources that it has cached for a document. */
@@ -45,7 +45,7 @@ inline PDGlobals& globals() { return *block().pd; }
 
 inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().raiseOriginalErrors; }
 
-/* While this lives (and `on` is true), getters raise the errors that they normally swallow. */
+/* If `on` is true, sets PDGlobals::raiseOriginalErrors for the lifetime of this object. */
 class RaiseOriginalErrors {
  public:
   explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) {

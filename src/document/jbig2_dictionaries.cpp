@@ -26,7 +26,8 @@ struct SharedImage {
   KelObj globals;
 };
 
-/* Whether an object is an image whose only filter is JBIG2, with segments in a shared stream. */
+/* Whether `image` is an image whose only filter is JBIG2Decode and that has a JBIG2Globals stream. If so,
+ * `found` describes the image. */
 bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isStream(image)) return false;
   auto only = [](KelObj value) { /* unwraps an array of one element */
@@ -41,8 +42,8 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isDict(params)) return false;
   found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
   if (!isStream(found.globals) || !KelObjIsIndirect(found.globals)) return false;
-  /* Skip streams with external data: it cannot be rewritten, and would not match a shortened globals
-   * stream. */
+  /* Skip streams whose data is in an external file (F): such data cannot be rewritten to match a shortened
+   * globals stream. */
   return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
 
@@ -93,7 +94,7 @@ class Groups {
 
   size_t size() const { return groups_.size(); }
 
-  /* Calls `step` before each group. */
+  /* Gives each group a shorter JBIG2Globals stream where possible. Calls `step` before each group. */
   template <class Step>
   void optimize(PDDoc doc, Step step) {
     for (const auto& group : groups_) {

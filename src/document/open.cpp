@@ -66,7 +66,7 @@ void mergeUpdateFile(PDDocRec& doc) {
   KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get());
 }
 
-/* Errors of the cross-reference data become err::damaged; all others keep their code. */
+/* Raises `code`, but turns needsRepair and cannotRepair (broken cross-reference data) into err::damaged. */
 [[noreturn]] void raiseOpenError(BXErrorCode code) {
   BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
 }
@@ -142,7 +142,7 @@ PDDocOpenParams completed(const PDDocOpenParams* params) {
   return all;
 }
 
-/* The name and version of the product, as the Producer of a new document has them. */
+/* The library's product name and version, for the Producer entry of a new document. */
 String producer() {
   uint32_t version = TOVKGetVersion();
   String text(reinterpret_cast<const char*>(BXGetConfiguration(atoms::Product)));

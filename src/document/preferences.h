@@ -27,7 +27,7 @@ struct PDPreferences {
   void* blendingColorSpace = nullptr;
   float blendingGamma = 1.0f;
   bool largeImages = true;
-  uint8_t suppressICCSpaces = 0;      /* bit n for spaces of n components: 1 gray, 3 RGB, 4 CMYK */
+  uint8_t suppressICCSpaces = 0;      /* bit n is for ICC color spaces with n components (1, 3, 4) */
   uint8_t useDefaultWorkingSpace = 0; /* bits as in suppressICCSpaces */
   bool useLocalFonts = true;
   bool usePageLabels = true;
@@ -52,7 +52,7 @@ struct PDPreferences {
 /* Returns the thread's settings, or the defaults on a thread without the document layer. */
 const PDPreferences& preferences();
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 BXBool PDPrefGetUseLocalFonts();
 BXBool PDPrefGetUsePageLabels();

@@ -9,8 +9,9 @@ namespace {
 
 constinit MakeLinFileRec makeReader = nullptr;
 
-/* Returns the linearized-file reader; null unless the file arrives in pieces. Callers get a shared pointer
- * because, while a read waits, a client may change the pages, which resets `doc->linearized`. */
+/* Returns the reader of the linearized file; null unless the file is delivered in pieces, as in a
+ * download. The result is a shared pointer because a client may change the pages while a read waits, and
+ * that resets `doc->linearized`. */
 std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
   return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
 }

@@ -1,6 +1,6 @@
-/* Read-ahead for files that arrive in pieces: a layer requests the bytes of an object here before using
- * it. The reader of linearized files, supplied by a higher layer, decides which ranges to fetch. For an
- * ordinary local file these functions do nothing. */
+/* Read-ahead for files that arrive in pieces, as in a download. Code calls these functions to request the
+ * bytes of an object before using the object. The reader of linearized files, supplied by a higher layer,
+ * decides which ranges to fetch. For an ordinary local file these functions do nothing. */
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class PDLinFileRec {
  public:
   virtual ~PDLinFileRec() = default;
   virtual bool IsLinearized() const = 0;
-  virtual uint64_t GetFirstXrefOffset() = 0; /* 0: read the file from its end */
+  virtual uint64_t GetFirstXrefOffset() = 0; /* 0: use the startxref at the end of the file */
   virtual bool IsActive() const = 0;
   virtual int32_t GetNumPages() = 0;                /* -1: not known */
   virtual KelObj GetPageObj(int32_t index) = 0;     /* the null object: not known */

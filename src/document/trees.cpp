@@ -81,7 +81,8 @@ KidSearch searchKids(KelObj kids, const Key& key) {
   return {low > 0 ? Side::above : Side::below, std::max(high, 0)};
 }
 
-/* The position of a key's pair in a leaf, or -1. The search is linear, since files have unsorted leaves. */
+/* The index of the key-value pair for `key` in a leaf's Names or Nums array, or -1. The search is linear,
+ * since files have unsorted leaves. */
 int32_t pairFor(KelObj pairs, const Key& key) {
   for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
     if (key.compare(KelArrayGet(pairs, 2 * i)) == 0) return i;
@@ -143,8 +144,9 @@ bool lookUp(KelObj root, const Key& key, KelObj* value) {
 
 /* ---- Changing ---- */
 
-/* Sorts a leaf, which may be unsorted in a file: Limits taken from its first and last pair would otherwise
- * hide keys. Returns the position at which `key` belongs. */
+/* Sorts the key-value pairs of a leaf, which may be unsorted in a file. The leaf's Limits are taken from
+ * its first and last pair, and must cover all its keys. Returns the index of the pair before which `key`
+ * belongs. */
 int32_t sortPairs(KelObj pairs, const Key& key) {
   struct Pair {
     Key key;
@@ -225,7 +227,8 @@ void writeLimits(KelObj node, BXAtom pairsName) {
   KelDictPut(node, atoms::Limits, limits);
 }
 
-/* Moves the elements from `first` on of the node's array `arrayName` into a new node, and returns that. */
+/* Moves the elements of the node's array `arrayName`, from index `first` on, into a new node. Returns the
+ * new node. */
 KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   KelDoc doc = KelObjGetDoc(node);
   KelObj from = arrayOf(node, arrayName);
@@ -252,7 +255,7 @@ void splitFull(Path& path, BXAtom pairsName) {
       KelArrayInsert(arrayOf(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
       continue;
     }
-    /* The root keeps its place and gets two kids. */
+    /* The root must remain the same object, so both halves become its kids. */
     KelObj earlier = splitOff(node, name, 0);
     writeLimits(earlier, pairsName);
     KelDictRemove(node, name);

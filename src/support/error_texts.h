@@ -12,7 +12,7 @@ char* TOVKErrorToString(BXErrorCode code, char* buffer, int32_t size);
 const char* BXLookupRegisteredErrorString(uint32_t index);
 
 /* Raises an error with the message `text`, and destroys the text. The same message always gets the same
- * code. Plug-ins reach it through a table, so it has C linkage. */
+ * code. Plug-ins reach it through an HFT, so it has C linkage. */
 extern "C" [[noreturn]] void BXRaiseWithText(int32_t severity, BXText text);
 
 void errorTextsInit();

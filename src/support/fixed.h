@@ -1,5 +1,5 @@
-/* 16.16 fixed-point numbers, the unit of page geometry. The two extreme values stand for infinity: what does
- * not fit saturates there. The exported half of these functions is declared in tovk/bx.h. */
+/* 16.16 fixed-point numbers, used for page geometry. fixedMin and fixedMax stand for infinity: a result
+ * that does not fit saturates to them. The exported fixed-point functions are declared in tovk/bx.h. */
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,8 @@ constexpr BXFixed fixedSub(BXFixed a, BXFixed b) {
   return static_cast<BXFixed>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
 }
 
-/* The product that matrices use: exact where a factor is 1, -1 or a whole number. */
+/* Like BXFixedMul, with shortcuts for whole-number factors. If only one factor is whole, an overflow wraps
+ * around. */
 BXFixed BXFixedMulFast(BXFixed a, BXFixed b);
 BXFixed BXFixedAddClamped(BXFixed a, BXFixed b);
 BXFixed BXFixedSqrt(BXFixed x); /* the root of the absolute value of x */
@@ -28,7 +29,6 @@ BXFixed BXFixedHypot(BXFixed x, BXFixed y);
 BXFixed BXInt16RatioToFixed(int16_t a, int16_t b);
 
 constexpr double BXFixedToDouble(BXFixed x) { return x / 65536.0; }
-BXFixed BXFloatToFixed(
-    double number); /* FloatToBXFixed, but without losing precision to a float on the way */
+BXFixed BXFloatToFixed(double number); /* unlike FloatToBXFixed, does not round to float first */
 
 }  // namespace tovk

@@ -54,9 +54,9 @@ KelObj infoDict(PDDocRec& doc) {
   return isDict(info) ? info : KelNewNull();
 }
 
-/* Whether the Info entry already matches the XMP, in the cases where copying would lose information:
- * Author lists all creators whereas a copy has only the first, and a date's zone may not be a multiple of
- * half an hour. */
+/* Whether the Info entry `key` already matches the XMP, so that no copy is needed. Only Author and the
+ * dates are tested, because copying them can lose information. Author may list all creators, but a copy
+ * from XMP has only the first. A copied date has its time zone cut to half hours. */
 bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
   if (key != "Author" && !PDInfoKeyIsDate(key)) return false;
   const String raw(stringBytes(entryOf(infoDict(doc), atomFromText(key))));
@@ -221,8 +221,8 @@ void XMPMetaEnsureFormat(TXMPMeta& xmp) {
   if (!xmp.GetProperty(xmp::basic, "Format")) xmp.SetProperty(xmp::basic, "Format", "application/pdf");
 }
 
-/* Destroys the old Metadata stream only if an earlier save created it: the file's own may be shared with
- * another object. */
+/* Writes the XMP into a new Metadata stream of the catalog. The old stream is destroyed only if an earlier
+ * save created it: a stream that came from the file may be shared with another object. */
 void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptions& options) {
   String packet =
       xmp.Serialize(options.packet ? XMPForm::packet : XMPForm::readOnlyPacket,

@@ -16,7 +16,7 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc);
 /* Returns the information dictionary, creating it if necessary. */
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc);
 
-/* Sets a string of the information dictionary, and the XMP property that stands for it. */
+/* Sets a string of the information dictionary, and the corresponding XMP property. */
 void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value);
 void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time);
 

@@ -10,7 +10,7 @@
 namespace tovk {
 
 XMPDateTime BXTimeRecToXMPDateTime(const BXTimeRec& time);
-/* The zone is cut to whole half hours. */
+/* The time zone offset is truncated to a multiple of half an hour. */
 BXTimeRec XMPDateTimeToBXTimeRec(const XMPDateTime& date);
 String XMPDateTimeToPDFDateString(const XMPDateTime& date);
 

@@ -13,7 +13,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t idleRecords = 16; /* unused page records are reused only from this many on */
+constexpr size_t idleRecords = 16; /* below this many page records, none is recycled */
 
 PDPageRec* findRecord(PDPage page) {
   PDGlobals* state = PDGetGlobals();

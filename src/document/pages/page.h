@@ -1,6 +1,6 @@
 /* Pages. A PDPage is a handle to a page record, which caches the dictionary, boxes and rotation of a page
- * that is in use or was used recently. All holders of a page share one record; a record that nobody holds
- * may be reused for another page. */
+ * that is in use or was used recently. All who acquire a page share one record. Once all have released it,
+ * the record may be reused for another page. */
 #pragma once
 
 #include <memory>
@@ -26,14 +26,15 @@ namespace tovk {
 struct PageCache {
   Vector<std::unique_ptr<PDPageRec>> records; /* pointers, so that handles stay valid as it grows */
   uint32_t useCounter = 0;
-  Map<int32_t, uint32_t> changed; /* by page index: change bits since the last renumbering */
+  /* By page index: flags of the changes since PDDocRenumberPageRecords last ran. */
+  Map<int32_t, uint32_t> changed;
 };
 
 /* Raises unless `page` belongs to one of the thread's open documents. */
 void PDPageCheckValid(PDPage page);
 PDPageRec& checked(PDPage page);
 
-/* Holds at most one page. */
+/* Holds at most one acquired page, and releases it in the destructor. */
 class AcquiredPDPage {
  public:
   AcquiredPDPage() = default;
@@ -82,7 +83,7 @@ bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
  * and intersected with the media box. */
 BXFixedRect pageBox(KelObj page, BXAtom name);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 /* Gets the box that the preferences select as the viewing area (`area` 0) or the clipping area (1). */
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);

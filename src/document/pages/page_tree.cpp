@@ -15,8 +15,8 @@ namespace {
 
 constexpr int32_t fullNode = 10;   /* a node with this many kids is split when a page is inserted below it */
 constexpr int32_t keptBySplit = 5; /* the kids that a split node keeps */
-/* A node this large is split in half instead of after keptBySplit kids, or insertions would take linear
- * time. */
+/* A node with at least this many kids is split in half, not after keptBySplit kids; otherwise insertions
+ * would take linear time. */
 constexpr int32_t hugeNode = 1000;
 constexpr int32_t checkedAtOpen = 64; /* the most kids that countsAgree loads */
 /* The most kids that leadingSinglePages loads in one call before it trusts the node's Count. */
@@ -75,11 +75,11 @@ bool countsAgree(KelObj root) {
   return true;
 }
 
-/* Returns how many leading kids of `node` hold one page each, checking up to `wanted`. The result is
+/* Returns how many leading kids of `node` hold one page each, checking up to `wanted` kids. The result is
  * cached, so that a lookup in a flat tree need not add up all earlier kids.
  *
- * If loading those kids is expensive, a node whose Count equals its number of kids is assumed to be flat
- * until a kid contradicts that. */
+ * If loading those kids is expensive, only the first unchecked kid and the kid at `wanted` are tested. The
+ * kids between them are assumed to hold one page each, since the node's Count equals its number of kids. */
 int32_t leadingSinglePages(KelObj node, int32_t wanted) {
   const KelObj kids = kidsOf(node);
   const int32_t length = lengthOf(kids);
@@ -355,11 +355,11 @@ KelObj moveKids(KelObj node, int32_t first, int32_t last, KelDoc doc) {
 struct Place {
   KelObj node;
   int32_t indexInParent;
-  int32_t end; /* the number of pages up to the end of this node */
+  int32_t end; /* the page index just past this node's last page */
 };
 
-/* Splits a full node. The root stays and gets two new kids; any other node moves its later kids to a new
- * sibling after it. */
+/* Splits the node of `place` if it is full. A root gets the two halves as its kids; any other node moves
+ * its later kids to a new sibling. Returns the node in which to go on looking for the page index `target`. */
 Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
   KelObj node = place.node;
   int32_t n = lengthOf(kidsOf(node));

@@ -19,13 +19,13 @@ int32_t PDPageTreeNodeCount(KelObj node);
 void PDPageTreeRecount(KelObj root);
 /* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
-/* Counts and repairs the whole tree, unless that was done before. Call it before validating the page
- * numbers of a change. Raises, that one time, if the count differs from the one reported to the client,
- * whose page numbers may then mean other pages. */
+/* Counts and repairs the whole tree, unless that was done before. Call this before validating the page
+ * numbers of a change. If the repair changes a page count that the client was already given, raises
+ * badPageTree: the client's page numbers may now refer to other pages. */
 void PDPageTreePrepareChange(PDDoc doc);
 
-/* Where a page stands: at `position` in the Kids of the last of `nodes`. In a damaged file the page's
- * Parent may name another node. */
+/* Where a page is in the tree: at index `position` in the Kids of `nodes.back()`. In a damaged file the
+ * page's Parent may refer to another node. */
 struct PageSpot {
   KelObj page = {};
   Vector<KelObj> nodes; /* from the root down */
@@ -33,7 +33,8 @@ struct PageSpot {
 };
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index);
-/* Returns the page dictionary. If the file arrives in pieces, waits for the bytes whatever its read mode. */
+/* Returns the page dictionary. If the file is still being downloaded, waits for the bytes even in the
+ * kBXFileNoWait mode. */
 KelObj PDPageTreeFindPageObj(KelObj root, int32_t index);
 /* Like PDPageTreeFindPageObj, but raises err::bytesNotReady if the file's mode forbids waiting. */
 KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index);

@@ -16,8 +16,8 @@ namespace {
 constexpr int64_t largestThumb = 64 << 20; /* bytes */
 
 struct ThumbCache : DocumentPart {
-  /* Reloading the document destroys held thumbnails too, so their references to the document are dropped
-   * here. */
+  /* When the document is reloaded, the cache is destroyed even if clients still hold thumbnails. Each such
+   * hold counts as a reference to the document, so those references are dropped here. */
   ~ThumbCache() override {
     for (const auto& thumb : thumbs) thumb->doc->references -= thumb->holders;
   }

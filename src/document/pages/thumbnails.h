@@ -7,7 +7,8 @@
 
 namespace tovk {
 
-/* How the pixels of a thumbnail are to be read. Without a lookup they are components of the base space. */
+/* The color format of a thumbnail's pixels. If `lookup` is empty, a pixel holds components of the `base`
+ * color space; otherwise it is an index into `lookup`. */
 struct ThumbColors {
   BXAtom base = 0; /* DeviceGray, DeviceRGB or DeviceCMYK */
   int32_t components = 1;

@@ -30,7 +30,7 @@ void freeSecurityData(PDDoc doc, SecuritySet& set) {
   }
 }
 
-/* Frees the next save's security data, unless the current set shares it. */
+/* Frees the security data for the next save, unless `security.current` shares that data. */
 void dropNextData(PDDocRec& doc) {
   if (doc.security.next.data == doc.security.current.data) {
     doc.security.next.data = nullptr;
@@ -259,7 +259,7 @@ uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
     if (!(result & (kPDPermOpen | kPDPermOwner))) return result;
     it.security.permissionWord = result;
     it.permissions.grants.clear();
-    /* A password given after opening may unlock more than the first one did. */
+    /* A password given after opening may make more keys available, so fetch the keys again. */
     if (it.announced) takeKey(it, *handler, KelDocGetEncryptDict(it.kel));
     return result;
   });

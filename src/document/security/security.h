@@ -1,7 +1,7 @@
-/* How a document is protected: the handler that its encryption dictionary names, what that handler read from
- * it, and the same for the next full save.
+/* The encryption state of a document: a security handler and that handler's data. There is one such set
+ * for the open file and one for the next full save.
  *
- * Handlers are records of procedures, registered under a name; the built-in one is "Standard". */
+ * A handler is a record of procedures, registered under a name; the built-in one is "Standard". */
 #pragma once
 
 #include "support/atoms.h"
@@ -46,8 +46,8 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
 /* Wipes and frees the document's security data. */
 void releaseSecurity(PDDocRec& doc);
 
-/* Makes the next save's security settings current. Called after a save whose file the document keeps
- * using. */
+/* Makes the security settings for the next save the current ones. Called when the document adopts the file
+ * that a save has written. */
 void commitSecurity(PDDocRec& doc);
 
 /* Holds the key that a security handler returns; the destructor wipes and frees it. */

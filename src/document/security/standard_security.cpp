@@ -25,8 +25,8 @@ constexpr uint32_t permissionBits = ~(roles | 0x8000);
 /* The bits of P that are reserved as 1. */
 constexpr uint32_t reservedInRevision2 = 0xFFFFFFC0, reservedFromRevision3 = 0xFFFFF0C0;
 
-/* The handler's data for a document. It begins with the public StdSecData, whose passwords are padded to
- * 32 bytes once the document has accepted them. */
+/* The handler's data for a document. It begins with the public StdSecData, whose password fields hold the
+ * padded 32-byte form once a password has been accepted. */
 struct Record : StdSecData {
   PasswordEntries entries;
   DocumentKey key;
@@ -160,8 +160,9 @@ void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4Crypt(state, data, data, size);
 }
 
-/* Decrypts the permission word of a legacy file, where it follows a checksum and a marker. The oldest
- * files store the word alone; it is converted to the newer form for saving. */
+/* Returns the permission bits of a file of the legacy revision. Its Perms string decrypts to a 2-byte
+ * checksum, 2 marker bytes and the 4 bytes of the bits. The oldest files have only the encrypted bits, as
+ * an integer; for those, the string form is built here for saving. */
 uint32_t legacyPermissions(Record& record) {
   auto& legacy = record.legacy;
   const size_t keyLength = static_cast<size_t>(record.keyLength);
@@ -215,8 +216,9 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
   return result | record.permissions;
 }
 
-/* Returns the roles in `mode` (kPDPermOpen, kPDPermOwner) that the password authenticates, with the
- * permission bits. A wrong password returns 0 and is not stored. */
+/* Tests the password `given` for the roles in `mode`: user (kPDPermOpen) and owner (kPDPermOwner). Returns
+ * the roles that it passes, ORed with the file's permission bits. For a wrong password, returns 0 and
+ * stores nothing. */
 uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   std::string_view password = given ? std::string_view(given, strnlen(given, 256)) : std::string_view();
   if (record.legacy.is) {
@@ -390,7 +392,8 @@ void StdSecGetKey(PDDoc doc, uint8_t** key, int32_t* length) {
 
 /* ---- Writing an encryption dictionary ---- */
 
-/* Entries that hold the value already are left alone, so that the dictionary does not count as changed. */
+/* Sets entries of a dictionary. An entry that already has the value is not rewritten, so that the
+ * dictionary is not marked as modified. */
 class DictWriter {
  public:
   explicit DictWriter(KelObj dict) : dict_(dict), doc_(KelObjGetDoc(dict)) {}
@@ -447,7 +450,8 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
   KelDictPut(encrypt, atoms::CF, filters);
 }
 
-/* Makes StdCF a crypt filter of the next save, and its default one. */
+/* Registers StdCF as a crypt filter of the next save. StdCF also becomes the default for streams and
+ * strings, unless only embedded files are encrypted. */
 void settleFilters(PDDoc doc, const Record& record) {
   PermissionScope allowed(doc, kPDPermObjDocument, kPDPermOprSecure);
   KelCryptFilterData data;

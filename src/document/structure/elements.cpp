@@ -44,7 +44,8 @@ void PDSElementCreate(PDDoc doc, PDSElement* element) {
   edge([&] {
     if (!element) return;
     *element = KelNewDict(checked(doc).kel, true, 0);
-    /* The S entry is what makes a dictionary a structure element. */
+    /* A placeholder until PDSElementSetType is called: a dictionary counts as a structure element only if
+     * it has an S entry. */
     KelDictPut(*element, atoms::S, KelNewInteger(doc->kel, false, 0));
   });
 }

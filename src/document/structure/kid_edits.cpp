@@ -29,7 +29,8 @@ bool passesPageOn(KelObj element) {
  * indirect reference. */
 void requireLinkable(KelObj parent) { require(parent.indirect, err::hasContainer); }
 
-/* Validates a new kid and creates its back link. `replaced` is the kid whose place it takes, if any. */
+/* Validates the new kid `value` and creates its link back to `parent`. `replaced` is the kid that it
+ * replaces, if any. */
 void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
   requireArgument(isDict(value) && !isStructTreeRoot(value));
   requireLinkable(parent);
@@ -50,8 +51,8 @@ void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
   }
 }
 
-/* Removes the back link of a kid that was removed from K, unless another kid still needs it. A kid that
- * inherited its page gets its own Pg, so that it can be inserted elsewhere. */
+/* Removes the back link (P or ParentTree entry) of a kid that was removed from K, unless another kid still
+ * needs that link. A kid that inherited its page gets its own Pg, so that it can be inserted elsewhere. */
 void unlink(KelObj parent, const StructKid& kid) {
   if (kid.kind == KidKind::unreadable) return;
   if (isDict(kid.value) && isDict(kid.page) && (kid.isLeaf() || passesPageOn(kid.value)))

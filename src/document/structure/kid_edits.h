@@ -1,5 +1,6 @@
-/* Inserting, removing and replacing kids, with their back links: P, the ParentTree slot of an MCID,
- * StructParent.
+/* Inserting, removing and replacing the kids of structure elements. A kid's back link to its parent is
+ * kept up to date too: the P of an element, the ParentTree entry of an MCID, or the StructParent of an
+ * object.
  *
  * Each edit validates first, then creates the back link, which is the last step that can fail, and only
  * then changes K. So an edit that raises has changed nothing. Writing the MCID into the content stream is

@@ -72,8 +72,8 @@ int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test) 
 }
 
 bool walkKids(KelObj start, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit) {
-  /* Visited elements and K arrays, including direct ones: a direct element can be in the array that its
-   * own K refers to. */
+  /* The elements and K arrays visited so far. Direct elements are recorded too, since they can form a
+   * cycle: a direct element's K may refer to the indirect array that contains the element. */
   HashSet<uint64_t> seen{KelObjIdentity(start)};
   auto isNew = [&](KelObj obj) { return seen.insert(KelObjIdentity(obj)).second; };
   Vector<OpenNode> stack;

@@ -1,7 +1,7 @@
-/* Reading the structure tree: decoding a kid, and the walks down K and up P.
+/* Reading the structure tree: decoding a kid, and walking down the K entries or up the P entries.
  *
- * A file may link elements in cycles and to any depth. The walks never recurse, visit each element once,
- * and skip what cannot be read. */
+ * A file may link elements in cycles and to any depth. So the walks use no recursion, visit each element
+ * once, and skip what cannot be read. */
 #pragma once
 
 #include <functional>
@@ -42,7 +42,7 @@ StructKid PDSElementGetKidInternal(KelObj node, int32_t index);
 /* The index of the node's first kid that `test` accepts, or -1. */
 int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test);
 
-/* The position of a visited kid. */
+/* Where a visited kid is stored: at `index` in the K entry of `holder`. */
 struct KidPlace {
   KelObj holder;
   int32_t index;
@@ -54,7 +54,8 @@ enum class WalkStep { enter, skip, stop }; /* enter and skip differ only for ele
  * must not add or remove kids. Returns false when it was stopped. */
 bool walkKids(KelObj node, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit);
 
-/* The element itself or its nearest ancestor below the root that `test` accepts; else the null object. */
+/* Returns the first node that `test` accepts, trying `element` and then its ancestors, but not the tree
+ * root. Returns the null object if there is none. */
 template <class Test>
 KelObj findUpward(KelObj element, Test&& test) {
   const KelObj found =

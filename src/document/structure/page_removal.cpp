@@ -38,7 +38,7 @@ class PageRemoval {
       sort(kid, place);
       return WalkStep::enter;
     });
-    /* From the last, so that the indexes of the others stay right. */
+    /* Remove the kids in reverse order, so that the recorded indexes into K stay valid. */
     for (auto dropped = dropped_.rbegin(); dropped != dropped_.rend(); ++dropped) {
       removeFromK(dropped->place);
       unlessDamaged([&] { unregisterShared(dropped->kid, dropped->place.holder); });
@@ -83,8 +83,9 @@ class PageRemoval {
     KelDictRemove(place.holder, atoms::K);
   }
 
-  /* For a removed kid that is an object or marked content of a form: hands its ParentTree entry to the
-   * owner of a remaining kid with the same target, or else removes the entry. */
+  /* Updates the ParentTree for a removed kid that is an object reference, or marked content in a form. If
+   * a remaining kid refers to the same object or marked content, that kid's parent (`heir`) becomes the
+   * owner. Otherwise the entry is removed. */
   void unregisterShared(const StructKid& kid, KelObj holder) {
     if (isPageContent(kid)) return;
     const auto remaining = remainingOwners_.find(targetOf(kid));

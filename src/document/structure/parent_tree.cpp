@@ -18,8 +18,8 @@ KelObj parentTreeIfAny(KelObj object) {
 
 int64_t keyOrNone(KelObj key) { return asInteger(key).value_or(-1); }
 
-/* Returns the highest key, or -1 for an empty tree. Follows only the last kids, so that a large tree is
- * not loaded. */
+/* Returns the highest key of a number tree, or -1 if the tree is empty. Descends only into the last kid of
+ * each node, so that a large tree is not loaded whole. */
 int64_t highestKey(KelObj tree) {
   int64_t highest = -1;
   walkTree(tree, [&](KelObj node, Vector<KelObj>& next) {
@@ -34,7 +34,8 @@ int64_t highestKey(KelObj tree) {
   return highest;
 }
 
-/* The highest key that pages and annotations still carry from an earlier tree; -1 for none. */
+/* The highest StructParents or StructParent value that pages and annotations still have from a removed
+ * ParentTree; -1 if there is none. */
 int64_t highestLeftOverKey(KelObj catalog) {
   int64_t highest = -1;
   walkTree(entryOf(catalog, atoms::Pages), [&](KelObj node, Vector<KelObj>& next) {
@@ -62,8 +63,8 @@ int32_t nextFreeKey(KelObj root) {
   return static_cast<int32_t>(key);
 }
 
-/* Returns a new key, creating the ParentTree if needed. Advances ParentTreeNextKey at once, before a
- * listener can request a key of its own. */
+/* Returns a new ParentTree key, creating the tree if needed. ParentTreeNextKey is advanced before the
+ * caller uses the key, because a notification callback may ask for another key meanwhile. */
 int32_t reserveKey(KelDoc doc) {
   const KelObj root = PDSKelDocGetStructTreeRoot(doc);
   const KelObj tree = entryOf(root, atoms::ParentTree);
@@ -85,8 +86,8 @@ void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   PDNumTreePut(parentTreeIfAny(object), key, value);
 }
 
-/* Removes the entry `keyName` from the object. The ParentTree value that it pointed to is removed only if
- * that has `type`; otherwise the value belongs to another object. */
+/* Removes the entry `keyName` (StructParent or StructParents) from `object`. The ParentTree value under
+ * that key is removed too if the value has `type`; a value of another type belongs to another object. */
 void removeWithKey(KelObj object, BXAtom keyName, KelType type) {
   const bool ownsEntry = KelObjGetType(findInParentTree(object, keyName)) == type;
   const KelObj key = entryOf(object, keyName);

@@ -112,7 +112,8 @@ BXBool PDDocEnumElementsWithUserProperties(PDDoc doc, PDSUserPropertiesElementPr
     requireArgument(procedure);
     PDSTreeRoot root;
     if (!PDDocGetStructTreeRoot(doc, &root)) return true;
-    Vector<KelObj> ancestors{kelNullObj}; /* by depth: the nearest ancestor with user properties */
+    /* For each depth of the walk, the nearest ancestor with user properties. */
+    Vector<KelObj> ancestors{kelNullObj};
     return walkKids(root, [&](const StructKid& kid, const KidPlace& place) {
       if (kid.kind != KidKind::element) return WalkStep::skip;
       ancestors.resize(place.depth + 1);

@@ -17,7 +17,7 @@ int32_t PDSDictCountValues(KelObj dict, BXAtom key);
 KelObj PDSDictGetNthValue(KelObj dict, BXAtom key, int32_t index); /* the null object out of range */
 int32_t PDSDictFindValue(KelObj dict, BXAtom key, KelObj value);   /* -1 when it is not there */
 
-/* Turns the entry into an array, if it is none yet, and returns that. */
+/* Wraps the entry's value in an array, unless it is an array already, and returns the array. */
 KelObj PDSDictMakeArray(KelObj dict, BXAtom key);
 /* Removes an empty array, and replaces an array of one by its element. */
 void PDSDictCollapseArray(KelObj dict, BXAtom key);

@@ -28,7 +28,7 @@ Digits digitsAfterPoint(double value, int places) {
   int count = digits.point + places;
   if (count >= Digits::most) return digits;
   if (count > 0) return significantDigits(value, count);
-  if (count == 0 && digits.at(0) >= '5') { /* it rounds up to a 1 in the last place */
+  if (count == 0 && digits.at(0) >= '5') { /* the value rounds up to 10^-places */
     digits.text[0] = '1';
     digits.count = 1;
     ++digits.point;

@@ -18,7 +18,7 @@ struct Directive {
   char conversion = 0;
 };
 
-/* What a directive turns into: prefix, zeros, body, zeros, suffix. */
+/* The output of one directive, in the order: prefix, leading zeros, body, trailing zeros, suffix. */
 struct Field {
   char prefix[3] = "";
   int leadingZeros = 0;

@@ -28,30 +28,31 @@ class ScratchStm {
   IOStm target_;
 };
 
-/* Memory. The block must outlive the stream. */
+/* Reads from a block of memory, which must outlive the stream. */
 IOStm BXMemReadStmNew(const void* data, size_t length);
-/* A block of fixed length to fill; more than fits is a write error. */
+/* Writes into a block of fixed length; writing past its end is a write error. */
 IOStm BXMemWriteStmNew(void* data, size_t length);
-/* Memory that the stream owns, to read. */
+/* Reads from `data`, which the stream takes over. */
 IOStm BXVectorReadStmNew(Vector<uint8_t> data);
 /* Appends to a vector, which must outlive the stream. The vector is complete after Flush. */
 IOStm BXVectorWriteStmNew(Vector<uint8_t>& data);
 /* Drops what is written and only counts it (Tell). */
 IOStm BXCountStmNew();
 
-/* Client procedures (see BXProcStmRdExRec in tovk/bx.h). */
+/* Reads through the client's procedures (see BXProcStmRdExRec in tovk/bx.h). */
 IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
 
-/* A client procedure that lends its own buffers to a stream. When reading, `count` is the bytes used of
- * the last buffer, and the result is the bytes in the next; 0 ends the data. When writing, `count` is the
- * bytes written to the buffer, and the result is the size of the next. At the first call *buffer is null;
- * at the last, `closing` is set. A negative result is an error. */
+/* A client's procedure that supplies the buffers of a stream; each call sets *buffer to the next one. When
+ * reading, `count` is the number of bytes consumed from the previous buffer, and the result is the number
+ * of bytes in the next; 0 ends the data. When writing, `count` is the number of bytes written to the
+ * previous buffer, and the result is the size of the next. At the first call *buffer is null; at the last,
+ * `closing` is set. A negative result is an error. */
 typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 BXStm BXFilterStmNew(BXFilterStmProc procedure, int32_t writes, void* clientData);
-BXStm BXBufferStmRecNew();          /* as BXCountStmNew; null when there is no memory */
+BXStm BXBufferStmRecNew();          /* like BXCountStmNew; null when out of memory */
 int32_t BXStmGetByte(BXStm stream); /* the next byte; -1 at the end or after an error */
 }
 

@@ -1,15 +1,13 @@
 /* Byte streams. Files, memory, client procedures and filters are all read and written through them.
  *
- * One object, two views. The library holds a stream by an IOStm, and an operation that fails raises.
- * Clients hold the same object as a BXStm, whose functions never raise but return short counts
- * (tovk/bx/streams.h).
+ * The library holds a stream by an IOStm, and an operation that fails raises. Clients hold the same object
+ * as a BXStm, whose functions never raise but return short counts (tovk/bx/streams.h).
  *
- * The end of the data is no error. Nor is data that a decoder cannot make sense of: what came before the
- * fault is delivered, then the stream ends, and `broken` says so.
+ * Reaching the end of the data is not an error. Damaged input to a decoder does not raise either: the
+ * stream delivers the bytes before the damage, then ends with `broken` set.
  *
- * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison;
- * a kind of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built
- * on). */
+ * A stream either reads or writes. Its bytes pass through one buffer. A subclass defines what happens when
+ * the buffer is empty or full; most subclasses derive from those in buffered.h. */
 #pragma once
 
 #include <cstddef>
@@ -34,15 +32,16 @@ struct BXStmRec : tovk::BXAlloc {
 
   /* The next byte, or -1 at the end. */
   int GetByte() { return position < readLimit || Refill() ? *position++ : -1; }
-  /* Fewer bytes than asked mean the end. */
+  /* Returns the number of bytes read, which is less than `count` only at the end of the data. */
   virtual size_t Read(void* destination, size_t count);
-  /* Reads and drops. */
+  /* Discards up to `count` bytes, and returns how many it discarded. */
   uint64_t Skip(uint64_t count);
   /* Steps back over the last byte read. The last `pushBack` bytes can be taken back at any time. */
   void Unget();
   static constexpr size_t pushBack = 8;
 
-  /* What the buffer holds, after filling it when it is empty; at the end nothing. `Consume` takes it. */
+  /* Points `data` to the unread bytes in the buffer, refilling an empty buffer first. Returns their
+   * number, or 0 at the end of the stream. Consume then advances past `count` of them. */
   size_t Peek(const uint8_t*& data) {
     if (position >= readLimit && !Refill()) return 0;
     data = position;
@@ -64,8 +63,8 @@ struct BXStmRec : tovk::BXAlloc {
   static constexpr size_t longestText = 64;
   /* Writes out what is buffered, here and in the streams that this one writes to. */
   virtual void Flush();
-  /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go,
-   * finish it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
+  /* Ends the data: an encoder writes its pending bytes and its end marker. Call this before releasing a
+   * written stream. The last release finishes the stream too, but cannot report an error. */
   virtual void Finish() { Flush(); }
 
   /* ---- Position ---- */
@@ -99,7 +98,7 @@ struct BXStmRec : tovk::BXAlloc {
   /* A writing subclass consumes data from base on, and leaves room between position and writeLimit. */
   virtual void Overflow();
 
-  /* The buffer. Of the two limits, the one that the direction does not use stays null. */
+  /* The buffer. `writeLimit` stays null in a reading stream, and `readLimit` in a writing one. */
   uint8_t* base = nullptr;
   uint8_t* position = nullptr;
   uint8_t* readLimit = nullptr;

@@ -40,7 +40,7 @@ enum CharClass : uint32_t {
 uint32_t BXUnicodeCharClass(char16_t c);
 uint32_t BXUCS2BECharClass(char16_t c); /* only the bits up to kCharWordDelimiter */
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 char16_t BXUnicodeToUpperBE(char16_t c);
 char16_t* BXUCS2BEStrToUpper(char16_t* string);

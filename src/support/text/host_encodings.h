@@ -52,7 +52,7 @@ int32_t BXOrderingToCodePage(const char* ordering);
 /* The length, in 16-bit units, of zero-terminated UTF-16 of either byte order. */
 int32_t BXUCS2Length(const char16_t* string); /* 0 for null */
 
-/* ---- Plug-ins reach these through a table, so they have C linkage. ---- */
+/* ---- Plug-ins reach these through an HFT, so they have C linkage. ---- */
 
 extern "C" {
 
