@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* Returns a number >= `first` for which `isTaken` is false. It is the lowest such number unless the taken
- * ones have gaps beyond the first 16. Uses exponential search: with a linear one, inserting the same file
- * n times would take time quadratic in n. */
+/* Returns a number >= `first` for which `isTaken` is false. The first 16 candidates are tried in turn;
+ * beyond them the search is exponential, and may skip free numbers. With a linear search, inserting the
+ * same file n times would take time quadratic in n. */
 template <class IsTaken>
 int64_t findFreeNumber(int64_t first, IsTaken&& isTaken) {
   constexpr int64_t triedOneByOne = 16;

@@ -56,7 +56,8 @@ struct Center {
 };
 
 /* Returns the matrix that centers the form on the page's crop box, then applies the scale, rotation and
- * offsets of `params`. Those refer to the page as displayed, so the page's Rotate is compensated. */
+ * offsets of `params`. The rotation and offsets refer to the page as displayed, so the matrix compensates
+ * for the page's Rotate. */
 BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
                           const PDWatermarkParamsRec& params) {
   constexpr double radiansPerDegree = std::numbers::pi / 180;
@@ -83,8 +84,8 @@ PDEHolder<PDEExtGState> makeTranslucent(KelDoc doc, KelObj form, float opacity) 
   return state;
 }
 
-/* Places the form on each page of the range, with the center of `bbox` at the page's center plus the
- * offsets. */
+/* Places the form on each page of the range. The center of `bbox` (in form space) goes to the center of
+ * the page, moved by the horizontal and vertical offsets that the client gave. */
 void addToPages(PDDoc doc, KelObj form, const BXFixedRect& bbox, const PDWatermarkParamsRec& params) {
   const KelObj resources = entryOf(form, atoms::Resources);
   const auto translucent = params.opacity < 1 ? makeTranslucent(doc->kel, form, params.opacity) : nullptr;

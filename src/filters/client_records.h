@@ -1,5 +1,5 @@
-/* Helpers for the filters of plug-ins: wrapping the client's stream, and reading records of the client's
- * size. */
+/* Helpers for the filters that plug-ins open: they wrap the client's stream, and read and write records
+ * that begin with their size and may be shorter than ours. */
 #pragma once
 
 #include <cstring>
@@ -26,7 +26,8 @@ bool hasSoundSize(const Record* record) {
   return record->size > 0 && record->size <= sizeof(Record);
 }
 
-/* A copy of the fields that the client's record has; the others are 0. Empty when its size is wrong. */
+/* Returns a full-size copy of the client's record, with 0 in the fields beyond the record's `size`. Empty
+ * when that `size` is invalid. */
 template <class Record>
 std::optional<Record> readRecord(const Record* given) {
   if (!given || !hasSoundSize(given)) return {};
@@ -35,7 +36,7 @@ std::optional<Record> readRecord(const Record* given) {
   return record;
 }
 
-/* Fills the fields that the client's record has, except its size. */
+/* Writes the fields that fit in the `size` of the client's record, and leaves that `size` unchanged. */
 template <class Record>
 void writeRecord(Record* given, Record record) {
   record.size = given->size;

@@ -5,8 +5,8 @@
 namespace tovk {
 namespace {
 
-/* Pages are excluded, in case a damaged Parent entry leads to one: a copied page links to objects that the
- * target document already had, such as its page tree, and those must not be changed. */
+/* Pages are excluded, in case a damaged Parent entry leads to one. A copied page links to objects that the
+ * target document already had, such as the page tree, and those must not be changed. */
 bool canBeField(KelObj obj) { return isDict(obj) && nameOf(obj, atoms::Type) != atoms::Page; }
 
 /* Adds the widget and its ancestors to `reached` and `fields`, stopping at one already reached. Removes

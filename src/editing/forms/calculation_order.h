@@ -8,9 +8,9 @@ namespace tovk {
 /* Returns the fields in CO. Without CO, returns the fields that have a calculate action, in tree order. */
 Vector<KelObj> calculationOrder(KelObj form);
 
-/* Writes CO: the form's `own` fields, then those of the added (`arriving`) fields that are in `index`,
- * each once. A dictionary that was both field and widget, and has been split, is listed as the new field.
- * A form without CO gets none unless calculated fields are added. */
+/* Writes CO: first the form's `own` fields, then those of the added (`arriving`) fields that are in
+ * `index`, each once. If a dictionary that was both field and widget has been split in two, the new field
+ * dictionary is listed. A form without CO gets none unless calculated fields are added. */
 void extendCalculationOrder(KelObj form, const FormFieldIndex& index, const Vector<KelObj>& own,
                             const Vector<KelObj>& arriving);
 

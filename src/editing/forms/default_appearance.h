@@ -9,7 +9,7 @@ namespace tovk {
 
 struct AppearanceFont {
   String resourceName; /* without the slash */
-  size_t end;          /* offset in the string just after the name */
+  size_t end;          /* byte offset in the DA string of the first byte after the name */
 };
 
 /* Returns the font operand of the last Tf; nullopt when there is none or the string cannot be parsed. */

@@ -9,8 +9,8 @@ namespace tovk {
 
 /* The catalog's form dictionary, direct or not; the null object when there is none. */
 KelObj FormGetFormDict(PDDoc doc);
-/* Whether `form` is a dictionary without the version mark of an early, incompatible kind of form. The mark
- * is a number under the key AcroForm. */
+/* Whether `form` is a dictionary without a "version mark": a number under the key AcroForm, which
+ * identifies an early, incompatible kind of form. */
 bool FormIsFormDict(KelObj form);
 /* Creates the target's form dictionary, or removes the version mark from the existing one, and returns it.
  * A form without DA gets the source's DA and Q, or Helvetica if the source has no DA either. */

@@ -10,7 +10,7 @@
 
 namespace tovk {
 
-/* One full name. The record of the empty name stands for the form itself. */
+/* The record of one fully qualified field name. The record of the empty name stands for the form itself. */
 struct FormFieldRec {
   /* The topmost field of that name; null if there is none, as for "a" when a field's T is "a.b". */
   KelObj dict = kelNullObj;

@@ -221,9 +221,9 @@ void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   if (record.fieldType == BXAtomNull) record.fieldType = typeIn(arrival.values);
 }
 
-/* Removes the field-level entries from a widget that joins `record`. `present` has the effective values of
- * the field's first widget. Those that the field itself lacks are stored in the joining widget, since some
- * forms repeat the value on each widget. */
+/* Removes the field-level entries from a widget that joins the field of `record`. `present` has the
+ * effective values of that field's first widget. If the field itself lacks one of these values, the value
+ * is stored in the joining widget, since some forms repeat it on each widget. */
 void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record,
                                      const InheritedValues& present) {
   const KelObj widget = arrival.field;
@@ -282,8 +282,8 @@ void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
   append(present, isNull(value) ? newString(doc_->kel, {}) : shareable(doc_->kel, value));
 }
 
-/* Splits a merged field and widget dictionary: a new field takes its place in the tree, with the widget as
- * its kid. */
+/* Splits a dictionary that is both field and widget: a new field dictionary replaces it in the field tree,
+ * and the old dictionary becomes the new field's widget kid. */
 void FieldJoiner::split(FormFieldRec& record) {
   const KelDoc doc = doc_->kel;
   const KelObj widget = record.dict;

@@ -1,4 +1,5 @@
-/* Adds the fields that arrive with inserted pages to the target's form, from the top down.
+/* Adds the fields of inserted pages (the "arriving" fields) to the interactive form of the target
+ * document, parents before kids. The "source" is the document that the pages came from.
  *
  * Fields with the same full name become one: the existing field keeps its value and gains the arriving
  * widgets as kids. A field that gets a new parent stores the values it used to inherit. */

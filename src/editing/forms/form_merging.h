@@ -1,5 +1,6 @@
-/* Built-in support for interactive forms. Its one job: after pages were inserted, it joins their fields to
- * the target's form, and brings the calculation order, default resources and document scripts along. */
+/* Built-in support for interactive forms, limited to one job. After pages of one document (the source) are
+ * inserted into another (the target), their fields are added to the target's form. The source's
+ * calculation order, default resources and document-level JavaScripts are merged too. */
 #pragma once
 
 namespace tovk {

@@ -48,8 +48,9 @@ bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, Streams s
 
 KelObj resourcesOf(PDPage page) { return PDPageGetInheritedAttr(page->page, atoms::Resources); }
 
-/* A quick test that spares parsing a page without layers, so damage in such a page raises no error. True
- * for a page whose parsed content is cached, since a client may have added layers to that content. */
+/* A quick test that avoids parsing a page without layers; damage in such a page therefore raises no error.
+ * Returns true for a page whose parsed content is cached, since a client may have added layers to that
+ * content. */
 bool mayHaveLayers(PDPage page, PDOCContext context, Streams streams) {
   const KelObj resources = resourcesOf(page);
   uint32_t flags;

@@ -11,8 +11,8 @@ namespace tovk {
  * PDOCDrawEnumType. */
 bool isDrawn(PDOCMD membership, PDOCContext context);
 
-/* Decides for all elements before it changes any, so that an element or content that occurs twice is
- * treated the same both times. */
+/* Decides the fate of all elements before changing any, so that an element or content that occurs twice is
+ * treated alike both times. */
 class ContentFlattening {
  public:
   /* With `insideVisible`, elements without a membership are kept even if the context is set to draw only

@@ -45,7 +45,8 @@ void removeFrom(KelObj holder, const HashSet<uint64_t>& identities) {
  * emptied, since a reference from the structure tree may keep it in the file. */
 void discard(const Vector<const LayerGraph::Layered*>& hidden) {
   HashSet<uint64_t> identities;
-  Map<uint64_t, KelObj> holders; /* by identity, so each is searched once: one may list thousands */
+  /* Keyed by identity, so that each holder is searched only once: a holder may list thousands of XObjects. */
+  Map<uint64_t, KelObj> holders;
   for (const LayerGraph::Layered* each : hidden) {
     if (isStream(each->object) && nameOf(each->object, atoms::Subtype) == atoms::Form)
       writeIntoStream(*newContent(), each->object);

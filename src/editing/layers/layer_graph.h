@@ -1,6 +1,7 @@
-/* Finds the layers in the streams that a page or an annotation paints: forms, images, tiling patterns,
- * soft masks, Type 3 glyphs and appearances. Unlike a resource enumerator it records which objects refer
- * to each object, so that the paths to those layers can be copied. No content stream is parsed. */
+/* Finds the layers (optional content) in the streams that a page or an annotation paints: forms, images,
+ * tiling patterns, soft masks, Type 3 glyphs and appearances. For each object, the graph records which
+ * objects refer to it, so that every object on the way to a layer can be copied. No content stream is
+ * parsed. */
 #pragma once
 
 #include <span>
@@ -10,8 +11,8 @@
 
 namespace tovk {
 
-/* Whether a content stream with these resources can have layers of its own: a Properties entry or an
- * XObject's OC entry is a membership, that is, an optional content group or membership dictionary. */
+/* Whether a content stream with these resources can have layers of its own. It can if a Properties entry,
+ * or the OC entry of an XObject, is a "membership": an optional content group or membership dictionary. */
 bool resourcesNameMembership(KelObj resources);
 
 class LayerGraph {
@@ -23,7 +24,9 @@ class LayerGraph {
   /* An object with an OC entry, or a stream whose resources name a membership. */
   struct Layered {
     KelObj object;
-    KelObj resources; /* for parsing the stream; the null object when its content has no layers */
+    /* The resources with which to parse the stream; the null object when the stream's content has no
+     * layers. */
+    KelObj resources;
     Use use;
     Vector<KelObj> holders; /* the dictionaries and arrays that refer to `object` */
   };
@@ -38,8 +41,10 @@ class LayerGraph {
  private:
   struct Node {
     KelObj object;
-    int listLevels;   /* levels below `object` in which all values are followed; 0: only known keys */
-    KelObj resources; /* the object's own, or those of its nearest ancestor */
+    /* For this many levels of dictionaries and arrays below `object`, every value is followed. At 0, only
+     * the keys that lead to painted streams are followed. */
+    int listLevels;
+    KelObj resources; /* the resources of `object`, or of its nearest ancestor that has any */
     Use use;
     Vector<size_t> parents;
     bool leadsToLayers = false;

@@ -23,8 +23,8 @@ void ReplaceOCG(KelObj membership, KelObj group, KelObj replacement) {
   OCArrayReplaceAll(entryOf(membership, atoms::VE), group, replacement);
 }
 
-/* Returns an always-visible membership to replace a Properties entry, which cannot be removed while
- * content streams use its name. */
+/* Returns a membership dictionary without groups, which is always visible. It replaces the value of a
+ * Properties entry, since the entry cannot be removed while content streams use its name. */
 KelObj membershipWithoutGroups(KelDoc doc) {
   const KelObj dict = KelNewDict(doc, true, 1);
   KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));

@@ -1,12 +1,13 @@
-/* Carries bookmarks along with inserted pages. */
+/* When pages of one document (the source) are inserted into another (the target), copies the source's
+ * bookmarks. */
 #pragma once
 
 #include "editing/merge/context.h"
 
 namespace tovk {
 
-/* Copies the source's outline. In an empty target it becomes the outline. Otherwise it goes under a new
- * last top-level bookmark, titled with the source's file name. */
+/* Copies the source's outline. If the target has no bookmarks, the copy becomes its outline. Otherwise the
+ * copy goes under a new last top-level bookmark, titled with the source's file name. */
 void PDMergeBookmarks(PDMergeCtx& context);
 /* Undoes PDMergeBookmarks. */
 void removeMergedBookmarks(PDMergeCtx& context);

@@ -72,7 +72,7 @@ class PDMergeCtx {
   void PDMergeNoteCopied(KelObj original, KelObj made);
   void PDMergeAddPendingRef(KelObj containerCopy, KelObj container, KelObj key, int32_t index);
 
-  HashMap<uint64_t, KelObj> copyMap; /* by the identity of the source object */
+  HashMap<uint64_t, KelObj> copyMap; /* the copies, keyed by the identity of the source object */
   Vector<ObjectPair> copies_;
   Vector<PendingRef> pendingRefs;
   Visited arrivingAnnots_;

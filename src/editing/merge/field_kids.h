@@ -1,5 +1,5 @@
-/* Cleans up the Kids of copied form fields. Copying a widget copies its ancestor fields but not their
- * other kids, which may hold values of pages that were not copied. */
+/* Cleans up the Kids of copied form fields. Copying a widget copies its ancestor fields, but not the other
+ * kids of those fields, since such kids may hold values from pages that were not copied. */
 #pragma once
 
 #include "editing/merge/context.h"

@@ -1,5 +1,6 @@
-/* Inserting pages, in three phases: checks, which change nothing; the copy, which is rolled back when it
- * fails; and the completion, whose errors are raised with the pages in place. */
+/* Inserts pages of one document (the source) into another (the target), in three phases. The checks change
+ * nothing. The copying is rolled back when it fails. The completion updates the rest of the target; if it
+ * raises, the pages stay inserted. */
 #include "editing/merge/insertion.h"
 
 #include "document/catalog.h"
@@ -165,8 +166,8 @@ class Insertion {
     if (context_.targetWasEmpty && PDDocIsTagged(source_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
   }
 
-  /* Merges duplicate fonts. Those in the source form's default resources (DR) will go into the target's
-   * DR, so they are first marked to merge only with other form fonts. */
+  /* Merges duplicate fonts. The fonts in the default resources (DR) of the source's interactive form will
+   * go into the target's DR, so they are first marked to be merged only with other form fonts. */
   void mergeFonts() {
     const KelObj defaults = entryOf(entryOf(source_->catalog, atoms::AcroForm), atoms::DR);
     for (const DictEntry& font : dictEntries(entryOf(defaults, atoms::Font)))
@@ -212,7 +213,7 @@ class Insertion {
   Vector<KelObj> pages_; /* the copies that are in the page tree, the last page first */
   PDMergeDestRenames renames_;
   BXErrorCode error_ = 0;
-  BXErrorCode deferredError_ = 0; /* from copying bookmarks or threads; raised at the end */
+  BXErrorCode deferredError_ = 0; /* an error from copying bookmarks or threads; raised at the end */
 };
 
 /* Validates the page numbers of a request, and resolves kPDLastPage and kPDAllPages. */
@@ -220,8 +221,8 @@ void resolveRange(PDInsertPagesRec& request, int32_t startPage, int32_t numPages
   request.sourceLast = kPDLastPage;
   if (request.flags & kPDInsertAll) {
     request.flags |= kPDInsertBookmarks;
-    /* Repair the source's page count now, ignoring the error that reports a changed count: all pages are
-     * inserted, so no page number of the caller can become wrong. */
+    /* Repair the source's page count now, and ignore the error that reports a changed count. That is safe
+     * because all pages are inserted, so none of the caller's page numbers can become wrong. */
     unlessDamaged([&] { PDPageTreePrepareChange(request.source); });
   } else {
     require(startPage >= 0 &&

@@ -34,8 +34,8 @@ String withSuffix(const String& name, int64_t number) {
   return result;
 }
 
-/* For each destination name, the next suffix to try. Many files use the same names, such as page.1, so
- * each search resumes where the last one ended. */
+/* For each destination name, the next numeric suffix to try when the name clashes. Many files use the same
+ * names, such as page.1, so each search resumes where the last one ended. */
 struct NextSuffixes : DocumentPart {
   Map<String, int64_t> byName;
 };

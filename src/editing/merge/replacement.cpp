@@ -15,8 +15,8 @@ struct Replacement {
   bool mergeTextAnnots;
 };
 
-/* Copies the Text and Popup annotations whose Contents no annotation of the target page has. Each note is
- * appended after its pop-up. */
+/* Copies Text and Popup annotations from the page `from` to the page `to`, except those whose Contents an
+ * annotation of `to` already has. Each Text annotation is appended after its Popup. */
 void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
   const KelObj annots = KelDictGet(to, atoms::Annots);
   if (!isNull(annots) && !isArray(annots)) return;
@@ -78,7 +78,7 @@ void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const 
   }
 }
 
-/* Must also run after a cancel or a failure, for the pages replaced until then. */
+/* This function must run even after a cancel or a failure, for the pages replaced until then. */
 void finishCopies(PDMergeCtx& context) {
   context.PDMergeResolvePageRefs();
   context.dropStructureKeys();

@@ -264,7 +264,7 @@ class StructureMerge {
   KelObj sourceRoot_, targetRoot_;
   StructureNames names_;
   Visited neededElements;
-  HashMap<uint64_t, KelObj> elementMap; /* the copies, by the identity of the source */
+  HashMap<uint64_t, KelObj> elementMap; /* the copies, keyed by the identity of the source element */
   Vector<Element> unfilled_;
   Vector<OwnedObject> owned_;
   Vector<KelObj> withIds_;

@@ -1,5 +1,5 @@
-/* Keeps inserted pages tagged: copies the structure elements that own their content, with their ancestors, or
- * all elements for a whole document. */
+/* Keeps inserted pages tagged: copies the structure elements that own the pages' content, and the
+ * ancestors of those elements. When a whole document is inserted, all its structure elements are copied. */
 #pragma once
 
 #include "editing/merge/context.h"

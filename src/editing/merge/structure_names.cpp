@@ -52,8 +52,8 @@ StructureNames::StructureNames(KelObj sourceRoot, KelObj targetRoot)
     sourceIds_.emplace(stringBytes(entry.key));
 }
 
-/* Renames the source's roles that the target's RoleMap has too, unless both map the role to the same type
- * and neither maps that type on to a third one. */
+/* Renames each role of the source that the target's RoleMap has too. A role keeps its name if both
+ * RoleMaps map it to the same type, and neither maps that type any further. */
 void StructureNames::resolveRoles() {
   const KelObj sourceRoles = dictOf(sourceRoot_, atoms::RoleMap);
   const KelObj targetRoles = dictOf(targetRoot_, atoms::RoleMap);

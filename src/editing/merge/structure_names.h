@@ -1,5 +1,6 @@
-/* Maps the role names, class names and element IDs of the source's structure tree to those used in the
- * target. Names that clash get a suffix, as in Chapter+1. */
+/* When pages of one document (the source) are inserted into another (the target), maps the role names,
+ * class names and element IDs of the source's structure tree to those used in the target. Names that clash
+ * get a suffix, as in Chapter+1. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -38,10 +39,10 @@ class StructureNames {
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
-  /* Last suffix used: by RoleMap, ClassMap or IDTree, then by name. */
+  /* The last suffix number used. The outer key is RoleMap, ClassMap or IDTree; the inner key is the name. */
   Map<BXAtom, Map<String, int64_t>> lastNumbers_;
   Visited renamedHeaders_;
-  HashMap<uint64_t, KelObj> attributeCopies_; /* by the identity of the source */
+  HashMap<uint64_t, KelObj> attributeCopies_; /* keyed by the identity of the source's attribute object */
 };
 
 }  // namespace tovk

@@ -67,7 +67,8 @@ class ThreadCopier {
 
   PDMergeCtx& context_;
   Visited seen_;
-  HashMap<uint64_t, int32_t> firstFreeSlots_; /* by the identity of a B array */
+  /* For each B array, keyed by its identity: where to look for a null slot. */
+  HashMap<uint64_t, int32_t> firstFreeSlots_;
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-/* Carries article threads along with inserted pages. */
+/* When pages of one document (the source) are inserted into another (the target), copies the article
+ * threads on those pages. */
 #pragma once
 
 #include "editing/merge/context.h"

@@ -70,7 +70,7 @@ class ContentRecoder {
 
   const KelDoc doc_;
   const uint32_t threshold_;
-  HashMap<uint64_t, Recoded> streams_; /* by the identity of the original stream */
+  HashMap<uint64_t, Recoded> streams_; /* keyed by the identity of the original stream */
   HashMap<uint64_t, KelObj> arrays_;
 };
 

@@ -110,8 +110,9 @@ bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, Kel
   return true;
 }
 
-/* Returns false if the descriptors cannot be merged. If only one has a program, it must be a complete
- * program of a simple font: the CIDs of a CIDFont without a program need not match those of any program. */
+/* Returns false if the descriptors cannot be merged. If only one of them has a font program, that must be
+ * the complete program of a simple font. CIDFonts are excluded because the CIDs of one without a program
+ * need not match those of any program. */
 bool mergeDescriptors(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
   if (!sameEffect(descriptor, otherDescriptor)) return false;
   const BXAtom key = fontFileKey(descriptor), otherKey = fontFileKey(otherDescriptor);

@@ -1,5 +1,5 @@
-/* Tests whether one font descriptor or CIDFont can replace another and, if so, makes it absorb the other
- * by writing the union of both into it.
+/* Tests whether one font descriptor or CIDFont can replace another. If so, the first "absorbs" the second:
+ * the union of both is written into the first.
  *
  * All tests come before the first write, and the absorbed item is never changed. */
 #pragma once
@@ -47,8 +47,8 @@ struct PDMFDesc : PDMFBase {
 
 struct PDMFFont : PDMFBase {
   explicit PDMFFont(KelObj font);
-  /* Absorbs `other` and returns true, if possible. Only CIDFonts do so: simple fonts share descriptors but
-   * keep their own dictionaries and widths. */
+  /* Absorbs `other` and returns true, if possible. Only CIDFonts absorb each other: simple fonts share
+   * descriptors but keep their own dictionaries and widths. */
   bool MergeSubset(const PDMFFont& other);
 };
 

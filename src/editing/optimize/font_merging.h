@@ -1,9 +1,10 @@
 /* Merges a document's duplicate fonts.
  *
- * A pass visits the fonts of a page range. Each font is either registered, or absorbed by a registered
- * one: subsets of a font then share one descriptor whose program has all their glyphs, CIDFonts share one
- * dictionary, and equal encodings are shared. The registered fonts are cached in the document, so that
- * pages inserted later merge into them. The cache is purged when memory is low. */
+ * A pass visits the fonts of a page range. Each font is merged into a font registered earlier, or else is
+ * registered itself. After merging, subsets of a font share one descriptor whose program has all their
+ * glyphs, CIDFonts share one dictionary, and equal encodings are shared. The registered fonts are cached
+ * in the document, so that fonts of pages inserted later can be merged into them. The cache is purged when
+ * memory is low. */
 #pragma once
 
 #include "editing/optimize/optimizing.h"
@@ -14,8 +15,8 @@ namespace tovk {
 bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress);
 /* Merges the fonts of all pages, discarding earlier registrations. Does nothing when memory is low. */
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress);
-/* Marks a font dictionary that is about to be added to the form's DR, so that it merges only with form
- * fonts. */
+/* Marks a font dictionary that is about to be added to the default resources (DR) of the interactive form,
+ * so that the font is merged only with other fonts of that form. */
 void PDDocNoteFormFont(PDDoc doc, KelObj font);
 
 /* Whether the fonts of the document's pages are registered. */

@@ -89,9 +89,9 @@ KelObj PDDocMergedFontData::FindOrAddEncoding(KelObj encoding) {
   return kelNullObj;
 }
 
-/* Points the font at the descriptor that absorbed its own, and copies that descriptor's FontName, with its
- * subset tag, to BaseFont. Without an embedded program BaseFont is kept, since it selects the typeface and
- * style. */
+/* If the font's descriptor can be merged into a registered descriptor, points the font at the registered
+ * one, and copies that descriptor's FontName, with its subset tag, to BaseFont. Without an embedded
+ * program BaseFont is kept, since it selects the typeface and style. */
 void PDDocMergedFontData::ProcessFontDescriptor(KelObj font) {
   const KelObj absorber = FindOrAddDesc(dictOf(font, atoms::FontDescriptor), font);
   if (isNull(absorber)) return;

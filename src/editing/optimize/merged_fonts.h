@@ -1,5 +1,6 @@
-/* The registry of font merging (font_merging.h): the fonts, descriptors and encodings of a document into
- * which later duplicates are merged ("absorbed"). */
+/* The registry that font merging (font_merging.h) keeps for a document: the fonts, descriptors and
+ * encodings into which later duplicates are merged. A registered item is said to "absorb" such a
+ * duplicate. */
 #pragma once
 
 #include "editing/optimize/font_absorption.h"
@@ -45,8 +46,8 @@ class PDDocMergedFontData {
   template <class Item>
   using ListsByName = Map<String, PDMFSubsetList<Item>>; /* keyed by font name without subset tag */
 
-  /* Each returns the registered object that now stands for the item. When there is none, it registers the
-   * item if it can, and returns the null object. */
+  /* Each returns the registered object that replaces its argument. If there is none, each registers the
+   * argument where possible, and returns the null object. */
   KelObj FindOrAddFont(KelObj cidFont);
   KelObj FindOrAddDesc(KelObj descriptor, KelObj font);
   KelObj FindOrAddEncoding(KelObj encoding);

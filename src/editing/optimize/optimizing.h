@@ -7,8 +7,9 @@
 
 namespace tovk {
 
-/* Makes resources and page contents that are equal refer to one object. Of fonts only the programs, widths,
- * ToUnicode maps and Type 3 glyphs are shared; the rest is left to font_merging.h. */
+/* Where resources or page content streams are equal, makes all references point to one of them. Of fonts
+ * only the programs, widths, ToUnicode maps and Type 3 glyphs are shared; the rest is left to
+ * font_merging.h. */
 void PDDocRemoveDuplicateObjects(PDDoc doc, const ProgressProcs& progress);
 
 /* Compresses the pages' content streams with FlateDecode. A shared stream of more than `threshold` decoded

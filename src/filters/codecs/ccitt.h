@@ -1,7 +1,7 @@
 /* CCITT fax coding of black and white rows, by ITU-T T.4 (Group 3) and T.6 (Group 4).
  *
- * A row is held as its changing elements: the positions where the color changes, starting from white.
- * Encoder and decoder keep the previous row, the reference line of two-dimensional coding. */
+ * A row is held as its changing elements: the columns where the color changes, starting from white.
+ * Encoder and decoder keep the previous row, which is the reference line of two-dimensional coding. */
 #pragma once
 
 #include <cstdint>
@@ -69,7 +69,7 @@ class CCITTDecoder {
   CCITTFormat format_;
   BitReader in_;
   CCITTChanges reference_, changes_;
-  uint32_t position_ = 0; /* how far the row is decoded */
+  uint32_t position_ = 0; /* number of pixels decoded in the current row */
   bool black_ = false;    /* the color of the next run */
   bool plain_ = false;    /* in uncompressed mode */
   bool ended_ = false;

@@ -9,7 +9,8 @@ namespace tovk::ccitt {
 
 using Codes = std::array<std::string_view, 104>;
 
-/* Entry r below 64 is the terminating code of a run of r. The others are make-up codes of (r - 63) * 64. */
+/* In both tables of runs, entry r below 64 is the terminating code for a run of r pixels. Entry r from 64
+ * on is the make-up code for (r - 63) * 64 pixels. */
 inline constexpr Codes whiteRuns = {
     "00110101", "000111", "0111", "1000", "1011", "1100", "1110", "1111", "10011", "10100", "00111", "01000",
     "001000", "000011", "110100", "110101", "101010", "101011", "0100111", "0001100", "0001000", "0010111",
@@ -51,7 +52,7 @@ inline constexpr Codes blackRuns = {
     "000000010101", "000000010110", "000000010111", "000000011100", "000000011101", "000000011110",
     "000000011111"};
 
-/* Modes of two-dimensional rows. The first seven are the vertical modes, -3 to +3. */
+/* Modes of two-dimensional rows. The values 0 to 6 are the vertical modes, for the offsets -3 to +3. */
 enum Mode { vertical0 = 3, pass = 7, horizontal = 8 };
 inline constexpr std::array<std::string_view, 9> modes = {"0000010", "000010",  "010",  "1",  "011",
                                                           "000011",  "0000011", "0001", "001"};

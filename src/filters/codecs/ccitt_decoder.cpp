@@ -127,7 +127,7 @@ void CCITTDecoder::finishBlock() {
 
 /* ---- Rows ---- */
 
-/* Makes the row's changes the new reference, and writes them as bits. */
+/* Writes the decoded row into `row` as bits, and makes it the reference line for the next row. */
 void CCITTDecoder::finishRow(uint8_t* row) {
   changes_.insert(changes_.end(), 4, format_.columns);
   std::fill_n(row, format_.rowBytes(), uint8_t{0});
@@ -187,7 +187,9 @@ bool CCITTDecoder::decodeOneDimensional() {
 }
 
 bool CCITTDecoder::decodeTwoDimensional() {
-  size_t above = 0; /* index of b1: the reference line's first change to the other color after the position */
+  /* Index of b1 (ITU-T T.4): the reference line's first change to the opposite color that lies right of
+   * the current column. */
+  size_t above = 0;
   while (position_ < format_.columns) {
     if (plain_ || startUncompressed(uncompressedLength[1])) {
       if (!decodeUncompressed()) return false;

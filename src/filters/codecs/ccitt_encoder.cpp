@@ -13,8 +13,8 @@ namespace {
 
 constexpr int mostPasses = 5; /* beyond this many pass modes, horizontal mode is shorter */
 
-/* Finds the columns where the color changes, eight bytes at a time: each bit that differs from the one
- * before it. */
+/* Finds the columns where the color changes: those whose bit differs from the bit to the left. Tests eight
+ * bytes at a time. */
 void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& changes) {
   changes.clear();
   const uint64_t flip = format.blackIs1 ? 0 : ~uint64_t{0};
@@ -42,7 +42,8 @@ CCITTEncoder::CCITTEncoder(const CCITTFormat& format, BXStmRec& target)
   format_.check();
 }
 
-/* With byte alignment, EOLs end on a byte boundary, and rows without EOL begin on one. */
+/* Writes the zero bits that byte alignment needs: an EOL must end on a byte boundary, and a row without
+ * EOL must begin on one. */
 void CCITTEncoder::fill() {
   if (!format_.byteAlign) return;
   int bits = out_.BitsPending() + (format_.endOfLine ? eolLength : 0);

@@ -104,8 +104,8 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
   }
 }
 
-/* Fills in a block whose data was lost: in a scan that first carries DC, the block repeats the last good
- * DC value. */
+/* Fills in a block whose data was lost. In the first scan of the DC coefficients, the block gets the last
+ * intact DC value. */
 void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
   if (scan_.first > 0 || scan_.high > 0) return;
   if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});

@@ -5,7 +5,7 @@
 namespace tovk {
 namespace {
 
-/* Even tables serve luminance, odd ones chrominance. */
+/* The tables at even indexes are for luminance, those at odd indexes for chrominance. */
 struct BuiltInTable {
   std::array<uint8_t, 16> counts;   /* the number of codes of each length, 1 to 16 */
   std::array<uint8_t, 16> frequent; /* the symbols with the shortest codes; a DC table has only 12 */
@@ -57,7 +57,8 @@ DCTHuffmanSpec dcSpec(size_t number) {
   return spec;
 }
 
-/* The frequent values are followed by all others, those with short runs and small sizes first. */
+/* Returns the built-in AC table `number`: its `frequent` symbols, followed by all other symbols, those
+ * with short runs and small sizes first. */
 DCTHuffmanSpec acSpec(size_t number) {
   constexpr uint8_t endOfBlock = 0x00, sixteenZeros = 0xF0;
   const auto& frequent = acTables[number].frequent;

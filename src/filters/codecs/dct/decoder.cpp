@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t kept = 3;
 /* Decoding stops when lost MCUs outnumber good ones by more than this. */
 constexpr uint64_t mostUnitsLost = 1 << 16;
-/* Passes over each coefficient; valid scans carry each of its bits once. */
+/* A limit on how often the scans may pass over each coefficient. Valid scans carry each bit of a
+ * coefficient only once. */
 constexpr uint64_t mostVisits = 16;
 
 }  // namespace
@@ -26,7 +27,7 @@ void DCTDecoder::startRestartInterval() {
   unitsToRestart_ = restartInterval_;
 }
 
-/* Whether there is data for the next MCU. */
+/* Starts an MCU. Returns whether there is data for it. */
 bool DCTDecoder::startUnit() {
   if (lostUnits_ == 0 && restartInterval_ > 0 && unitsToRestart_ == 0) restart(true);
   if (lostUnits_ > 0) {
@@ -37,7 +38,7 @@ bool DCTDecoder::startUnit() {
   return true;
 }
 
-/* Whether the MCU was intact. */
+/* Ends an MCU. Returns whether it was intact. */
 bool DCTDecoder::endUnit() {
   if (bits_.failed()) [[unlikely]] {
     restart(false);
@@ -48,8 +49,9 @@ bool DCTDecoder::endUnit() {
   return true;
 }
 
-/* Continues at the next restart marker. After damage (`sound` is false), the marker's number modulo 8
- * tells how many intervals were lost; otherwise it is not checked, since some writers do not count. */
+/* Continues at the next restart marker. After damage (`sound` is false), the marker's number, which counts
+ * modulo 8, tells how many restart intervals were lost. Without damage the number is not checked, since
+ * some writers number their markers wrongly. */
 void DCTDecoder::restart(bool sound) {
   sound = bits_.finish() && sound;
   uint32_t marker = readMarker(), ahead = 0;
@@ -57,12 +59,12 @@ void DCTDecoder::restart(bool sound) {
     for (;; marker = readMarker()) {
       ahead = (marker - RST0 - nextRestart_) & 7;
       if (marker < RST0 || marker > RST7 || ahead < 6) break;
-      bits_.finish(); /* the number lies behind the expected one: skip to the next marker */
+      bits_.finish(); /* an earlier restart number than expected: skip to the next marker */
     }
   lostUnits_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
   unitsLost_ += lostUnits_;
   if (!sound && !error) error = DCTError::badCode;
-  /* Give up when mostly lost MCUs are produced: a file of markers alone must not make a large image. */
+  /* Give up when far more MCUs are lost than intact: a file of markers alone must not yield a large image. */
   const bool hopeless = unitsLost_ > soundUnits_ + mostUnitsLost;
   if (marker >= RST0 && marker <= RST7 && restartInterval_ > 0 && !hopeless) {
     nextRestart_ = marker - RST0 + 1;
