@@ -1,7 +1,8 @@
 /* Warnings report events that are not errors, such as the repair of a damaged file. Clients register
  * handlers for the types that they want. To avoid building a warning that nobody wants, senders ask first:
  *
- * if (BXWarningHandlerWants(kBXWarningFont)) BXWarningDispatch(kBXWarningFont, ...); */
+ *     if (BXWarningHandlerWants(kBXWarningFont)) BXWarningDispatch(kBXWarningFont, ...);
+ */
 #pragma once
 
 #include "tovk/bx.h"
