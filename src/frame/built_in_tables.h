@@ -9,7 +9,8 @@
 
 namespace tovk {
 
-/* Register and unregister the servers of one phase of start-up. */
+/* These two register and unregister the servers whose tables become available at the start-up phase
+ * `time`. */
 void serveTables(TableTime time);
 void withdrawTables(TableTime time);
 

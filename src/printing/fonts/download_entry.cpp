@@ -34,7 +34,7 @@ void DownloadEntry::addComponent(const PDFontPSComponent& names, DownloadedFontR
   PDFontPSComponent& record = names_.emplace_back(names);
   if (font) {
     record.fontName = internedText(font->selectionName());
-    record.style = 0; /* a downloaded font needs no synthesized bold or italic */
+    record.style = 0; /* clears the FontStyle bits: a downloaded font needs no synthesized bold or italic */
     if (font->selectionName() == font->name()) record.flags |= kPDFontPSSimpleComponent;
   }
   fonts_.push_back(std::move(font));

@@ -26,7 +26,8 @@ class DownloadedFont : public BXAlloc {
   DownloadedFont& operator=(const DownloadedFont&) = delete;
 
   const String& name() const { return name_; }
-  /* The name by which text selects the font. The CIDs of a CID-keyed font are its glyph numbers. */
+  /* The name by which the job's PostScript selects the font. If the font is CID-keyed, its CIDs are its
+   * glyph IDs. */
   String selectionName() const;
   const std::string& glyphName(uint32_t glyph) { return generator_->GetGlyphName(glyph); }
 

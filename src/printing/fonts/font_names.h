@@ -10,7 +10,8 @@ namespace tovk {
 /* The name by which pages select a font of the document, such as "N12" or "N12Component3". */
 String fontResourceName(PDFont font, size_t component = 0);
 
-/* The name of a printer-resident font, and the FontStyle bits to synthesize from it. */
+/* The name of a printer-resident font, and the FontStyle bits (bold, italic) that must be synthesized for
+ * it. */
 struct ResidentName {
   String name;
   uint8_t style = 0;

@@ -9,12 +9,12 @@
 namespace tovk {
 
 /* Returns the name under which a simple font is requested from the printer. If the font is an alias of a
- * standard font and standard fonts are never downloaded, this is the standard font's name. */
+ * standard font and standard fonts are never downloaded, returns the standard font's name. */
 ResidentName printerNameOf(PrintJob& job, PDFont font);
 
-/* Writes the re-encoding, between the client's `encodingBeginProc` and `encodingEndProc`. A Type 0 font
- * may be represented by several PostScript fonts, its "components"; those that are simple fonts are left
- * to `writeSimpleComponent`, since most are never used. */
+/* Writes the re-encoding, between calls of the client's `encodingBeginProc` and `encodingEndProc`. A Type
+ * 0 font may be represented by several PostScript fonts, its "components". Components that are simple
+ * fonts are not written here, since most are never used; `writeSimpleComponent` writes one on demand. */
 void PSEmitFontEncoding(PrintJob& job, PDFont font);
 void writeSimpleComponent(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component);
 

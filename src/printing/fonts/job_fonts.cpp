@@ -304,8 +304,8 @@ void JobFonts::PrintFlushFontsIfDue() {
       true);
 }
 
-/* A font is kept if a form or pattern defined outside the page's save level uses it, since later pages may
- * run that form or pattern. */
+/* Keeps a font that is used by a form or pattern defined at save level 0 (outside all pages), since later
+ * pages may run that form or pattern. */
 void JobFonts::PrintJobReleasePageFonts() {
   const uint32_t depth = job_.levels.depth();
   const bool endsPage = depth == 1;

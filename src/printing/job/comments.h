@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Format a time as "13:05:09" and a date as "12/31/04", whatever the locale. */
+/* These two format a time as "13:05:09" and a date as "12/31/04", whatever the locale. */
 String timeText(const BXTimeRec& time);
 String dateText(const BXTimeRec& time);
 

@@ -32,7 +32,8 @@ Rect inPoints(const BXFixedRect& box, PDPage page) {
   return scaled(toRect(box), PDPageGetUserUnitSize(page));
 }
 
-/* A rectangle at the origin, with width and height swapped for a page that is rotated sideways. */
+/* Returns a rectangle at the origin with the given size. Width and height are swapped if the page is
+ * rotated by 90 or 270 degrees. */
 Rect uprightSheet(double width, double height, PDPage page) {
   return pageRotation(page) % 180 == 0 ? Rect{0, 0, width, height} : Rect{0, 0, height, width};
 }

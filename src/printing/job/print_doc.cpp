@@ -19,8 +19,8 @@ constexpr uint16_t letterWidth = 612, letterHeight = 792;
 struct FileJob {
   const TOVKPrintParamsRec& print;
   BXStmRec& target;
-  /* Number of the page that has begun but has not been positioned on the medium yet, or -1. Stays -1 for
-   * the blank sheet between copies, which needs no positioning. */
+  /* Number of the page that was begun last. `placeOnSheet` resets this to -1, so that it positions each
+   * page once and skips the blank sheet between copies. */
   int32_t pageToPlace = -1;
 };
 

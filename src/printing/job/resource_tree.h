@@ -33,7 +33,7 @@ class CPDResTree : private ResourceEnumerator {
  public:
   /* `options` holds kPDWalk flags. */
   explicit CPDResTree(uint32_t options = kPDWalkForPrinting) : ResourceEnumerator(options) {
-    eachListOnce = false; /* every page needs its own list, even if it shares its Resources */
+    eachListOnce = false; /* every page needs its own list, even if pages share a Resources dictionary */
   }
 
   /* Adds the resources reachable from the page and from its annotation `appearances`. Adding a page again

@@ -45,7 +45,8 @@ SaveLevels::Hidden::Hidden(SaveLevels& levels, uint32_t depth) : levels_(levels)
   all.erase(first, all.end());
 }
 
-SaveLevels::Hidden::~Hidden() { /* cannot throw: the vector kept its capacity */
+/* `push_back` cannot throw here: the vector kept its capacity when the levels were hidden. */
+SaveLevels::Hidden::~Hidden() {
   for (Level& level : hidden_) levels_.levels_.push_back(std::move(level));
 }
 

@@ -28,8 +28,9 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
   return metadata.Serialize(XMPForm::packet);
 }
 
-/* Escapes as XML character references: a "%" at the start of a line (it would look like a DSC comment),
- * control characters (they may end the job) and, with `sevenBit`, all non-ASCII characters. */
+/* Returns `packet` with unsafe characters replaced by XML character references. Unsafe are a "%" at the
+ * start of a line (it would look like a DSC comment), control characters (they may end the job) and, with
+ * `sevenBit`, all non-ASCII characters. */
 String fitForChannel(std::string_view packet, bool sevenBit) {
   /* The byte order mark is dropped, not escaped. It is the value of the XMP packet's `begin` attribute,
    * which may be empty. */

@@ -89,8 +89,9 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
  private:
   static constexpr size_t mostInMemory = 16 << 20;
 
-  /* Looks for `exitSequence`, the command that would end the print job, even if it spans several calls. No
-   * backtracking is needed, since the first byte of the sequence does not recur in it. */
+  /* Looks for `exitSequence`, the command that would end the print job, even if its bytes are spread over
+   * several calls. No backtracking is needed, since the first byte of the sequence does not recur in the
+   * sequence. */
   void searchExitSequence(std::string_view data) {
     for (size_t at = 0; at < data.size() && matched_ < exitSequence.size();) {
       if (matched_ == 0 && (at = data.find(exitSequence[0], at)) == data.npos) return;

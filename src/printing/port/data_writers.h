@@ -68,9 +68,9 @@ class EncodingWriter {
   /* Writes a PostScript array of the decode filters stacked on `currentfile`, with the last filter listed
    * twice; the procsets take this array as their "files" operand. Raises err::internal in a body. */
   void writeFiles();
-  /* Writes the PostScript `reader`, then the data. The last token of `reader` must read and flush the
-   * files from `writeFiles`. At LanguageLevel 1 the data is hexadecimal with no end marker, so the reader
-   * must consume exactly all of it. */
+  /* Writes the PostScript text `reader`, then the data. The last token of `reader` must read and flush the
+   * filters that `writeFiles` set up. At LanguageLevel 1 the data is hexadecimal with no end marker, so
+   * `reader` must consume exactly that much data. */
   void writeBehind(std::string_view reader);
 
   /* Writes a data source procedure that returns the data one string at a time, then an empty string. If

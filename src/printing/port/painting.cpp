@@ -92,7 +92,7 @@ void PDPSPrintPortImpl::paintImage(const PlacedImage& image, const std::optional
   if (!image.toUser.inverse() || (mask && !mask->toUser.inverse())) return;
   if (image.flags & imageIsStencil) return paintStencil(image);
   if (written().colorForbidden) return;
-  const SavedPortState saved(*this); /* an image sets its own color space */
+  const SavedPortState saved(*this); /* restores the color space, which writing an image changes */
   if (mask)
     EmitMaskedImage(*this, image, *mask);
   else

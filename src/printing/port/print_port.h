@@ -44,10 +44,10 @@ struct BodyOptions {
   bool isPatternCell = false;
   bool isGlyph = false;
   bool colorForbidden = false;
-  /* An estimate of the body's matrix to device space, for choosing resolutions. Empty means the current
-   * matrix. */
+  /* An estimate of the matrix from the body's user space to device space, for choosing resolutions. Empty
+   * means the port's current matrix. */
   std::optional<graphics::Matrix> toDevice;
-  graphics::Rect bounds = unboundedRect; /* the area that can be visible, in the body's space */
+  graphics::Rect bounds = unboundedRect; /* the area that can be visible, in the body's user space */
 };
 
 class PDPSPrintPortImpl final : public PrintPort {

@@ -11,8 +11,8 @@ namespace tovk {
 class PDPSPrintPortImpl;
 class PSOutput;
 
-/* Writes the current color if needed; call before each painting operator. Does nothing where color
- * operators are forbidden, or in a body that inherits its caller's color. */
+/* Writes the current color if the printer does not have it yet; call before each painting operator. Does
+ * nothing where color operators are forbidden, or in a body that inherits its caller's color. */
 void selectColor(PDPSPrintPortImpl& port);
 
 /* Sets the printer's current color space to `space`, which must be one the printer supports. */

@@ -31,8 +31,8 @@ const graphics::ColorSpaceRef& withoutIndexes(const graphics::ColorSpaceRef& spa
 bool keepsSpotInks(const PDPSPrintPortImpl& port, const graphics::ColorSpace& inks);
 
 bool isNoneColorant(const CTAVStringAtom& name);
-/* Whether `space` is DeviceN with a None colorant. Such a space is written in two versions; a printer that
- * has all the real colorants uses the version without the None components. */
+/* Whether `space` is DeviceN with a None colorant. Such a space is written in two versions, with and
+ * without the None components. A printer that has all the real colorants uses the version without. */
 bool HasNoneColorant(const graphics::ColorSpace& space);
 /* Writes PostScript that pushes a boolean: whether the printer has all colorants of `space` other than
  * None. */

@@ -42,9 +42,9 @@ void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& part
   port.out.print(" bind >> ");
 }
 
-/* Writes the color of an uncolored pattern for each plate, as the gray level `1 - tint`. A plate for which
- * the color has no ink has tint 0, so there the pattern paints white (knocks out), unless overprinting
- * leaves that plate untouched. */
+/* Writes the color of an uncolored pattern for each plate, as the gray level `1 - tint`. If the color has
+ * no ink for a plate, the tint is 0 and the gray level 1, so the pattern paints white there. A plate that
+ * overprinting leaves untouched is recorded as `unnamed`, and is not painted. */
 void writeUnderlyingTints(PDPSPrintPortImpl& port, const graphics::ConstantPaint& paint) {
   const PlateColor color = splitIntoPlates(port, paint.space, paint.values);
   forEachPlate(port.job, [&](size_t plate) {

@@ -8,9 +8,9 @@ namespace tovk {
 
 class PDPSPrintPortImpl;
 
-/* Sets a tiling pattern or shading as the current color. For host-based separations, the caller first sets
- * all of `written().color.plateStates` to `painted`; this function changes the state to `unnamed` for each
- * plate that the paint leaves untouched. */
+/* Sets a tiling pattern or shading as the current color. For host-based separations, the caller must first
+ * set all of `port.written().color.plateStates` to `painted`. This function then changes the state to
+ * `unnamed` for each plate that the paint leaves untouched. */
 void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint,
                      const graphics::Matrix& toUser);
 

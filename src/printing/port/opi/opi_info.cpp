@@ -39,8 +39,8 @@ int32_t readChoice(KelObj name, std::initializer_list<std::string_view> choices)
   return static_cast<int32_t>(found - choices.begin());
 }
 
-/* Looks up optional entries: `has` leaves the entry in `value` and, if it exists, sets its bit in
- * `present`. */
+/* Looks up the optional entries of a dictionary. `has` stores the entry in `value` and, if the entry
+ * exists, sets `bit` in the caller's `present` flags. */
 class OptionalEntries {
  public:
   OptionalEntries(KelObj dict, uint32_t& present) : dict_(dict), present_(present) {}

@@ -150,8 +150,8 @@ void WriteShadingDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
   job.out.print("{exch} if pop\n");
 }
 
-/* For ShadingUse::fill, `given` may be a copy that was cut to the clip. The uncut original is written
- * instead, since the printer does the clipping. */
+/* Writes the shading's dictionary or a reference to it. For ShadingUse::fill, `given` may be a copy that
+ * was cut to the clip; the uncut original is then written, since the printer does the clipping. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse use) {
   const auto& shading = use == ShadingUse::fill ? static_cast<const Shading&>(*originalPaint(given)) : given;
   if (touchingEnd(shading, use)) return WriteShadingDict(port, shading, use);

@@ -127,9 +127,9 @@ void writeRampShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUs
 void paintFromRamp(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const Rect& area) {
   PrintJob& job = port.job;
   if (!job.plates.onHost()) {
-    /* At LanguageLevel 3 only an axial shading of zero length gets here, and only its background would
-     * show. Skip the shading if its space has None colorants: the number of tints would depend on the
-     * printer's inks. */
+    /* At LanguageLevel 3 only an axial shading of zero length gets here, and only its Background would
+     * show. Skip such a shading if its color space has None colorants: the number of tints to write would
+     * depend on which inks the printer has. */
     if (job.out.level() >= 3 && HasNoneColorant(*shading.space)) return;
     return writeRampShading(port, shading, use, area, ShadingColors(port, shading.space));
   }
