@@ -16,7 +16,7 @@ struct GraphicsState : BXAlloc {
   IPMachine* runningMachine = nullptr; /* the innermost machine that is running; null for none */
   int64_t lastPatternSerial = 0;
   std::array<CacheKey, 4> recentPages; /* keys of the pages whose compiled content is cached, oldest first */
-  bool printing = false;               /* the running machine prints */
+  bool printing = false;               /* true while the running machine is printing */
 };
 
 inline GraphicsState& graphicsState() { return *block().graphics; }

@@ -53,8 +53,9 @@ class KeepModifiedFlag {
   bool modified_;
 };
 
-/* Raises `code` unless it may be hidden from the caller. Out of memory is never hidden. No error is hidden
- * while PDGetRaiseOriginalErrors() is true, as it is while a file arrives in pieces. */
+/* Raises `code` if that error must not be hidden from the caller; otherwise returns. Out of memory is
+ * never hidden. No error is hidden while PDGetRaiseOriginalErrors() is true, which is the case while a
+ * file is still arriving in pieces. */
 void raiseUnlessHideable(BXErrorCode code);
 
 /* The result of `read`, or `fallback` when that raises an error that may be hidden. */

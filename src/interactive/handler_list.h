@@ -18,14 +18,16 @@ template <class Handler>
 class HandlerList {
  public:
   Handler* find(BXAtom subtype) const {
-    for (size_t i = 0; i < entries_.size(); ++i) { /* no iterator: GetType may register a handler */
+    /* Indexed loop: GetType may register a handler, which invalidates iterators. */
+    for (size_t i = 0; i < entries_.size(); ++i) {
       Handler* handler = entries_[i].handler;
       if (handler->GetType(handler) == subtype) return handler;
     }
     return nullptr;
   }
 
-  /* Returns the record that it replaces, or null. A record without GetType is ignored. */
+  /* Registers `handler`, and returns the handler that it replaces, or null. A handler without GetType is
+   * ignored. */
   Handler* add(Handler* handler) {
     if (!TOVK_HAS_PROC(handler, GetType)) return nullptr;
     Handler* replaced = find(handler->GetType(handler));

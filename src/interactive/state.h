@@ -20,9 +20,9 @@ void PDAnnotHandlersInit();
 void PDAnnotHandlersTerm();
 
 /* Register the built-in handlers on this thread. */
-void PDActionHandlerListCreate();       /* nine subtypes of actions */
-void PDLinkAnnotHandlerRegister();      /* copies and pastes links, with their actions */
-void PDWatermarkAnnotHandlerRegister(); /* draws watermarks below all other annotations */
+void PDActionHandlerListCreate();       /* for nine action subtypes */
+void PDLinkAnnotHandlerRegister();      /* the handler that copies and pastes links */
+void PDWatermarkAnnotHandlerRegister(); /* the handler that puts watermarks below other annotations */
 
 /* Call Destroy of every handler and empty the list. They must run while plug-ins are still loaded. */
 void PDAnnotHandlersDestroyAll();

@@ -1,4 +1,4 @@
-/* Do, and inline images: whether they are shown at all, and the running of forms. */
+/* The Do operator and inline images: visibility tests, and running form XObjects. */
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/group_reports.h"
 #include "graphics/interpreter/nested_content.h"
@@ -22,8 +22,8 @@ void sendPostScript(IPMachine& machine, KelObj stream) {
   const OpenPrinterGroup group(machine.port(), PrinterGroup::postScript, stream);
 }
 
-/* Whether the colors and line style are the initial ones, so that a form paints the same when a printer
- * caches it and runs it independently. */
+/* Whether the colors and line style are the initial ones. Only then does a form look the same when the
+ * printer caches it and runs it without this graphics state. */
 bool inheritsNothing(const IEGStateRec& state) {
   auto isInitial = [](const IEColorRec& color) {
     return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&

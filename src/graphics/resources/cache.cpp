@@ -12,7 +12,7 @@ constexpr size_t entryOverhead = 160;
 
 ResourceCache& cache() { return graphicsState().cache; }
 
-/* Drops a document's resources while its objects still exist. */
+/* Removes a document's resources from the cache when the document closes, before its objects are freed. */
 struct PurgeAtClose : DocumentPart {
   ~PurgeAtClose() override {
     if (block().graphics) ignoreErrors([&] { cache().removeForDocument(serial); });
@@ -120,8 +120,9 @@ void ResourceCache::resize(const CachedRes& resource) {
   trim();
 }
 
-/* Evicts the least recently used entries when over budget. One very large entry gets an extra allowance,
- * so that it neither evicts all others nor is evicted by the next small one. */
+/* Evicts the least recently used entries when the cache is over budget. An entry larger than half the
+ * budget is not counted (allowance_), so that it neither evicts all others nor is evicted by the next
+ * small entry. */
 void ResourceCache::trim() {
   if (bytes_ <= budget + allowance_) return;
   size_t largest = 0;

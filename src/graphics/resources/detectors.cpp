@@ -1,4 +1,4 @@
-/* What a page uses: transparency, overprint, inks. */
+/* Detects whether a page's resources use transparency or overprint, and which inks they use. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -19,7 +19,7 @@ class Detector : public ResourceEnumerator {
 
   std::span<const BXAtom> GetCategories() const override {
     const std::span<const BXAtom> all = ResourceEnumerator::GetCategories();
-    return all.first(all.size() - 1); /* all but Properties */
+    return all.first(all.size() - 1); /* omits the last category, Properties */
   }
 
   bool findsIn(KelObj owner) {

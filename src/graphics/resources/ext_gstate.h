@@ -1,4 +1,4 @@
-/* ExtGState dictionaries: the parameters that they set, and which those are. */
+/* An ExtGState dictionary as a cached resource: which parameters the dictionary sets, and their values. */
 #pragma once
 
 #include "graphics/interpreter/graphics_state.h"

@@ -19,8 +19,8 @@ class FontEnumerator : public KelResourceEnumerator {
     eachListOnce = true;
   }
 
-  /* Enumerates one page's fonts; damage skips only the rest of that page. An error of the callback is
-   * raised after the walk, which would otherwise swallow it as damage. */
+  /* Enumerates one page's fonts; damage skips only the rest of that page. An error raised by the client's
+   * callback is stored and raised after the walk, because the walk would swallow that error as damage. */
   void enumFontsOf(KelObj page) {
     unlessDamaged([&] { EnumPage(page); });
     if (callbackError_) BXRaise(callbackError_);

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Calls `procedure` with null flags for each font of the page, its forms, patterns and annotations, until it
- * returns false. Damaged fonts are left out. */
+/* Calls `procedure` for each font of the page and of its forms, patterns and annotations, until
+ * `procedure` returns false. The flags argument of `procedure` is always null. Damaged fonts are left out. */
 void PDPageEnumFontResources(PDPage page, PDFontEnumProc procedure, void* clientData);
 
 }  // namespace tovk

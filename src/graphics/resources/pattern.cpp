@@ -35,8 +35,8 @@ Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& ma
   IPMachine cell(machine, IPParser::make(stream), made->cell);
   cell.changeState().patternCell = true;
   cell.changeState().colorIgnored = made->isUncolored();
-  /* Tiles overlap where BBox exceeds the step. A BBox of more than `manySteps` steps is usually just far
-   * too large, so the cell's marks are measured and the box is shrunk to them. */
+  /* Tiles overlap where BBox exceeds XStep or YStep. A BBox of more than `manySteps` steps is usually an
+   * overestimate, so the cell's marks are measured and the box is shrunk around them. */
   constexpr double manySteps = 2;
   cell.settings.measureBBox = made->bounds.width() > manySteps * std::fabs(made->xStep) ||
                               made->bounds.height() > manySteps * std::fabs(made->yStep);

@@ -1,8 +1,8 @@
-/* Patterns are built in two stages. A prototype depends only on the pattern object: the cell of a tiling
- * pattern recorded in a display list, or a shading. A MadePattern is a prototype as one content stream
- * uses it: a paint, bound to the matrix and the line parameters that this content started with.
+/* Patterns are built in two stages. A prototype depends only on the pattern object: it is a shading, or
+ * the cell of a tiling pattern recorded in a display list. A MadePattern is the paint made from a
+ * prototype for one content stream, with the matrix and the line parameters that the stream started with.
  *
- * A prototype is built once per run of a machine, a MadePattern once per run of a content. */
+ * A prototype is built once per run of a machine, a MadePattern once per run of a content stream. */
 #pragma once
 
 #include "graphics/color/color_record.h"
@@ -23,7 +23,8 @@ class BXPatternPrototype : public CachedRes {
   /* The paint, for a content that started in `state`. */
   virtual CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const = 0;
 
-  qel::Matrix matrix;    /* pattern space to the default space of the content */
+  /* Pattern space to the initial user space of the content stream that uses the pattern. */
+  qel::Matrix matrix;
   double replayCost = 0; /* the cost of painting the cell once, in RunBudget units */
 };
 
@@ -64,7 +65,8 @@ class MadePattern : public CachedRes {
   Resource<BXPatternPrototype> prototype;
   CQELPaint paint;    /* empty when the cell has no area */
   qel::Matrix matrix; /* the CTM that the content started with */
-  /* The content started with the default line style, so the paint is the same in all such contents. */
+  /* True if the content stream started with the default line style. All such streams get the same paint
+   * from the prototype. */
   bool hasInitialLineStyle = false;
 };
 

@@ -13,7 +13,7 @@
  * A resource enters the cache when its factory has returned, and does not change afterwards. The factory runs
  * under a RecursionGuard, so an object that is part of itself raises. The cache has a budget in bytes and
  * drops what was used longest ago; a handle keeps its resource alive beyond that. Any change to a document
- * makes its entries unreachable, so nobody has to announce an edit. */
+ * makes its entries unreachable, so edits need no explicit invalidation. */
 #pragma once
 
 #include <concepts>
@@ -57,8 +57,7 @@ class CachedRes : public BXAlloc {
   virtual size_t memorySize() const { return typicalSize; }
 
   /* Registers `container`, the graphics-layer object made for this resource, so that
-   * CachedResFindForContainer leads from it back to the resource. The resource must keep that object
-   * alive. */
+   * CachedResFindForContainer(container) finds this resource. The resource must keep `container` alive. */
   void SetContainer(const TAVObject* container);
 
   void AddReference() { ++references_; }
@@ -82,7 +81,8 @@ class CachedRes : public BXAlloc {
 /* Returns the cached resource, or null. Unless the caller takes a reference, it is valid only until the
  * next insertion. */
 CachedRes* CachedResLookup(const CacheKey& key);
-/* Replaces an entry with the same key. A resource may be entered under several keys; it keeps its first. */
+/* Inserts `resource`, replacing any entry under `key`. A resource may be inserted under several keys; its
+ * key() stays the first one. */
 void CachedResInsert(const CacheKey& key, CachedRes& resource);
 void CachedResRemove(const CacheKey& key);
 void CachedResRemoveForContext(const IPExecContext* context) noexcept;
@@ -96,7 +96,7 @@ CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind);
 void raiseIfDamaged(const CacheKey& key);
 [[noreturn]] void rememberAndRaise(const CacheKey& key, BXErrorCode error);
 
-/* Drops the entries of a document. Closing a document does so by itself. */
+/* Drops the entries of a document. This also happens automatically when the document closes. */
 void ResCachePurgeDoc(KelDoc doc);
 /* Drops all entries; returns whether there were any. */
 bool ResCachePurgeAll();

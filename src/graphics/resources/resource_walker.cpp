@@ -121,8 +121,8 @@ void KelResourceEnumerator::EnumAnnot(KelObj annotation) {
 std::span<const BXAtom> KelResourceEnumerator::GetCategories() const { return categories; }
 
 void KelResourceEnumerator::EnumResourcesDict(KelObj resources) {
-  /* Skip a resource dictionary that is already being walked. Thousands of forms may share the dictionary
-   * that lists them, and the outer walk visits them all. */
+  /* Skip a resource dictionary that is already being walked. Thousands of forms may have as their
+   * Resources the very dictionary that lists them; the outer walk already visits all of its entries. */
   if (std::ranges::count(openResources_, identityOf(resources)) > 0) return;
   openResources_.push_back(identityOf(resources));
   const auto leave = onExit([&] { openResources_.pop_back(); });

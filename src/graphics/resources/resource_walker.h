@@ -24,7 +24,8 @@ class KelResourceEnumerator : public BXAlloc {
   /* All appearances, and the icons of a widget. */
   virtual void EnumAnnot(KelObj annotation);
   virtual void EnumResourcesDict(KelObj resources);
-  /* One entry of `categoryDict`; `key` is a name object. Returns whether to go on with the category. */
+  /* Visits one entry of `categoryDict`; `key` is a name object. Returns false to skip the remaining
+   * entries of `categoryDict`. */
   virtual bool EnumResource(KelObj key, KelObj value, BXAtom category, KelObj categoryDict);
   /* The categories that are walked, in order. */
   virtual std::span<const BXAtom> GetCategories() const;

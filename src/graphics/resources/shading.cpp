@@ -77,7 +77,7 @@ ShadingRef readFunctionBased(KelObj dict, CommonShadingInfo info) {
   return QELNewFunctionShadingServer(std::move(info), matrix, {domain[0], domain[2], domain[1], domain[3]});
 }
 
-/* What axial and radial shadings share. */
+/* Reads Domain and Extend, the entries that axial and radial shadings share. */
 template <class Geometry>
 void readDomainAndExtend(KelObj dict, Geometry& geometry) {
   if (KelDictKnown(dict, atoms::Domain)) {
@@ -136,8 +136,8 @@ void readMeshDecode(KelObj array, int values, qel::MeshSource& source) {
   for (int index = 4; index < count; index += 2) source.colors.push_back(pairAt(index));
 }
 
-/* For a mesh in an Indexed space: makes that space the palette of `source`, and switches the shading and
- * its Background to the base space, in which colors are interpolated. */
+/* For a mesh in an Indexed space: makes that space the palette of `source`. The shading and its Background
+ * are switched to the base space, because colors are interpolated there. */
 void movePalette(CommonShadingInfo& info, qel::MeshSource& source) {
   source.palette = info.space;
   info.space = source.palette->base;

@@ -22,8 +22,9 @@ class ShadingDict : public CachedRes {
  * is set. Returns the shading itself when nothing would change. */
 CQELPaint ClipShadingServer(const TAVRef<qel::Shading>& shading, const qel::Rect& clip, bool keepBackground);
 
-/* A clipped shading and a recolored pattern are copies of the paint of a resource. `originalPaint` leads back
- * to that paint, for Resource<T>::ofContainer; any other paint is its own original. */
+/* A clipped shading and a recolored pattern are copies of a resource's paint. noteOriginalPaint records in
+ * `copy` which paint it came from. originalPaint returns that paint, so that Resource<T>::ofContainer can
+ * find the resource; for a paint that is not a copy it returns the paint itself. */
 void noteOriginalPaint(qel::Paint& copy, const CQELPaint& original);
 const qel::Paint* originalPaint(const qel::Paint& paint);
 

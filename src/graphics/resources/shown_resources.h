@@ -1,5 +1,5 @@
-/* A walk over only the resources that a page shows or prints, and the queries that drawing and printing
- * make with it. The answers come from dictionaries, not from operators, so unused resources count too. */
+/* A walk over only the resources that a page shows or prints, and the queries built on that walk. The
+ * queries look at resource dictionaries, not at operators, so resources that no operator uses count too. */
 #pragma once
 
 #include "frame/bindings/qel.h"

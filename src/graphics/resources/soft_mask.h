@@ -1,5 +1,6 @@
-/* Soft masks of ExtGState dictionaries. The mask's group is recorded in a display list, once in a run of a
- * machine, with the colors of its first use and with all optional content shown. */
+/* Soft masks of ExtGState dictionaries. The mask's group is recorded in a display list once per run of a
+ * machine. The recording inherits the colors in effect when the mask is first used, and shows all optional
+ * content. */
 #pragma once
 
 #include "frame/bindings/qel.h"
@@ -18,7 +19,7 @@ class SoftMask : public CachedRes {
   explicit SoftMask(TAVRef<qel::SoftMaskPaint> paint);
   size_t memorySize() const override;
 
-  /* Is defined in the user space of the gs operator that installs the mask. */
+  /* The mask as a paint. Its coordinates are in the user space of the gs operator that installs the mask. */
   const TAVRef<qel::SoftMaskPaint> paint;
   double replayCost = 0; /* the cost of painting the mask's group once, in RunBudget units */
 };

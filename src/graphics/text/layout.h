@@ -18,8 +18,9 @@ graphics::Point layOutText(const TextParameters& text, const CompiledContent& co
 /* Returns a box in user space around the glyphs of `placed`, estimated from the font's bounding box. */
 graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& placed);
 
-/* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length
- * without the line-end characters that the font lacks; with `blank` these become spaces as well. */
+/* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length of
+ * `text` without the line-end characters that the font lacks. With `blank`, those line ends are replaced
+ * by spaces too. */
 size_t PDFontTrimLineEnds(const PDFontRec& font, std::span<char> text, bool blank);
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* Tj, TJ, ' and ": the strings are laid out once, then measured, reported and painted as the run asks. */
+/* Tj, TJ, ' and ". The strings are laid out once; then, depending on the machine's settings and callbacks,
+ * they are measured, reported and painted. */
 #include "graphics/text/layout.h"
 #include "graphics/text/text_painter.h"
 #include "graphics/text/type3.h"
@@ -46,7 +47,8 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
 void IPMachine::IPMachineMeasureText() {
   const PDFont font = state().text.font;
   if (font->isType3() && PDFontHasEmptyBBox(font)) {
-    /* Moved aside: glyph procedures may show text and reuse the buffers. */
+    /* The layout is moved out of textBuffers_ during the call, because glyph procedures may show text and
+     * overwrite those buffers. */
     TextBuffers placed = std::move(textBuffers_);
     IPExecType3Glyph(*this, font, placed.bytes);
     textBuffers_ = std::move(placed);

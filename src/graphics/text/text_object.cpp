@@ -45,8 +45,8 @@ void IPMachine::OpEndText(Operands) {
 }
 
 /* Opens a knockout group, so that transparent glyphs of one text object do not show through each other.
- * The port does this itself within one operator; for several operators the group's bounds are measured
- * first. */
+ * Within one text-showing operator the port already ensures that, so the group is needed only for two or
+ * more. Its bounds are measured first. */
 void IPMachine::beginTextKnockout(const Instruction& begin) {
   const Instruction* const first = &begin + 1;
   const Instruction* end = first;

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-struct TemporaryFont; /* fonts/temporary/temporary_fonts.h */
+struct TemporaryFont; /* defined in fonts/temporary/temporary_fonts.h */
 
 struct IETextInstance;
 class PDRealizedFont;

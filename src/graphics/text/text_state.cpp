@@ -96,7 +96,8 @@ void IPMachine::OpNextLine(Operands) {
 void IPMachine::OpSetCharWidth(Operands operands) { Monitor(MonitorEvent::charWidth, operands); }
 
 void IPMachine::OpSetCacheDevice(Operands operands) {
-  const KelObj owner = context_->owner; /* a stream that is no form is a glyph procedure run on its own */
+  /* An owner stream that is not a form is a glyph procedure, run directly and not through its font. */
+  const KelObj owner = context_->owner;
   if (state().inGlyph || (isStream(owner) && nameOf(owner, atoms::Subtype) != atoms::Form))
     changeState().colorIgnored = true;
   Monitor(MonitorEvent::cacheDevice, operands);

@@ -1,5 +1,5 @@
-/* Most Type 3 glyphs are one filled path or one stencil mask in the color of the text. Such a glyph is turned
- * into an outline once, and is then drawn and cached as the glyphs of other fonts are. */
+/* Most Type 3 glyphs are one filled path or one stencil mask in the color of the text. Such a glyph is
+ * turned into an outline once, and is then drawn and cached like the glyphs of other fonts. */
 #pragma once
 
 #include <array>
@@ -21,7 +21,8 @@ class Type3Outlines : public graphics::GlyphSource {
   size_t byteCount() const { return bytes_; }
 
  private:
-  /* A stencil mask stays a bitmap until its outline is asked for: that takes far less memory. */
+  /* A glyph's path or stencil mask. A mask is kept as a bitmap until its outline is requested, because the
+   * bitmap takes far less memory than the outline. */
   struct Shape {
     graphics::Path path;
     std::vector<uint8_t> bits; /* a set bit is painted */

@@ -13,7 +13,7 @@ void TextPainter::ShowType3Text() {
   if (!procedures) return;
   machine_.SendFillColorText();
   if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
-  /* A copy: glyph procedures may show text and reuse the buffers. */
+  /* The codes are copied, because glyph procedures may show text and overwrite `placed_`. */
   const Vector<PlacedCode> codes = placed_.codes;
   if (machine_.printPort() && printType3Text(*procedures, makeInstance(codes, placed_.bytes))) return;
   runGlyphProcedures(*procedures, codes);

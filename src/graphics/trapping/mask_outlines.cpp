@@ -1,5 +1,6 @@
-/* A border follower: it walks from region cell to region cell, always trying the leftmost neighbor first, and
- * moves a pen along the edges that it passes. */
+/* Traces the border of a region in a grid of cells. The tracer walks from one cell of the region to the
+ * next, always trying first the neighbor to the left of its direction of travel. A pen follows the cell
+ * edges that the tracer passes, and so draws the outline. */
 #include "graphics/trapping/mask_outlines.h"
 
 #include <string_view>
@@ -36,8 +37,8 @@ class Tracer {
 
   MaskOutline TraceContour() {
     Direction search = north;
-    /* The limit of 8 steps per cell: a cell is entered from at most four sides, and has at most four
-     * turns. */
+    /* 8 steps per cell are enough: a cell is entered from at most four sides, and the tracer turns at most
+     * four times in a cell. */
     for (size_t steps = 0; !closed_ && steps < 8 * cells_.size(); ++steps) {
       if (moveTo(turned(search, 7))) {
         search = turned(search, 6);

@@ -1,4 +1,4 @@
-/* The outlines of the regions of a cell map, as polygons along the cell edges. For trapping hints. */
+/* Traces the regions of a grid of cells into polygons that follow the cell edges. Used for trapping hints. */
 #pragma once
 
 #include <span>
@@ -13,10 +13,11 @@ inline constexpr uint8_t backgroundCell = 0xFF;
 /* A closed polygon: the last point repeats the first. */
 using MaskOutline = Vector<graphics::Point>;
 
-/* `cells` holds rows of `width` bytes: 0 for a region, else backgroundCell. The map has a border of
- * background, one cell wide, so that cell (1, 1) is position (0, 0); its lower edge is at y = 0. Region cells
- * are overwritten. Points are mapped by the inverse of the matrix's scale and translation. The outline that
- * is found last comes first. */
+/* `cells` holds rows of `width` bytes: 0 for a cell inside a region, else backgroundCell. Cells of regions
+ * are overwritten. The grid must have a border of background, one cell wide. Grid coordinates exclude that
+ * border: the cell at row 1, column 1 is at (0, 0), with its lower edge at y = 0. The returned points are
+ * grid coordinates mapped by the inverse of the scale and translation of `matrix`. Outlines are returned
+ * in reverse order of discovery. */
 Vector<MaskOutline> TraceMaskOutlines(const graphics::Matrix& matrix, std::span<uint8_t> cells, size_t width);
 
 }  // namespace tovk

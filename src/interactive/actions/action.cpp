@@ -11,7 +11,8 @@ bool isDestination(KelObj obj) { return isArray(obj) || isName(obj) || isString(
 
 bool isAction(KelObj obj) { return isDestination(obj) || (isDict(obj) && KelDictKnown(obj, atoms::S)); }
 
-/* An array under Next lists actions; any other array is a destination. */
+/* Whether `obj` is an array that holds only dictionaries. Under Next, such an array is a list of actions,
+ * and any other array is a destination. */
 bool isActionList(KelObj obj) {
   if (!isArray(obj)) return false;
   for (KelObj element : elementsOf(obj)) {

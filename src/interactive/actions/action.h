@@ -24,11 +24,12 @@ void PDActionSetNext(PDAction previous, PDAction next);
 /* Returns false to stop the walk. */
 using ActionVisitor = std::function<bool(PDAction action)>;
 
-/* Visits an action and then, depth first, the actions that follow it by Next; each once. Returns false
- * when `visit` stopped it or `action` is not valid. Raises badAction when Next holds something else. */
+/* Visits an action and then, depth first, the actions reached through Next; each only once. Returns false
+ * when `visit` stopped the walk or `action` is not valid. Raises badAction when a Next entry holds
+ * something that is not an action. */
 bool PDActionWalkChain(PDAction action, const ActionVisitor& visit);
-/* The same walk without the checks: `visit` gets any object found in place of an action, unless it is in
- * `visited`. */
+/* Like PDActionWalkChain, but without validity checks: `visit` gets whatever object stands in place of an
+ * action. Objects already in `visited` are skipped. */
 bool walkActionObjects(KelObj first, Visited& visited, const ActionVisitor& visit);
 
 /* Null when the subtype has no handler. */

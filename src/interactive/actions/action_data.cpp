@@ -154,7 +154,8 @@ CSetOCGStateActionData::CSetOCGStateActionData(PDAction action)
 
 bool CSetOCGStateActionData::canPaste(PDDoc doc) const { return PDDocGetSerial(doc) == sourceSerial_; }
 
-/* Writes only the optional-content groups that OCProperties still lists in OCGs, in that order. */
+/* Writes only the optional-content groups that are still listed in the OCGs array of OCProperties, in the
+ * order of that array. */
 void CSetOCGStateActionData::paste(PDDoc doc, PDAction action) const {
   putBoolean(action, atoms::PreserveRB, preserveRB_);
   const KelObj changes = ensureArray(action, atoms::State, false);

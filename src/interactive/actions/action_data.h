@@ -1,8 +1,8 @@
 /* The clipboard data of the built-in action handlers: an action's content, in a form that does not depend
- * on the source document. Strings keep all their bytes, zeros too.
+ * on the source document. Strings keep all their bytes, including NULs.
  *
- * Each constructor reads an action and raises when it is malformed. Each `paste` fills a new action of the
- * same subtype. */
+ * Each constructor reads an action and raises when the action is malformed. Each `paste` fills in a new
+ * action that has the subtype of the copied one. */
 #pragma once
 
 #include <optional>
@@ -89,7 +89,8 @@ class CLaunchActionData {
   Map<BXAtom, String> winEntries_;
 };
 
-/* A thread or bead that was given as an object is looked up again, by title and by index. */
+/* A Thread action. If the action refers to its thread or bead by dictionary, pasting finds the thread by
+ * its title and the bead by its index. */
 class CThreadActionData {
  public:
   explicit CThreadActionData(PDAction action);

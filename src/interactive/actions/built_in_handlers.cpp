@@ -1,6 +1,6 @@
 /* The nine built-in action handlers. They share their procedures, which switch on the action's subtype.
- * The PDActionHandler records are static, so clipboard data stays usable after a client has replaced its
- * handler. */
+ * The PDActionHandler records are static, so clipboard data stays usable after a client has replaced the
+ * handler that made the data. */
 #include <variant>
 
 #include "interactive/actions/action_data.h"

@@ -13,8 +13,8 @@ namespace tovk {
 /* Returns its argument; raises badAnnotation unless that is a dictionary. */
 PDAnnot checkedAnnot(PDAnnot annot);
 
-/* Runs `change` between AnnotWillChange and AnnotDidChange. The second is sent after a failure too, with the
- * error, which is then raised. */
+/* Runs `change` between the AnnotWillChange and AnnotDidChange notifications. If `change` fails,
+ * AnnotDidChange is still sent, with the error code, and the error is then raised. */
 template <class F>
 void changeAnnot(PDAnnot annot, BXAtom key, F&& change) {
   BXNotifyAnnotWillChange(annot, key);
@@ -56,8 +56,8 @@ class PageAnnotSet {
   HashSet<uint64_t> identities_;
 };
 
-/* Returns the annotation of the page that `annot` replies to, or the null object. A member of a group does
- * not count as a reply. Changes no object. */
+/* Returns the annotation in `page` that `annot` replies to (IRT), or the null object. An annotation whose
+ * RT is Group does not count as a reply. Changes no object. */
 PDAnnot PDAnnotInfoLookup(PageAnnotSet& page, PDAnnot annot);
 
 }  // namespace tovk

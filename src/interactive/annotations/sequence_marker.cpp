@@ -75,7 +75,8 @@ KelObj markerForm(PDDocRec& doc, int32_t number) {
   return form;
 }
 
-/* The corner that is the upper left one on the displayed page. */
+/* Returns the corner of `rect` that appears at the upper left when the page is displayed with `rotation`
+ * (in degrees). */
 BXFixedPoint displayedCorner(const BXFixedRect& rect, int32_t rotation) {
   switch (rotation) {
     case 90: return {rect.left, rect.bottom};

@@ -1,6 +1,7 @@
-/* The small box with an annotation's sequence number, which drawing and printing add at its upper-left corner
- * while PDPrefGetAnnotSequenceNumbers is on. Its form is made in the annotation's document, once for each
- * number, and so marks the document as modified. */
+/* The sequence marker: a small box that shows an annotation's sequence number. Drawing and printing add it
+ * at the annotation's upper-left corner while PDPrefGetAnnotSequenceNumbers is on. The marker is a form
+ * XObject, created in the annotation's document once for each number; creating one marks the document as
+ * modified. */
 #pragma once
 
 #include "tovk/pd/types.h"
@@ -11,12 +12,14 @@ namespace tovk {
  * placed relative to the upper-left corner of `anchor`; `box` gets the marker's rectangle on an unrotated
  * page. */
 KelObj PDAnnotGetSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* anchor, BXFixedRect* box);
-/* Returns the same form. `box` gets its rectangle allowing for the page's rotation, and `matrix` draws it
- * there upright. */
+/* Returns the marker's form, like PDAnnotGetSequenceMarker. `box` gets the marker's rectangle in default
+ * user space, allowing for the page's rotation. `matrix` gets the transformation that draws the form
+ * upright in `box`. */
 KelObj PDAnnotGetPlacedSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* box, BXFixedMatrix* matrix);
 
-/* Rotates `rect` about its upper-left corner, and sets `matrix` to draw the form onto it with the same
- * rotation. On entry, `matrix` is the default for a form without Matrix. */
+/* Rotates `rect` about its upper-left corner, and sets `matrix` so that the form is drawn into the rotated
+ * rectangle, with the same rotation. The value of `matrix` on entry is used if the form has no Matrix
+ * entry. */
 void PDAnnotFitFormToRectFixed(KelObj form, const BXFixedMatrix& rotation, BXFixedRect* rect,
                                BXFixedMatrix* matrix);
 

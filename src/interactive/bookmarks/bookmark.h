@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* Runs `change` between BookmarkWillChange and BookmarkDidChange; a failure skips the second. */
+/* Runs `change` between the BookmarkWillChange and BookmarkDidChange notifications. If `change` raises,
+ * BookmarkDidChange is not sent. */
 template <class F>
 void changeBookmark(PDBookmark item, BXAtom key, F&& change) {
   BXNotifyBookmarkWillChange(item, key);
@@ -14,8 +15,8 @@ void changeBookmark(PDBookmark item, BXAtom key, F&& change) {
   BXNotifyBookmarkDidChange(item, key, 0);
 }
 
-/* Count, or 0. A positive one is the number of items visible below an open item; a negative one the number
- * that opening a closed item would show. */
+/* Returns the item's Count entry, or 0 without one. A positive Count is the number of items visible below
+ * an open item. A negative Count marks a closed item; its magnitude is the number that opening would show. */
 int32_t storedCount(PDBookmark item);
 
 /* Counts the descendants that are visible when `root` is open, whatever its own Count says. */

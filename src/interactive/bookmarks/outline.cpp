@@ -24,7 +24,8 @@ PDBookmark follow(PDBookmark item, BXAtom key) {
 /* What an item adds to its parent's Count: itself and its visible descendants. */
 int64_t visibleCount(PDBookmark item) { return int64_t{1} + PDBookmarkGetCount(item); }
 
-/* Returns a client's title up to its terminator: a zero byte or, after a UTF-16 byte-order mark, two. */
+/* Returns a client's title up to its terminator: one zero byte, or two if the title starts with a UTF-16
+ * byte-order mark. */
 std::string_view terminatedTitle(const char* title) {
   require(title);
   const std::string_view bytes = title;
@@ -53,8 +54,9 @@ PDBookmark lastChild(PDBookmark parent) {
   return last;
 }
 
-/* The sibling whose Next is `item`, or the null object. Viewers follow only First and Next, so a wrong or
- * missing Prev goes unnoticed in a file; trusting it would cut the other siblings off. */
+/* Returns the sibling whose Next is `item`, or the null object. Prev is verified before use: viewers
+ * follow only First and Next, so files with a wrong or missing Prev go unnoticed. Relinking with a wrong
+ * Prev would cut other siblings off. */
 PDBookmark previousSibling(PDBookmark item) {
   auto precedesItem = [&](KelObj other) { return KelObjEqual(entryOf(other, atoms::Next), item) != 0; };
   const PDBookmark first = dictOf(dictOf(item, atoms::Parent), atoms::First);
@@ -65,8 +67,8 @@ PDBookmark previousSibling(PDBookmark item) {
 
 void repairPrev(PDBookmark item) { KelDictPut(item, atoms::Prev, previousSibling(item)); }
 
-/* Checks that `item` can be linked at `place`, and unlinks it from any tree that it is still in. Left in
- * both places, it would join two lists of siblings. */
+/* Checks that `item` can be linked at `place`, and unlinks `item` from any tree that it is still in.
+ * Otherwise its old and new lists of siblings would be joined. */
 void prepareLinking(PDBookmark item, PDBookmark place) {
   requireLinkable(item, place);
   const bool isFirstChild = KelObjEqual(entryOf(dictOf(item, atoms::Parent), atoms::First), item);
@@ -121,7 +123,8 @@ PDBookmark addNewItem(PDBookmark place, const char* title, void (*link)(PDBookma
 }
 
 /* Makes an indirect outline root. `direct` is the null object, or a root that a damaged catalog holds as a
- * direct object. Children cannot name a direct object as their Parent, so they move to the new root. */
+ * direct object. The children of `direct` move to the new root, because their Parent cannot refer to a
+ * direct object. */
 PDBookmark newOutlineRoot(KelDoc doc, KelObj direct) {
   const PDBookmark root = KelNewDict(doc, true, 2);
   putInteger(root, atoms::Count, storedCount(direct));
@@ -135,7 +138,8 @@ PDBookmark newOutlineRoot(KelDoc doc, KelObj direct) {
   return root;
 }
 
-/* One step of destroying a subtree: an item is announced before its children and destroyed after them. */
+/* One step of destroying a subtree. Each item has two steps: one before its children, which notifies
+ * listeners (`announce`), and one after them, which destroys the item. */
 struct DestroyStep {
   PDBookmark item;
   PDBookmark parent; /* the item under which `item` was found, whatever its Parent says; null for the top */
@@ -163,7 +167,8 @@ Vector<DestroyStep> planDestruction(PDBookmark top) {
   return plan;
 }
 
-/* Descendants do not adjust any Count: unlinking the top item subtracts them all at once. */
+/* Unlinks the item of `step`. Only unlinking the top item adjusts Count entries; that subtracts all of its
+ * descendants at once. */
 void unlinkForDestruction(const DestroyStep& step) {
   if (isNull(step.parent)) return PDBookmarkUnlink(step.item);
   const PDBookmark next = dictOf(step.item, atoms::Next);

@@ -1,9 +1,9 @@
-/* Copies annotations, with their pop-ups and what they refer to, into another document.
+/* Copies annotations, with their pop-ups and the objects they refer to, into another document.
  *
- * Copying never follows a reference to a page, the page tree, the catalog or another annotation: through
- * those, one annotation would take the whole document along. A destination's page becomes a page index,
- * and a reply names its parent by NM. One copier serves a whole export or import, so what annotations
- * share is copied once. */
+ * Copying never follows a reference to a page, the page tree, the catalog or another annotation, since
+ * that would copy the whole document. A destination's page becomes a page index, and a reply names its
+ * parent by NM. One copier serves a whole export or import, so objects that annotations share are copied
+ * once. */
 #pragma once
 
 #include <span>
@@ -30,9 +30,10 @@ class CPDAnnotCopier {
    * name (NM) for each annotation that has replies but no name, and for each duplicate name on a page. */
   void chooseNames(std::span<const PDAnnot> annots);
 
-  /* The copy has the page index as Page. */
+  /* Copies `annot` for an FDF document; the index `page` is stored in the copy's Page entry. */
   AnnotCopy CopyToFDF(PDAnnot annot, int32_t page);
-  /* The page indexes in the copy's destinations become pages of `doc`, the destination document. */
+  /* Copies `annot` into `doc`, which must be the copier's target document. Page indexes in the copy's
+   * destination arrays are replaced by pages of `doc`. */
   AnnotCopy CopyToDoc(PDDoc doc, PDAnnot annot, int32_t page);
   /* Destroys all the objects that the last copy made. */
   void discardLastCopy();

@@ -26,7 +26,7 @@ bool isTransferable(PDAnnot annot) {
          std::count(std::begin(excluded), std::end(excluded), atomText(nameOf(annot, atoms::Subtype))) == 0;
 }
 
-/* A callback that raises counts as accepting. */
+/* Returns true if the callback `accepts` returns false. A callback that raises does not veto. */
 template <class F>
 bool isVetoedBy(F&& accepts) {
   bool accepted = true;
@@ -51,7 +51,7 @@ bool mayImport(PDPage page, KelObj copy, PDDocImportFilterProc filter) {
   return !filter || !isVetoedBy([&] { return filter(doc, page, copy); });
 }
 
-/* An annotation that is listed twice is still one annotation. */
+/* Returns `annots` in order, with repeated references to one annotation removed. */
 template <class Annots>
 Vector<PDAnnot> withoutRepeats(const Annots& annots) {
   Vector<PDAnnot> list;

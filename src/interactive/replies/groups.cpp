@@ -1,4 +1,5 @@
-/* Groups of annotations. A file may nest them, so nothing here recurses. */
+/* Groups of annotations: a leader, and the replies to it whose RT is Group. A file may nest groups to any
+ * depth, so nothing here recurses. */
 #include <algorithm>
 
 #include "interactive/annotations/annotation.h"
@@ -56,8 +57,8 @@ class Groups {
     if (!PDAnnotIsValid(former) || KelObjEqual(former, newLeader) || !info_->ContainsAnnot(newLeader)) return;
     Vector<PDAnnot> members = membersOf(former);
     members.push_back(former);
-    /* If the new leader is a plain reply somewhere below the former one, cut its IRT first: the links
-     * would loop. */
+    /* If the new leader is an ordinary reply, direct or indirect, to the former leader, remove the new
+     * leader's IRT first. Otherwise the IRT entries would form a loop. */
     if (!PDAnnotIsGroupMember(newLeader) && info_->isInThreadOf(newLeader, former))
       info_->SetParent(newLeader, kelNullObj);
     regroup(members, newLeader);

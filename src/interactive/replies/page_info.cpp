@@ -69,9 +69,9 @@ CPDPageAnnotInfo::CPDPageAnnotInfo(KelObj page) : page_(page) {
   linkChains(annots);
 }
 
-/* Links every reply to its parent, and removes IRT entries that leave the page or close a loop. Takes
- * linear time: each chain is followed only up to an annotation that was met before. If that was in the
- * current walk, the chain is a loop. */
+/* Links every reply to its parent, and removes IRT entries that point off the page or close a loop. Takes
+ * linear time: each IRT chain is followed only up to an annotation that was met before. If that annotation
+ * was met in the current chain, the chain is a loop. */
 void CPDPageAnnotInfo::linkChains(std::span<const PDAnnot> annots) {
   HashMap<uint64_t, size_t> metInWalk;
   for (size_t walk = 0; walk < annots.size(); ++walk) {
@@ -150,8 +150,8 @@ int32_t CPDPageAnnotInfo::GetReplyIndex(PDAnnot annot) {
 bool CPDPageAnnotInfo::isInThreadOf(PDAnnot annot, PDAnnot ancestor) const {
   const Record* wanted = find(ancestor);
   if (!wanted) return false;
-  /* An ancestor without replies can only match itself. This saves walking up the parents each time a long
-   * thread grows. */
+  /* If `ancestor` has no replies, `annot` is in its thread only by being `ancestor`. This shortcut avoids
+   * walking up the parents each time a reply is added to a long thread. */
   if (wanted->replies.empty()) return find(annot) == wanted;
   const Record* current = find(annot);
   while (current && current != wanted) current = find(current->parent);
@@ -166,8 +166,9 @@ void CPDPageAnnotInfo::SetParent(PDAnnot annot, PDAnnot parent) {
   parent = PDAnnotGetKelObj(parent);
   if (isNull(parent) ? !ContainsAnnot(annot) : !canReplyTo(annot, parent)) return;
   changeParent(annot, parent);
-  /* The notification of changeParent normally updates this index. If several pages list the annotation it
-   * reaches only one of their indexes, so update this one here. */
+  /* The notification sent by changeParent normally updates this index. But if several pages list the
+   * annotation, the notification reaches the index of only one page, so this index may still need the
+   * update. */
   if (ContainsAnnot(annot) && !sameObject(GetParent(annot), parent)) InsertAnnot(annot);
 }
 
@@ -203,8 +204,8 @@ void CPDPageAnnotInfo::link(Record& reply, PDAnnot parent) {
   reply.parent = owner.annot;
 }
 
-/* Removes a record from its parent's replies and from `names_`. Its own replies stay. So do its entries in
- * `waiting_`, which count only while `awaitedName` matches. */
+/* Removes `entry` from its parent's replies and from `names_`. The replies to `entry` stay linked.
+ * `waiting_` is not cleaned: an annotation listed there is ignored once its `awaitedName` is cleared. */
 void CPDPageAnnotInfo::unfile(Record& entry) {
   if (Record* parent = find(std::exchange(entry.parent, kelNullObj)))
     eraseObject(parent->replies, entry.annot);

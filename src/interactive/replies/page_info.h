@@ -1,13 +1,14 @@
 /* An index of one page's annotations: which replies to which, in what order, and which has which name
  * (NM).
  *
- * The index enforces three rules on the page: a chain of IRT entries stays on the page and never loops; no
- * two annotations have the same name; and an annotation that is added under a name in use replaces the
- * former owner and takes over its replies. Pop-ups that have a parent are not recorded.
+ * The index enforces three rules on the page. A chain of IRT entries stays on the page and never loops. No
+ * two annotations have the same name. An annotation that is added under a name in use replaces the
+ * annotation that had the name, and takes over the replies to it. Pop-ups that have a parent are not
+ * recorded.
  *
  * Changing IRT and removing annotations send notifications, whose listeners call back into this class
  * (page_info_cache.h). So InsertAnnot may be called twice for one change, and no reference to a Record is
- * kept across such a call. */
+ * kept across a notification. */
 #pragma once
 
 #include <optional>
@@ -28,8 +29,8 @@ String newAnnotName();
 
 class CPDPageAnnotInfo {
  public:
-  /* Renames duplicates and cuts bad IRT entries, without notifications and without marking the document as
-   * modified. */
+  /* Builds the index. Annotations with duplicate names are renamed and invalid IRT entries are removed,
+   * without notifications and without marking the document as modified. */
   explicit CPDPageAnnotInfo(KelObj page);
 
   bool ContainsAnnot(PDAnnot annot) const;
@@ -47,11 +48,13 @@ class CPDPageAnnotInfo {
   /* Whether `annot` is `ancestor` or one of the replies below it. */
   bool isInThreadOf(PDAnnot annot, PDAnnot ancestor) const;
 
-  /* Whether both are on the page and the link would close no loop. */
+  /* Whether `annot` and `parent` are both on the page, and making `annot` a reply to `parent` would close
+   * no loop. */
   bool canReplyTo(PDAnnot annot, PDAnnot parent) const;
   /* Does nothing unless `canReplyTo`. A `parent` that is not a valid annotation removes IRT. */
   void SetParent(PDAnnot annot, PDAnnot parent);
-  /* When no annotation has the name yet, the link is made as soon as one does. */
+  /* Makes `annot` a reply to the annotation named `name`. If there is none yet, the link is made as soon
+   * as an annotation gets that name. */
   void SetParentByName(PDAnnot annot, std::string_view name);
 
   /* Records an annotation that was added, or whose IRT, NM or CreationDate changed. */

@@ -54,8 +54,9 @@ void docDidChangePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t l
 
 void docWillSave(PDDoc doc, void*) { cacheOf(doc).fileBeforeSave = PDDocGetFile(doc); }
 
-/* Drops the document's reply indexes and sequence-marker forms if the save gave it a new file. A save to
- * the same file keeps the indexes, and with them the replies that still wait for a parent. */
+/* Drops the document's reply indexes and sequence-marker forms if the save gave the document a new file. A
+ * save to the same file keeps the indexes, so that replies whose parent has not been added yet can still
+ * be linked later. */
 void docDidSave(PDDoc doc, BXErrorCode, void*) {
   if (cacheOf(doc).fileBeforeSave == PDDocGetFile(doc)) return;
   checked(doc).parts.erase(&cacheKey);

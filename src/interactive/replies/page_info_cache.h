@@ -1,9 +1,9 @@
 /* The reply indexes of a document's pages (CPDPageAnnotInfo), and the listeners that keep them current.
  *
- * An index costs more memory than its annotations, so a page gets one only when needed: when a client asks
- * about replies, when an annotation with NM or IRT is added, and when any annotation is removed. Drawing
- * never makes one. An index is dropped with its page, and when a save gives the document a new file, since
- * such a save garbage-collects objects. */
+ * An index costs more memory than the annotations themselves, so a page gets one only when needed: when a
+ * client asks about replies, when an annotation with NM or IRT is added, and when any annotation is
+ * removed. Drawing never makes one. An index is dropped with its page. It is also dropped when a save
+ * gives the document a new file, since such a save garbage-collects objects. */
 #pragma once
 
 #include <memory>

@@ -90,7 +90,7 @@ void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index
 
 char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
   return edge([&]() -> char* {
-    CPDPageAnnotInfoCache::AcquireInfo(page); /* building the index renames duplicates */
+    CPDPageAnnotInfoCache::AcquireInfo(page); /* building the page's reply index makes names unique */
     int32_t size = 0;
     char* name =
         PDAnnotGetNMString(annot).empty() ? nullptr : KelCopyStringValue(KelDictGet(annot, atoms::NM), &size);
@@ -102,7 +102,7 @@ char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
 void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
   edge([&] {
     const String bytes(clientBytes(name, length));
-    CPDPageAnnotInfoCache::AcquireInfo(page); /* an index must exist to get the change notification */
+    CPDPageAnnotInfoCache::AcquireInfo(page); /* the page's reply index must exist to be notified */
     PDAnnotSetNM(annot, bytes);
   });
 }

@@ -23,7 +23,8 @@ void PDPageAnnotInfoSetParent(PDPage page, PDAnnot annot, PDAnnot parent);
 void PDPageAnnotInfoAddReply(PDPage page, PDAnnot parent, PDAnnot reply);
 /* Unlinks the reply at `index` from `annot`. The reply stays on the page. */
 void PDPageAnnotInfoRemoveReply(PDPage page, PDAnnot annot, int32_t index);
-/* When no annotation has the name, the link is made as soon as one does. An empty name removes the parent. */
+/* Makes `annot` a reply to the annotation named `name`. If there is none yet, the link is made as soon as
+ * an annotation gets that name. An empty name removes the parent. */
 void PDPageAnnotInfoSetParentByName(PDPage page, PDAnnot annot, const char* name, int32_t length);
 
 /* The annotation that starts the reply thread. */
@@ -37,7 +38,7 @@ void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index
 /* Returns a copy of the name, ended by two zero bytes; free it with BXfree. Null when there is no name.
  * `length` may be null. */
 char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length);
-/* Another annotation of the page with this name is removed. */
+/* Sets the name of `annot`. Any other annotation with this name is removed from the page. */
 void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length);
 BXBool PDPageAnnotInfoIsNameUsed(PDPage page, const char* name, int32_t length);
 PDAnnot PDPageAnnotInfoGetAnnotByName(PDPage page, const char* name, int32_t length);
@@ -52,11 +53,12 @@ PDAnnot PDPageAnnotInfoGetGroupLeader(PDPage page, PDAnnot annot);
 PDAnnot PDPageAnnotInfoGetNextGroupMember(PDPage page, PDAnnot annot);
 /* Counts the group of `annot`, including its leader; 0 when `annot` is in no group. */
 int32_t PDPageAnnotInfoGetGroupSize(PDPage page, PDAnnot annot);
-/* `annot` becomes a leader when it is in no group. False when the link cannot be made. */
+/* Adds `newMember` to the group of `annot`. If `annot` is in no group, it becomes the leader of a new one.
+ * Returns false when `newMember` cannot be linked. */
 BXBool PDPageAnnotInfoAddToGroup(PDPage page, PDAnnot annot, PDAnnot newMember);
-/* When `annot` is a leader, the first member takes its place. */
+/* Takes `annot` out of its group. If `annot` was the leader, the first member becomes the leader. */
 void PDPageAnnotInfoRemoveFromGroup(PDPage page, PDAnnot annot);
-/* The former leader of the group of `annot` becomes a member. */
+/* Makes `newLeader` the leader of the group of `annot`. The former leader becomes a member. */
 void PDPageAnnotInfoSetGroupLeader(PDPage page, PDAnnot annot, PDAnnot newLeader);
 /* Whether all `annots` are in one group. If so, `leader`, which may be null, gets the group's leader. */
 BXBool PDPageAnnotInfoGetCommonGroupLeader(PDPage page, PDAnnot* leader, const PDAnnot* annots,

@@ -1,5 +1,5 @@
-/* From a style to CSS. Each function here returns the value of one property, or nothing when the base
- * style has the same. */
+/* Converts a rich text style to CSS. Each helper returns the value of one CSS property, or nothing when
+ * `style` and `base` agree on that property. */
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -14,7 +14,8 @@ namespace {
 
 using Value = std::optional<String>;
 
-/* The name under `key`; nothing when it equals that of `base`, whose default is `usual`. */
+/* Returns the name that `style` has under `key`; nothing when `base` has the same name. `usual` is assumed
+ * when `base` lacks the key. */
 Value changedName(BXCab style, BXCab base, const char* key, std::string_view usual) {
   const BXAtom inherited = RichTextCabGetAtom(base, key, atomFromText(usual));
   const BXAtom own = RichTextCabGetAtom(style, key, inherited);
@@ -29,7 +30,8 @@ BXAtom underlineOf(BXCab style) {
                                         : BXCabGetAtom(style, runKey::underline, BXAtomNull);
 }
 
-/* Decorations add to the inherited ones, so "none" comes first when one of those must be switched off. */
+/* Returns the text-decoration value. Decorations add to the inherited ones, so the value begins with
+ * "none" when an inherited decoration must be switched off. */
 Value decoration(BXCab style, BXCab base) {
   const bool statesUnderline = BXCabKnown(style, runKey::underline);
   const BXAtom underline = underlineOf(statesUnderline ? style : base);

@@ -1,5 +1,6 @@
-/* From XHTML to runs. Each element has a style, a copy of its parent's with its own changes, and every
- * stretch of text between two tags becomes a run with the innermost style. */
+/* Parses XHTML into rich text runs. Each element's style is a copy of its parent's style plus the
+ * element's own changes. Every stretch of text between two tags becomes a run with the style of the
+ * innermost element. */
 #include <algorithm>
 
 #include "interactive/rich_text/css.h"
@@ -136,7 +137,8 @@ BXBool PDRichTextParseText(BXText text, BXCab runs, BXCab baseStyle) {
   return edge([&]() -> BXBool {
     require(text && runs);
     const int32_t countBefore = BXCabNumEntries(runs);
-    /* Saved below, since a leading <p> or <br> changes this run. */
+    /* Keep a copy of the last run, to restore it if the parse fails: a leading <p> or <br> changes that
+     * run. */
     const BXCab last = PDRichTextLastRun(runs);
     CabHolder lastBefore(last ? BXCabDup(last) : nullptr);
     if (parseRichText(textUnits(text), runs, baseStyle)) return false;

@@ -1,5 +1,5 @@
-/* An annotation has its text twice, plain in Contents and styled in RC. Some programs edit only Contents,
- * so Contents wins when the two differ. */
+/* An annotation stores its text twice: plain in Contents, and styled in RC. Some programs edit only
+ * Contents, so Contents wins when the two differ. */
 #include <algorithm>
 
 #include "document/text_strings.h"

@@ -25,7 +25,8 @@ BXText PDRichTextToPlainText(BXCab runs);
 /* Writes the runs as XHTML. A run's markup states only what differs from `bodyStyle`, which may be null. */
 BXText PDRichTextToXML(BXCab runs, BXCab bodyStyle, BXBool writeBodyStyle);
 
-/* The runs of RC, or one plain run when Contents says something else. Null when there is no text. */
+/* Returns the runs of RC; or Contents as one plain run, when the text of the two differs. Null when there
+ * is no text. */
 BXCab PDAnnotGetRichContents(PDAnnot annot);
 /* Sets RC, Contents and the date, and drops control characters from `runs`. Null or no runs remove RC and
  * Contents. */

@@ -1,5 +1,5 @@
-/* From runs to XHTML. All that is not ASCII is written as character references, so the result is the same
- * text in UTF-8 and in a PDF string. */
+/* Writes rich text runs as XHTML. Non-ASCII characters are written as character references, so the result
+ * reads the same as UTF-8 and as a PDF string. */
 #include "interactive/rich_text/css.h"
 #include "interactive/rich_text/rich_text.h"
 #include "interactive/rich_text/runs.h"
@@ -33,8 +33,8 @@ class CRichTextOutput {
     out_ += "><p>";
   }
 
-  /* In markup with our APIVersion, the text of a paragraph ends in a carriage return; `addCarriageReturn`
-   * supplies one that the run lacks. */
+  /* Writes one run. In markup written by this library, the text of a paragraph ends in a carriage return;
+   * set `addCarriageReturn` when the run lacks that character. */
   void WriteRun(BXCab run, bool addCarriageReturn) {
     const String attributes = attributesOf(run, base_.get());
     const char* target = BXCabGetString(run, runKey::href);

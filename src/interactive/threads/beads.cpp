@@ -23,7 +23,8 @@ void linkBeads(PDBead first, PDBead second) {
   if (isDict(second)) KelDictPut(second, atoms::V, first);
 }
 
-/* The bead whose N is `bead`. Trusting a wrong or missing V would cut the ring. */
+/* Returns the bead whose N is `bead`. V is verified before use, because relinking with a wrong or missing
+ * V would break the ring of beads. */
 PDBead previousBead(PDBead bead) {
   auto precedesBead = [&](PDBead other) { return KelObjEqual(entryOf(other, atoms::N), bead) != 0; };
   const PDBead stated = KelDictGet(bead, atoms::V);
@@ -178,7 +179,8 @@ PDPage PDBeadAcquirePage(PDBead bead, PDDoc doc) {
 void PDBeadSetPage(PDBead bead, PDPage page) {
   edge([&] {
     const KelObj formerPage = KelDictGet(bead, atoms::P);
-    /* Done first, since it raises for a page of another document. */
+    /* P is stored before the bead leaves its former page, because storing a page of another document
+     * raises. */
     KelDictPut(bead, atoms::P, PDPageGetKelObj(page));
     removeFromBeadArray(formerPage, bead);
     PDBeadAddToPageBeadArray(bead);

@@ -25,7 +25,7 @@ struct Chain {
 
   template <class... Arguments>
   void run(Arguments... arguments) const {
-    for (size_t i = links.size(); i-- > 0;) { /* no iterator: a procedure may add another */
+    for (size_t i = links.size(); i-- > 0;) { /* indexed loop: a procedure may append to `links` */
       if (links[i].procedure(arguments..., links[i].clientData)) return;
     }
   }
@@ -61,7 +61,7 @@ XMLParserRec& checkedParser(XMLParserRec* parser) {
   return *parser;
 }
 
-/* One parse: hands the events to the chains. */
+/* Runs one parse, and passes each XML event to the chain of procedures registered for it. */
 class Dispatcher final : public XMLParser {
  public:
   explicit Dispatcher(XMLParserRec& chains) : chains_(chains), depthBefore_(chains.elements.size()) {}

@@ -18,8 +18,8 @@ extern "C" {
 /* `attributes` alternates names and values, and ends in null. */
 typedef BXBool (*XMLStartElementProc)(const char16_t* name, const char16_t* const* attributes,
                                       void* clientData);
-/* The text of the innermost element, in pieces; `size` is in bytes. The last call for an element has `isEnd`,
- * and null for `text` when there is no more. */
+/* Receives the text of the innermost element, in pieces; `size` is in bytes. In the last call for an
+ * element `isEnd` is true, and `text` is null if no text remains. */
 typedef BXBool (*XMLTextProc)(const char16_t* element, const char16_t* text, uint32_t size, BXBool isEnd,
                               void* clientData);
 typedef BXBool (*XMLBeginIntoObjectProc)(BXStm stream, KelObj target, void* clientData);
@@ -32,8 +32,8 @@ void XMLParserDestroy(XMLParserRec* parser);
 
 /* The next two functions raise what the stream or a procedure raises, and badParameter for XML that is not
  * well-formed. What was built until then stays. */
-/* For the importer `argument` is the KelDoc, whose catalog and Info dictionary get the entries of the dumped
- * ones. */
+/* Parses `stream`. For a parser from XMLParserNewKelImporter, `argument` is the KelDoc; the entries of the
+ * dumped catalog and Info dictionary are put into that document's own. */
 void XMLParserParse(XMLParserRec* parser, BXStm stream, void* argument);
 /* The importer adds the top-level values to `target`, an array or a dictionary. */
 void XMLParserParseIntoObject(XMLParserRec* parser, BXStm stream, KelObj target);

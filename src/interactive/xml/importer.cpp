@@ -1,8 +1,8 @@
 /* Reads the XML form of objects (objects/syntax/xml_dump.cpp) back into a document.
  *
- * An element makes its object when it starts and adds it to the innermost container; a string, whose bytes
- * are its text, does so when it ends. DEFINE makes an object indirect and gives it an id, by which a later
- * REF names it. Elements that are unknown or in the wrong place are ignored. */
+ * At an element's start tag its object is made and added to the innermost container. A string is made at
+ * its end tag instead, because its bytes are the element's text. DEFINE makes an object indirect and gives
+ * it an id, by which a later REF names it. Elements that are unknown or in the wrong place are ignored. */
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -134,8 +134,8 @@ String bytesOf(const OpenElement& element) {
   return String(reinterpret_cast<const char*>(element.text.data()), element.text.size() * sizeof(char16_t));
 }
 
-/* Reverses the dictionary's hash chains, which filling it in the dump's order has turned around. The next
- * dump then lists the keys as this one did. */
+/* Filling a dictionary in the order of the dump leaves its hash chains reversed. This reverses them again,
+ * so that a new dump lists the keys in the same order as the imported one. */
 void keepOrderOfKeys(KelObj dict) {
   KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets();
 }
@@ -208,7 +208,8 @@ class XMLKelImporterState : public BXAlloc {
 
   bool collectsText() const { return open_.back().kind == Kind::string || open_.back().kind == Kind::data; }
 
-  /* Drops the open elements at `depth` and deeper, whose ends a plug-in's procedure has hidden from us. */
+  /* Drops the open elements at `depth` and deeper. They can remain when a plug-in's procedure consumed
+   * their end events. */
   void dropOpenFrom(int32_t depth) {
     while (open_.back().depth >= depth) open_.pop_back();
   }
@@ -242,7 +243,8 @@ class XMLKelImporterState : public BXAlloc {
       KelDictPut(container, nameFrom(*attributes.key), value);
   }
 
-  /* A dump nests as deep as its chains of references, so only direct containers count against the limit. */
+  /* Only direct containers count against the nesting limit, because a dump nests an indirect object inside
+   * the object that refers to it, to any depth. */
   void openContainer(KelObj value, const Attributes& attributes, int32_t depth) {
     OpenElement element = {
         .kind = Kind::container, .depth = depth, .container = value, .attributes = attributes};
