@@ -51,10 +51,11 @@ void checkSizes(Source& source, int64_t start) {
   require(components <= mostComponents && across * down * components <= mostTileParts, err::tooComplex);
 }
 
-/* Finds the end of the data, up to `most`. The codec trusts lengths in the code stream up to this end, and
- * allocates memory for them. */
+/* Returns the position in `source` where the data ends, but at most `most`. The codec needs the true end:
+ * it allocates memory for any length in the code stream that stays within that end. */
 int64_t endOf(Source& source, int64_t start, int64_t most) {
-  /* Data that has not arrived yet counts as present. */
+  /* Whether the source has a byte at `position`. A read that raises means that the data is still arriving,
+   * and counts as present. */
   auto there = [&](int64_t position) {
     uint8_t byte;
     size_t read = 1;
@@ -96,8 +97,8 @@ struct Decoder::Completion {
   }
 };
 
-/* The code stream for the codec. No exception may cross the codec's stack frames, so one is kept in
- * `failure`, and raised again when the codec has given up. */
+/* Feeds the code stream to the codec. No exception may cross the codec's stack frames. An exception from
+ * the source is therefore kept in `failure`, and `check` throws it again after the codec has returned. */
 struct Decoder::Stream {
   Source& source;
   int64_t start, end, at = 0;
@@ -236,8 +237,8 @@ void Decoder::open() {
   require(codec_->codec != nullptr, err::outOfMemory);
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
-  /* The default parameters keep the codec in strict mode: in lenient mode it reads past truncated data. We
-   * complete the data instead. */
+  /* The default parameters keep the codec in strict mode, because in lenient mode it reads past truncated
+   * data. Truncated data is padded by a Completion instead. */
   stream_->check(opj_setup_decoder(codec_->codec, &parameters));
   stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
 }
@@ -273,12 +274,14 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
 }
 
 void Decoder::complete() {
-  /* If the source raises, its data is still arriving and is not truncated. */
+  /* If reading raises, the data is still arriving rather than truncated, so nothing is completed. */
   if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
-  /* Only a packet's header gives its length, so the end of the truncated packet is found by binary search:
-   * one bits past that end are not a valid next header, and the codec fails. Each trial can take as long
-   * as decoding the image, which a hostile file can make huge. When the time is up the packet is padded
-   * with zeros, which only adds some noise. */
+  /* Find the end of the truncated packet by binary search, since only the packet's header gives its
+   * length. Each trial pads with 0xFF bytes up to a guessed end. If the guess is too far, the padding is
+   * read as an invalid next header and decoding fails.
+   *
+   * A trial can take as long as decoding the image, so the search has a time limit. When the time is up,
+   * the rest of the packet is zeros, which only adds some noise. */
   const auto latest = std::chrono::steady_clock::now() + longestSearch;
   int64_t low = end_, high = completion_->tileEnd;
   while (low < high && std::chrono::steady_clock::now() < latest) {

@@ -1,8 +1,8 @@
 /* Decodes JPEG 2000 images, a tile at a time, at any resolution level.
  *
- * Level levels() is the full size; each lower one is half as large. An error raised by the source passes
- * through, and the decoder cannot be used after it. Of a truncated image, the tiles that have begun are
- * decoded, the last one with the detail that is present. */
+ * Levels run from 1 to levels(), which is the full size; each lower level is half as wide and high. An
+ * error raised by the source reaches the caller, and the decoder cannot be used afterwards. In a truncated
+ * image, every tile whose data has begun can be decoded; the last one has less detail. */
 #pragma once
 
 #include <memory>
@@ -18,7 +18,7 @@ struct Box {
   int height() const { return y1 - y0; }
 };
 
-/* Which samples are wanted of each pixel, and how. */
+/* Which components of each pixel decodeTile returns, and at what depth. */
 struct SampleFormat {
   std::vector<int> components;
   int bits = 8;         /* 1, 2, 4, 8 or 16 */
@@ -51,7 +51,7 @@ class Decoder {
   /* Returns the samples of a tile, interleaved by pixel in rows of whole bytes. 16-bit samples are in
    * native byte order. */
   std::vector<uint8_t> decodeTile(int column, int row, int level, const SampleFormat& format);
-  /* As above; samples are unscaled indexes when the file has a palette. */
+  /* Like the overload above. Samples are unscaled palette indexes if the file has a palette. */
   std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components) {
     return decodeTile(column, row, level,
                       {{components.begin(), components.end()}, bits, header_.palette.has_value()});

@@ -17,8 +17,9 @@ struct EncoderOptions {
   double bitsPerPixel = 0;     /* if above 0, a target rate that replaces `quality` */
   bool mixesComponents = true; /* use the multiple component transform, if there are three components */
   int levels = 6;
-  int smallestSize = 0; /* instead of `levels`: the longest side of the lowest resolution, in pixels */
-  Header header;        /* colors, palette, channels and resolution */
+  /* If above 0, replaces `levels`: the most pixels along a side of the lowest resolution. */
+  int smallestSize = 0;
+  Header header; /* colors, palette, channels and resolution */
 };
 
 class Encoder {

@@ -86,9 +86,9 @@ struct Header {
 /* Raises when there is no code stream. `length` is the length of the file; 0 means all of `source`. */
 Header readHeader(Source& source, int64_t length = 0);
 
-/* Adds fallback color specifications for readers that support no ICC profiles, or only restricted ones. Later
- * entries take precedence over earlier ones. `channels` is the number of channels of the image, or of its
- * palette. */
+/* Adds a standard color specification as a fallback for readers without ICC support, and marks ICC
+ * profiles as restricted where they qualify. Then sets the precedences so that later entries win.
+ * `channels` is the number of channels of the image, or of its palette. */
 void completeColors(std::vector<ColorSpec>& colors, int channels);
 
 /* Returns the bytes of a JP2 file that precede the code stream. Nothing may follow the code stream. */

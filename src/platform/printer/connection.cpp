@@ -47,7 +47,8 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   Capabilities capabilities;
   capabilities.model = model();
   capabilities.raster = takes(rasterType);
-  /* A raw queue reports no formats and gets PostScript. */
+  /* A raw queue (one without a driver) reports no formats, so PostScript is also assumed when raster is
+   * not supported. */
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
@@ -93,8 +94,8 @@ Paper Connection::paper(const PrinterSettings& settings) const {
   return paper;
 }
 
-/* Chooses the raster format: the lowest supported resolution that reaches the usual one, else the highest,
- * and the greatest color depth. */
+/* Chooses the raster format from those that the printer supports. The resolution is the lowest of at least
+ * `usualDPI`, or else the highest. The color depth is the greatest. */
 void Connection::readRasterFormat(Capabilities& capabilities) const {
   const auto supported = [&](const char* attribute) {
     return cups().cupsFindDestSupported(http_.get(), destination_.get(), info_.get(), attribute);

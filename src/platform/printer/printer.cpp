@@ -15,7 +15,8 @@ class PlainPrinterPort final : public graphics::DisplayListPort {
 
 constexpr double pointsPerTenthOfMillimeter = 72.0 / 254;
 
-/* From a landscape page to its upright sheet; both have their origin at the top left. */
+/* Maps the coordinates of a landscape page to those of its portrait sheet. Both have their origin at the
+ * top left. */
 Matrix landscapeToSheet(const Paper& sheet) { return {0, -1, 1, 0, 0, sheet.height}; }
 
 Paper inLandscape(const Paper& sheet) {

@@ -1,8 +1,8 @@
-/* A printer with its driver. It accepts pages as PostScript or as marks on a port, and converts them into
- * a document that the printer understands.
+/* A printer with its driver. It accepts pages as PostScript or as drawing calls ("marks") on a port, and
+ * converts them into a document that the printer understands.
  *
- * The document is spooled, and only `endDoc` sends it: a job that is aborted, or a printer that is
- * destroyed before that, prints nothing. Errors are raised. */
+ * The document is spooled, and only `endDoc` sends it. Nothing is printed if the job is aborted or the
+ * Printer is destroyed before `endDoc`. Methods raise when they fail. */
 #pragma once
 
 #include <optional>
@@ -17,8 +17,9 @@ class Printer {
  public:
   enum class Pages { asPostScript, asMarks };
 
-  /* `name` is as for Connection. With an `outputFile`, the document is written to that file instead of the
-   * printer; if `name` is null too, no server is contacted. `settings` may be null. */
+  /* `name` is a queue, an ipp:// or ipps:// address, or null for the default queue. With an `outputFile`,
+   * the document is written to that file instead of the printer; if `name` is then null, no server is
+   * contacted. `settings` may be null. */
   static std::unique_ptr<Printer> open(const char* name, const char* outputFile,
                                        const PrinterSettings* settings);
 

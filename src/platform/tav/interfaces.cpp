@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-/* The names are not copied: every caller passes literals. */
+/* One registered procedure. The three names are not copied, since every caller passes string literals. */
 struct Entry {
   std::string_view interfaceName, method, procedure;
   BXProcedure address;
@@ -87,7 +87,7 @@ bool TAVAcquireProcTable(const TAVMethod* methods, size_t count, const char* int
     found[i] = TAVGetProcedure(interfaceName, methods[i].method, methods[i].procedure);
     if (!found[i]) return false;
   }
-  /* Another thread may be calling through the table, so unchanged slots are not written. */
+  /* Another thread may be calling through the table, so it is only written if it has changed. */
   static std::mutex writing;
   std::lock_guard hold(writing);
   if (std::memcmp(slots, found.data(), count * sizeof(BXProcedure)) != 0)

@@ -9,7 +9,7 @@ namespace {
 
 struct Atoms {
   std::mutex lock;
-  /* Count per text; keys never move, so atoms can point at them. */
+  /* The reference count of each text. Keys never move in memory, so atoms can point at them. */
   std::unordered_map<std::string, size_t> references;
 };
 

@@ -1,6 +1,6 @@
-/* Value objects: a small typed tree that tells a port about what is drawn (the document, the page, groups of
- * optional content), or about the filters of image data. Values are shared, not copied; a port may ignore
- * them all. */
+/* Value objects: a small typed tree of data for a port. It describes what is being drawn (the document,
+ * the page, optional content groups) or the filters of image data. Values are shared, not copied. A port
+ * may ignore them all. */
 #pragma once
 
 #include <string>

@@ -16,8 +16,8 @@ String16 utf16(std::string_view bytes) { return readUnicode(bytes, kBXTextUTF8);
 
 }  // namespace
 
-/* No exception may pass through Expat, so one is stored in `raised_`, and thrown again when Expat has
- * returned. */
+/* No exception may pass through Expat. A handler's exception is therefore stored in `raised_`, and thrown
+ * again when Expat has returned. */
 struct XMLParser::Callbacks {
   template <class Call>
   static void guarded(void* self, Call call) {

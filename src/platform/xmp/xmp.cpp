@@ -243,7 +243,7 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
 XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
   Vector<Step> steps = parsePath(path);
-  /* Only names that can be parsed again may be written. */
+  /* Refuse names that are invalid in XML: the serialized packet could not be read again. */
   for (const Step& step : steps) require(step.item || isXMLName(step.name));
   require(prefixes_.count(String(schema)) || isNamespace(schema));
   if (!FindTop(schema, steps[0].name)) Add({String(schema), String(steps[0].name)});

@@ -1,10 +1,10 @@
 /* XMP metadata (ISO 16684-1): a small reader and writer of RDF packets over a tree of properties.
  *
- * A schema is named by its namespace, a property by its name there, or by a path: "name[2]", "name/field".
- * What the library does not know stays in the tree and is written again.
+ * A schema is identified by its namespace URI. A property is identified by its name in the schema, or by a
+ * path such as "name[2]" or "name/field". Unknown properties stay in the tree and are written back.
  *
- * The information dictionary of PDF files has names of its own for some common properties. They are aliases
- * here: the pdf schema's Title is the default-language title of Dublin Core, and so on. */
+ * Some keys of the PDF document information dictionary are aliases of standard properties. For example,
+ * Title in the pdf schema stands for the default-language title of Dublin Core. */
 #pragma once
 
 #include <optional>

@@ -402,7 +402,7 @@ class OpaqueMarks : public SomeMarks {
     if (!has(FlatSettings::strokesAsOutlines) || state.line.width == 0 || !toUser)
       return SomeMarks::recordStroke();
 
-    constexpr double tolerance = 0.5; /* dots */
+    constexpr double tolerance = 0.5; /* in dots of `pathResolution` */
     const IntRect& area = options_.area;
     Polygons outline;
     stroke(state.path, state.line, toDots,
@@ -444,7 +444,7 @@ class OpaqueMarks : public SomeMarks {
   using Conversion = std::tuple<PaintRef, std::optional<color::Intent>, std::optional<FunctionRef>,
                                 std::optional<FunctionRef>>;
   Conversion lastConversion_;
-  PaintRef lastMatch_; /* the cached result of lastConversion_ */
+  PaintRef lastMatch_; /* the converted color for the inputs in `lastConversion_` */
 };
 
 template <class Kind>
@@ -470,8 +470,9 @@ void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayer
   layers.marks.resize(marks.size());
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    /* An image or shading that is overlapped by a later mark outside the top layer is rasterized whole;
-     * otherwise the target's color conversion and ours would meet in a visible seam. */
+    /* A mark is rasterized if it is transparent. So is an opaque image, shading or pattern (`colorful`)
+     * that lies under a later mark outside the top layer. If only a part of it were rasterized, the
+     * target's color conversion and ours would meet in a visible seam. */
     const Layer layer = mark.opaque && !covering.touches(mark.box) ? Layer::above
                         : mark.opaque && !mark.colorful            ? Layer::below
                                                                    : Layer::picture;

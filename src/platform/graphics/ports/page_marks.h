@@ -1,8 +1,9 @@
 /* Sorts the marks (painting operations) of a recorded page for a target without transparency.
  *
  * Opaque marks can go to the target unchanged. Everything else is rasterized into images ("pictures"),
- * together with the marks beneath it. So the page is output in three layers: opaque marks that lie below
- * other content, the pictures, and on top the opaque marks that are covered only by other top-layer marks.
+ * together with the marks beneath it. The page is therefore output in three layers. First come the opaque
+ * marks that lie below rasterized content, then the pictures. Last come the opaque marks that nothing of
+ * the first two layers covers.
  *
  * A marked-content group (BeginGroup) reaches the target when all its marks lie in one opaque layer. */
 #pragma once
@@ -20,8 +21,8 @@ struct PageLayers {
 
   /* The marks of `pictured` that touch the box. */
   TAVRef<DisplayListPort> picturedIn(const IntRect& box) const;
-  /* The boxes of the marks in Layer::picture, clipped to `box`; they may overlap. Just `box` if there are
-   * too many. */
+  /* Returns the boxes of the marks in Layer::picture, clipped to `box`; they may overlap. If there are too
+   * many, returns only `box`. */
   std::vector<IntRect> outlineOf(const IntRect& box) const;
 
   struct SortedMark {

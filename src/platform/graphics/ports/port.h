@@ -39,8 +39,8 @@ struct DrawingState;
 
 class Port : public Dictionary {
  public:
-  /* Callers adapt to the type: a null port gets no marks, and a recording port gets everything that any other
-   * port may need, such as the characters of a text. */
+  /* Callers adapt to the type. They skip painting calls for a null port. They give a recording port
+   * everything that any other port may need, such as the characters of a text. */
   enum Type { raster = 0, postScript = 1, recording = 3, null = 4, plainPrinter = 5 };
 
   virtual Type GetPortType() const { return null; }
@@ -90,7 +90,8 @@ class Port : public Dictionary {
   virtual void SetSmoothness(double smoothness) {}
   virtual void SetStrokeAdjust(bool on) {}
   virtual void SetHalftone(HalftoneRef halftone) {}
-  /* Four transfer functions: three for colors, then one for gray. Null is the identity. */
+  /* Takes four transfer functions: for red, green and blue (or cyan, magenta and yellow), then for gray
+   * (or black). Null is the identity. */
   virtual void SetTransfer(FunctionList functions) {}
 
   /* `toUser` maps the paint's space to user space. */

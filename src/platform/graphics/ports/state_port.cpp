@@ -128,7 +128,7 @@ void StatePort::SetAlpha(double alpha, bool isShape) {
   state.alphaIsShape = isShape;
 }
 
-/* A group saves the state, and starts with neutral opacity and blending. */
+/* Saves the state, then resets opacity, soft mask and blend mode for the group's content. */
 void StatePort::StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) {
   keepError([&] {
     require(states_.size() < limits::savedStates, err::outOfMemory);

@@ -38,7 +38,7 @@ struct DrawingState {
   DictionaryRef colorOptions;
   FunctionList transfer;
 
-  uint64_t colorSerial = 0; /* equal in states that produce the same colors, soft mask aside */
+  uint64_t colorSerial = 0; /* states with equal serials paint equal colors, soft mask aside */
 };
 
 /* Overrides the options by the color conversion settings of the state. */

@@ -84,8 +84,8 @@ void each(Row& row, F&& blend) {
   }
 }
 
-/* Applies a non-separable blend mode. The black component of CMYK, and a gray value, come from the color
- * that supplies the luminosity. */
+/* Applies a non-separable blend mode. Gray, and the black of CMYK, are not blended: they come from the
+ * paint in the Luminosity mode, and otherwise from the backdrop. */
 void eachWhole(Row& row, BlendMode mode) {
   const bool lightFromPaint = mode == BlendMode::luminosity;
   for (int i = 0; i < row.count; ++i) {

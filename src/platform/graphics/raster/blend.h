@@ -1,4 +1,5 @@
-/* The blend functions of the PDF standard on rows of one plane. */
+/* The blend functions of the PDF standard, applied to a row of pixels: either its process colors or one
+ * spot ink. */
 #pragma once
 
 #include "platform/graphics/raster/composite.h"

@@ -16,8 +16,9 @@ void pick(const uint8_t* colors, int inks, int first, int components, int count,
     for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
 }
 
-/* In a knockout group each mark is composited with the group's backdrop, and replaces earlier marks in
- * proportion to its shape. These are the weights of the three colors in a pixel's new color. */
+/* In a knockout group, each painted object is composited with the group's backdrop, and replaces earlier
+ * objects in proportion to its shape. A pixel's new color is therefore a weighted sum of its old color,
+ * the backdrop and the paint. These are the three weights. */
 struct KnockoutWeights {
   float old, backdrop, paint;
 };

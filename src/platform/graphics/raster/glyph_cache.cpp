@@ -21,7 +21,8 @@ constexpr double tolerance = 0.1; /* pixels that lines may stray from curves */
 constexpr int phaseBits = 2, phases = 1 << phaseBits;
 constexpr Matrix noSize{0, 0, 0, 0, 0, 0};
 
-/* Returns a path with a rectangle for each run of painting samples of a stencil mask. */
+/* Returns a path with a rectangle for each horizontal run of painted samples in a stencil mask. The path
+ * is in image pixels. */
 Path outlineOf(const Image& stencil) {
   const IntRect& bounds = stencil.parts.bounds;
   const bool zeroPaints =
@@ -174,14 +175,15 @@ GlyphStrike::GlyphStrike(GlyphSource& font, const Matrix& emToDevice)
       onWholeRows_(standsOnWholeRows(emToDevice)),
       use_(font, emToDevice) {}
 
-/* A stencil is not snapped to whole pixel rows: its origin is not on the baseline, so letters would get
- * uneven baselines. */
+/* Unlike text, a stencil mask is not snapped to whole pixel rows. The stencil's origin is not on the
+ * baseline, so snapping would give the letters uneven baselines. */
 GlyphStrike::GlyphStrike(Image& stencil, const Matrix& samplesToDevice)
     : stencil_(&stencil), matrix_(samplesToDevice), onWholeRows_(false), use_(stencil, samplesToDevice) {}
 
 PlacedGlyph GlyphStrike::place(uint32_t glyph, Point origin) {
   if (!(std::fabs(origin.x) < farAway && std::fabs(origin.y) < farAway)) return {};
-  /* Keeps values positive, so that truncation rounds down without calling floor. */
+  /* `nearest` adds this bias to make its value positive, so that the cast rounds down without a call of
+   * floor. */
   constexpr int64_t bias = int64_t{1} << 32;
   auto nearest = [](double value) { return static_cast<int64_t>(value + (bias + roundingOffset)) - bias; };
   const int64_t x = nearest(origin.x * phases);
@@ -208,7 +210,7 @@ CachedGlyph GlyphStrike::rasterize(uint32_t glyph, Point origin) {
     flatten(outlineOf(*stencil_), toPixels, tolerance, cache.polygons_);
   else
     flatten(CachedOutlines(*font_).of(glyph), toPixels, tolerance, cache.polygons_);
-  constexpr int reach = 1 << 12; /* pixels from the origin */
+  constexpr int reach = 1 << 12; /* the glyph is clipped this many pixels from its origin */
   cache.rasterizer_.fill(cache.polygons_, false, {-reach, -reach, reach, reach}, cache.shape_);
   CachedGlyph made{.bounds = cache.shape_.bounds()};
   if (made.bounds.width() > Stamp::maxWidth)

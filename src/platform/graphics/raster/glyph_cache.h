@@ -1,8 +1,8 @@
 /* Caches glyph outlines and rasterized glyphs.
  *
- * Glyphs are positioned to a quarter of a pixel, and upright text to whole pixels vertically, so each
- * glyph needs only a few rasterizations per size. The cache has a budget in bytes and evicts the least
- * recently used font size; a memory purge empties it. */
+ * Glyph positions are rounded to a quarter of a pixel; for upright text, the vertical position is rounded
+ * to a whole pixel. So each glyph needs only a few rasterizations per size. The cache has a budget in
+ * bytes and evicts the least recently used font size. A memory purge empties the cache. */
 #pragma once
 
 #include <list>
@@ -41,7 +41,7 @@ class GlyphTable {
 
 struct PlacedGlyph {
   const CachedGlyph* glyph = nullptr; /* null for an invisible glyph */
-  int dx = 0, dy = 0;                 /* offset of the glyph's pixels on the device */
+  int dx = 0, dy = 0;                 /* added to `glyph->bounds` to give device pixels */
   IntRect bounds() const { return moved(glyph->bounds, dx, dy); }
 };
 
@@ -115,8 +115,9 @@ class CachedOutlines {
 /* One font at one size, for as long as a run of text is painted. */
 class GlyphStrike {
  public:
-  /* Added before rounding a position down. A little more than a half, so that a glyph midway between two
-   * positions, a common case, is not placed by rounding errors. */
+  /* Added to a glyph position before it is rounded down. Positions often lie exactly midway between two
+   * steps. With 0.5, floating-point errors would then decide the direction; with a little more, they
+   * always round up. */
   static constexpr double roundingOffset = 0.501;
 
   /* Whether glyphs of this size are cached; larger ones are filled like any path. */

@@ -34,8 +34,8 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
 
 void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   const Point step{toPicture_.a, toPicture_.b};
-  /* Widen the bounds by one surface pixel: a pixel that the border runs through may have its center
-   * outside. */
+  /* Widen `ends_` by the size of one surface pixel, measured in picture pixels. A surface pixel that the
+   * border crosses must stay visible even if its center lies outside. */
   const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
                y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
   const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};

@@ -8,8 +8,9 @@ namespace tovk::graphics {
 
 class PictureShader : public Shader {
  public:
-  /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders either the whole picture
-   * repeats, or its edge pixels do. `smooth` selects bilinear interpolation. */
+  /* `toPicture` maps pixels of the target surface to pixels of the picture. Outside the picture, `repeats`
+   * tiles the whole picture; otherwise its edge pixels are extended. `smooth` selects bilinear
+   * interpolation. */
   PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats = false);
   /* Makes everything outside `bounds` transparent, except for a margin for anti-aliased edges. `bounds` is
    * in pixels of the picture. */

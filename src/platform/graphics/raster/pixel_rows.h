@@ -8,7 +8,8 @@
 
 namespace tovk::graphics {
 
-/* A number from 0 to 1 as the nearest byte. Others are clamped, and NaN becomes 0. */
+/* Converts a number from 0 to 1 to the nearest byte (0 to 255). Numbers outside that range are clamped,
+ * and NaN becomes 0. */
 inline uint8_t byteOf(float part) {
   return static_cast<uint8_t>((part > 0 ? part < 1 ? part : 1 : 0) * 255 + 0.5f);
 }
@@ -26,7 +27,7 @@ inline uint8_t mix(int from, int to, int part) {
 inline int unite(int a, int b) { return a + b - times(a, b); }
 
 extern const std::array<uint32_t, 256> reciprocals;
-/* part * 255 / whole, for part <= whole, without a division; 0 of 0 is 0. */
+/* Returns part * 255 / whole without dividing, for part <= whole. Returns 0 when both are 0. */
 inline int shareOf(int part, int whole) {
   return static_cast<int>((part * reciprocals[whole] + 32768) >> 16);
 }

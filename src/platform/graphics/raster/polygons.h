@@ -7,8 +7,8 @@
 
 namespace tovk::graphics {
 
-/* Clamps a point to a range that lies far outside any surface, and in which arithmetic stays exact to a
- * thousandth of a pixel. Returns false for NaN. */
+/* Clamps both coordinates of a device space point to +-1e12. That is far outside any surface, yet small
+ * enough for arithmetic to stay exact to a thousandth of a pixel. Returns false for NaN. */
 inline bool bringNear(Point& p) {
   constexpr double horizon = 1e12;
   if (!(p.x == p.x && p.y == p.y)) return false;

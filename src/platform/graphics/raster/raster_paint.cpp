@@ -75,7 +75,8 @@ class GroupShader : public Shader {
   std::vector<uint8_t> plane_, converted_;
 };
 
-/* Makes a lookup table for each ink of a surface. Transfer functions always work on additive values. */
+/* Makes a 256-byte transfer table for each ink of a surface; none if all functions are null. Transfer
+ * functions work on additive values, so the value of a subtractive ink is inverted before and after. */
 std::vector<uint8_t> makeTransferTables(const FunctionList& functions, const Surface& surface) {
   std::vector<uint8_t> tables;
   if (std::none_of(functions.begin(), functions.end(),
@@ -167,9 +168,10 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 
 /* ---- Painting ---- */
 
-/* Makes `brush_`, the current paint prepared for the target surface, or reuses a cached one. A shader is
- * first made only for `mark`, the bounds being painted, and for the whole visible area `sight` when more
- * marks follow. */
+/* Sets `brush_` to the current paint, prepared for the target surface; a cached brush is reused if
+ * possible. `mark` is the pixel box about to be painted, and `sight` is the whole visible area. A new
+ * shader covers only `mark`. If the same paint is later needed outside that box, the shader is remade for
+ * all of `sight`. */
 void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   const DrawingState& s = state();
   if (brush_ && brush_->isGroup) return;
@@ -276,7 +278,8 @@ void RasterPort::paint(const Shape& shape, const IntRect& bounds, Offset offset,
   }
 }
 
-/* Paints a span whose coverage is in coverage_. A constant color is already in colors_. */
+/* Paints `count` pixels from (x, y) rightward. The caller has put their coverage in `coverage_` and, if
+ * the paint is a constant color, that color in `colors_`. */
 void RasterPort::paintPixels(int x, int y, int count, Shader* mask) {
   const DrawingState& s = state();
   Surface& to = target();
@@ -328,8 +331,8 @@ void RasterPort::StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space,
     groups_.push_back(std::move(group));
     StatePort::StartTransparencyGroup(bounds, {}, isolated, knockout);
     if (groups_.back()->direct && !box.empty()) return;
-    /* The clip shape is applied to the finished group only; clipping its marks too would anti-alias the
-     * edges twice. */
+    /* Inside the group, clip only to its box. The clip shape is applied later, to the finished group;
+     * applying it to the content too would anti-alias the clip's edges twice. */
     changed().clip = {box, nullptr};
   });
 }

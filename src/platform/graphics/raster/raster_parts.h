@@ -10,7 +10,7 @@ namespace tovk::graphics {
 struct RasterPort::Group {
   Surface surface;
   int64_t bytes = 0;
-  bool direct = false; /* the group has no surface: its marks go directly onto the one below */
+  bool direct = false; /* no surface of its own: content is painted on the one below */
 };
 
 /* The current color, prepared for the current target surface. */
@@ -18,11 +18,11 @@ struct RasterPort::Brush {
   uint64_t serial = 0;    /* colorSerial of the state that it was made from */
   uint32_t smoothing = 0; /* the anti-aliasing options that `shader` was made with */
   bool isGroup = false;
-  uint64_t keep = 0; /* inks that overprinting leaves alone */
+  uint64_t keep = 0; /* a bit for each ink that overprinting leaves unchanged */
   int alpha = 255;
   std::optional<SolidBrush> solid; /* for a constant color that needs no general compositing */
-  std::vector<uint8_t> color;      /* for a constant color */
-  std::unique_ptr<Shader> shader;  /* for any other paint */
+  std::vector<uint8_t> color;      /* a byte per ink; empty unless the paint is a constant color */
+  std::unique_ptr<Shader> shader;  /* null for a constant color */
   IntRect area;                    /* the area that the shader was made for */
   std::vector<uint8_t> transfer;   /* a transfer table per ink; may be empty */
 };

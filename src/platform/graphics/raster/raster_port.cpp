@@ -35,8 +35,8 @@ Plane planeOf(const Image& image) {
   return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
 }
 
-/* A 1-bit image is painted in 8 bits, and packed by Flush when the port is asked for the image or is
- * destroyed. */
+/* Whether the image has 1 bit per pixel. For such an image the port paints on an 8-bit copy, which Flush
+ * packs back into the image. */
 bool isBitmap(const Image& image) { return image.parts.bitsPerPixel == 1; }
 
 }  // namespace
@@ -102,7 +102,7 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
 }
 
 /* Makes a port whose images are single-ink plates. The port paints on a surface of its own, which has all
- * process inks and the spot inks; Flush copies each plate's ink to its image. */
+ * process inks and the spot inks. Flush copies each ink from that surface to the image of its plate. */
 TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
   Surface surface;
   surface.bounds = images[0]->parts.bounds;
@@ -221,7 +221,9 @@ void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
 
 namespace {
 
-/* Snaps a stroke to the pixel grid: odd widths go on pixel centers, even ones on pixel borders. */
+/* Returns the path in device space, snapped to the pixel grid for a stroke of `width` pixels. An odd width
+ * puts the points on pixel centers, an even one on pixel borders. Returns nothing unless all lines are
+ * horizontal or vertical. */
 std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double width) {
   if (!matrix.axisParallel()) return std::nullopt;
   Path snapped;
@@ -250,8 +252,9 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   polygons_.clear();
   LineStyle line = s.line;
   const double scale = s.matrix.scale();
-  /* A pattern cell or mask was recorded without knowing its scale. Its lines keep their width, but are
-   * never thinner than faintestLine. */
+  /* A depth above 0 means that a pattern cell or soft mask is being replayed. Its lines were recorded
+   * without knowing the final scale. They get no stroke adjustment, but are widened to at least
+   * `faintestLine`. */
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);

@@ -1,8 +1,9 @@
 /* A port that paints pixels.
  *
- * Every mark becomes a Shape of coverage values, which is clipped, multiplied by the mask and the opacity,
- * colored by a paint, and composited onto the surface row by row. A transparency group has its own
- * surface, which is composited onto the one below when the group ends. */
+ * Every mark (a fill, stroke, glyph or image) becomes a Shape of coverage values. The shape is clipped,
+ * multiplied by the soft mask and the opacity, colored by a paint, and composited onto the surface row by
+ * row. A transparency group has its own surface, which is composited onto the one below when the group
+ * ends. */
 #pragma once
 
 #include "platform/graphics/ports/state_port.h"
@@ -18,9 +19,9 @@ class RasterPort : public StatePort {
  public:
   /* Returns null when the image cannot be painted on. The image is not erased. */
   static TAVRef<RasterPort> make(ImageRef image);
-  /* Makes a port that paints on all images at once, each taking its own ink, and stores the opacity in
-   * `mask`, which may be null. The first image has the process colors, unless all are plates of single
-   * inks. */
+  /* Makes a port that paints on all images at once. The first image receives the process colors, and each
+   * further image one spot ink. `mask` receives the opacity, and may be null. Alternatively, all images
+   * are plates of single inks; `mask` must then be null. Returns null for unsuitable images. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* The surface's memory must outlive the port. `depth` is the number of enclosing pattern and mask
    * replays. */
@@ -49,13 +50,13 @@ class RasterPort : public StatePort {
   void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override;
   void ShadingFill(PaintRef shading) override;
   void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override;
-  /* As Show with showFill, for a caller that has no text object. */
+  /* Like Show with showFill, for a caller that has no Text object. */
   void FillGlyphs(const GlyphRun& run);
   void TextClip(const TextList& texts) override;
   bool IsSpotColorCs(const ColorSpace& space) override;
 
-  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path is not
-   * cleared. */
+  /* Whether painting the current path would touch a pixel of `box`, which is in device space. Nothing is
+   * painted, and the path is not cleared. */
   bool InFill(const IntRect& box) { return touches(box, false, false); }
   bool InEOFill(const IntRect& box) { return touches(box, true, false); }
   bool InStroke(const IntRect& box) { return touches(box, false, true); }
@@ -85,7 +86,7 @@ class RasterPort : public StatePort {
 
   void pathShape(bool evenOdd, const IntRect& area);
   void strokeShape(const Path& path, const IntRect& area);
-  /* Thresholds the coverage when anti-aliasing is off. */
+  /* Makes each pixel of `shape` fully covered or empty, unless the anti-aliasing option `smoothing` is on. */
   void harden(Shape& shape, uint32_t smoothing = smoothLines) const;
   void fillPath(bool evenOdd);
   void clipPath(bool evenOdd);
@@ -97,8 +98,8 @@ class RasterPort : public StatePort {
   void paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking);
   void outlineShape(const Path& outlines, const Matrix& toDevice);
   void textShape(const TextList& texts, const Matrix& matrix);
-  /* Paints the current mask through the glyph cache if it is a small stencil that exactly covers `filled`.
-   * Returns whether it did. */
+  /* Paints the current mask through the glyph cache, if the mask is a small stencil that exactly covers
+   * `filled` (in device space). Returns whether it was painted. */
   bool fillSmallStencil(const Rect& filled);
 
   /* Paints a shape with the current color. */
@@ -119,7 +120,8 @@ class RasterPort : public StatePort {
   ImageList images_;
   std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
-  /* Remaining display list calls; shared with the ports of patterns and masks. */
+  /* How many more display list calls may be replayed. The ports that draw pattern cells and soft masks
+   * share this budget. */
   const std::shared_ptr<int64_t> replays_;
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;

@@ -9,8 +9,8 @@ namespace {
 
 constexpr double glyphTolerance = 0.1; /* pixels that lines may stray from curves */
 
-/* Adds the glyph outlines to `out`, in user space; returns whether there were any. They are snapped like
- * cached glyphs, so that a glyph's stroke lines up with its fill. */
+/* Adds the glyph outlines to `out`, in user space; returns whether there were any. Baselines are snapped
+ * to pixel rows wherever the glyph cache would snap them, so that a glyph's stroke lines up with its fill. */
 bool addOutlines(const TextList& texts, const Matrix& toUser, const Matrix& userToDevice, Path& out) {
   const std::optional<Matrix> back = userToDevice.inverse();
   for (const TextRef& text : texts) {
@@ -114,7 +114,7 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
       glyphPixels += int64_t{seen.width()} * seen.height();
     });
   }
-  constexpr int sparsest = 256; /* most pixels of the box per glyph pixel */
+  constexpr int sparsest = 256; /* largest ratio of the area of `box` to that of the glyphs */
   if (!cached || int64_t{box.width()} * box.height() > sparsest * glyphPixels) {
     Path outlines;
     addOutlines(texts, matrix, state().matrix, outlines);
@@ -173,9 +173,9 @@ void RasterPort::TextClip(const TextList& texts) {
   });
 }
 
-/* Paints a small stencil mask, probably a glyph of a bitmap font, through the glyph cache: fitting it to
- * whole pixels like other images would give glyphs uneven weights. Stencils of a single row or column are
- * excluded: they are rules, or slices of a larger image that must not show seams. */
+/* Paints a small stencil mask, probably a glyph of a bitmap font, through the glyph cache. Ordinary images
+ * are stretched to whole pixels, which would give such glyphs uneven weights. Stencils of a single row or
+ * column are excluded: they are ruled lines, or slices of a larger image that must not show seams. */
 bool RasterPort::fillSmallStencil(const Rect& filled) {
   constexpr int64_t mostSamples = 1 << 16;
   constexpr double largestSide = 128; /* pixels */

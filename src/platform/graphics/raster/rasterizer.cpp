@@ -6,8 +6,8 @@
 namespace tovk::graphics {
 namespace {
 
-/* Coordinates are in 1/256 pixels. A cell accumulates the area covered in one pixel, as height times twice
- * the mean width, so that a full pixel is 2^17. */
+/* Coordinates are in 1/256 of a pixel. A "cell" accumulates the area covered in one pixel. The area is
+ * stored doubled (height times the sum of two widths), so a full pixel is 2^17. */
 constexpr int unit = 256;
 constexpr uint32_t fullPixel = 2 * unit * unit;
 
@@ -69,8 +69,9 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   }
 }
 
-/* Splits an edge into rows. The end points are in 1/256 pixels from the corner of the band. The crossings
- * are computed from the end points alone, so a pixel gets the same coverage under any clip. */
+/* Splits an edge at pixel rows and passes each piece to rowEdge. The end points are in 1/256 of a pixel,
+ * from the top left corner of the band. Where the edge crosses a row is computed from its end points
+ * alone, so a pixel gets the same coverage under any clip. */
 void Rasterizer::edge(Point from, Point to) {
   int sign = 1;
   if (from.y > to.y) {
@@ -94,8 +95,9 @@ void Rasterizer::edge(Point from, Point to) {
   }
 }
 
-/* An edge within one row, spanning `height` (negative when it runs up). What lies left of the band still
- * counts for all pixels of the row; what lies right of it counts for none. */
+/* Adds to the cells a piece of an edge that lies within one pixel row. The piece spans x from `left` to
+ * `right`, and `height` vertically (negative when it runs up), all in 1/256 of a pixel. A part left of the
+ * band counts for all pixels of the row; a part right of the band counts for none. */
 inline void Rasterizer::rowEdge(int row, double left, double right, int height) {
   uint32_t* cells = cells_.data() + static_cast<size_t>(row) * stride_;
   uint64_t* touched = touched_.data() + static_cast<size_t>(row) * words_;
@@ -140,7 +142,8 @@ void Rasterizer::sweep(bool evenOdd, int left, Shape& out) {
       const uint64_t marks = touched[word];
       if (!(marks | carry)) continue;
       touched[word] = 0;
-      /* An edge changes its own cell and the one after it. */
+      /* `touched` marks only an edge's own cell, but the edge also changed the next one. `marks << 1` and
+       * `carry` include that cell. */
       for (uint64_t bits = marks | marks << 1 | carry; bits; bits &= bits - 1) {
         const int x = static_cast<int>(word * 64) + std::countr_zero(bits);
         sum += std::exchange(cells[x], 0);

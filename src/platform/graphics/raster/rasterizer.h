@@ -1,9 +1,9 @@
 /* Turns polygons into shapes.
  *
- * Each edge adds the signed area that it cuts off to the cells it crosses, so that the sum of a row's cells
- * up to a pixel is the pixel's coverage. Touched cells are marked in bits; a sweep over the marks gives runs
- * of equal coverage and leaves all cells zero for the next polygons. The cost follows the length of the
- * outline, not the area inside. */
+ * There is one accumulator ("cell") per pixel. Each edge adds a signed area to the cells that it crosses,
+ * such that the sum of a row's cells up to a pixel is that pixel's coverage. A bit set records which cells
+ * were touched. A sweep over those cells gives runs of equal coverage, and resets the cells to zero. The
+ * cost follows the length of the outline, not the area inside. */
 #pragma once
 
 #include "platform/graphics/raster/polygons.h"

@@ -12,21 +12,23 @@
 
 namespace tovk::graphics {
 
-/* One direction of the scaling: pixel i stands for the samples from origin + i * step on. */
+/* The scaling along one axis. Output pixel i covers `step` source samples, starting at origin + i * step. */
 struct ScalerAxis {
   int low = 0, high = 0; /* the range of available samples */
   double origin = 0, step = 1;
-  double window = 1;        /* in samples: `step` averages, 1 interpolates, 0 takes the nearest */
-  int first = 0, count = 0; /* the pixels that are wanted */
+  /* Filter width in samples: `step` averages, 1 interpolates, 0 takes the nearest. */
+  double window = 1;
+  int first = 0, count = 0; /* the range of output pixels to compute */
 };
 
-/* Which samples make each pixel of an axis. All pixels have the same number of taps; unused ones weigh 0. */
+/* Which source samples make each output pixel along one axis. Every pixel reads the same number of
+ * samples, `taps`; those that it does not need have the weight 0. */
 struct ScalerTaps {
   static constexpr int fullWeight = 256;
   explicit ScalerTaps(const ScalerAxis& axis);
 
   int taps = 1;
-  int low = 0, high = 0;   /* the samples that are used */
+  int low = 0, high = 0;   /* the range of source samples that are read */
   std::vector<int> starts; /* first sample of each pixel, counted from `low` */
   std::vector<uint16_t> weights;
 };

@@ -19,8 +19,8 @@ template <int components, int part, int... lane>
   return __builtin_shufflevector(coverage, coverage, ((part * Stamp::vectorBytes + lane) / components)...);
 }
 
-/* Mixes the color into a group of 16 pixels, from vector number `part` on, until `bytes` bytes are
- * covered. */
+/* Mixes the color into 16 pixels, which take `components` vectors. Handles vector number `part`, then
+ * recurses for the next one while it lies within the first `bytes` bytes. */
 template <int components, int part = 0>
 [[gnu::always_inline]] inline void mixGroup(uint8_t* __restrict pixels, const uint8_t* __restrict color,
                                             Bytes coverage, int bytes) {
@@ -30,8 +30,8 @@ template <int components, int part = 0>
   Bytes under, over;
   std::memcpy(&under, pixels + first, sizeof under);
   std::memcpy(&over, color + first, sizeof over);
-  /* The formula of mix() in pixel_rows.h, rearranged for one variable multiplication: `to - from` may wrap
-   * around, but the sum does not. */
+  /* The linear interpolation of mix() in pixel_rows.h, rearranged to multiply by `parts` only once. `to -
+   * from` may wrap around, but the sum is still correct. */
   const Words from = __builtin_convertvector(under, Words), to = __builtin_convertvector(over, Words);
   const Words sum = from * 255 + (to - from) * __builtin_convertvector(parts, Words) + 128;
   under = __builtin_convertvector((sum + (sum >> 8)) >> 8, Bytes);
@@ -47,7 +47,7 @@ TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, co
   const uint8_t lastLane = static_cast<uint8_t>((width - 1) % Stamp::vectorBytes);
   const Bytes withinRow = Bytes(lanes <= lastLane); /* lane mask for the last vector of a row */
   for (int y = 0; y < rows; ++y, pixels += rowBytes, stamp += width) {
-    __builtin_prefetch(pixels + 128, 1); /* for the glyphs that follow on the line */
+    __builtin_prefetch(pixels + 128, 1); /* the next glyphs of the line will be painted there */
     for (int x = 0; x < width; x += Stamp::vectorBytes) {
       Bytes coverage;
       std::memcpy(&coverage, stamp + x, sizeof coverage);
@@ -148,7 +148,8 @@ void SolidBrush::paintOpaquePlane(const Shape& shape, int dx, int dy, const IntR
   }
 }
 
-/* Paints a run. Pixels of equal opacity, the usual case, share one mixing weight and are mixed together. */
+/* Paints `count` pixels from (x, y) rightward with the opacity `alpha`. Neighboring surface pixels of
+ * equal opacity, the usual case, need the same mixing weight and are mixed together. */
 void SolidBrush::paintRun(int x, int y, int count, int alpha) {
   if (surface_.ownAlpha) {
     uint8_t* own = surface_.at(surface_.ownAlpha, x, y);

@@ -42,9 +42,9 @@ class SolidBrush {
    * The area must lie within the surface. */
   void paint(const Shape& shape, int dx, int dy, const IntRect& area, const Shape* clip);
 
-  /* Paints the whole stamp at `place`, which lies within the surface. Returns false, and paints nothing,
-   * where that cannot be done: with a transparent color, over pixels that are not opaque, on a surface of
-   * several planes, and near the surface's right edge. */
+  /* Paints the whole stamp into the pixel box `place`, which must lie within the surface. Returns false
+   * and paints nothing in these cases: the color or the pixels under it are not opaque; the surface has
+   * several planes or is a non-isolated group; `place` is near the surface's right edge. */
   bool paint(const Stamp& stamp, const IntRect& place);
 
  private:

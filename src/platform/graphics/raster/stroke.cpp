@@ -91,7 +91,8 @@ class Outliner {
     }
   }
 
-  /* Emits the points of an arc around `p` that starts at offset `from`, without its two end points. */
+  /* Emits the points of an arc around `p`, without its two end points. The arc starts at p + `from` and
+   * turns by `angle` radians. */
   void arc(Point p, Point from, double angle) {
     const int steps = static_cast<int>(std::ceil(std::fabs(angle) / arcStep_));
     for (int i = 1; i < steps; ++i) {
@@ -108,7 +109,8 @@ class Outliner {
     const double cosine = dot(in, out), sine = cross(in, out);
     const Point tip = (sideIn + sideOut) * (1 / (1 + cosine)); /* where the two sides meet */
     if (sine > 0 || (sine == 0 && (cosine > 0 || way < 0))) {
-      /* The inner side. Where both edges are long enough their sides cross at the tip. */
+      /* This is the inner side of the turn. If both edges are long enough, their borders meet at `tip`;
+       * otherwise the outline detours through `p`. */
       const double reach = radius_ * sine / (1 + cosine);
       if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
       emit(p + sideIn);
@@ -171,7 +173,7 @@ class Dasher {
     left_ = dashes_[0];
     advance(phase_);
   }
-  /* Moves along the pattern without drawing. */
+  /* Moves the distance `way` along the dash pattern without drawing. */
   void advance(double way) {
     way = std::fmod(way, period_);
     while (way > 0 && way >= left_) {
@@ -186,7 +188,8 @@ class Dasher {
     left_ = dashes_[index_ % dashes_.size()];
   }
 
-  /* The range of distances from `p` in which a line is visible. It is reversed when the line is invisible. */
+  /* Returns the range of distances from `p` along `direction` in which the stroke can touch `visible_`. If
+   * it cannot, the range's start is greater than its end. */
   std::pair<double, double> inSight(Point p, Point direction) const {
     double first = 1e300, last = -1e300, left = 1e300, right = -1e300;
     for (Point corner : {Point{visible_.x0, visible_.y0}, Point{visible_.x1, visible_.y0},
@@ -230,7 +233,7 @@ class Dasher {
       const Point here = p + direction * at;
       if (on()) {
         piece_.push_back(here);
-        /* A dash without length still has a direction, for its caps. */
+        /* Give a dash of length 0 a tiny length, so that its caps know the direction of the line. */
         if (piece_.size() == 1 || (piece_.size() == 2 && piece_[0] == here))
           piece_ = {here - direction * (1e-6 * period_), here};
         finish();
@@ -264,7 +267,7 @@ class Dasher {
   const Rect visible_;
   const double reach_; /* how far the stroke extends beyond its center line */
   Outliner& outliner_;
-  size_t index_ = 0;  /* position in `dashes_`, counted over two passes so that even always means a dash */
+  size_t index_ = 0;  /* index into `dashes_` repeated twice, so that even always means a dash */
   double left_ = 0;   /* remaining length of the current dash or gap */
   bool whole_ = true; /* no dash has ended since the start of the chain */
   std::vector<Point> piece_, first_;
@@ -281,7 +284,8 @@ double periodOf(const LineStyle& style, double scale) {
   return std::isfinite(sum) && std::isfinite(style.phase) && sum * scale >= finestPeriod ? sum : 0;
 }
 
-/* A zero-length subpath has no direction, so square caps cannot be placed on it. */
+/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
+ * placed on it. */
 bool hasDirection(std::span<const Point> points) {
   return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
 }

@@ -17,8 +17,8 @@ struct LineStyle {
   double phase = 0;
 };
 
-/* Adds the outline of the stroked path to `out`, in device space. Dashes are only made where they can be
- * seen, near `visible`; those too fine to be told apart are drawn solid. */
+/* Adds the outline of the stroked path to `out`, in device space. Dashes are only generated near
+ * `visible`, a box of device pixels. A dash pattern too fine to be seen is drawn solid. */
 void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
             double tolerance, Polygons& out);
 

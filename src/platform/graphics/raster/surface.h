@@ -1,7 +1,8 @@
-/* What is painted on: pixels of one or more inks, optionally with opacity.
+/* A surface is the pixel buffer that is painted on. Each pixel has one or more inks (color channels), and
+ * optionally an opacity.
  *
- * Colors are not premultiplied. The process colors are interleaved in the first plane; every spot ink has a
- * plane of its own. Planes need not own their memory: a caller's bitmap is painted in place. */
+ * Colors are not premultiplied. The process colors are interleaved in the first plane; every spot ink has
+ * a plane of its own. Planes need not own their memory: a caller's bitmap is painted in place. */
 #pragma once
 
 #include <cstdlib>
@@ -34,8 +35,9 @@ struct Surface {
   std::vector<Plane> colors; /* the process plane, then one for each spot ink */
   Plane alpha;               /* absent when the surface is opaque */
 
-  /* For groups. A non-isolated group starts from a copy of its backdrop, and tracks its own opacity
-   * separately. A group inside a knockout group also tracks its shape. */
+  /* The next four members serve transparency groups. A non-isolated group starts from a copy of
+   * `backdrop`, and tracks its own opacity in `ownAlpha`. A group inside a knockout group also tracks its
+   * `shape`. */
   const Surface* backdrop = nullptr;
   bool knockout = false;
   Plane ownAlpha; /* the group's opacity without the backdrop; if absent, same as `alpha` */
