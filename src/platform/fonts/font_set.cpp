@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <mutex>
 #include <tuple>
 
 namespace tovk::gv {
@@ -73,6 +74,10 @@ void appendConfiguredFolders(FcConfig* config, std::vector<std::string>& folders
 /* Lists the scalable fonts in the folders, through Fontconfig, which caches their headers. Fonts of
  * earlier folders come first, and within a folder Type 1 fonts come last. */
 std::vector<Found> fontsIn(std::vector<std::string> folders, bool withConfiguredFolders) {
+  /* One thread at a time: Fontconfig shares state between all its configurations, and the first caller
+   * fills the cache for the others. */
+  static std::mutex fontconfig;
+  const std::lock_guard hold(fontconfig);
   std::vector<Found> found;
   FcConfig* config = FcInitLoadConfig();
   if (!config) return found;
