@@ -97,7 +97,8 @@ uint8_t paethOf(int left, int above, int corner) {
  * `row`; when decoding, `step` must store them there as it goes. */
 template <class Step>
 void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes, size_t pixel, Step step) {
-  size_t first = std::min(bytes, pixel); /* the first pixel's bytes have no left neighbor */
+  /* The number of bytes in the row's first pixel, which has no left neighbor. */
+  size_t first = std::min(bytes, pixel);
   switch (rule) {
     case none:
       for (size_t i = 0; i < bytes; ++i) step(i, 0);

@@ -79,7 +79,8 @@ void FieldJoiner::place(const Arrival& arrival) {
 
   if (clashes(record, arrival.field, arrival.values)) {
     require(record.isNew, err::badParameter);
-    return adopt(arrival, index_.newRecord()); /* the field in `record` was inserted too: keep both */
+    /* The clashing field in `record` also came with the inserted pages, so both fields are kept. */
+    return adopt(arrival, index_.newRecord());
   }
   index_.assign(arrival.field, record);
   if (hasKids(arrival.field)) return queueKids(arrival, record, true);
@@ -109,7 +110,9 @@ void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
     FormFieldRec& ancestor = *path[level];
     if (ancestor.isTerminal()) {
       require(ancestor.isNew, err::badParameter);
-      break; /* an inserted terminal field has this name: the remaining parts stay in one dotted T */
+      /* A terminal field of the inserted pages has this name and cannot get child fields. The remaining
+       * parts of the name stay together in one T, separated by periods. */
+      break;
     }
     if (!ancestor.exists()) {
       const KelObj dict = KelNewDict(doc_->kel, true, 0);

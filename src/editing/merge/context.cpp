@@ -57,11 +57,12 @@ int32_t PDMergeCtx::PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, 
   const BXAtom type = nameOf(obj, atoms::Type);
   if (type == atoms::Font || type == atoms::FontDescriptor) return kelCopyObject;
   if (PDMergeIsPageNode(source, obj, type)) return kelCopyRemember;
-  /* The catalog and structure elements would pull in the whole document. The structure tree is merged
-   * separately. */
+  /* References to the catalog and to structure elements become null, since copying those would pull in the
+   * whole document. The structure tree is merged separately. */
   if (KelObjEqual(obj, source->catalog) || isStructure(obj, type)) return kelCopyNull;
   if (isBead(obj)) return isArray(container) ? kelCopyNull : kelCopyRemember;
-  if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember; /* a thread: its F is a bead */
+  /* `obj` is an article thread if its F is a bead. */
+  if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember;
   if (arrivingAnnots_.contains(obj) || isName(key, atoms::Parent) || isName(key, atoms::Popup))
     return kelCopyObject;
   return isAnnotation(obj) || isFormField(obj) ? kelCopyRemember : kelCopyObject;
@@ -89,9 +90,9 @@ KelObj PDMergeCtx::copyAnew(KelObj obj) {
         static_cast<PDMergeCtx*>(self)->PDMergeAddPendingRef(containerCopy, container, key, index);
       }};
   const size_t before = copies_.size();
-  const auto forgetUnfinished = onFailure([&] { /* a merge that continues must not use partial copies */
-                                                for (; copies_.size() > before; copies_.pop_back())
-                                                  copyMap.erase(KelObjIdentity(copies_.back().source));
+  /* On failure, forget the copies made here: they may be incomplete, and the merge may continue. */
+  const auto forgetUnfinished = onFailure([&] {
+    for (; copies_.size() > before; copies_.pop_back()) copyMap.erase(KelObjIdentity(copies_.back().source));
   });
   return KelObjCopyToDoc(obj, target->kel, &PDMergeCopyProcs, this);
 }
@@ -132,10 +133,12 @@ KelObj PDMergeCtx::copyResourcesOf(KelObj page) {
 KelObj PDMergeCtx::copyPage(KelObj page) {
   require(nameOf(page, atoms::Type) == atoms::Page, err::noPage);
   const KelObj annots = arrayOf(page, atoms::Annots);
-  const bool annotsAreNew = isNull(PDMergeLookupCopy(annots)); /* pages may share the array */
+  /* False if an earlier page has the same Annots array, which is then already copied. */
+  const bool annotsAreNew = isNull(PDMergeLookupCopy(annots));
   if (annotsAreNew)
     for (KelObj annot : elementsOf(annots)) arrivingAnnots_.first(annot);
-  const KelObj made = page.indirect ? copyAnew(page) : copyShared(page); /* damaged trees hold direct pages */
+  /* A page is a direct object only in a damaged page tree. */
+  const KelObj made = page.indirect ? copyAnew(page) : copyShared(page);
   require(isDict(made), err::pageCopyFailed);
   if (!page.indirect) dropStructureKeysOf(made);
   if (!KelDictKnown(page, atoms::Resources)) KelDictPut(made, atoms::Resources, copyResourcesOf(page));
@@ -158,9 +161,9 @@ void PDMergeCtx::PDMergeResolvePageRefs() {
   for (const PendingRef& ref : std::exchange(pendingRefs, {})) {
     const KelObj made = PDMergeLookupCopy(ref.wanted);
     if (isNull(made)) continue;
-    if (isArray(ref.container))
-      KelArrayPut(ref.container, ref.index, made);
-    else if (!KelDictKnownKey(ref.container, ref.key)) /* a copied page already has its new Parent */
+    if (isArray(ref.container)) KelArrayPut(ref.container, ref.index, made);
+    /* Keep an entry that is already set, such as the new Parent of a copied page. */
+    else if (!KelDictKnownKey(ref.container, ref.key))
       KelDictPutKey(ref.container, ref.key, made);
   }
 }

@@ -21,7 +21,8 @@ void PDDocCheckInsertDiskSpace(PDDoc target, PDDoc source, int32_t count) {
   if (!path) return;
   const auto release = onExit([&] { BXFileSysReleasePathName(fileSys, path); });
   const uint64_t perPage = static_cast<uint64_t>(BXFileGetEOF64(source->file) / PDDocGetNumPages(source));
-  const uint32_t available = BXFileSysGetStorageFreeSpace(fileSys, path); /* UINT32_MAX: that much or more */
+  /* In bytes; UINT32_MAX means at least that many. */
+  const uint32_t available = BXFileSysGetStorageFreeSpace(fileSys, path);
   require(available == UINT32_MAX || available >= perPage * static_cast<uint64_t>(count) + spareDiskBytes,
           err::noSpaceForPages);
 }

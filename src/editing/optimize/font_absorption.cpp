@@ -80,8 +80,8 @@ KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
   if (key == atoms::FontFile2) {
     merged = MergeTrueTypeFontPrograms(*programIn(own), *programIn(added));
   } else if (key == atoms::FontFile3 && (format == atoms::Type1C || format == atoms::CIDFontType0C)) {
-    /* Merging renumbers the glyphs of a CFF program that is not CID-keyed, and a CIDFont selects such
-     * glyphs by index. */
+    /* Refuse a CIDFont whose CFF program is not CID-keyed: the font selects such glyphs by index, and
+     * merging would renumber them. */
     if (isCIDFont(fontSubtype) && !isCIDKeyedCFF(*programIn(own))) return kelNullObj;
     merged = MergeCFFFontPrograms(*programIn(own), *programIn(added));
   }

@@ -75,7 +75,8 @@ CCITTDecoder::Start CCITTDecoder::findEOL() {
 
 CCITTDecoder::Start CCITTDecoder::startRow() {
   if (damagedInARow_ > 0 || (format_.endOfLine && rows_ == 0)) {
-    /* Resynchronizes at the next EOL. A row whose reference line is damaged is useless too. */
+    /* Resynchronize at the next EOL. After a damaged row, a two-dimensional row (tag bit 0) counts as
+     * damaged too, since it is coded relative to the damaged one. */
     if (Start found = findEOL(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
     if (damagedInARow_ > 0 && format_.k > 0 && in_.Peek(1) == 0) return Start::damaged;
   } else if (in_.Peek(eolLength - 1) != 0) {

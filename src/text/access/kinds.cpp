@@ -12,7 +12,8 @@ void TextKinds::add(const PDTextKindRec& given) {
   if (given.size <= offsetof(PDTextKindRec, value) || given.size > sizeof given || !given.name ||
       !*given.name)
     return;
-  /* Round `size` down, so that a callback pointer that it covers only in part stays null. */
+  /* Round `size` down to a multiple of the pointer size, so that a callback pointer that lies only partly
+   * within `size` stays null. */
   const size_t whole =
       given.size > offsetof(PDTextKindRec, create) ? given.size - given.size % sizeof(void*) : given.size;
   PDTextKindRec record = {};

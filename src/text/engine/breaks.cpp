@@ -192,15 +192,16 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
   }
   const PDTextRun &run = chain_.runOf(character), &nextRun = chain_.runOf(next);
 
-  /* Consecutive punctuation is not split, as in "...". */
+  /* Consecutive punctuation, as in "...", stays in one word. This applies only if the character's class is
+   * the sole reason for the break: it has no break flag other than kBreak. */
   const bool onlyByClass =
       (character.flags & (kBreak | kBreakBefore | kWhiteSpace | kHardLineEnd | kLineEnds)) == kBreak;
   if (onlyByClass && next.is(kCharWordDelimiter) && !next.is(kCharThai | kCharSpace) &&
       character.is(kCharPunctuation) == next.is(kCharPunctuation) && run.ocTag == nextRun.ocTag)
     character.flags &= ~kBreak;
 
-  /* kCharUnlisted is the class of ideographs, among others. Each is a word of its own, and a gap after an
-   * ideograph does not count as a space. */
+  /* kCharUnlisted is the character class of ideographs, among others. Each character of that class is a
+   * word of its own, and a gap after an ideograph does not count as a space. */
   if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
     character.flags |= kBreak;
     next.flags |= kBreakBefore;

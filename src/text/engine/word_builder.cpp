@@ -96,7 +96,8 @@ bool WordBuilder::relateToLastRun(size_t first) {
     end.flags |= kLineEnds | kBreak;
     return true;
   }
-  /* Two layers may show different text at the same position; sorting must not interleave it. */
+  /* Start a new line when the orientation, the artifact status or the layer (`ocTag`) changes. Two layers
+   * may show different text at the same position, and sorting a line must not interleave the two texts. */
   if (run.isVertical() != last.isVertical() || run.isArtifact != last.isArtifact || run.ocTag != last.ocTag)
     return true;
 

@@ -104,7 +104,8 @@ class TextReport {
   }
 
   bool reportWord(PDWordFinder finder, const PDWordRec& word, ByteMarks marks, std::string_view separator) {
-    /* A range may split a UTF-16 unit. The unit is selected if its first byte is. */
+    /* A selection may begin or end between the two bytes of a UTF-16 unit. The unit is selected if its
+     * first byte is. */
     const auto isMarked = [&](size_t byte) { return marks[word.isUnicode() ? byte & ~size_t{1} : byte]; };
     PDStyleRec first = {word.styleRuns, word.style, 0, finder};
     for (PDStyle style = &first; style; style = style->next) {

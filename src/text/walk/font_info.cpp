@@ -111,7 +111,8 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   constexpr char16_t firstSpecial = 0xFFF0;
   if (!textCMap_) return {};
   String16 text = textIn(textCMap_, shown.code, shown.length);
-  /* Many producers write two-byte codes in the ToUnicode CMap of a simple font. */
+  /* For a simple font (`names_` is set), retry with a code length of 2: many producers write two-byte
+   * codes in the ToUnicode CMap of such a font. */
   if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)))
     text = textIn(textCMap_, shown.code, 2);
   if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();

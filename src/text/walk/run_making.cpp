@@ -55,8 +55,8 @@ PDTextRun measureRun(const ShownString& string) {
   run.end =
       run.along(toPage.map(string.glyphs.back().origin)) + std::abs(string.glyphs.back().shown.width) * scale;
 
-  /* Character spacing beyond half an em is a jump to the next column, so it is clamped when estimating the
-   * width of a space. */
+  /* Character spacing beyond half an em is taken as a jump to the next column. So `spacing`, which goes
+   * into the estimated width of a space, is limited to half an em. */
   run.charSpacing = (backwards ? -string.charSpacing : string.charSpacing) * scale;
   const float em = string.font.em * scale, spacing = std::clamp(run.charSpacing, 0.0f, em / 2);
   const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);

@@ -13,7 +13,7 @@ inline void DCTDecoder::readDC(Scan::Part& part) {
 }
 
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
-#pragma GCC unroll 8 /* a single memset would compile to a string instruction, which is slow to start */
+#pragma GCC unroll 8 /* Unrolled: one large memset would use an instruction that is slow to start. */
   for (int row = 0; row < 8; ++row) std::memset(block + 8 * row, 0, 8 * sizeof *block);
   readDC(part);
   block[0] = static_cast<int16_t>(part.before);

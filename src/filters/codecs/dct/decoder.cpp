@@ -158,7 +158,8 @@ void DCTDecoder::decodeAllScans() {
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);
-      /* A refinement scan cannot be decoded after an earlier scan was cut off. */
+      /* Once a scan was cut off, skip the scans that refine AC coefficients (`high` and `first` both
+       * nonzero): they cannot be decoded without the lost data. */
       if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
       bits_.finish();
     } while (readSegments());

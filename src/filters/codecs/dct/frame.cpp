@@ -7,7 +7,7 @@ namespace tovk {
 void DCTFrame::layOut() {
   require(!components.empty() && components.size() <= 4, DCTError::badSegment);
   require(width > 0 && height > 0, DCTError::badSegment);
-  /* Sampling factors mean nothing for one component. */
+  /* An image with a single component has no subsampling, whatever its sampling factors say. */
   if (components.size() == 1) components[0].h = components[0].v = 1;
   for (const DCTComponent& component : components) {
     require(component.h >= 1 && component.h <= 4 && component.v >= 1 && component.v <= 4,

@@ -77,7 +77,8 @@ TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restr
 bool DCTRows::next(uint8_t* out) {
   const DCTFrame& frame = decoder_.frame;
   if (row_ >= frame.height) return false;
-  /* A row is blended with the line below, which may belong to the next row of MCUs. */
+  /* Decode one row of MCUs ahead: upsampling blends in the line of samples below, which may belong to that
+   * next row. */
   const uint32_t unitRow = row_ / (8 * frame.vMost);
   while (unitRows_ < unitRow + 2 && unitRows_ < frame.unitsHigh && decoder_.decodeUnitRow()) ++unitRows_;
   if (unitRow >= unitRows_) return false;

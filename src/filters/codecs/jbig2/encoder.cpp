@@ -25,7 +25,7 @@ Vector<uint8_t> pageInformation(const JBIG2Bitmap& bitmap) {
   Vector<uint8_t> data;
   writeNumber(data, bitmap.width, 4);
   writeNumber(data, bitmap.height, 4);
-  writeNumber(data, 0, 4); /* no resolution */
+  writeNumber(data, 0, 4); /* the resolution is unknown */
   writeNumber(data, 0, 4);
   data.push_back(lossless);
   writeNumber(data, 0, 2); /* no stripes */
@@ -56,7 +56,7 @@ void adaptToHalftones(const JBIG2Bitmap& bitmap, JBIG2GenericParameters& paramet
   size_t second = best;
   for (int16_t y = -reach; y <= 0; ++y)
     for (int16_t x = -reach; x <= (y < 0 ? reach : -1); ++x) {
-      if (y >= -2 && x >= -4 && x <= 3) continue; /* already in the template */
+      if (y >= -2 && x >= -4 && x <= 3) continue; /* skip the pixels that the template covers */
       const size_t count = differences({x, y});
       if (count < best) {
         parameters.adaptive[1] = std::exchange(parameters.adaptive[0], {x, y});

@@ -142,8 +142,8 @@ class ContextWalk {
         context =
             (context << 1 & shifted) | (uppers >> bit & upperBit) | (lowers >> bit & lowerBit) | (pixels & 1);
         pixels <<= 1;
-        /* A branch, unlike arithmetic on the result, lets the processor speculate past the decoding; most
-         * pixels equal the one before. */
+        /* A branch is faster here than arithmetic on the decoded bit: the branch is usually predictable,
+         * so the processor can run ahead of the decoder. */
         if (decoder.decode(contexts[context])) [[unlikely]]
           pixels |= 1;
       }
