@@ -183,10 +183,9 @@ class Insertion {
   }
 
   void announceInsertion() {
-    PDMergeCtx* const outer =
-        /* Save the context announced so far, since this insertion may have been started by a listener of
-         * another one. */
-        std::exchange(announcedContextOf(target_), &context_);
+    /* Save the context announced so far, since this insertion may have been started by a listener of
+     * another one. */
+    PDMergeCtx* const outer = std::exchange(announcedContextOf(target_), &context_);
     const auto restore = onExit([&] { announcedContextOf(&checked(target_)) = outer; });
     BXNotifyDocDidInsertPages(target_, after_, source_, request_.sourceFirst, request_.sourceLast, error_);
   }
