@@ -26,18 +26,19 @@ inline bool isName(KelObj obj, BXAtom name) { return isName(obj) && KelNameValue
 
 /* The entry of a dictionary or of a stream's dictionary; the null object when `container` is neither. */
 KelObj entryOf(KelObj container, BXAtom key);
-/* The same, and also the null object when the entry has another type. */
+/* Like the function above, but also returns the null object when the entry is not of `type`. */
 KelObj entryOf(KelObj container, BXAtom key, KelType type);
 inline KelObj dictOf(KelObj container, BXAtom key) { return entryOf(container, key, KelTypeDict); }
 inline KelObj arrayOf(KelObj container, BXAtom key) { return entryOf(container, key, KelTypeArray); }
 /* BXAtomNull when the entry is missing or no name. */
 BXAtom nameOf(KelObj container, BXAtom key);
 
-/* Empty for any other type. */
+/* These return the object's value, or nothing when it has another type. */
 std::optional<double> asNumber(KelObj obj);
 std::optional<int32_t> asInteger(KelObj obj);
 std::optional<bool> asBoolean(KelObj obj);
-/* The bytes of a string, valid as long as those of KelStringValue; none for any other type. */
+/* The bytes of a string object; empty for any other type. They stay valid as long as the result of
+ * KelStringValue would. */
 std::string_view stringBytes(KelObj obj);
 
 /* 0 when `array` is no array. */

@@ -58,7 +58,8 @@ Number numberOf(KelObj obj) {
   }
 }
 
-/* A direct scalar, held in the KelObj itself, or a new indirect object. */
+/* Makes a number or boolean from its 32 bits. A direct one is held in the KelObj itself; an indirect one
+ * gets a table entry. */
 KelObj newScalar(KelDoc doc, bool indirect, KelInternalType type, uint32_t bits) {
   if (!indirect) return {type, 0, 0, bits};
   require(doc);

@@ -51,7 +51,8 @@ inline bool KelObjIsDirectTableHeld(KelObj obj) {
 inline bool KelObjHasEntry(KelObj obj) { return obj.indirect || KelObjIsDirectTableHeld(obj); }
 inline bool sameBits(KelObj a, KelObj b) { return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b); }
 
-/* A key for an indirect object that does not depend on whether its type was known when the value was made. */
+/* Identifies an indirect object, as a key for sets and maps. Leaves out the `type` field, which differs
+ * between references made before and after the object was loaded. */
 inline uint64_t KelObjIdentity(KelObj obj) { return uint64_t{obj.generation} << 32 | obj.value; }
 
 inline uint32_t KelMakeIDWord(uint32_t slot, uint32_t number, bool indirect) {
@@ -71,11 +72,11 @@ struct KelObjView {
   KelObjEntry* entry;
 };
 
-/* The document in the slot that an id word names; null when it is closed. */
+/* The document in the slot that an id word names; null when that document is closed. */
 KelDoc KelDocFromIndex(uint32_t idWord);
 
-/* Finds and loads an object, and raises unless it has the expected public type (kelAny, or kelDictOrStream).
- * Without `load` it is only loaded when its type is not known yet. */
+/* Finds and loads an object. Raises unless its public type is `expected`, which may also be kelAny or
+ * kelDictOrStream. Without `load`, the object is only loaded when its type is not known yet. */
 KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load = true);
 [[noreturn]] void KelRaiseWrongType(KelInternalType expected);
 

@@ -46,7 +46,8 @@ void KelObjWalkerRec::call(List list, KelObj obj, bool repeated) {
     if (lists[list][n].procedure(obj, repeated, stream, lists[list][n].clientData)) return;
 }
 
-/* Leaves are reported at once; a container becomes the innermost level. */
+/* Calls the `leaf` callbacks for a simple object. For a container, calls the `begin` callbacks and pushes
+ * the container on `path`. */
 void KelObjWalkerRec::visit(KelObj obj) {
   bool repeated = obj.indirect && !visited.insert(KelObjIdentity(obj)).second;
   KelType type = KelObjGetType(obj);

@@ -1,7 +1,8 @@
-/* A walk over everything that can be reached from an object, and its XML form.
+/* A walk over everything that can be reached from an object. By default the walk writes the objects as
+ * XML.
  *
- * The walker visits each object once. It has a list of callbacks for each event, and calls them, the one
- * added last first, until one returns true. The callbacks that write the XML are added first, so a
+ * The walker visits each object once. It has a list of callbacks for each event. It calls them from the
+ * newest to the oldest, until one returns true. The callbacks that write the XML are the oldest, so a
  * client's callback can override them. */
 #pragma once
 
@@ -34,8 +35,9 @@ void KelObjWalkerAddStreamDataProc(KelObjWalker walker, KelObjWalkerProc procedu
 /* Adds a callback for the destruction of the walker. */
 void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData);
 
-/* The path from the first object to the current one. Depth 0 is the start; the key is an atom, or the
- * index of an array element, or -1. */
+/* These describe the chain of containers from the object where the walk began down to the current object.
+ * Depth 0 stands for the start and has no container. The key at a depth tells which item of that container
+ * is being visited: an atom in a dictionary, an index in an array, or -1 for none. */
 int32_t KelObjWalkerGetDepth(KelObjWalker walker);
 int32_t KelObjWalkerGetPathKey(KelObjWalker walker, int32_t depth);
 KelObj KelObjWalkerGetPathContainer(KelObjWalker walker, int32_t depth);

@@ -58,7 +58,8 @@ void dropUnreachable(KelIndirectEntry* entry) {
 /* Points an entry at the object's place in the new file. */
 void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
   if (place.kind == KelSavedPlace::free) return dropUnreachable(entry);
-  /* An object or xref stream that reuses the number of an old one. */
+  /* In the new file, this number belongs to an object stream or cross-reference stream that the save made.
+   * The old object is dropped. */
   if (place.kind == KelSavedPlace::ownStream) {
     entry->doc()->acquired.erase(entry->id);
     KelObjEntryForget(entry, kelNotRead, 0);
@@ -85,8 +86,9 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
   BXRaise(code);
 }
 
-/* Reads the new file's cross-reference sections into fileState_, by swapping that with the document
- * meanwhile. The object table that this fills is not used: the saver knows where the objects are. */
+/* Reads the new file's cross-reference sections into fileState_. The reading functions work on the
+ * document, so the two are swapped during the read. The object table that the read fills is not used: the
+ * saver knows where the objects are. */
 void KelAdoption::readSections(BXFile file) {
   fileState_.file = file; /* so that KelDocSetFile does not reset headerOffset */
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
@@ -99,13 +101,13 @@ void KelAdoption::readSections(BXFile file) {
   });
   trade();
   if (code) BXRaise(code);
-  /* If the new file's on-demand section covers fewer objects than the old one's, read all entries from the
-   * old file now. */
+  /* The oldest cross-reference section (`lazy`) is read on demand. If the new file's covers fewer objects
+   * than the old file's, read all entries from the old file now. */
   if (!full_ && fileState_.lazy.count < doc_->lazy.count)
     KelDocForEachIndirect(doc_, 1, [](auto*) { return true; });
 }
 
-/* The save may have changed the filters of a stream. */
+/* Whether the save may have changed the filters of the stream with the dictionary `dict`. */
 bool KelAdoption::mayHaveNewFilters(KelObj dict) const {
   return saver_.request().flags & filterFlags || KelStreamCryptFilterName(dict) != BXAtomNull ||
          KelStreamIsEmbeddedFile(dict);
@@ -135,9 +137,9 @@ void KelAdoption::makeRoom() {
   for (uint32_t number = size_; number < doc_->indirect.size; ++number) KelDocLookupIndirect(doc_, number);
 }
 
-/* After a save that renumbers: maps the file's new numbers to the table's, which stay as they are. The
- * file's object streams and cross-reference streams get new entries at the end; dropped objects get
- * numbers that are not in the file. */
+/* After a save that renumbers: fills numbers_, which maps object numbers in the new file to table indices.
+ * Objects keep their table indices. The file's object streams and cross-reference streams get new entries
+ * at the end of the table. Objects that were not written get numbers beyond those in the file. */
 void KelAdoption::renumber() {
   const auto& numbers = *doc_->newNumbers;
   const uint32_t inFile = static_cast<uint32_t>(saver_.places.size());

@@ -19,7 +19,8 @@ class KelAdoption {
   struct Stream {
     KelIndirectEntry* entry;
     uint64_t data, length;
-    /* As in the new file; null unless the save may have changed its filters. */
+    /* The stream's dictionary as written in the new file; null unless the save may have changed the
+     * filters. */
     std::unique_ptr<ObjTree> dictionary;
   };
 

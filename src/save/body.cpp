@@ -35,7 +35,7 @@ class KelObjStmBuilder {
 
   uint64_t First() const { return index_.Target()->Tell(); }
 
-  /* The pairs of number and offset, then the objects, encoded. */
+  /* Returns the compressed data of the object stream: the pairs of number and offset, then the objects. */
   IOStm Finish() {
     ScratchStm result;
     IOStm encoder = FlateEncodeFilterNew(result.Target(), true, {}, 9);
@@ -103,7 +103,8 @@ void KelSaver::WriteObject(KelIndirectEntry* entry) {
   request_.monitor->IncrementValue();
 }
 
-/* Unloads an object that was loaded only to be written. */
+/* Unloads an object that was loaded only to be written. `before` and `place` are the entry's state and
+ * file offset before that load. */
 void KelSaver::forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place) {
   if (places[KelObjGetSaveID(entry).number].loaded || entry->isModified()) return;
   if (before == kelAtOffset) {

@@ -9,8 +9,8 @@ namespace tovk {
 
 Compressor::Compressor(PDDocRec& doc) : doc_(doc), visited_(doc.kel->indirect.size) {}
 
-/* Pages and the structure tree root are marked as visited first: many objects refer to them, and they get
- * groups of their own. */
+/* The pages and the root of the structure tree are marked as visited before the catalog is followed. Many
+ * objects refer to them, and they must end up in groups of their own. */
 Vector<KelSaveGroup> Compressor::Run(bool everything) {
   KelSaveGroup document, pages, resources, structure, others;
   KelObj structureRoot = KelDictGet(doc_.catalog, atoms::StructTreeRoot);

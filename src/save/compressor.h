@@ -11,7 +11,8 @@ class Compressor {
  public:
   explicit Compressor(PDDocRec& doc);
 
-  /* Makes groups for everything, or only for the structure tree and the objects that nothing else reaches. */
+  /* Returns the groups of objects to compress together: for all objects with `everything`, else one group
+   * for the structure tree. */
   Vector<KelSaveGroup> Run(bool everything);
 
  private:

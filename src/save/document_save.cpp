@@ -101,8 +101,8 @@ class DocumentSave {
   std::unique_ptr<LinOrdering> linearization_;
 };
 
-/* Restores the document's IDs and its encryption for the next save, which a save changes before it writes,
- * unless keep() is called. */
+/* Unless keep() is called, the destructor restores what a save changes in advance: the document's IDs and
+ * its encryption settings for the next save. */
 class TrialScope {
  public:
   explicit TrialScope(KelDoc doc)
@@ -201,7 +201,8 @@ void DocumentSave::updateMetadata() {
   unlessDamaged([&] { PDDocSyncXMPForSave(&doc_, options); });
 }
 
-/* The first identifier is permanent: keys depend on it. The second one changes with every save. */
+/* Renews the two strings of the trailer's ID. The first is set only once, since encryption keys depend on
+ * it. The second changes with every save. */
 void DocumentSave::renewIdentifiers(Kind kind) {
   bool hasNone = kel_->permanentID.empty();
   if (hasNone && kind != whole && KelDocIsEncrypted(kel_)) return;
@@ -286,8 +287,8 @@ void DocumentSave::writeWhole() {
   if (linearization_) doc_.flags |= kPDDocLinearized;
 }
 
-/* Saves into a copy of the file, from which earlier revisions are truncated; the copy then replaces the
- * file. */
+/* Saves into a copy of the file, from which the last `params_.revisions` revisions are cut off first. The
+ * copy then replaces the file. */
 void DocumentSave::writeUpdateWithoutRevisions() {
   NewFile file(target_);
   IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
@@ -296,7 +297,8 @@ void DocumentSave::writeUpdateWithoutRevisions() {
   saveInto(file);
 }
 
-/* Whether the save succeeds or not, the document ends up owning the file that it reads. */
+/* Saves into `file`. If the document has switched to that file, it takes ownership of it, even when the
+ * save raised. */
 void DocumentSave::saveInto(NewFile& file) {
   request_.finish = [&] { file.TakePlace(); };
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
@@ -320,8 +322,8 @@ bool isEmptyOrUpdateFile(BXFile file) {
   return size == 0 || std::string_view(start, size) == updateHeader;
 }
 
-/* Each save appends a section to the update file. The new section's Prev points to the previous one only
- * if this document wrote that one. */
+/* Each save appends a cross-reference section to the update file. The section gets a Prev only if the file
+ * is still as this document's last save left it. */
 void DocumentSave::writeUpdateFile() {
   static const char key = 0;
   auto& last = documentPart<LastUpdateFile>(doc_, &key);

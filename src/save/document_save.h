@@ -1,5 +1,5 @@
 /* Saving a PDDoc: the choice of full or incremental, metadata and identifiers, encryption, and what
- * becomes of the open document afterwards. The objects are written by save.h. */
+ * becomes of the open document afterwards. The functions of save.h write the objects. */
 #pragma once
 
 #include "tovk/pd/saving.h"

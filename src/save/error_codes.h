@@ -1,4 +1,4 @@
-/* The codes that saving raises, or shows as the state of a long save. */
+/* The error codes that saving raises, and the codes whose messages it shows as progress texts. */
 #pragma once
 
 #include "document/error_codes.h"

@@ -25,13 +25,14 @@ void forEachKnownEntry(KelDoc doc, F&& procedure) {
   }
 }
 
-/* The changed objects: those that are written singly, and by collection those that go into object streams. */
+/* The changed objects. `single` has those to be written outside object streams; `collected` has the
+ * others, by collection. */
 struct Changes {
   Vector<KelIndirectEntry*> single;
   Map<uint32_t, KelSaveGroup> collected;
 };
 
-/* Whether an object stream of the collection holds the object. */
+/* Whether the object is stored in one of the object streams of its own collection. */
 bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
   for (KelObj stream : doc.collections[entry->collection - 1]->streams)
     if ((stream.value & kelNumberMask) == entry->objStmNumber) return true;
@@ -116,9 +117,9 @@ void KelIncrementalSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* Writes an update file: a separate file of changes, which is read in addition to the document's own. The
- * new section holds all changes or, if it is chained to the previous one, only those since that was
- * written. */
+/* Writes an update file: a separate file of changes, which is read in addition to the document's own.
+ * Normally all changes are written. With `chain`, only the changes since the last such save are, and Prev
+ * points to the section of that save. */
 void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   const bool chain =

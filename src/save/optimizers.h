@@ -1,5 +1,5 @@
-/* The passes that make a document smaller before it is saved. They need layers above this one, which
- * register them. */
+/* The passes that make a document smaller before it is saved. They are implemented in a higher layer
+ * (editing), which registers them here. */
 #pragma once
 
 #include "tovk/pd/saving.h"

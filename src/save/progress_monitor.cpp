@@ -61,7 +61,8 @@ void BXProgressMonitorC::SetCurrValue(int32_t value) {
 bool BXProgressMonitorC::IsCancelled() const { return cancel_ && cancel_(cancelData_); }
 
 void BXProgressMonitorC::ReportError(BXErrorCode code) {
-  constexpr BXErrorCode noError = 0x40000000; /* has a message, which must not be shown */
+  /* This code means success, yet has a message, which must not be shown. */
+  constexpr BXErrorCode noError = 0x40000000;
   char message[200] = "";
   if (!reports_ || code == noError || !BXGetErrorString(code, message, sizeof message) || !*message) return;
   TextHolder text(BXTextFromEncoded(message, PDGetHostEncoding()));

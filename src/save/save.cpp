@@ -18,7 +18,7 @@
 namespace tovk {
 namespace {
 
-/* The document's output state while a save runs. */
+/* Sets the document's output stream and save flags while the scope lasts. */
 class OutputScope {
  public:
   OutputScope(KelDoc doc, IOStm output, uint32_t flags)
@@ -81,7 +81,8 @@ class KelSaveKeyScope {
   KelCryptSet written_;
 };
 
-/* A renumbering lasts for the save only, unless the document adopts the file. */
+/* Discards the new object numbers of a renumbering save when the scope ends. If the document adopts the
+ * file, it has taken them over by then. */
 class NewNumbersScope {
  public:
   explicit NewNumbersScope(KelDoc doc) : doc_(doc) {}
@@ -93,8 +94,9 @@ class NewNumbersScope {
   KelDoc doc_;
 };
 
-/* Adjusts the catalog's Version entry for a save. A full save puts the version in the header and needs no
- * entry; an incremental update cannot change the header. */
+/* Adjusts the catalog's Version entry for a save, and restores it afterwards unless keep() is called. A
+ * full save removes the entry, since the header has the version. An incremental update sets the entry,
+ * since it cannot change the header. */
 class CatalogVersionScope {
  public:
   CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
@@ -152,7 +154,8 @@ void warn(KelDoc doc, uint32_t code) {
     BXWarningDispatch(kBXWarningFile, code, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
 }
 
-/* Rejects an encryption dictionary that asks for more than its V supports: no reader could open the file. */
+/* Rejects an encryption dictionary whose key Length is more than its V supports: no reader could open the
+ * file. */
 void checkEncryptDict(KelObj encrypt) {
   if (!isDict(encrypt)) return;
   int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0),
@@ -316,7 +319,7 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
     if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
     bool isCopy =
         flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
-    require(isCopy, err::needsFullSave); /* an update must follow a copy of the document's file */
+    require(isCopy, err::needsFullSave); /* an update can only be appended to a copy of the document's file */
     return KelDocSaveFull(doc, file, request);
   }
   bool isOwn = !file || file == doc->file;

@@ -1,19 +1,20 @@
-/* Saves the objects of a document: see saver.h for how. */
+/* Saves the objects of a document. saver.h describes how they are written. */
 #pragma once
 
 #include "save/saver.h"
 
 namespace tovk {
 
-/* Writes the document into a file: in full into an empty file, or as an update after a copy of the bytes
- * that it was read from. On failure the output is useless, and the document is unchanged. */
+/* Writes the document into `file`. For a full save, `file` is empty. For an incremental one, it holds the
+ * bytes that the document was read from, and the update is appended. On failure the output is useless, and
+ * the document is unchanged. */
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request);
 
 /* Appends an incremental update to the document's own file, and cuts it off again when the save fails. */
 void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request);
 
-/* Whether an incremental update cannot express the changes. The key is the one that the next save is to
- * use. */
+/* Whether the changes need a full save, because an incremental update cannot express them. `key` is the
+ * encryption key that the next save is to use. */
 bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed);
 
 }  // namespace tovk

@@ -17,26 +17,27 @@ namespace tovk {
 
 struct LinOrdering;
 
-/* Objects that share object streams, by their numbers. */
+/* Objects that a save stores in object streams together. `members` holds their object numbers in the
+ * document. */
 struct KelSaveGroup {
   Vector<uint32_t> members;
-  uint32_t collection = 0; /* index + 1 of the document's collection that they are from */
+  uint32_t collection = 0; /* index + 1 of the members' collection in the document; 0 for none */
 };
 
 struct KelSaveRequest {
-  uint32_t flags = 0;           /* KelSaveFlag... */
-  KelVersion version;           /* for the header of a whole file; 0.0: the document's */
-  const char* header = nullptr; /* instead of "%PDF-" and the version */
+  uint32_t flags = 0;           /* a combination of KelSaveFlag bits */
+  KelVersion version;           /* the version in a full save's header; 0.0 keeps the document's */
+  const char* header = nullptr; /* if not null, replaces "%PDF-" and the version */
 
   /* The encryption of a full save; an update is always encrypted like its file. */
   KelObj encrypt = {};
   KelDocCryptKey key;
-  /* Truncates a key that is too long for version 1, and raises for one that is too long for the others. */
+  /* Sets `key`. A key that is too long is truncated if `cryptVersion` is 0 or 1, and raises otherwise. */
   void setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes);
 
   /* The grouping into object streams for a full save; null: keep the document's. */
   const Vector<KelSaveGroup>* groups = nullptr;
-  uint32_t revisions = 0;                /* the number of earlier updates that this one replaces */
+  uint32_t revisions = 0;                /* how many of the file's last revisions this update replaces */
   BXProgressMonitorC* monitor = nullptr; /* must not be null */
   KelSaveWriteNotifier notifier;
   LinOrdering* linearization = nullptr; /* the layout of a linearized file; else null */
@@ -52,7 +53,7 @@ struct KelSavedPlace {
     ownStream /* an object stream or cross-reference stream that the saver made */
   };
 
-  uint64_t where = 0; /* the offset, the object stream's number, or the next free number */
+  uint64_t where = 0; /* by `kind`: the next free number, the file offset, or the object stream's number */
   uint32_t index = 0; /* index in the object stream, for inObjStm */
   uint16_t generation = 0;
   Kind kind = free;
@@ -61,7 +62,7 @@ struct KelSavedPlace {
 
 class KelSaver {
  public:
-  /* Positions in the file count from `start`, where its header is. */
+  /* `start` is the position of the PDF header in `output`; all file offsets count from there. */
   KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request);
   virtual ~KelSaver() = default;
   KelSaver(const KelSaver&) = delete;
@@ -74,7 +75,7 @@ class KelSaver {
 
   Vector<KelSavedPlace> places; /* by object number in the new file */
   Vector<KelSaveGroup> groups;  /* what was written into object streams */
-  uint64_t xrefOffset = 0;      /* of the newest cross-reference section; 0: none was written */
+  uint64_t xrefOffset = 0;      /* file offset of the newest cross-reference section; 0: none was written */
   KelVersion version;
 
  protected:
@@ -83,16 +84,16 @@ class KelSaver {
   void WriteHeader();
   /* Writes an object unless this save did so already. */
   void WriteObject(KelIndirectEntry* entry);
-  /* Writes a group into as many object streams as it needs. `base` is an object stream of the file that
-   * they extend, or 0. */
+  /* Writes a group into as many object streams as it needs. `base` is the number of an existing object
+   * stream for their Extends entries, or 0. */
   void WriteObjectStreams(const KelSaveGroup& group, uint32_t base = 0);
   /* The numbers of the object streams written so far, and of their members. */
   Vector<uint32_t> CompressedNumbers() const;
   /* Writes these objects and returns the numbers that the cross-reference section must list
    * (incremental_saver.cpp). */
   Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries);
-  /* Writes one object stream under this number. `base` is the first stream of its group, which the later
-   * ones extend. */
+  /* Writes one object stream with the object number `stream`. `base` is the object number for its Extends
+   * entry, or 0 for none. */
   void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
   uint32_t NewStreamNumber();
   void WriteOwnStream(uint32_t number, std::string_view entries, IOStm data);
@@ -103,12 +104,14 @@ class KelSaver {
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
-  /* Writes a cross-reference stream for `numbers` as object `own`, which is among them. `size` is one more
-   * than the highest number in the file so far. A field that is 0 throughout takes `leastWidth` bytes. */
+  /* Writes a cross-reference stream that lists `numbers`. The stream's object number is `own`, which must
+   * be in `numbers`. `size` is one more than the highest object number in the file so far. `leastWidth` is
+   * the least width in bytes of the second and third field. */
   void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
                          bool withRoot, uint32_t leastWidth);
   void WriteTrailer(uint64_t previous);
-  /* The end of a hybrid file: a table that older readers understand, and an empty one with the XRefStm. */
+  /* Writes the end of a hybrid file: a cross-reference table for older readers, then an empty table whose
+   * trailer has XRefStm. `stream` and `previous` are the file offsets for XRefStm and Prev. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
   void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
 
@@ -155,8 +158,8 @@ class KelIncrementalSaverEx final : public KelSaver {
   void Save() override;
 };
 
-/* Marks by number what is reachable from the catalog, the information dictionary, `encrypt` and acquired
- * objects. */
+/* Returns a flag for each object number: whether the object is reachable from the catalog, the information
+ * dictionary, `encrypt` or an acquired object. */
 Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
 
 }  // namespace tovk

@@ -73,7 +73,8 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
   linkFree(numbers);
   StmWriteLine(*output_, "xref");
   if (numbers.empty()) StmWriteLine(*output_, "0 0");
-  /* Compressed objects are listed as free, in a chain of their own; this is the last one so far. */
+  /* A table lists object streams and their members as free, linked in a chain of their own. `hidden` is
+   * the number of the last one listed so far. */
   uint32_t hidden = 0;
   for (size_t first = 0; first < numbers.size();) {
     size_t end = endOfRun(numbers, first);

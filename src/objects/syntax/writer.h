@@ -7,7 +7,8 @@
 
 namespace tovk {
 
-/* Callbacks that learn where a save wrote the changed objects. At most one is set. */
+/* Callbacks that are told the offset and length at which a save wrote each object that has the flag
+ * kelEntryReportPosition. At most one of the two is set. */
 struct KelSaveWriteNotifier {
   void (*proc64)(KelObj obj, uint64_t offset, uint64_t length, void* clientData) = nullptr;
   void (*proc32)(KelObj obj, uint32_t offset, uint32_t length, void* clientData) = nullptr;
@@ -17,7 +18,7 @@ struct KelSaveWriteNotifier {
   void report(KelObj obj, uint64_t offset, uint64_t length) const;
 };
 
-/* An output, and whether what was written last needs a space before the next word or number. */
+/* Writes tokens to `target`. `separate` says that a space must come before the next word or number. */
 struct KelObjWriter {
   explicit KelObjWriter(IOStm target, const KelSaveWriteNotifier* notifier = nullptr)
       : target(std::move(target)), notifier(notifier) {}
@@ -28,8 +29,8 @@ struct KelObjWriter {
   int depth = 0; /* current nesting depth of direct objects */
 };
 
-/* Writes an indirect object with its label and "endobj", or its value alone, and records the offset in its
- * entry. Strings and streams are encrypted as the output requires. */
+/* Writes an object. An indirect one gets its label and "endobj" if `withLabel` is set, and its entry
+ * records the offset in the output. Strings and streams are encrypted as the output requires. */
 void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
 /* Writes a value as an element of a container: "5 0 R", or a direct object itself. */
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
@@ -45,7 +46,8 @@ void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
 
-/* `size` is one more than the highest number in the file; with 0, neither Size nor Prev is written. */
+/* Writes "trailer" and its dictionary. `size` is one more than the highest object number in the file; with
+ * 0, neither Size nor Prev is written. `previous` is the file offset for Prev. */
 void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
 void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
 void KelWriteStartXref(BXStmRec& target, uint64_t offset);
@@ -60,7 +62,7 @@ void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, b
 
 /* Writes a stream's dictionary and data. The options of a save may change its filters. */
 void KelStreamWriteBody(KelObjWriter& writer, KelObj stream);
-/* The decoded data as a PostScript string. */
+/* Writes a stream's decoded data as a PostScript string. */
 void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLevel);
 /* The offset of the data's first byte in the output to which the stream was last written. */
 uint64_t KelStreamWrittenPos(KelObj stream);

@@ -1,8 +1,9 @@
-/* The XML form of objects, written by procedures of the walker.
+/* Writes objects as XML, through callbacks of a KelObjWalker.
  *
- * An element stands for an object: DICT, ARRAY, STREAM, NULL, INT, FIXED, BOOL, NAME or STRING. DEFINE names
- * an indirect object where it is first met, REF names it again later, KEY is its key in a dictionary. What
- * XML cannot hold is written in hexadecimal digits, so that the text can be read back to the same objects. */
+ * Each object is an element: DICT, ARRAY, STREAM, NULL, INT, FIXED, BOOL, NAME or STRING. The attribute
+ * DEFINE gives the number of an indirect object where it is first met, and REF where it is met again. KEY
+ * is the object's key in its dictionary. Bytes that XML cannot hold are written in hexadecimal, so that
+ * nothing is lost. */
 #include <algorithm>
 
 #include "objects/document.h"
@@ -40,7 +41,8 @@ void writeCode(BXStmRec& out, uint32_t code) {
   StmWriteChar(out, ';');
 }
 
-/* XML parsers turn a carriage return into a line feed, unless it is a character reference. */
+/* Writes a character as XML text. A carriage return becomes a character reference, because XML parsers
+ * would turn a literal one into a line feed. */
 void writeEscaped(BXStmRec& out, char c) {
   switch (c) {
     case '"': return StmWriteCString(out, "&quot;");
@@ -53,8 +55,9 @@ void writeEscaped(BXStmRec& out, char c) {
   }
 }
 
-/* The text of a name: escaped, or with "%XX" for whatever is not plain. White space other than spaces does
- * not survive in an attribute, and a percent sign would be taken for such an escape. */
+/* Writes a name as the value of an XML attribute. Control codes and non-ASCII bytes, which an attribute
+ * would not preserve, become "%XX", and so does the percent sign. A name without these uses XML escapes
+ * only. */
 void writeNameText(BXStmRec& out, std::string_view text) {
   auto isPlain = [](char c) { return c >= 32 && c != 127 && c != '%'; };
   if (std::all_of(text.begin(), text.end(), isPlain)) {
@@ -106,7 +109,8 @@ uint32_t unitAt(std::string_view text, size_t at) {
   return static_cast<uint32_t>(static_cast<uint8_t>(text[at]) << 8 | static_cast<uint8_t>(text[at + 1]));
 }
 
-/* XML allows neither control codes nor unpaired surrogates. */
+/* Whether a string is UTF-16BE that XML can hold: it has a byte order mark, and no forbidden control codes
+ * or surrogates. */
 bool isUnicodeForXML(std::string_view text) {
   if (!hasByteOrderMark(text)) return false;
   for (size_t at = 2; at < text.size(); at += 2) {

@@ -35,7 +35,8 @@ class FindSink final : public KelXRefSink {
   KelDoc doc_;
 };
 
-/* Gives every stream its offset in the file; the newest section wins. */
+/* Unloads every stream object and points its entry at the file offset that the newest cross-reference
+ * section gives for it. */
 class RebindSink final : public KelXRefSink {
  public:
   explicit RebindSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size) {}

@@ -13,8 +13,8 @@ struct KelFilePlace {
   uint32_t objStmIndex = 0;
 };
 
-/* The object's place according to the newest cross-reference section that lists it; empty when it is not
- * in the file. */
+/* Returns where the object is stored, according to the newest cross-reference section that lists it;
+ * nothing when the file does not have the object. */
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry);
 
 /* Drops the loaded value of an indirect object, so that it is read again from the file. Returns false when

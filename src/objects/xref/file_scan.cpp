@@ -34,7 +34,8 @@ class Scanner {
   uint64_t length_;
   ObjTree tree_;
   KelFileScan found_;
-  /* Object number -> label offset, for objects that a later table lists as free. */
+  /* Object number -> file offset of the label, for objects that a later cross-reference table lists as
+   * free. */
   HashMap<uint32_t, uint64_t> perhapsFreed_;
 };
 
@@ -53,7 +54,7 @@ KelFileScan Scanner::run() {
   return std::move(found_);
 }
 
-/* Returns the offset at which to continue. */
+/* Parses and records the object at `label`. Returns the file offset at which the scan continues. */
 uint64_t Scanner::readObject(const Keyword& label) {
   ObjParser parser(doc_->input, label.start);
   parser.noEndstreamFrom = &doc_->noEndstreamFrom;
@@ -68,7 +69,7 @@ uint64_t Scanner::readObject(const Keyword& label) {
   return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
 }
 
-/* An encryption dictionary has no Type, but a unique combination of keys. */
+/* Recognizes an encryption dictionary by its combination of keys, since it has no Type. */
 bool isEncryptDict(ObjValue dict) {
   if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger)
     return false;
@@ -92,8 +93,9 @@ void Scanner::note(const Keyword& label) {
   if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
-/* Length is trusted when "endstream", or at least "endobj", follows the data: the next "endstream" may be
- * that of another object, and everything in between would be lost. */
+/* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" or
+ * "endobj" follows the data. Searching is the last resort: the next "endstream" may be that of another
+ * object, and everything in between would be lost. */
 uint64_t Scanner::endOfStream() {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
@@ -107,8 +109,8 @@ uint64_t Scanner::endOfStream() {
   return findEndstream(tree_.dataOffset);
 }
 
-/* If there is no further "endstream", or another stream begins first, the end is unknown and the data is
- * searched for labels. */
+/* Returns the file offset just past the "endstream" of the data that begins at offset `place`. If there is
+ * none, or another stream begins first, returns `place`, so that the scan searches the data for labels. */
 uint64_t Scanner::findEndstream(uint64_t place) {
   if (place >= doc_->noEndstreamFrom) return place;
   constexpr std::string_view word = "endstream";
@@ -120,7 +122,8 @@ uint64_t Scanner::findEndstream(uint64_t place) {
   return std::string_view(text, input_.Read(text, sizeof text)) == word ? end : place;
 }
 
-/* Returns the offset at which to continue. */
+/* Records the trailer dictionary at file offset `place`. Returns the file offset at which the scan
+ * continues. */
 uint64_t Scanner::readTrailer(uint64_t place) {
   found_.trailers.push_back({place, false});
   ObjParser parser(doc_->input, place);
@@ -128,8 +131,8 @@ uint64_t Scanner::readTrailer(uint64_t place) {
   return readable && tree_.root.type == kelDict ? parser.Tell() : place;
 }
 
-/* Handles a free record of a table. If it has the object's next generation, an update deleted the object;
- * otherwise freeUnlessHybrid decides. */
+/* Handles a free record of a cross-reference table. If its generation is one higher than the object's, an
+ * update deleted the object; otherwise freeUnlessHybrid decides. */
 void Scanner::free(uint32_t number, int64_t generation) {
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end()) return;
@@ -149,9 +152,9 @@ void Scanner::freeUnlessHybrid() {
   }
 }
 
-/* Only the free records of a table are used, for objects that an update deleted; labels are more reliable
- * for the rest. Returns the offset at which to continue: the first token that does not fit, which may
- * belong to a label. */
+/* Reads a cross-reference table for its free records, which tell what an update deleted. The other records
+ * are ignored, since labels are more reliable. Returns the file offset at which the scan continues: that
+ * of the first token that is no part of the table. */
 uint64_t Scanner::readTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;
@@ -173,7 +176,8 @@ uint64_t Scanner::readTable(uint64_t place) {
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
       if (!kind.is("f")) continue;
-      /* The table is misnumbered: a leading free record is that of object 0. */
+      /* If a table begins with a free record and object 0 was not listed yet, its numbering is taken to be
+       * wrong: that record is for object 0. */
       if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;
       hasObject0 |= first.integer == 0;
       free(static_cast<uint32_t>(first.integer + n), generation.integer);

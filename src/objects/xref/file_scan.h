@@ -16,7 +16,7 @@ struct KelLabel {
 
 struct KelFileScan {
   struct Trailer {
-    uint64_t offset; /* where the dictionary begins, or the label of a cross-reference stream */
+    uint64_t offset; /* file offset of the dictionary, or of a cross-reference stream's label */
     bool isStream;
   };
 
@@ -25,13 +25,13 @@ struct KelFileScan {
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;
-  Vector<uint64_t> deflated; /* data offsets of the first few Flate streams */
+  Vector<uint64_t> deflated; /* file offsets of the data of the first few Flate streams */
 };
 
 KelFileScan KelScanFile(KelDoc doc);
 
-/* The real offset of an object whose cross-reference entry is wrong; null when it is not in the file. The
- * file is scanned once. */
+/* Finds the label of an object whose cross-reference entry is wrong; null when the file has no such label.
+ * Only the first call scans the file. */
 const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number);
 
 }  // namespace tovk

@@ -62,7 +62,8 @@ KelObjEntry* newDirectEntry(KelDoc doc) {
   return entry;
 }
 
-/* The bytes of a record of the section that is read on demand. */
+/* Returns the bytes of the record for object `number`, in the cross-reference section that is read on
+ * demand (`doc->lazy`). */
 const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
   KelDocument::Lazy& lazy = doc->lazy;
   uint32_t length = lazy.section->entryLength;

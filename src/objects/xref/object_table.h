@@ -27,7 +27,8 @@ struct KelObjBlock {
       if (entry.hasRecord() && entry.isLoaded()) delete entry.record;
   }
 
-  uint64_t stamp = 0; /* time of the last look-up; 0 when nothing in the block can leave memory */
+  /* KelState::useCounter at the last look-up; 0 when nothing in the block can be unloaded. */
+  uint64_t stamp = 0;
   Vector<Entry> entries;
 };
 
@@ -52,28 +53,32 @@ uint32_t KelDocDirectSize(KelDoc doc);
 KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number);
 KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
 KelObjEntry* KelObjGetEntry(uint32_t idWord);
-/* The entry of a number, with its cross-reference data read. */
+/* Returns the entry for an object number, after reading its cross-reference record if necessary. Does not
+ * load the value. */
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 /* The entry that an object label names; raises when the generation differs. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
-/* The entry of an object, without loading it. Null for a reference to nothing, and for a stale value whose
- * entry was reused. */
+/* Returns the entry of an object, without loading the value. Null if the object needs no entry, does not
+ * exist, or was destroyed. */
 KelObjEntry* KelObjFindEntry(KelObj obj);
-/* Null for what was never looked up, is free, or is of another generation; changes nothing. */
+/* Like KelObjFindEntry, but reads and creates nothing: also null when the entry has not been filled in
+ * yet. */
 KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
 
 /* ---- Making them ---- */
 
 KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number); /* the table grows to hold the number */
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect);
-/* Puts an entry on the free list. With `quiet` that does not count as a change of the document. */
+/* Puts an entry on the free list. With `quiet`, the document is not marked as changed. */
 void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet);
-/* Makes room for `size` numbers, without any entries yet. */
+/* Grows the table of indirect objects to `size` object numbers. The entries are created when they are
+ * looked up. */
 void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size);
 
 /* ---- Numbers in the file ---- */
 
-/* The table index for an object number read from the file. Every parsed number goes through this. */
+/* Maps an object number read from the file to its index in the table. The two differ after a save has
+ * renumbered the objects. */
 uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number);
 
 struct KelSaveID {
@@ -85,22 +90,25 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry);
 
 /* ---- Cross-reference data on demand ---- */
 
-/* Reads the record of an entry that no newer section has set. */
+/* Fills an entry in the state kelNotRead from the cross-reference section that is read on demand. */
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry);
-/* The record of a file's object number in the section that is read on demand, which must list it. */
+/* Reads the record for `number`, an object number in the file, from the cross-reference section that is
+ * read on demand. That section must list the number. */
 struct KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number);
 
 /* ---- Storage ---- */
 
-/* Counts bytes of loaded values, and moves values out of memory when there are too many. */
+/* Adds `delta` bytes to the document's count of loaded values, and moves values to the temporary storage
+ * when the count exceeds the limit. */
 void KelDocAddStorage(KelDoc doc, int64_t delta);
 
-/* Begins a new change stamp: earlier changes have at most the stamp that this returns, later ones a higher
- * one (KelObjEntryModifiedSince). */
+/* Advances the counter with which the document stamps changed objects, and returns its old value. With
+ * that value, KelObjEntryModifiedSince tells whether an object changed after this call. */
 uint32_t KelDocTouch(KelDoc doc);
 
 /* ---- Walks ----
- * They cover the entries that exist when they begin. The callback gets an entry and returns false to stop. */
+ * A walk covers the entries that exist when it begins. The callback gets an entry and returns false to
+ * stop. */
 
 /* The first number from `number` on that may be in use. Skips the gap in a file that has one very high
  * number. */

@@ -36,7 +36,8 @@ void warnOfVersion(KelDoc doc, uint32_t code) {
   if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
 }
 
-/* Junk may precede the header. A malformed version counts as 1.6. */
+/* Searches the first kilobyte of the file for the header text `wanted`, which junk may precede. A
+ * malformed PDF version counts as 1.6. */
 Header findHeader(KelDoc doc, std::string_view wanted) {
   char start[1024];
   doc->input->SeekTo(0);
@@ -106,7 +107,7 @@ class InUseCollector final : public KelXRefSink {
   HashSet<uint32_t> numbers;
 };
 
-/* Passes on the entries of all but some numbers. */
+/* Passes the entries on to the sink `next`, except those whose object numbers are in `excluded`. */
 class ExcludingSink final : public KelXRefSink {
  public:
   ExcludingSink(KelXRefSink& next, const HashSet<uint32_t>& excluded) : next_(next), excluded_(excluded) {}
@@ -130,8 +131,9 @@ class ExcludingSink final : public KelXRefSink {
   const HashSet<uint32_t>& excluded_;
 };
 
-/* The XRefStm of a hybrid file lists the objects that its table omits or marks as free. A sink keeps the
- * first entry for each number, so the XRefStm is enumerated before the table. */
+/* Enumerates the XRefStm of a hybrid file's table, without the objects that the table lists as in use.
+ * Call this before enumerating the table: a sink keeps the first entry for each number, and the table
+ * marks these objects as free. */
 bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
   KelXRefSection* stream = KelXRefSectionBeside(table);
   if (!stream) return true;
@@ -153,8 +155,8 @@ KelXRefSection* previousSection(KelXRefSection& section) {
   return section.previous = KelDocGetXrefSection(section.doc, previous.AsUInt64());
 }
 
-/* Reads the sections from the newest to the oldest. The oldest is only read on demand if it is a single
- * subsection from object 0 on. */
+/* Reads the cross-reference sections from `section` back to the oldest. If the oldest is a single
+ * subsection that starts at object 0, its records are left to be read on demand. */
 void loadChain(KelXRefSection* section) {
   KelDoc doc = section->doc;
   Set<const KelXRefSection*> seen;
@@ -195,8 +197,8 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
-/* Raises unless the catalog and its page tree are where the table says. Objects in the object streams of
- * an encrypted file are not checked, since there is no key yet. */
+/* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the
+ * object streams of an encrypted file are not checked, since there is no key yet. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   bool encrypted = !KelObjIsNullValue(doc->encrypt);
@@ -221,7 +223,7 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   bool indirectID = id.IsNotNull() && !KelDocSetIDFromParsed(doc, id);
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   loadChain(section);
-  takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
+  takeRoots(doc, trailer); /* after loadChain, which may find more objects than Size says */
   if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
   if (section->IsStream()) /* Cross-reference streams need PDF 1.5, whatever the header says. */

@@ -7,12 +7,13 @@
 
 namespace tovk {
 
-/* Reads a document whose file is set. `header` is what the file begins with, null for "%PDF-"; a file with
- * any other header is always scanned. `xrefOffset` names the newest section, 0 for the one that the file's
- * end names. */
+/* Opens a document after KelDocSetFile. `header` is the text that the file begins with, null for "%PDF-";
+ * a file with any other header is always scanned for its objects. `xrefOffset` is the file offset of the
+ * newest cross-reference section; with 0, the last "startxref" gives it. */
 void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset);
 
-/* The section at an offset; each is read once. */
+/* Returns the cross-reference section at a file offset. Each section is read once and kept by the
+ * document. */
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
 /* In a hybrid file, the section that a table's XRefStm names: it lists the objects that the table hides
@@ -24,7 +25,8 @@ bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 /* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
-/* The last such record of the file, and the section that it names. Both raise when there is none. */
+/* These return the file's last "startxref" record, and the cross-reference section that it points to. Both
+ * raise when there is none. */
 KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc);
 KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
 
@@ -40,8 +42,9 @@ void KelDocInstallLazyXref(KelXRefSection& section);
 std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
 
-/* The main section of a linearized file, which covers object 0 up to the first-page section's Size and is not
- * read before an object needs it. A table's records begin at `entries`. */
+/* These make the main cross-reference section of a linearized file, which is not read until an object
+ * needs it. It covers the numbers from 0 up to the Size in the first-page trailer. `offset` is the file
+ * offset of the section, `entries` that of a table's first record. */
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
@@ -51,7 +54,7 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
 
-/* Raises the document's version to the catalog's Version, if that is later than the header's. In an
+/* Increases the document's version to the catalog's Version, if that is later than the header's. In an
  * encrypted file the catalog may be readable only with the key. */
 void KelDocTakeCatalogVersion(KelDoc doc);
 

@@ -43,7 +43,8 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
-  /* Object stream members left to index; limited, since streams may overlap. */
+  /* How many more members of object streams may be indexed. The total is limited, since streams may
+   * overlap. */
   uint32_t pairsLeft_ = limits::objectNumber;
 };
 
@@ -77,7 +78,8 @@ void Repair::placeObjects() {
   }
 }
 
-/* A member of an object stream counts unless its number is defined later in the file. */
+/* Records that object `number` is in an object stream, unless the file defines that number again after the
+ * stream. */
 void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index) {
   auto objStm = found_.objects.find(objStmNumber), object = found_.objects.find(number);
   if (number == 0 || number > limits::objectNumber || objStm == found_.objects.end()) return;
@@ -135,7 +137,7 @@ bool Repair::readTrailer(KelFileScan::Trailer trailer) {
   return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
 }
 
-/* A truncated dictionary yields the entries before the break. */
+/* Parses a truncated trailer dictionary into `tree_`, keeping the entries that are complete. */
 bool Repair::readBrokenTrailer(uint64_t offset) {
   constexpr uint64_t longest = 0x10000;
   uint64_t end = offset;
@@ -174,9 +176,10 @@ bool Repair::looksEncrypted() {
   return found_.deflated.size() > 1;
 }
 
-/* Takes Encrypt from the last trailer that has it: either all of a file is encrypted, or nothing. When no
- * trailer is left, or its reference dangles, the encryption dictionary is recognized by its keys. Without
- * it, or without the ID that the standard keys are made with, the file is unreadable. */
+/* Sets the document's encryption dictionary from the last trailer that has Encrypt. When no trailer
+ * survives, or that reference dangles, takes the last dictionary that the scan recognized by its keys.
+ * Raises cannotRepair if an encrypted file has no such dictionary, or lacks the ID that the Standard
+ * handler needs. */
 void Repair::takeEncryption() {
   bool anyTrailer = false;
   auto encrypted = [&](auto& trailer) {
@@ -198,7 +201,8 @@ void Repair::takeEncryption() {
   require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);
 }
 
-/* A catalog is recognized by its Type or its page tree. In an encrypted file it may not be readable yet. */
+/* Whether `root` is a catalog, judged by its Type or its Pages entry. An object in an encrypted object
+ * stream cannot be read yet, and is accepted. */
 bool Repair::isCatalog(KelObj root) {
   bool is = false;
   KelTryToRead(doc_, kelCountedElsewhere, [&] {

@@ -27,8 +27,8 @@ bool forEachRevision(KelDoc doc, F&& procedure) {
 
 /* ---- Changes ---- */
 
-/* Receives cross-reference entries, newest first, and separates those written after a given revision from
- * those in it. */
+/* Receives cross-reference entries, newest first, to find what changed since one revision. Entries before
+ * beginRevision() are from later revisions; those after it describe the compared revision. */
 class ChangeSink final : public KelXRefSink {
  public:
   explicit ChangeSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size), later_(doc->indirect.size) {}
@@ -55,7 +55,7 @@ class ChangeSink final : public KelXRefSink {
     return true;
   }
 
-  /* Appends the objects that later revisions list and the given revision does not have. */
+  /* Appends to `added` the objects that later revisions list and the compared revision does not have. */
   void addNew(Vector<KelObjIDItem>& added) const {
     for (uint32_t number = 0; number < later_.size(); ++number)
       if (later_[number])
@@ -155,7 +155,7 @@ KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
   return section;
 }
 
-/* Removes the map's entries from a file position on, and returns them. */
+/* Removes and returns the entries of `map` whose key, a file offset, is `position` or higher. */
 template <class T>
 T takeFrom(T& map, uint64_t position) {
   T taken;

@@ -13,7 +13,7 @@ struct KelObjIDItem {
 
 /* The arrays belong to the caller (BXfree); an empty list is null. */
 struct KelRevisionChanges {
-  uint64_t revisionEnd; /* in: where the revision ends, as KelDocEnumEOFs gives it */
+  uint64_t revisionEnd; /* input: the file offset where the revision ends, as KelDocEnumEOFs reports it */
   KelObjIDItem* added;
   uint32_t addedCount;
   KelObjIDItem* changed;
@@ -22,12 +22,13 @@ struct KelRevisionChanges {
   uint32_t removedCount;
 };
 
-/* The objects added, changed and freed since a revision, in later revisions and in memory. */
+/* Lists the objects that were added, changed and freed since the revision that ends at
+ * `changes->revisionEnd`. Unsaved changes count too. */
 void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
 
-/* Cuts the last revisions off a document's file, so that a save can write in their place. Everything that
- * they hold is in memory or in the temporary storage by then. Unless the save commits, the file and the
- * document are put back as they were. */
+/* Cuts the last `count` revisions off a document's file, so that a save can replace them. Their objects
+ * are first copied to memory or to the temporary storage. Unless commit() is called, the destructor puts
+ * the file and the document back as they were. */
 class KelRevisionCut {
  public:
   KelRevisionCut(KelDoc doc, BXFile file, uint32_t count);

@@ -38,8 +38,8 @@ class UpdateScope {
   uint32_t firstNewNumber_;
 };
 
-/* Puts the objects into the document; the newest section wins. They are loaded at once, since the update
- * file is closed afterwards. */
+/* Loads the objects that the update file's cross-reference sections list into the document; the newest
+ * section wins. Loading cannot wait, since the update file is closed afterwards. */
 class UpdateSink final : public KelXRefSink {
  public:
   UpdateSink(KelDoc doc, IOStm update)
@@ -117,7 +117,7 @@ void merge(KelDoc doc, uint64_t offset) {
   }
 }
 
-/* The offset of the newest table; 0 when the file has none. */
+/* Returns the offset of the newest cross-reference table in the update file; 0 when there is none. */
 uint64_t findTable(KelDoc doc) {
   KelEOFRecord* last = KelDocFindLastEOFRecord(doc);
   if (!last || last->startxref >= doc->input->Length()) return 0;

@@ -1,10 +1,9 @@
 /* Cross-reference sections: where the objects of a file are.
  *
  * xref_table.cpp and xref_stream.cpp read the two kinds, open.cpp follows the chain of sections, and
- * repair.cpp does without them. A section delivers its entries to a sink, newest section first; what the
- * sink of a document (xref_sink.cpp) sets once, older sections do not change. The oldest section is not
- * delivered at all: the object table reads its records one by one, when an object is needed
- * (KelDocLoadEntry). */
+ * repair.cpp does without them. A section delivers its entries to a sink (KelXRefSink). Sections are read
+ * newest first, and the first entry for an object number wins. The oldest section is usually not
+ * delivered: the object table reads its records one by one, when an object is needed (KelDocLoadEntry). */
 #pragma once
 
 #include <cstdint>
@@ -16,8 +15,8 @@ namespace tovk {
 
 struct KelXRefEntry {
   uint64_t type;   /* 0 free, 1 in use, 2 in an object stream */
-  uint64_t second; /* the next free number, the offset, or the object stream's number */
-  uint64_t third;  /* the generation, or the index in the object stream */
+  uint64_t second; /* by `type`: the next free number, the file offset, or the object stream's number */
+  uint64_t third;  /* the generation; for type 2, the index in the object stream */
 };
 
 /* Receives the entries of a section. Every method returns whether to go on. */
@@ -51,9 +50,9 @@ class KelDocTableSink : public KelXRefSink {
 };
 
 struct KelEOFRecord {
-  uint64_t position;  /* offset of the keyword "startxref" */
-  uint64_t startxref; /* the offset that follows that keyword */
-  uint64_t end;       /* offset after "%%EOF" */
+  uint64_t position;  /* file offset of the keyword "startxref" */
+  uint64_t startxref; /* the number after that keyword: the file offset of a section */
+  uint64_t end;       /* file offset just past "%%EOF" */
   class KelXRefSection* section = nullptr;
 };
 
@@ -72,8 +71,8 @@ class KelXRefSection {
   KelDoc doc;
   KelEOFRecord* eof = nullptr;
   ObjTree trailer;
-  KelXRefSection* previous = nullptr; /* the next older one */
-  uint64_t offset = 0;                /* as startxref or Prev gives it */
+  KelXRefSection* previous = nullptr; /* the next older section, or null */
+  uint64_t offset = 0;                /* the section's file offset, as startxref or Prev gives it */
   uint64_t firstToken = 0;
   IOStm data; /* holds the records; the first is at offset `entries` */
   uint64_t entries = 0;
@@ -88,11 +87,11 @@ class ObjParser;
 /* Loads an entry's value from the parser's position. `bare`: the object has no label, as in an object
  * stream. */
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
-/* Loads from entry->place in the document's file. */
+/* Loads an entry's value from the offset entry->place in the document's file. */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry);
-/* The same for a damaged object, as far as it can be read. */
+/* Like KelObjEntryLoadFromFile, but loads as much of a damaged object as can be read. */
 void KelObjEntrySalvage(KelIndirectEntry* entry);
-/* Parses the object there without loading the entry. */
+/* Parses the object at the file offset entry->place into `tree`, and leaves the entry unloaded. */
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree);
 
 }  // namespace tovk

@@ -27,7 +27,8 @@ bool KelXRefSink::deliver(uint32_t number, const KelXRefEntry& entry) {
 
 namespace {
 
-/* The entry that a section describes, unless a newer section did so already. */
+/* Returns the table entry for an object number in the file; null if a newer section has filled that entry
+ * already. */
 KelIndirectEntry* unsetEntry(KelDoc doc, uint32_t number) {
   KelIndirectEntry* entry = KelDocLookupIndirect(doc, KelDocTranslateObjNum(doc, number));
   return entry->state == kelNotRead ? entry : nullptr;

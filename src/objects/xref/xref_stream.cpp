@@ -1,5 +1,5 @@
-/* Cross-reference streams: the dictionary is the trailer, and the data holds records of big-endian fields,
- * whose widths W tells. Index lists the numbers that they are for. */
+/* Cross-reference streams. The stream's dictionary is the trailer, and its data holds records of
+ * big-endian fields. W gives the widths of the fields, and Index the object numbers of the records. */
 #include <algorithm>
 
 #include "filters/filters.h"

@@ -40,7 +40,7 @@ class TableSection final : public KelXRefSection {
   struct Part {
     uint32_t first;
     uint32_t count;
-    uint64_t position; /* offset of the subsection's first record */
+    uint64_t position; /* file offset of the subsection's first record */
   };
 
   uint64_t skipSpace();
@@ -59,7 +59,8 @@ uint64_t TableSection::skipSpace() {
   return data->Tell();
 }
 
-/* Some producers end the records with one byte instead of two, or with three. */
+/* Returns the length in bytes of the record at file offset `position`. It should be 20, but some producers
+ * end the records with one byte or three instead of two. */
 uint32_t TableSection::measureRecord(uint64_t position) {
   data->SeekTo(position);
   data->Skip(recordText);
@@ -69,8 +70,8 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
-/* Whether the first subsection really begins with object 0, although its header gives another number, as
- * some producers write it. Its first record must be free. If other subsections or sections could hold
+/* Whether the first subsection really begins with object 0, although its header gives another number: a
+ * mistake of some producers. The first record must be free. If other subsections or sections could hold
  * object 0, that record must also have the generation 65535 and be numbered 1. */
 bool TableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;

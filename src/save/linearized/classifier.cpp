@@ -123,7 +123,8 @@ void PDLinStateRec::LinNewRecord(uint32_t number, LinCategory category) {
 
 void PDLinStateRec::LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_t position) {
   ObjInfoRec& record = ordering_.records[number];
-  if (record.lastList == &list) return; /* one list is filled at a time, so this catches duplicates */
+  /* Lists are filled one at a time, so the object is in `list` already. */
+  if (record.lastList == &list) return;
   record.lastList = &list;
   list.push_back({number, position});
 }
@@ -162,7 +163,8 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   if (record.category == LinCategory::embeddedFile || !record.inPagePass) return;
   if (record.collection == &ordering_.document && record.category != LinCategory::document &&
       !inDocumentPass_ && inPagePass_ && page_ == 0) {
-    return move(number, ordering_.firstPage()); /* found in the document pass, but the first page uses it */
+    /* First met among the document-level objects, but the first page uses it. */
+    return move(number, ordering_.firstPage());
   }
   const bool otherPage = inPagePass_ && record.page != page_;
   if (otherPage && isUsedByPages(record.category)) {
@@ -203,7 +205,7 @@ void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
   LinWalkScope scope(*this);
   LinCategory before = std::exchange(category_, category);
   KelKey left = except == BXAtomNull ? kelNoKey : kel_->names.find(except);
-  Vector<KelKey> hidden; /* unless the outlines show on opening, skip their structure elements */
+  Vector<KelKey> hidden; /* keys not to follow: structure elements, unless the outlines show on opening */
   if (category == LinCategory::outline && !ordering_.outlinesFirst)
     hidden = {kel_->names.find(atoms::SE), kel_->names.find(atoms::StructElem)};
   for (Vector<KelObj> open = {root}; !open.empty();) {
@@ -262,7 +264,8 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
   }
 }
 
-/* Alternate images are not needed before the page is shown. */
+/* Classifies the Alternates of an image. They are not needed to show the page, so inAlternates_ keeps them
+ * out of the page's own objects. */
 void PDLinStateRec::walkAlternates(KelObj image) {
   if (!isStream(image)) return;
   KelObj alternates = KelLinDictGetStrong(image, atoms::Alternates);

@@ -65,7 +65,7 @@ class PDLinStateRec {
   /* ---- page_contents.cpp ---- */
 
   void LinSplitFirstPageContent(KelObj page, KelObj contents);
-  /* Finds how far into a page's content each shared object is first used. */
+  /* For each shared object that the page uses, finds how far into the page's content the first use is. */
   void LinScanPage(LinPageCollection& page);
 
   void step(int32_t weight, int32_t limit);
@@ -76,7 +76,7 @@ class PDLinStateRec {
   KelObj encrypt_;
   uint32_t compression_;
   BXProgressMonitorC& monitor_;
-  /* Progress values: after classifying the objects, and at the end. */
+  /* The values of the progress monitor when all objects are classified, and when all work is done. */
   int32_t objectPhase_ = 0, allPhases_ = 0;
 
   struct Read {
@@ -90,15 +90,17 @@ class PDLinStateRec {
   bool inAlternates_ = false;
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
-  HashSet<uint32_t> pages_;         /* the object numbers of all pages in the tree */
-  ChunkedVector<uint32_t> visited_; /* by object number: the last walk that visited the object */
+  HashSet<uint32_t> pages_; /* the object numbers of all pages in the tree */
+  /* By object number: the value of walk_ when the object was last visited. */
+  ChunkedVector<uint32_t> visited_;
   uint32_t walk_ = 0;
-  int walks_ = 0; /* nesting depth; nested walks count as one */
+  int walks_ = 0; /* the number of open LinWalkScopes; only the outermost advances walk_ */
 
   friend class LinWalkScope;
 };
 
-/* Begins a walk, which visits each object once. */
+/* A walk visits each object once. The outermost scope begins a new walk, so that all objects count as
+ * unvisited again. */
 class LinWalkScope {
  public:
   explicit LinWalkScope(PDLinStateRec& state) : state_(state) { state.walk_ += state.walks_++ == 0; }
@@ -110,8 +112,9 @@ class LinWalkScope {
   PDLinStateRec& state_;
 };
 
-/* Calls take(key, value) for the contents of an object, except weak references, which keep nothing in a
- * file, and the Length of a stream, which a save writes anew. Elements of arrays have no key. */
+/* Calls take(key, value) for each item of a dictionary, array or stream; array elements have kelNoKey.
+ * Skips weak references, which do not keep an object in a saved file. Also skips the Length of a stream,
+ * which a save writes anew. */
 void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj value)>& take);
 
 bool LinIsPageTreeNode(KelObj obj);

@@ -84,7 +84,7 @@ class Writer {
         lengths.back() += length(at(LinOrdering::outlines));
       }
       references.push_back(
-          /* The first page holds its shared objects itself. */
+          /* The first page lists no shared references: its shared objects are stored with its own. */
           isFirst ? 0 : static_cast<uint32_t>(page->references.size()));
       for (const LinSORefRec& reference : page->references) {
         if (isFirst) break;
@@ -102,7 +102,7 @@ class Writer {
     packer_.word16(packedLengths.width);
     packer_.word32(0); /* the offset of the content stream is not given, since readers ignore it */
     packer_.word16(0);
-    packer_.word32(0); /* least content stream length; the page's length stands in for each stream's */
+    packer_.word32(0); /* least content stream length; page lengths are written as the streams' lengths */
     packer_.word16(packedLengths.width);
     packer_.word16(referenceBits);
     packer_.word16(identifierBits);
@@ -214,7 +214,8 @@ class Writer {
   const LinPositions& positions_;
   HintPacker packer_;
   String keys_;
-  /* The file's object numbers of the shared groups: the first page's objects, then the shared ones. */
+  /* The object number in the new file for each group of the shared object hint table: first the objects of
+   * the first page, then the shared objects. */
   Numbers groups_;
   HashMap<uint32_t, uint32_t> groupOf_;
 };

@@ -5,7 +5,8 @@
 
 namespace tovk {
 
-/* Object offsets by number in the file, counted as if there were no hint stream. */
+/* The file offset and the length in bytes of each object, by its number in the new file. Offsets are
+ * counted as if there were no hint stream. */
 struct LinPositions {
   Vector<uint32_t> offsets;
   Vector<uint32_t> lengths;
@@ -13,7 +14,7 @@ struct LinPositions {
 
 struct LinHintData {
   Vector<uint8_t> bytes;
-  String keys; /* entries for the stream's dictionary: the offset of each table */
+  String keys; /* entries for the hint stream's dictionary: the offset of each table in `bytes` */
 };
 
 LinHintData LinHintTables(const LinOrdering& ordering, const LinPositions& positions);

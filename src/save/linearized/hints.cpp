@@ -165,7 +165,8 @@ class TableReader {
   }
 
  private:
-  /* Reads an offset, which hint tables count as if the hint stream were not there. */
+  /* Reads a file offset and adds the length of the hint stream, which the offsets in hint tables leave
+   * out. */
   uint32_t place() { return sum(read_.word32(), params_.hintLength); }
 
   /* Returns `count`; raises badHintData if the file is too short to hold that many items. */
@@ -174,8 +175,8 @@ class TableReader {
     return count;
   }
 
-  /* Returns before + count, the new total of shared references. It is limited here, because references
-   * with a width of 0 bits take no room in the stream. */
+  /* Returns before + count, the new total of references to shared objects. The total needs a limit of its
+   * own: references of 0 bits take no room, so the stream's length does not bound them. */
   uint32_t moreReferences(uint32_t before, uint32_t count) const {
     constexpr uint32_t most = 16 << 20;
     require(count <= objectCount_ && before + count <= most, err::badHintData);
@@ -186,7 +187,8 @@ class TableReader {
     require(group < hints.groups.size(), err::badHintData);
   }
 
-  /* The distinct groups that a range of an array names. */
+  /* Returns `count` indices of shared object groups from `groups`, starting at `first`. Checks each index
+   * and leaves out immediate repeats. */
   static Vector<uint32_t> groupsOf(const PackedNumbers& groups, uint32_t first, uint32_t count,
                                    const Hints& hints) {
     Vector<uint32_t> found;

@@ -1,5 +1,5 @@
-/* What the hint stream of a linearized file says: where each page is, which shared objects it uses, and where
- * the objects of the other features are. Offsets are those of the file. */
+/* What the hint stream of a linearized file says: where each page is, which shared objects it uses, and
+ * where the outlines, the form and so on are. Offsets count bytes from the file's header. */
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ namespace tovk {
 /* From the linearization dictionary at the head of the file. */
 struct LinearizationParams {
   uint32_t length = 0;   /* L: the length of the file when it was written */
-  uint32_t mainXref = 0; /* T: where the entries of the main cross-reference section begin */
+  uint32_t mainXref = 0; /* T: the file offset of the main cross-reference section's entries */
   uint32_t hintOffset = 0;
   uint32_t hintLength = 0;
   uint32_t firstPage = 0; /* P: the index of the page that is shown first */
@@ -43,7 +43,7 @@ struct HintedObjects {
   uint32_t objects = 0;
   uint32_t offset = 0;
   uint32_t length = 0;
-  Vector<uint32_t> shared; /* the shared groups that these objects use */
+  Vector<uint32_t> shared; /* indices in Hints::groups of the shared objects that these objects use */
 };
 
 struct HintedThumb {
@@ -54,13 +54,15 @@ struct HintedThumb {
 struct Hints {
   Vector<HintedPage> pages;
   PackedNumbers usedGroups; /* indices in `groups`: those that each page uses, page after page */
-  PackedNumbers numerators; /* for each of those: how far into the page it is first used, in sixteenths */
+  /* For each item of `usedGroups`: how far into the page the group is first used, in sixteenths of the
+   * page's length. */
+  PackedNumbers numerators;
   Vector<SharedGroup> groups;
   Vector<HintedThumb> thumbs; /* by page index */
   std::optional<HintedObjects> outlines, articles, form, namedDests, structure, pageLabels, renditions, info;
   Vector<HintedObjects> embeddedFiles;
 
-  /* The page that an object belongs to, or -1. */
+  /* Returns the index of the page that object number `obj` belongs to, or -1. */
   int32_t pageOf(uint32_t obj) const;
 };
 

@@ -67,8 +67,8 @@ void KelLinearizedSaver::Save() {
   takeNumbers();
   ScratchStm first, main;
   mainLength_ =
-      /* Written first, because the first part's cross-reference data may list the main part's object
-       * streams. */
+      /* The main part is written first, because the first part's cross-reference data may list the main
+       * part's object streams. */
       writePart(ordering_.mainPart, main);
   firstLength_ = writePart(ordering_.firstPart, first);
   WriteHeader();
@@ -167,8 +167,8 @@ bool KelLinearizedSaver::makeFront(Front& front) {
   front.firstXref = makePiece(firstXref, [&] { writeFirstXref(mainXref); });
   xrefOffset = firstXref;
 
-  /* The offset of the main section's first entry; in a table it follows two lines. The key T gives the
-   * byte before it. */
+  /* The file offset of the main cross-reference section's first entry. In a table, the "xref" line and a
+   * subsection header precede that entry. The key T gets this offset minus 1. */
   const uint64_t entries = ordering_.mode == LinOrdering::allCompressed
                                ? mainXref
                                : mainXref + String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();
@@ -236,7 +236,7 @@ void KelLinearizedSaver::writeFirstXref(uint64_t mainXref) {
   KelWriteStartXref(*output_, 0);
 }
 
-/* Reports the final offsets to clients that asked for them. */
+/* Reports the final file offsets of the objects whose position the client asked for. */
 void KelLinearizedSaver::reportPositions() const {
   for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     const uint32_t fileNumber = ordering_.numbers[number];

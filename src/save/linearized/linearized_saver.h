@@ -30,7 +30,8 @@ class KelLinearizedSaver final : public KelSaver {
   uint64_t writePart(LinPart& part, ScratchStm& section);
   void writeHybridStream();
   bool makeFront(Front& front);
-  /* Captures the output of `write`, which is meant for `offset` in the file. */
+  /* Calls `write` and returns the bytes that it writes. `offset` is the file offset that those bytes will
+   * have. */
   template <class F>
   Vector<uint8_t> makePiece(uint64_t offset, F&& write);
   void writeHintStream(uint64_t start);
@@ -44,11 +45,11 @@ class KelLinearizedSaver final : public KelSaver {
   void reportPositions() const;
 
   LinOrdering& ordering_;
-  /* The lowest object number of the first part; the main part has those below. */
+  /* The lowest object number of the first part; the main part has the numbers below this one. */
   const uint32_t firstNumber_;
-  uint64_t head_ = 0;                         /* the offset after the header */
+  uint64_t head_ = 0;                         /* the file offset just past the header */
   uint64_t firstLength_ = 0, mainLength_ = 0; /* bytes in the first and the main part */
-  /* The file offsets of the two parts, as `places` has them now. */
+  /* The file offsets of the two parts, which the object offsets in `places` currently include. */
   uint64_t firstStart_ = 0, mainStart_ = 0;
   uint32_t hybridStream_ = 0; /* the object number of the XRefStm; 0 for none */
   Vector<uint32_t> lengths_;  /* bytes in each object, by its number in the file */

@@ -51,14 +51,16 @@ struct ObjInfoRec {
   const void* lastList = nullptr; /* the list of shared references to which the object was added last */
 };
 
-/* A unit is written as one object: an object of the document, by its number, or a new object stream, whose
- * unit is a number beyond the document's. */
+/* Identifies something that is written as one indirect object. Values below records.size() are object
+ * numbers in the document. Higher values stand for new object streams: records.size() + the index in
+ * `objectStreams` (see LinOrdering). */
 using LinUnit = uint32_t;
 
-/* A page, or a feature of the document, uses an object that lies elsewhere. */
+/* A shared object reference: records that a page, or a feature such as the form, uses an object of another
+ * collection. */
 struct LinSORefRec {
   LinUnit unit;
-  uint8_t position; /* how far into the page, in eighths; 8: not known */
+  uint8_t position; /* first use in the page's content, in eighths of its length; 8: not known */
 };
 
 struct LinCollection {
@@ -70,12 +72,12 @@ struct LinCollection {
   /* ---- The placement ---- */
   Vector<LinUnit> plain;
   Vector<LinUnit> streams;
-  Vector<uint32_t> compressed; /* the members of its object streams */
+  Vector<uint32_t> compressed; /* the object numbers of the members of `streams` */
   Vector<LinUnit> order;       /* `plain` and `streams` together, in file order */
 
   /* ---- The written file ---- */
   uint32_t first = 0; /* the first object number; 0 for an empty collection */
-  uint64_t start = 0; /* offset from the start of its part */
+  uint64_t start = 0; /* byte offset from the start of the file part (LinPart) that holds the collection */
   uint64_t length = 0;
 };
 
@@ -93,9 +95,9 @@ struct LinObjectStreamRec {
 
 struct LinPart {
   Vector<LinCollection*> collections;
-  uint32_t first = 0;      /* the first number of its uncompressed objects */
-  uint32_t compressed = 0; /* the first number of its compressed objects */
-  uint32_t xrefStream = 0; /* the object number of its cross-reference stream; 0 for none */
+  uint32_t first = 0;      /* the first object number of the part's uncompressed objects */
+  uint32_t compressed = 0; /* the first object number of the part's compressed objects */
+  uint32_t xrefStream = 0; /* the object number of the part's cross-reference stream; 0 for none */
 };
 
 /* Owns the collections of one save. */
@@ -124,7 +126,7 @@ struct LinOrdering {
 
   LinPageCollection& firstPage() { return *pages[0]; }
   LinCollection& at(Index index) { return *categories[static_cast<size_t>(index)]; }
-  Vector<LinSORefRec>* referencesOf(LinCategory category); /* null: that feature has no such list */
+  Vector<LinSORefRec>* referencesOf(LinCategory category); /* null for a category without shared references */
 
   Mode mode;
   bool outlinesFirst = false;        /* the document opens with its outlines shown */
@@ -132,7 +134,7 @@ struct LinOrdering {
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
   Vector<std::unique_ptr<LinCollection>> categories;
-  /* One per embedded file, whose stream is its first object. */
+  /* One collection per embedded file. The file's stream is the first object of the collection. */
   Vector<std::unique_ptr<LinCollection>> embeddedFiles;
   Vector<LinSORefRec> formReferences, structureReferences, renditionReferences, mediaClipReferences;
 
@@ -145,9 +147,9 @@ struct LinOrdering {
   uint32_t size = 0;               /* one more than the highest object number in the new file */
 };
 
-/* Computes the layout. `encrypt` is the encryption dictionary of the new file. It also changes the
- * document: pages get the attributes that they inherit, and a long first page is split into several
- * content streams. Returns null for a document with missing pages, which is then saved without
+/* Computes the layout of a linearized file; `encrypt` is the encryption dictionary of that file. Also
+ * changes the document: pages get the attributes that they inherit, and a long first page is split into
+ * several content streams. Returns null for a document with missing pages, which is then saved without
  * linearization. */
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor);

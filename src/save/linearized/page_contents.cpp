@@ -29,8 +29,9 @@ bool usesLZW(KelObj contents) {
   return false;
 }
 
-/* The offsets at which to split: after an operator, at about every eighth. The end of a damaged inline
- * image is a guess, so everything from there on stays in one piece. */
+/* Returns the offsets in the decoded content at which the pieces end: after an operator, at about every
+ * eighth of `length`. The end of a damaged inline image is a guess, so everything from there on stays in
+ * one piece. */
 Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, uint64_t length) {
   Vector<uint64_t> ends;
   uint64_t start = 0;
@@ -113,7 +114,8 @@ struct Use {
   uint64_t offset;
 };
 
-/* Finds the first use of each resource by its name, and removes that name from the map. */
+/* Returns the first use in `content` of each resource in `wanted`, which is keyed by resource name.
+ * Removes the found ones from `wanted`. */
 Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
                      Map<std::string_view, Resource>& wanted) {
   Vector<Use> found;
@@ -162,8 +164,8 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   if (!page.page || page.references.empty()) return;
   HashMap<uint32_t, uint8_t*> positions;
   for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
-  /* Sets the hint position (how far into the content it is first needed) of an object and of the objects
-   * it refers to. */
+  /* Records `position`, the point of first use in eighths of the content, for a shared object and the
+   * shared objects that it refers to. An object keeps the first position that it gets. */
   auto place = [&](KelObj obj, uint8_t position) {
     /* A font that can be substituted does not need its program early. */
     const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj);

@@ -71,7 +71,7 @@ void PDLinStateRec::LinRun() {
   }
 }
 
-/* What a reader needs before the first page. */
+/* Classifies the document-level objects, which a reader needs before the first page. */
 void PDLinStateRec::LinWalkDocument() {
   LinNormalizePageTree();
   KelObj catalog = doc_.catalog;
@@ -172,7 +172,8 @@ void PDLinStateRec::LinNormalizePageTree() {
   }
 }
 
-/* The defaults of a page: a MediaBox of letter size, and empty Resources. */
+/* Gives a page the attributes that it lacks: a MediaBox of letter size, a CropBox equal to the MediaBox,
+ * empty Resources, and Rotate 0. */
 void PDLinStateRec::addMissingAttributes(KelObj page) {
   if (isNull(KelDictGet(page, atoms::MediaBox))) {
     const BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
@@ -215,7 +216,8 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
     LinWalkResources(contents);
   }
   LinWalkResources(resources);
-  KelObj group = KelLinDictGetStrong(page, atoms::Group); /* its color space may be shared, like a resource */
+  /* The group's color space may be shared, like a resource. */
+  KelObj group = KelLinDictGetStrong(page, atoms::Group);
   LinClassify(group, LinCategory::page);
   LinWalkResources(group);
   LinWalkAnnots(annots, atoms::Parent); /* a widget's parent field does not belong to the page */
@@ -244,7 +246,7 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
   }
 }
 
-/* Whether a destination, or the GoTo action with it, names a page that the document no longer has. */
+/* Whether `action`, a destination or a GoTo action, points to a page that the document no longer has. */
 bool PDLinStateRec::isDangling(KelObj action) {
   if (isDict(action)) {
     KelObj kind = KelDictGet(action, atoms::S);
@@ -258,7 +260,8 @@ bool PDLinStateRec::isDangling(KelObj action) {
   return !page.indirect || !pages_.count(page.value & kelNumberMask);
 }
 
-/* Removes a dangling GoTo action from the catalog, a link or a bookmark. An unreadable one stays. */
+/* Removes a dangling destination or GoTo action from `holder`: the catalog, a link or a bookmark. One that
+ * cannot be read stays. */
 void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
   if (!isDict(holder)) return;
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {

@@ -24,7 +24,8 @@ class Placement {
     for (auto& page : ordering_.pages) {
       std::stable_sort(page->references.begin(), page->references.end(),
                        [](const LinSORefRec& a, const LinSORefRec& b) { return a.position < b.position; });
-      /* After the sort, so that an object stream gets the position of its earliest object. */
+      /* Convert after sorting, so that an object stream gets the position of the member that the page uses
+       * first. */
       convert(page->references);
     }
     for (Vector<LinSORefRec>* list : {&ordering_.formReferences, &ordering_.structureReferences,
@@ -92,7 +93,8 @@ class Placement {
     collection.order.insert(collection.order.end(), collection.streams.begin(), collection.streams.end());
   }
 
-  /* Each piece of the content is preceded by the resources that it uses first. */
+  /* Orders the first page's objects so that each content stream follows the resources that are first used
+   * in it. */
   void orderFirstPage() {
     LinPageCollection& page = ordering_.firstPage();
     Set<LinUnit> done;

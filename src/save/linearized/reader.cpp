@@ -32,7 +32,8 @@ constexpr int64_t smallFile = 250000;    /* bytes; smaller files are requested w
 constexpr uint32_t clusterLimit = 10240; /* bytes; shared objects this close are requested together */
 constexpr int32_t purgePriority = 145;
 
-/* The ranges of one request, in the order in which the bytes are wanted. Offsets count from the header. */
+/* The byte ranges of one request to the file, in the order in which they are wanted. Offsets count from
+ * the "%PDF-" header. */
 class Ranges {
  public:
   Ranges(BXFile file, int64_t header, int64_t length) : file_(file), header_(header), length_(length) {}
@@ -112,8 +113,8 @@ class Reader final : public PDLinFileRec {
     if (page > 0) ReadAheadPages(page, 1);
   }
 
-  /* Requests each kind of objects in `flags` at most once. Stops at a kind that the file does not have, or
-   * that was requested before. */
+  /* Requests each kind of objects that `flags` names, at most once per document. If the form, structure or
+   * renditions are asked for but are absent or requested already, the remaining flags are ignored. */
   void ReadAhead(uint32_t flags) override {
     const Known known = hints();
     if (!known) return;
@@ -154,7 +155,7 @@ class Reader final : public PDLinFileRec {
   static constexpr int64_t pad = 1024; /* bytes that the parser may read past an object's end */
   static constexpr uint32_t onceNamedDests = 0x10000, onceInfo = 0x20000;
 
-  /* Users of the hints hold a reference, so that a purge of memory meanwhile does not free them. */
+  /* Shared ownership of the hint tables, so that a purge of memory cannot free them while they are in use. */
   using Known = std::shared_ptr<const Hints>;
 
   /* Lets a purge of memory free the hints, which can be read again at any time. */
@@ -228,8 +229,8 @@ class Reader final : public PDLinFileRec {
     mainIsStream_ = first->IsStream();
   }
 
-  /* The hint tables, read when they are first needed. Malformed data disables them for good; bytes that
-   * have not arrived raise, and are tried again next time. */
+  /* Returns the hint tables, reading them at first use. Malformed tables turn reading ahead off for good,
+   * and yield null. If their bytes have not arrived yet, this raises, and the next call tries again. */
   Known hints() {
     if (!active_ || hints_) return active_ ? hints_ : nullptr;
     const BXErrorCode code = attempt([&] {
@@ -271,12 +272,13 @@ class Reader final : public PDLinFileRec {
   }
 
   void addFirstPage(Ranges& ranges) const {
-    /* The main section and all updates after it. */
+    /* After an incremental update, also request the main cross-reference section and everything after it. */
     if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_);
     ranges.add(headLength - header_, params_.firstPageEnd + header_ - headLength + pad);
   }
 
-  /* Adds the records of the main section for a run of objects; a cross-reference stream is needed whole. */
+  /* Adds to `ranges` the main cross-reference section's records for `count` objects from number `first`
+   * on. A cross-reference stream is requested whole. */
   void addXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) {
     if (updated_ || first >= firstPageBound_) return;
     if (mainIsStream_) {
@@ -291,7 +293,8 @@ class Reader final : public PDLinFileRec {
 
   void addPage(Ranges& ranges, const Hints& known, const HintedPage& page, Vector<bool>& askedGroups) {
     addXrefEntries(ranges, page.firstObj, page.objects);
-    /* In order of use: pieces of the page alternate with the shared objects that they need. */
+    /* Request the bytes in order of use: slices of the page's own objects alternate with the shared
+     * objects that they need. */
     const int64_t step = page.length / 16;
     constexpr int64_t margin = 300;
     int64_t asked = 0;
@@ -349,7 +352,7 @@ class Reader final : public PDLinFileRec {
   int64_t length_ = 0; /* the length of the file from the header on */
   bool linearized_ = false;
   bool active_ = false;
-  bool updated_ = false; /* an update follows the linearized file */
+  bool updated_ = false; /* an incremental update was appended to the linearized file */
   LinearizationParams params_;
   uint64_t firstSection_ = 0, mainSection_ = 0;
   uint32_t firstPageBound_ = 0; /* the lowest object number of the first-page section */

@@ -11,11 +11,13 @@ namespace tovk {
 struct LinearizedStart {
   LinearizationParams params;
   uint32_t headerOffset = 0; /* offset of "%PDF-", which all other offsets count from */
-  /* Offset after the linearization dictionary, where the first-page section begins. */
+  /* The offset just past the linearization dictionary, where the first-page cross-reference section
+   * begins. */
   uint32_t end = 0;
 };
 
-/* Empty for a file without a linearization dictionary, or with one that does not fit the file's length. */
+/* Parses the linearization dictionary in `head`, the first bytes of a file. Returns nothing if there is
+ * none, or if its values do not fit `fileLength`. */
 std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint32_t fileLength);
 
 /* Lets documents be opened with the reader of linearized files. */
