@@ -19,7 +19,7 @@ struct PDEElementRec : PDEObjectRec {
   /* The elements inside a container or group; null for other kinds, and when there are none. */
   virtual PDEContent innerContent() const { return nullptr; }
 
-  /* Paths, images, forms and shadings: those with a matrix and a graphics state of their own. */
+  /* True for paths, images, forms and shadings. Text differs in keeping a graphics state for each run. */
   bool isGraphic() const {
     return type == kPDEPath || type == kPDEImage || type == kPDEForm || type == kPDEShading;
   }

@@ -16,10 +16,10 @@ struct EncoderOptions {
   int quality = 100;           /* 1 to 100, when lossy */
   double bitsPerPixel = 0;     /* if above 0, a target rate that replaces `quality` */
   bool mixesComponents = true; /* use the multiple component transform, if there are three components */
-  int levels = 6;
-  /* If above 0, replaces `levels`: the most pixels along a side of the lowest resolution. */
+  int levels = 6;              /* resolution levels: the full image, and copies of half the size each */
+  /* If above 0, `levels` is ignored, and the image is halved until no side exceeds this many pixels. */
   int smallestSize = 0;
-  Header header; /* colors, palette, channels and resolution */
+  Header header; /* colors, palette, channels and pixel density */
 };
 
 class Encoder {
