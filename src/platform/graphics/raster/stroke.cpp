@@ -94,7 +94,9 @@ class Outliner {
   /* Emits the points of an arc around `p`, without its two end points. The arc starts at p + `from` and
    * turns by `angle` radians. */
   void arc(Point p, Point from, double angle) {
-    const int steps = static_cast<int>(std::ceil(std::fabs(angle) / arcStep_));
+    const double fineness = std::fabs(angle) / arcStep_;
+    if (std::isnan(fineness)) return; /* an infinite point or width leaves no angle */
+    const int steps = static_cast<int>(std::ceil(fineness));
     for (int i = 1; i < steps; ++i) {
       const double turn = angle * i / steps, c = std::cos(turn), s = std::sin(turn);
       emit(p + Point{from.x * c - from.y * s, from.x * s + from.y * c});
