@@ -30,7 +30,7 @@ class PDEResource : public PDEObjectRec {
   /* Returns the object's own Resources, else the inherited ones, else the null object. */
   KelObj resources() const;
 
-  /* True for a placeholder for a missing resource. It is written as a name without a Resources entry. */
+  /* True for a stand-in for a missing resource. It is written as a name without a Resources entry. */
   bool isStandIn = false;
 
  protected:

@@ -47,7 +47,7 @@ KelObj pathString(KelDoc doc, PDFileSpec spec) {
   return isString(path) ? path : KelNewNull();
 }
 
-/* Returns the specification's path as a text object, decoded by fileNameText; null if it has no path. */
+/* The path of a file specification as a text object, decoded by fileNameText; null if it has none. */
 TextHolder pathText(KelDoc doc, PDFileSpec spec) {
   KelObj string = pathString(doc, spec);
   if (!isString(string)) return nullptr;

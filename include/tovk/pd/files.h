@@ -34,7 +34,7 @@ TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
 TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
 /* The string or dictionary. */
 TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
-/* The document that holds the specification, without a new reference. */
+/* The document that holds the file specification, without a new reference. */
 TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);
 /* The FS entry, or else the name of the file system of the document's file. */
 TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);

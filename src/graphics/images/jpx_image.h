@@ -39,7 +39,7 @@ struct JPXColors {
 
 /* Chooses the conversion from the image's color specification, and sets the stream's sample format to the
  * converter's input. `working` is the working-space profile for the image's number of channels. Returns
- * nothing when there is no usable specification. Raises badColorSpace when the specification does not
+ * nothing when there is no usable color specification box. Raises badColorSpace when that box does not
  * match the channels. */
 std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working);
 

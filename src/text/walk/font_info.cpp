@@ -31,7 +31,7 @@ String16 textIn(const CMapRef& cmap, uint32_t code, size_t length) {
   return text;
 }
 
-/* Returns the placeholder for a code without a Unicode value: a one-byte code itself, a private-use
+/* Returns the substitute for a code without a Unicode value: a one-byte code itself, a private-use
  * character for 0 and for two-byte codes, and a space for longer codes. */
 char32_t standInFor(const ShownCode& shown) {
   constexpr char32_t lastPlane = 0x100000;
