@@ -131,7 +131,7 @@ ImageRef blank(ColorSpace::Family family) {
   Image::Parts parts;
   parts.space = ColorSpace::device(family);
   parts.bounds = {0, 0, width, height};
-  parts.bitsPerPixel = 8 * parts.space->components();
+  parts.bitsPerPixel = 8 * parts.space->NumComponents();
   return Image::make(parts);
 }
 
@@ -244,7 +244,7 @@ void drawClipped(Port& port) {
 ImageRef scan(ColorSpace::Family family, int bits, int timesFiner) {
   Image::Parts parts{.space = ColorSpace::device(family),
                      .bounds = {0, 0, width * timesFiner + 7, height * timesFiner + 7}};
-  parts.bitsPerPixel = bits * parts.space->components();
+  parts.bitsPerPixel = bits * parts.space->NumComponents();
   const ImageRef image = Image::make(parts);
   std::generate_n(image->parts.buffer.data(), image->parts.buffer.size(),
                   [] { return static_cast<uint8_t>(random()); });

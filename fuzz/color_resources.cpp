@@ -18,7 +18,7 @@ static void useFunction(KelObj object, KelDoc target) {
   for (float probe : probes) {
     ColorComponents in, out;
     in.fill(probe);
-    function->function->apply(in.data(), out.data());
+    function->function->ApplyFunction(in.data(), out.data());
   }
   const Resource<Function> again(QELFunctionToKelObj(target, function->function));
 }
@@ -32,7 +32,7 @@ static void useColorSpace(KelObj object, KelDoc target) {
     space->ReadColor(std::vector<float>(space->components(), probe), color);
     space->IsBlack(color.data());
     space->IsWhite(color.data());
-    qel::convertColor(space->space, deviceColorSpace(3)->space, {color.begin(), color.end()}, {});
+    qel::ConvertOneColor(space->space, deviceColorSpace(3)->space, {color.begin(), color.end()}, {});
   }
   const Resource<ColorSpace> again(QELColorSpaceToKelObj(target, space->space));
 }

@@ -55,7 +55,7 @@ ColorSpaceRef ink() {
 
 ImageRef blank(ColorSpaceRef space, int size, int bits = 8) {
   return Image::make(
-      {.space = space, .bounds = {0, 0, size, size}, .bitsPerPixel = bits * space->components()});
+      {.space = space, .bounds = {0, 0, size, size}, .bitsPerPixel = bits * space->NumComponents()});
 }
 
 void draw(Port& port, Bytes& bytes, int depth);

@@ -24,8 +24,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   font->HasPropRoman();
   font->GetDefaultDesignVector();
   font->withDesign(std::vector<float>(font->GetNumDesignAxes(), 500));
-  font->layout().reachable(std::array<uint16_t, 3>{1, 2, 3});
-  gv::accessPaths(font, 1);
+  font->layout().NewFeatureHarvest(std::array<uint16_t, 3>{1, 2, 3});
+  gv::NewGlyphAccess(font, 1);
   for (const CGVEncoding& encoding : {GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromPreDefEncoding(12),
                                       GVEncodingNewFromcmap(1, 0)}) {
     const CGVFontInstance instance = GVNewFontInstance(font, {}, true, encoding, {});

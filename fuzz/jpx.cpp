@@ -8,11 +8,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
   ignoreErrors([&] {
     jpx::Decoder decoder(std::make_unique<jpx::MemorySource>(std::vector<uint8_t>(data, data + size)));
-    const jpx::Box box = decoder.imageBox(decoder.levels());
+    const jpx::Box box = decoder.GetImageResolutionBoundingBox(decoder.GetMaxRes());
     if (int64_t{box.width()} * box.height() > 1 << 20) return;
-    for (int level : {1, decoder.levels()})
+    for (int level : {1, decoder.GetMaxRes()})
       for (int column = 0; column < std::min(decoder.tilesWide(), 3); ++column)
-        decoder.decodeTile(column, 0, level, 8, decoder.colorComponents());
+        decoder.DecodeTile(column, 0, level, 8, decoder.colorComponents());
   });
   return 0;
 }

@@ -32,7 +32,7 @@ std::vector<uint8_t> paletteBytes(const jpx::Palette& palette) {
 
 JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
   const jpx::Header& header = decoder.header();
-  const jpx::Box image = decoder.imageBox(decoder.levels());
+  const jpx::Box image = decoder.GetImageResolutionBoundingBox(decoder.GetMaxRes());
   JPXDecodeInfoRec info = {};
   info.width = static_cast<uint32_t>(image.width());
   info.height = static_cast<uint32_t>(image.height());
@@ -49,7 +49,7 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
     info.colorMethod = color->method == jpx::ColorMethod::enumerated ? 1 : color->icc.empty() ? 0 : 2;
     info.colorSpace = static_cast<uint8_t>(color->space);
   }
-  info.hasOpacity = decoder.opacityComponent().has_value();
+  info.hasOpacity = decoder.GetGlobalTransparencyChannelNum().has_value();
   info.opacityPremultiplied = decoder.premultiplied();
   info.filled = 1;
   return info;

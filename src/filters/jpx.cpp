@@ -64,13 +64,15 @@ class JPXEncoder final : public EncodeFilter {
     return count;
   }
 
-  size_t bandBytes() const { return stride_ * static_cast<size_t>(encoder_.tileBox(0, tileRow_).height()); }
+  size_t bandBytes() const {
+    return stride_ * static_cast<size_t>(encoder_.GetTileBoundingBox(0, tileRow_).height());
+  }
 
   /* Compresses the current row of tiles. Missing samples become zeros. */
   void compressBand() {
     band_.resize(bandBytes());
     for (int column = 0; column < encoder_.tilesWide(); ++column)
-      encoder_.compressTile(cutTile(encoder_.tileBox(column, tileRow_)));
+      encoder_.CompressTile(cutTile(encoder_.GetTileBoundingBox(column, tileRow_)));
     band_.clear();
     ++tileRow_;
   }
@@ -115,8 +117,8 @@ jpx::Decoder& JPXDecodeStream::decoder() {
   const int deepest = std::ranges::max(decoder_->depths());
   format_.components = decoder_->colorComponents();
   format_.bits = deepest > 8 ? 16 : deepest == 8 ? 8 : deepest >= 4 ? 4 : deepest >= 2 ? 2 : 1;
-  format_.indexes = decoder_->header().palette.has_value();
-  level_ = decoder_->levels();
+  format_.indexes = decoder_->PalettePresent();
+  level_ = decoder_->GetMaxRes();
   return *decoder_;
 }
 
@@ -125,15 +127,15 @@ jpx::SampleFormat& JPXDecodeStream::format() {
   return format_;
 }
 
-void JPXDecodeStream::setLevel(int level) { level_ = std::clamp(level, 1, decoder().levels()); }
+void JPXDecodeStream::setLevel(int level) { level_ = std::clamp(level, 1, decoder().GetMaxRes()); }
 
 int JPXDecodeStream::level() {
   decoder();
   return level_;
 }
 
-std::vector<uint8_t> JPXDecodeStream::decodeTile(int column, int row) {
-  std::vector<uint8_t> tile = decoder().decodeTile(column, row, level(), format());
+std::vector<uint8_t> JPXDecodeStream::DecodeTile(int column, int row) {
+  std::vector<uint8_t> tile = decoder().DecodeTile(column, row, level(), format());
   if (format_.bits == 16) swapBytes(tile);
   return tile;
 }
@@ -157,13 +159,15 @@ void JPXDecodeStream::nextBand() {
   band_.clear();
   delivered_ = 0;
   const size_t pixelBits = static_cast<size_t>(format().bits) * format_.components.size();
-  const size_t stride = (static_cast<size_t>(decoder_->imageBox(level_).width()) * pixelBits + 7) / 8;
-  const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level_).height());
+  const size_t stride =
+      (static_cast<size_t>(decoder_->GetImageResolutionBoundingBox(level_).width()) * pixelBits + 7) / 8;
+  const size_t rows =
+      static_cast<size_t>(decoder_->GetTileResolutionBoundingBox(0, tileRow_, level_).height());
   require(rows * stride <= static_cast<size_t>(limits::bitmapBytes), err::tooComplex);
   size_t before = 0; /* bits that the tiles to the left take in each row of samples */
   for (int column = 0; column < decoder_->tilesWide(); ++column) {
     std::vector<uint8_t> tile;
-    const BXErrorCode error = unlessDamaged([&] { tile = decodeTile(column, tileRow_); });
+    const BXErrorCode error = unlessDamaged([&] { tile = DecodeTile(column, tileRow_); });
     if (error && column == 0) BXRaise(error);
     if (error) break; /* the data may be truncated here; keep the tiles decoded so far */
     if (decoder_->tilesWide() == 1) {
@@ -171,7 +175,9 @@ void JPXDecodeStream::nextBand() {
       break;
     }
     band_.resize(rows * stride + 1);
-    const size_t wide = static_cast<size_t>(decoder_->tileBox(column, tileRow_, level_).width()) * pixelBits;
+    const size_t wide =
+        static_cast<size_t>(decoder_->GetTileResolutionBoundingBox(column, tileRow_, level_).width()) *
+        pixelBits;
     for (size_t row = 0; row < rows; ++row) {
       size_t used = before;
       appendBits(band_.data() + row * stride, used, tile.data() + row * ((wide + 7) / 8), wide);

@@ -17,13 +17,13 @@ class JPXDecodeStream final : public DecodeFilter {
    * changed until the first byte is read. */
   jpx::SampleFormat& format();
 
-  /* Selects the resolution level, from 1 (the smallest) to decoder().levels() (the full size); other
+  /* Selects the resolution level, from 1 (the smallest) to decoder().GetMaxRes() (the full size); other
    * values are clamped. The level may be changed until the first byte is read. */
   void setLevel(int level);
   int level();
 
   /* Returns one tile at the current level, in rows of whole bytes. Reading the stream is not affected. */
-  std::vector<uint8_t> decodeTile(int column, int row);
+  std::vector<uint8_t> DecodeTile(int column, int row);
 
  private:
   size_t Decode(uint8_t* data, size_t room) override;

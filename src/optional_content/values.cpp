@@ -7,7 +7,6 @@
 namespace tovk {
 namespace {
 
-CVYSObject numberValue(double number) { return TAVMake<VYSNumber>(number); }
 CVYSObject nameValue(std::string_view name) { return TAVMake<VYSString>(std::string(name)); }
 
 CVYSObject bytesValue(const char* typeName, std::string_view bytes) {
@@ -50,7 +49,7 @@ class KEL2VYS {
   CVYSObject convertValue(KelObj obj, int depth) {
     switch (KelObjGetType(obj)) {
       case KelTypeInteger:
-      case KelTypeReal: return numberValue(*asNumber(obj));
+      case KelTypeReal: return NewVYSNumber(*asNumber(obj));
       case KelTypeBoolean:
         return bytesValue("KelBoolean", std::string(1, KelBooleanValue(obj) ? '\1' : '\0'));
       case KelTypeName: return nameValue(KelNameGetString(obj));
@@ -93,9 +92,9 @@ CVYSObject PDDocOCPropertiesToVYS(PDDoc doc) {
   KEL2VYS converter;
   const auto groups = TAVMake<VYSArray>();
   for (PDOCG group : registry.OCGListFromKelArray(entryOf(properties, atoms::OCGs))) {
-    const TAVRef<VYSDict> dict = asDict(converter.Convert(group->dict), true);
+    const TAVRef<VYSDict> dict = IsVYSDict(converter.Convert(group->dict), true);
     if (!dict) continue;
-    putUnlessEmpty(*dict, "OCGID", numberValue(group->index));
+    putUnlessEmpty(*dict, "OCGID", NewVYSNumber(group->index));
     groups->items.push_back(dict);
   }
   const auto result = TAVMake<VYSDict>();
@@ -112,11 +111,11 @@ CVYSObject PDOCMDToVYSProperties(PDOCMD membership) {
     const PDOCG group = membership->registry->FindOCG(membership->dict);
     if (!group) return {};
     putUnlessEmpty(*result, "Type", nameValue("OCG"));
-    putUnlessEmpty(*result, "OCGID", numberValue(group->index));
+    putUnlessEmpty(*result, "OCGID", NewVYSNumber(group->index));
     return result;
   }
   const auto indexes = TAVMake<VYSArray>();
-  forEachListedGroup(*membership, [&](PDOCG group) { indexes->items.push_back(numberValue(group->index)); });
+  forEachListedGroup(*membership, [&](PDOCG group) { indexes->items.push_back(NewVYSNumber(group->index)); });
   putUnlessEmpty(*result, "Type", nameValue("OCMD"));
   putUnlessEmpty(*result, "OCGs", indexes);
   putUnlessEmpty(*result, "P", nameValue(atomText(policyNames[PDOCMDGetVisPolicy(membership)])));

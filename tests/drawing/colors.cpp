@@ -37,30 +37,30 @@ TEST(Colors, ConvertByFormula) {
       {ColorSpace::rgb, ColorSpace::rgb, {2, -1, std::numeric_limits<float>::quiet_NaN()}, {1, 0, 0}},
   };
   for (const auto& c : cases)
-    expectNear(convertColor(device(c.from), device(c.to), c.in, {}), c.out, 1e-5f, "formula");
+    expectNear(ConvertOneColor(device(c.from), device(c.to), c.in, {}), c.out, 1e-5f, "formula");
 }
 
 TEST(Colors, ConvertByProfile) {
   const ColorSpaceRef rgb = standard(color::Space::rgb), cmyk = standard(color::Space::cmyk);
   const ColorSpaceRef lab = standard(color::Space::lab);
-  expectNear(convertColor(rgb, lab, {1, 1, 1}, {}), {100, 0, 0}, 0.5f, "white");
-  expectNear(convertColor(rgb, lab, {1, 0, 0}, {}), {54, 81, 70}, 2, "red");
-  expectNear(convertColor(rgb, cmyk, {1, 1, 1}, {}), {0, 0, 0, 0}, 0.02f, "paper");
-  expectNear(convertColor(cmyk, rgb, {0, 0, 0, 0}, {}), {1, 1, 1}, 0.02f, "paper");
+  expectNear(ConvertOneColor(rgb, lab, {1, 1, 1}, {}), {100, 0, 0}, 0.5f, "white");
+  expectNear(ConvertOneColor(rgb, lab, {1, 0, 0}, {}), {54, 81, 70}, 2, "red");
+  expectNear(ConvertOneColor(rgb, cmyk, {1, 1, 1}, {}), {0, 0, 0, 0}, 0.02f, "paper");
+  expectNear(ConvertOneColor(cmyk, rgb, {0, 0, 0, 0}, {}), {1, 1, 1}, 0.02f, "paper");
   /* Solid inks look as in print, not as the formulas have them. */
-  const Color cyan = convertColor(cmyk, rgb, {1, 0, 0, 0}, {});
+  const Color cyan = ConvertOneColor(cmyk, rgb, {1, 0, 0, 0}, {});
   EXPECT_LT(cyan[0], 0.2f);
   EXPECT_NEAR(cyan[2], 0.88f, 0.08f);
   /* There and back. */
   for (const Color& color : {Color{0.5f, 0.5f, 0.5f}, Color{0.7f, 0.4f, 0.3f}, Color{0.2f, 0.4f, 0.3f}})
-    expectNear(convertColor(cmyk, rgb, convertColor(rgb, cmyk, color, {}), {}), color, 0.03f,
+    expectNear(ConvertOneColor(cmyk, rgb, ConvertOneColor(rgb, cmyk, color, {}), {}), color, 0.03f,
                "there and back");
   /* A default profile speaks for device colors; numbers of one family stay as they are without one. */
   ColorOptions options;
   options.rgb = color::Profile::sRgb();
-  expectNear(convertColor(device(ColorSpace::rgb), lab, {1, 1, 1}, options), {100, 0, 0}, 0.5f,
+  expectNear(ConvertOneColor(device(ColorSpace::rgb), lab, {1, 1, 1}, options), {100, 0, 0}, 0.5f,
              "default profile");
-  expectNear(convertColor(cmyk, device(ColorSpace::cmyk), {1, 0.5f, 0, 0}, {}), {1, 0.5f, 0, 0}, 1e-4f,
+  expectNear(ConvertOneColor(cmyk, device(ColorSpace::cmyk), {1, 0.5f, 0, 0}, {}), {1, 0.5f, 0, 0}, 1e-4f,
              "same family");
 }
 
@@ -72,7 +72,7 @@ TEST(Colors, MakeCalibratedProfiles) {
   const auto profile = color::Profile::make(wide);
   ASSERT_TRUE(profile);
   expectNear(
-      convertColor(ColorSpace::calibrated(profile), standard(color::Space::rgb), {0.5f, 0.2f, 0.8f}, {}),
+      ConvertOneColor(ColorSpace::calibrated(profile), standard(color::Space::rgb), {0.5f, 0.2f, 0.8f}, {}),
       {0.5f, 0.2f, 0.8f}, 0.02f, "nearly sRGB");
   EXPECT_FALSE(color::Profile::make(color::CalGray{{0, 0, 0}, {}, 1}));
   /* What comes out can be read again; half of it cannot. */
@@ -150,7 +150,7 @@ TEST(Colors, RowsAreWhatSingleColorsAre) {
   for (const ColorSpaceRef& from : spaces)
     for (const Inks& to : {Inks{rgb, {}}, Inks{device(ColorSpace::cmyk), {"Spot"}}}) {
       const Converter converter(from, to, {});
-      const int n = from->colorComponents(), inks = to.count();
+      const int n = from->NumColorComponents(), inks = to.count();
       uint8_t in[4 * 3], row[5 * 3], single[5];
       for (int i = 0; i < n * 3; ++i)
         in[i] = static_cast<uint8_t>(from->family == ColorSpace::indexed ? i % 2 : i * 37 + 20);
@@ -158,7 +158,7 @@ TEST(Colors, RowsAreWhatSingleColorsAre) {
       for (int pixel = 0; pixel < 3; ++pixel) {
         float values[4];
         for (int c = 0; c < n; ++c) {
-          const Interval range = from->rangeOf(c);
+          const Interval range = from->GetRange(c);
           const float v = in[pixel * n + c];
           values[c] =
               from->family == ColorSpace::indexed ? v : range.low + v / 255 * (range.high - range.low);

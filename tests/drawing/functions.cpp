@@ -10,8 +10,8 @@ using namespace tovk::graphics;
 namespace {
 
 std::vector<float> apply(const FunctionRef& function, std::vector<float> in) {
-  std::vector<float> out(function->outputs());
-  function->apply(in.data(), out.data());
+  std::vector<float> out(function->GetDimOut());
+  function->ApplyFunction(in.data(), out.data());
   return out;
 }
 
@@ -60,8 +60,8 @@ TEST(Functions, StitchAndGrow) {
   EXPECT_EQ(apply(both, {0.25f})[0], 0.25f);
   EXPECT_EQ(apply(both, {0.5f})[0], 1);
   EXPECT_EQ(apply(both, {1})[0], 0);
-  EXPECT_TRUE(both->equals(*StitchingFunction::make({0, 1}, {}, parts)));
-  EXPECT_FALSE(both->equals(*up));
+  EXPECT_TRUE(FunctionEqual(both, StitchingFunction::make({0, 1}, {}, parts)));
+  EXPECT_FALSE(FunctionEqual(both, up));
 }
 
 using Token = CalculatorFunction::Token;

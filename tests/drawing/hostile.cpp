@@ -176,8 +176,8 @@ TEST_F(Hostile, FunctionsOfBlack) {
   const ColorSpaceRef rgb = ColorSpace::deviceRgbWithBlack(wide, wide),
                       cmyk = ColorSpace::device(ColorSpace::cmyk);
   const std::vector<float> usual =
-      convertColor(ColorSpace::device(ColorSpace::rgb), cmyk, {0.5f, 0.25f, 0}, {});
-  EXPECT_EQ(convertColor(rgb, cmyk, {0.5f, 0.25f, 0}, {}), usual);
+      ConvertOneColor(ColorSpace::device(ColorSpace::rgb), cmyk, {0.5f, 0.25f, 0}, {});
+  EXPECT_EQ(ConvertOneColor(rgb, cmyk, {0.5f, 0.25f, 0}, {}), usual);
 }
 
 TEST_F(Hostile, PagesWithoutEnd) {

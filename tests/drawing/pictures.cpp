@@ -18,7 +18,7 @@ namespace {
 
 ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   Image::Parts parts;
-  parts.bitsPerPixel = 8 * space->components();
+  parts.bitsPerPixel = 8 * space->NumComponents();
   parts.space = std::move(space);
   parts.bounds = bounds;
   return Image::make(parts);
@@ -84,7 +84,7 @@ TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
   const Picture whole = draw(scene.draw, {0, 0, scene.width, scene.height}, scene.inks);
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
   scene.draw(*list);
-  auto replay = [&](Port& port) { list->Play(port); };
+  auto replay = [&](Port& port) { list->PlayDisplayList(port); };
   const Difference replayed = compare(whole, draw(replay, {0, 0, scene.width, scene.height}, scene.inks));
   EXPECT_EQ(replayed.mean, 0);
 

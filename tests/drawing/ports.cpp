@@ -13,7 +13,7 @@ ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(fami
 
 ImageRef blank(ColorSpaceRef space, int width, int height, int bits = 8) {
   return Image::make(
-      {.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->components()});
+      {.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->NumComponents()});
 }
 
 TAVRef<RasterPort> paper(const ImageRef& image) {
@@ -134,7 +134,7 @@ TEST(Ports, ReplayListsWithoutTouchingTheTarget) {
   target->SetMatrix({1, 0, 0, 1, 3, 3});
   target->GSave();
   target->SetMatrix({1, 0, 0, 1, 4, 4});
-  list->Play(*target);
+  list->PlayDisplayList(*target);
   EXPECT_EQ(target->state().matrix.e, 4);
   EXPECT_EQ(target->state().matrix.a, 1);
   target->GRestore();
@@ -145,7 +145,7 @@ TEST(Ports, NullPortTakesEveryCall) {
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
   list->Rectangle(0, 0, 1, 1), list->Fill(), list->Show({}, Port::showFill, {}), list->TextClip({});
   Port null;
-  list->Play(null);
+  list->PlayDisplayList(null);
   EXPECT_EQ(null.GetPortType(), Port::null);
   EXPECT_FALSE(null.GetTAVError());
 }
@@ -156,7 +156,7 @@ TEST(Ports, NullPortTakesEveryCall) {
 class Rows : public ImageProducer {
  public:
   explicit Rows(int available, bool reduces = false) : available_(available), reduces_(reduces) {}
-  CTAVError makeIterator(ImageRef& image, const ImageRequest&, TAVRef<ImageIterator>& iterator,
+  CTAVError MakeIterator(ImageRef& image, const ImageRequest&, TAVRef<VirtualImageIterator>& iterator,
                          IntRect& covered) override {
     if (reduces_) {
       covered = image->parts.bounds;
@@ -172,9 +172,9 @@ class Rows : public ImageProducer {
   }
 
  private:
-  struct Iterator : ImageIterator {
+  struct Iterator : VirtualImageIterator {
     Iterator(int width, int available) : width(width), available(available) {}
-    CTAVError next(ImageTile& tile) override {
+    CTAVError Next(VirtualImageTile& tile) override {
       if (y >= available) return {};
       const int left = second ? width / 2 : 0, right = second ? width : width / 2,
                 rows = std::min(3, available - y);
@@ -200,9 +200,9 @@ TEST(Images, ComeFromProducers) {
   Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 7, 10}};
   parts.producer = TAVMake<Rows>(10);
   IntRect covered;
-  const ImageRef whole = instantiate(Image::make(parts), {}, covered);
+  const ImageRef whole = InstantiateImage(Image::make(parts), {}, covered);
   ASSERT_TRUE(whole);
-  EXPECT_FALSE(whole->isVirtual());
+  EXPECT_FALSE(whole->IsVirtual());
   for (int y = 0; y < 10; ++y)
     for (int x = 0; x < 7; ++x) EXPECT_EQ(whole->row(y)[x], y + 1);
 
@@ -224,19 +224,19 @@ TEST(Images, ResampleByMeans) {
   const ImageRef image = blank(device(ColorSpace::gray), 4, 4);
   for (int y = 0; y < 4; ++y)
     for (int x = 0; x < 4; ++x) image->row(y)[x] = static_cast<uint8_t>(10 * x + 40 * y);
-  const ImageRef half = resample(image, 2, 2);
+  const ImageRef half = Resample(image, 2, 2);
   EXPECT_EQ(half->row(0)[0], 25);
   EXPECT_EQ(half->row(1)[1], 125);
-  EXPECT_FALSE(resample(image, 0, 2));
+  EXPECT_FALSE(Resample(image, 0, 2));
 }
 
 TEST(Images, ResampleDeepSamples) {
   const ImageRef image = blank(device(ColorSpace::gray), 2, 1, 16);
   const uint8_t samples[] = {0x12, 0x34, 0x12, 0x38};
   std::copy_n(samples, 4, image->row(0));
-  const ImageRef one = resample(image, 1, 1, true);
+  const ImageRef one = Resample(image, 1, 1, true);
   EXPECT_EQ(one->row(0)[0] << 8 | one->row(0)[1], 0x1236);
-  EXPECT_EQ(resample(image, 1, 1)->row(0)[0], 0x12);
+  EXPECT_EQ(Resample(image, 1, 1)->row(0)[0], 0x12);
 }
 
 /* A preview of separations leaves inks out by the way their images decode. */
@@ -247,7 +247,7 @@ TEST(Images, CompositesHideInks) {
   auto plate = [](const ColorSpaceRef& space, std::vector<Interval> decode, std::vector<uint8_t> samples) {
     const ImageRef made = Image::make({.space = space,
                                        .bounds = {0, 0, 1, 1},
-                                       .bitsPerPixel = 8 * space->components(),
+                                       .bitsPerPixel = 8 * space->NumComponents(),
                                        .decode = std::move(decode)});
     std::copy(samples.begin(), samples.end(), made->row(0));
     return made;

@@ -104,12 +104,12 @@ ImageRef image(ColorSpaceRef space, int width, int height, int bits, F&& sample)
   Image::Parts parts;
   parts.space = space;
   parts.bounds = {0, 0, width, height};
-  parts.bitsPerPixel = bits * space->components();
+  parts.bitsPerPixel = bits * space->NumComponents();
   ImageRef made = Image::make(parts);
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x)
-      for (int c = 0; c < space->components(); ++c) {
-        const int at = (x * space->components() + c) * bits;
+      for (int c = 0; c < space->NumComponents(); ++c) {
+        const int at = (x * space->NumComponents() + c) * bits;
         made->row(y)[at / 8] |= static_cast<uint8_t>(sample(x, y, c) << (8 - bits - at % 8));
       }
   return made;

@@ -17,7 +17,7 @@ struct Canvas {
   explicit Canvas(ColorSpace::Family family = ColorSpace::gray)
       : image(Image::make({.space = ColorSpace::device(family),
                            .bounds = {0, 0, 40, 20},
-                           .bitsPerPixel = 8 * ColorSpace::device(family)->components()})),
+                           .bitsPerPixel = 8 * ColorSpace::device(family)->NumComponents()})),
         port(RasterPort::make(image)) {
     port->Erase();
   }

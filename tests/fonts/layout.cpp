@@ -32,7 +32,8 @@ TEST(Layout, GlyphsAreReplacedAtOnce) {
     for (uint16_t glyph = 1; glyph <= last; ++glyph) ASSERT_EQ(layout.replaced("vert", glyph), glyph + 3);
   EXPECT_EQ(layout.replaced("vert", last + 1), last + 1);
   EXPECT_EQ(layout.replaced("smcp", 1), 1);
-  EXPECT_EQ(layout.reachable(std::array<uint16_t, 1>{59995}), (std::vector<uint16_t>{59995, 59998, 60001}));
+  EXPECT_EQ(layout.NewFeatureHarvest(std::array<uint16_t, 1>{59995}),
+            (std::vector<uint16_t>{59995, 59998, 60001}));
 }
 
 }  // namespace

@@ -90,10 +90,11 @@ TEST(FontSubstitutes, FeaturesReplaceGlyphs) {
   EXPECT_FALSE(layout.has("smcp"));
   EXPECT_EQ(layout.replaced("vert", 5), 15);
   EXPECT_EQ(layout.replaced("liga", 5), 5);
-  EXPECT_EQ(layout.reachable(std::vector<uint16_t>{5, 7}), (std::vector<uint16_t>{5, 7, 9, 15}));
-  for (size_t size = 0; size < table.size(); ++size) gv::Layout(std::span(table).first(size)).reachable({});
+  EXPECT_EQ(layout.NewFeatureHarvest(std::vector<uint16_t>{5, 7}), (std::vector<uint16_t>{5, 7, 9, 15}));
+  for (size_t size = 0; size < table.size(); ++size)
+    gv::Layout(std::span(table).first(size)).NewFeatureHarvest({});
   std::vector<uint8_t> nonsense(4000, 0xFF);
-  gv::Layout(nonsense).reachable({});
+  gv::Layout(nonsense).NewFeatureHarvest({});
 }
 
 TEST(FontSubstitutes, MultipleMasters) {

@@ -73,8 +73,8 @@ TEST(ColorSpaces, ClampOperandsStartWithTheirInitialColorAndSurviveBeingWrittenB
     EXPECT_EQ(KelCSNumComponents(written), space->components());
     EXPECT_EQ(Resource<ColorSpace>(written)->DefaultDecode(), space->DefaultDecode());
     const CQELColorSpace rgb = deviceColorSpace(3)->space;
-    EXPECT_EQ(qel::convertColor(Resource<ColorSpace>(written)->space, rgb, used(), {}),
-              qel::convertColor(space->space, rgb, used(), {}));
+    EXPECT_EQ(qel::ConvertOneColor(Resource<ColorSpace>(written)->space, rgb, used(), {}),
+              qel::ConvertOneColor(space->space, rgb, used(), {}));
   }
 }
 

@@ -41,7 +41,7 @@ TEST(Functions, EvaluateAndSurviveBeingWrittenBack) {
     const CQELFunction function = Resource<Function>(doc.object())->function;
     KelObj written;
     QELFunctionGetKelObj(reinterpret_cast<QELFunction>(function.get()), doc.kel(), &written);
-    EXPECT_TRUE(Resource<Function>(written)->function->equals(*function));
+    EXPECT_TRUE(FunctionEqual(Resource<Function>(written)->function, function));
   }
 }
 
@@ -80,7 +80,7 @@ TEST(Functions, KnowTheIdentityAndTheSpotFunctions) {
     EXPECT_EQ(atomText(SpotFunctionNameOf(PDGetNamedFunction(atomFromText(spot.name)))), spot.name);
   const float corner[] = {0.75f, -0.5f};
   float round = 0;
-  PDGetNamedFunction(atomFromText("Round"))->apply(corner, &round);
+  PDGetNamedFunction(atomFromText("Round"))->ApplyFunction(corner, &round);
   EXPECT_FLOAT_EQ(round, 0.0625f + 0.25f - 1);
 }
 

@@ -260,7 +260,7 @@ TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
   int asked = 0, missing = 0;
   producer.cancels = [&] { return ++asked > 1; };
   qel::IntRect covered;
-  qel::instantiate(image->image, {}, covered, &missing);
+  qel::InstantiateImage(image->image, {}, covered, &missing);
   EXPECT_TRUE(missing > 0 && missing < 600) << missing;
   EXPECT_EQ(producer.lastError, 0u);
   page.draw();
@@ -277,11 +277,12 @@ TEST(Images, OfferTheirStoredData) {
   TAVRef<VYSDict> params;
   ASSERT_FALSE(producer.GetExistingCompressionParams(params));
   auto number = [](const CVYSObject& dict, const char* key) {
-    return dynamic_cast<VYSNumber&>(*asDict(dict)->Get(key)).value;
+    return dynamic_cast<VYSNumber&>(*IsVYSDict(dict)->Get(key)).value;
   };
   EXPECT_EQ(number(params->Get("Bounds"), "yMax"), 50);
-  EXPECT_EQ(dynamic_cast<VYSString&>(*asArray(params->Get("Filter"))->items.at(1)).value, "RunLengthDecode");
-  EXPECT_EQ(number(asArray(params->Get("DecodeParms"))->items.at(1), "K"), 7);
+  EXPECT_EQ(dynamic_cast<VYSString&>(*IsVYSArray(params->Get("Filter"))->items.at(1)).value,
+            "RunLengthDecode");
+  EXPECT_EQ(number(IsVYSArray(params->Get("DecodeParms"))->items.at(1), "K"), 7);
 
   TAVRef<TAVSimpleStream> stream;
   ASSERT_FALSE(producer.GetExistingCompressionStream(stream));

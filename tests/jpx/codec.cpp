@@ -36,7 +36,8 @@ std::vector<uint8_t> encode(const EncoderOptions& options) {
   Encoder encoder(options);
   for (int row = 0; row < encoder.tilesHigh(); ++row)
     for (int column = 0; column < encoder.tilesWide(); ++column)
-      encoder.compressTile(samplesOf(encoder.tileBox(column, row), options.components, options.bits));
+      encoder.CompressTile(
+          samplesOf(encoder.GetTileBoundingBox(column, row), options.components, options.bits));
   return encoder.finish();
 }
 
@@ -62,8 +63,8 @@ TEST(Jpx, ComesBackAsItWas) {
     /* Last tiles first. */
     for (int row = decoder.tilesHigh(); row-- > 0;)
       for (int column = decoder.tilesWide(); column-- > 0;) {
-        const Box box = decoder.tileBox(column, row, decoder.levels());
-        EXPECT_EQ(decoder.decodeTile(column, row, decoder.levels(), c.bits, all),
+        const Box box = decoder.GetTileResolutionBoundingBox(column, row, decoder.GetMaxRes());
+        EXPECT_EQ(decoder.DecodeTile(column, row, decoder.GetMaxRes(), c.bits, all),
                   samplesOf(box, c.components, c.bits))
             << c.components << " of " << c.bits << " bits, tile " << column << ", " << row;
       }
@@ -75,15 +76,16 @@ TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   options.width = 100, options.height = 61;
   options.quality = 90;
   Decoder decoder(source(encode(options)));
-  ASSERT_EQ(decoder.levels(), 6);
-  const Box small = decoder.imageBox(4);
+  ASSERT_EQ(decoder.GetMaxRes(), 6);
+  const Box small = decoder.GetImageResolutionBoundingBox(4);
   EXPECT_EQ(small.width(), 25);
   EXPECT_EQ(small.height(), 16);
   const int first[] = {0};
-  EXPECT_EQ(decoder.decodeTile(0, 0, 4, 8, first).size(), 25u * 16);
-  EXPECT_EQ(decoder.decodeTile(0, 0, 6, 8, first).size(), 100u * 61); /* and back to full size */
-  EXPECT_EQ(decoder.decodeTile(0, 0, 1, 1, first).size(), 2u * 1);
-  EXPECT_EQ(decoder.imageBox(0).width(), decoder.imageBox(1).width());
+  EXPECT_EQ(decoder.DecodeTile(0, 0, 4, 8, first).size(), 25u * 16);
+  EXPECT_EQ(decoder.DecodeTile(0, 0, 6, 8, first).size(), 100u * 61); /* and back to full size */
+  EXPECT_EQ(decoder.DecodeTile(0, 0, 1, 1, first).size(), 2u * 1);
+  EXPECT_EQ(decoder.GetImageResolutionBoundingBox(0).width(),
+            decoder.GetImageResolutionBoundingBox(1).width());
 }
 
 TEST(Jpx, KeepsWhatTheFileSays) {
@@ -165,8 +167,8 @@ TEST(Jpx, MakesItsSmallestSizeAsWanted) {
     options.width = 1000, options.height = 200;
     options.smallestSize = test.wanted;
     const Decoder decoder(source(encode(options)));
-    EXPECT_EQ(decoder.levels(), test.levels) << test.wanted;
-    EXPECT_EQ(decoder.imageBox(1).width(), test.width) << test.wanted;
+    EXPECT_EQ(decoder.GetMaxRes(), test.levels) << test.wanted;
+    EXPECT_EQ(decoder.GetImageResolutionBoundingBox(1).width(), test.width) << test.wanted;
   }
 }
 
@@ -179,7 +181,7 @@ TEST(Jpx, FindsColorsAndOpacity) {
                              {3, Channel::color, 2}};
   const Decoder decoder(source(encode(options)));
   EXPECT_EQ(decoder.colorComponents(), (std::vector<int>{2, 3, 1}));
-  EXPECT_EQ(decoder.opacityComponent(), 0);
+  EXPECT_EQ(decoder.GetGlobalTransparencyChannelNum(), 0);
   EXPECT_TRUE(decoder.premultiplied());
 }
 
@@ -207,8 +209,9 @@ TEST(Jpx, RefusesWhatIsBroken) {
       broken[random() % (i % 2 ? 250 : broken.size())] = static_cast<uint8_t>(random());
     ignoreErrors([&] {
       Decoder decoder(source(broken));
-      if (decoder.depths().size() == 3 && decoder.imageBox(decoder.levels()).width() < 5000)
-        decoder.decodeTile(0, 0, 3, 8, all);
+      if (decoder.depths().size() == 3 &&
+          decoder.GetImageResolutionBoundingBox(decoder.GetMaxRes()).width() < 5000)
+        decoder.DecodeTile(0, 0, 3, 8, all);
     });
   }
 }
@@ -244,19 +247,20 @@ TEST(Jpx, MakesTheBestOfWhatWasCutOff) {
   Encoder encoder(options);
   std::vector<uint8_t> samples(120 * 90);
   for (int i = 0; i < 120 * 90; ++i) samples[i] = static_cast<uint8_t>(i % 120 + i / 120 + i * 7 % 5);
-  encoder.compressTile(samples);
+  encoder.CompressTile(samples);
   const std::vector<uint8_t> data = encoder.finish();
   Decoder whole(source(data)), cut(half(data));
-  const int full = whole.levels();
-  EXPECT_EQ(cut.decodeTile(0, 0, full - 1, 8, first), whole.decodeTile(0, 0, full - 1, 8, first));
-  const std::vector<uint8_t> rough = cut.decodeTile(0, 0, full, 8, first);
+  const int full = whole.GetMaxRes();
+  EXPECT_EQ(cut.DecodeTile(0, 0, full - 1, 8, first), whole.DecodeTile(0, 0, full - 1, 8, first));
+  const std::vector<uint8_t> rough = cut.DecodeTile(0, 0, full, 8, first);
   ASSERT_EQ(rough.size(), samples.size());
   for (size_t i = 0; i < samples.size(); ++i) ASSERT_NEAR(rough[i], samples[i], 12);
 
   options.tileWidth = options.tileHeight = 64;
   Decoder tiles(half(encode(options)));
-  EXPECT_EQ(tiles.decodeTile(0, 0, full, 8, first), samplesOf(tiles.tileBox(0, 0, full), 1, 8));
-  EXPECT_RAISE(err::badParameter, tiles.decodeTile(1, 1, full, 8, first));
+  EXPECT_EQ(tiles.DecodeTile(0, 0, full, 8, first),
+            samplesOf(tiles.GetTileResolutionBoundingBox(0, 0, full), 1, 8));
+  EXPECT_RAISE(err::badParameter, tiles.DecodeTile(1, 1, full, 8, first));
 }
 
 /* A document that is still arriving raises while it is read. */
@@ -271,7 +275,7 @@ TEST(Jpx, PassesErrorsOfTheSourceOn) {
   EncoderOptions options;
   options.width = options.height = 200;
   const std::vector<uint8_t> sound = encode(options);
-  EXPECT_RAISE(0x400A0013, Decoder(std::make_unique<Arriving>(sound)).decodeTile(0, 0, 6, 8, std::array{0}));
+  EXPECT_RAISE(0x400A0013, Decoder(std::make_unique<Arriving>(sound)).DecodeTile(0, 0, 6, 8, std::array{0}));
 }
 
 }  // namespace

@@ -170,14 +170,15 @@ TEST(MakeVisible, GivesUpOnFortySharedGroups) {
 TEST(Values, ShareIndirectObjectsAndFormNoRing) {
   const LayeredDoc doc("/D 21 0 R",
                        {{20, "<</Type/OCMD/OCGs[@c@a]/P/AllOff>>"}, {21, "<</Self 21 0 R/ON[@b]>>"}});
-  const auto properties = asDict(PDDocOCPropertiesToVYS(doc));
-  const auto config = asDict(properties->Get("D"));
-  const CVYSObject second = asArray(properties->Get("OCGs"))->items.at(1);
+  const auto properties = IsVYSDict(PDDocOCPropertiesToVYS(doc));
+  const auto config = IsVYSDict(properties->Get("D"));
+  const CVYSObject second = IsVYSArray(properties->Get("OCGs"))->items.at(1);
   auto number = [](const CVYSObject& value) { return dynamic_cast<const VYSNumber&>(*value).value; };
   EXPECT_FALSE(config->Get("Self"));
-  EXPECT_EQ(asArray(config->Get("ON"))->items.at(0), second);
-  EXPECT_EQ(number(asDict(second)->Get("OCGID")), 1);
-  EXPECT_EQ(number(asArray(asDict(PDOCMDToVYSProperties(doc.membership(20)))->Get("OCGs"))->items.at(0)), 2);
+  EXPECT_EQ(IsVYSArray(config->Get("ON"))->items.at(0), second);
+  EXPECT_EQ(number(IsVYSDict(second)->Get("OCGID")), 1);
+  EXPECT_EQ(
+      number(IsVYSArray(IsVYSDict(PDOCMDToVYSProperties(doc.membership(20)))->Get("OCGs"))->items.at(0)), 2);
 }
 
 }  // namespace

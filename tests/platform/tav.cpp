@@ -142,13 +142,13 @@ TEST(DataStores, ReadAStreamAndKeepACopy) {
 TEST(Values, AreArraysAndDictionariesOrSayThatTheyAreNot) {
   auto dict = TAVMake<VYSDict>();
   dict->Put("Name", TAVMake<VYSString>("first"));
-  dict->Put("Name", TAVMake<VYSNumber>(2));
+  dict->Put("Name", NewVYSNumber(2));
   EXPECT_EQ(dict->entries.size(), 1u);
   EXPECT_TRUE(dict->Get("Name"));
-  EXPECT_TRUE(asDict(dict));
-  EXPECT_FALSE(asArray(dict, true));
+  EXPECT_TRUE(IsVYSDict(dict));
+  EXPECT_FALSE(IsVYSArray(dict, true));
   EXPECT_FALSE(TAVErrorIsLatched());
-  EXPECT_FALSE(asArray(dict));
+  EXPECT_FALSE(IsVYSArray(dict));
   EXPECT_STREQ(TAVTakePendingError().what(), "downcast from CVYSObject to CVYSArray failed");
 }
 

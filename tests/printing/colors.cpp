@@ -27,14 +27,14 @@ void expectSameResults(const graphics::FunctionRef& function, int level) {
   const Printout printout = ghostscript(jobWriting(level, level == 3, [&](PDPSPrintPortImpl& port) {
     for (int step = -1; step <= 11; ++step) {
       float in[graphics::mostComponents], out[graphics::mostComponents];
-      for (int i = 0; i < function->inputs(); ++i) {
+      for (int i = 0; i < function->GetDimIn(); ++i) {
         in[i] = i == 0 ? static_cast<float>(step) / 10 : static_cast<float>((step + 1) * (i + 2) % 7) / 6;
         port.out.print("%F ", in[i]);
       }
-      function->apply(in, out);
-      expected.insert(expected.end(), out, out + function->outputs());
+      function->ApplyFunction(in, out);
+      expected.insert(expected.end(), out, out + function->GetDimOut());
       WritePSFunction(port, function, ResKind::tintTransform);
-      port.out.print("exec %d array astore {=} forall\n", function->outputs());
+      port.out.print("exec %d array astore {=} forall\n", function->GetDimOut());
     }
   }));
   ASSERT_TRUE(printout.ok) << printout.messages;

@@ -28,7 +28,7 @@ std::vector<float> toSRGB(const PDEColorSpec& color) {
   constexpr int inks = 4;
   const qel::ColorOptions options = {.cmyk = workingColorSpace(inks)->space->profile,
                                      .destination = color::Profile::sRgb()};
-  return qel::convertColor(space->space, namedColorSpace(atoms::DeviceRGB)->space, operands, options);
+  return qel::ConvertOneColor(space->space, namedColorSpace(atoms::DeviceRGB)->space, operands, options);
 }
 
 }  // namespace

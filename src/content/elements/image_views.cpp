@@ -37,13 +37,14 @@ PDEImageJPXRec& loaded(PDEImageJPX view) {
   view->colorSpaceCount = static_cast<int32_t>(decoder.header().colors.size());
   view->colorSpace = JPXColorSpaceListNew(decoder.header());
   view->palette = JPXPaletteNewFromImage(decoder.header());
-  const jpx::Box image = decoder.imageBox(decoder.levels()), tile = decoder.tileBox(0, 0, decoder.levels());
+  const jpx::Box image = decoder.GetImageResolutionBoundingBox(decoder.GetMaxRes()),
+                 tile = decoder.GetTileResolutionBoundingBox(0, 0, decoder.GetMaxRes());
   view->attrs = {.filled = 1,
                  .width = image.width(),
                  .height = image.height(),
                  .tileWidth = static_cast<uint32_t>(tile.width()),
                  .tileHeight = static_cast<uint32_t>(tile.height()),
-                 .highestResolution = decoder.levels(),
+                 .highestResolution = decoder.GetMaxRes(),
                  .numComponents = static_cast<int32_t>(decoder.depths().size())};
   std::copy_n(decoder.depths().begin(), std::min(decoder.depths().size(), std::size(view->attrs.depths)),
               view->attrs.depths);

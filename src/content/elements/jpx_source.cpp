@@ -34,7 +34,7 @@ OpenImage open(KelObj stream) {
 
 JPXImageSource::JPXImageSource(KelObj stream) {
   const OpenImage image = open(stream);
-  const jpx::Box box = image.data->decoder().imageBox(image.data->level());
+  const jpx::Box box = image.data->decoder().GetImageResolutionBoundingBox(image.data->level());
   geometry = {box.width(), box.height(), image.colors.converter ? 8 : image.data->format().bits,
               image.colors.space->components()};
   colorSpace = colorSpaceOf(image.usesNamedSpace

@@ -44,7 +44,7 @@ Vector<uint8_t> PDEFontStreamProgram(const PDEFontRec& font, std::string_view su
     glyphs.resize(std::min<size_t>(face.GetNumGlyphs(), UINT16_MAX + 1));
     std::iota(glyphs.begin(), glyphs.end(), uint16_t{0});
   }
-  const std::vector<uint16_t> harvested = face.layout().reachable(glyphs);
+  const std::vector<uint16_t> harvested = face.layout().NewFeatureHarvest(glyphs);
   return GVFontDictStreamOTForPDF(face, {harvested.begin(), harvested.end()});
 }
 

@@ -21,7 +21,7 @@ String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
   /* Fonts list ornaments as alternates of the bullet, which is therefore skipped. */
   constexpr char16_t bullet = 0x2022, lastLatin1 = 0xFF;
   String16 chosen;
-  for (const gv::AccessPath& path : gv::accessPaths(font, glyph)) {
+  for (const gv::AccessPath& path : gv::NewGlyphAccess(font, glyph)) {
     const char16_t first = path.text[0];
     if (isPrivateUse(first) || first == bullet) continue;
     if (path.feature == "c2sc") return String16(path.text);

@@ -6,8 +6,8 @@
  *
  * A color space has `family`, `base`, `profile`, `tint`, `colorants` and `table`. Functions, images and
  * paints keep the values they were made from in `parts`. A port's graphics state is `drawingState()`.
- * Colors are converted by qel::convertColor and qel::Converter, and images by qel::instantiate and
- * qel::resample. */
+ * Colors are converted by qel::ConvertOneColor and qel::Converter, and images by qel::InstantiateImage and
+ * qel::Resample. */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"
@@ -24,6 +24,8 @@ using CQELFunctionList = qel::FunctionList;
 using CQELHalftone = qel::HalftoneRef;
 using CQELImage = qel::ImageRef;
 using CQELImageList = qel::ImageList;
+using CQELVirtualImageIterator = TAVRef<qel::VirtualImageIterator>;
+using CQELVirtualImageTile = qel::VirtualImageTile;
 using CQELPaint = qel::PaintRef;
 using CQELDictionary = qel::DictionaryRef;
 using CQELOPI = TAVRef<qel::OpiRecord>;

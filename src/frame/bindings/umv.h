@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-inline bool UMVAvailable() { return TAVGet<UMVInterface2>() != nullptr; }
+inline bool UMVAvailable() { return UMVGetInterface() != nullptr; }
 
 template <auto Method>
 struct UMVCall;
@@ -14,7 +14,7 @@ struct UMVCall;
 template <class... Parameters, uint32_t (*UMVInterface2::*Method)(Parameters...)>
 struct UMVCall<Method> {
   uint32_t operator()(Parameters... parameters) const {
-    const UMVInterface2* engine = TAVGet<UMVInterface2>();
+    const UMVInterface2* engine = UMVGetInterface();
     return engine ? (engine->*Method)(parameters...) : umvGeneralError;
   }
 };

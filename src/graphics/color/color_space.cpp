@@ -21,7 +21,7 @@ float clampTo(qel::Interval range, float value) {
 }  // namespace
 
 ColorSpace::ColorSpace(BXAtom family, CQELColorSpace made)
-    : space(std::move(made)), family_(family), components_(space ? space->colorComponents() : 0) {
+    : space(std::move(made)), family_(family), components_(space ? space->NumColorComponents() : 0) {
   require(space || family == atoms::Pattern, err::badColorSpace);
   if (space) SetContainer(space.get());
 }
@@ -46,7 +46,7 @@ void ColorSpace::ReadColor(std::span<const float> operands, ColorComponents& col
 
 void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color) {
   const bool isTint = space.family == qel::ColorSpace::separation || space.family == qel::ColorSpace::deviceN;
-  for (int i = 0; i < space.colorComponents(); ++i) color[i] = clampTo(space.rangeOf(i), isTint ? 1 : 0);
+  for (int i = 0; i < space.NumColorComponents(); ++i) color[i] = clampTo(space.GetRange(i), isTint ? 1 : 0);
   if (space.family == qel::ColorSpace::cmyk && !space.profile) color[3] = 1;
 }
 
@@ -78,13 +78,13 @@ Resource<ColorSpace> ColorSpaceFromProfile(const CQELColorProfile& profile) {
   const CQELColorSpace space = MakeWorkingSpaceFromUMVProfile(profile);
   if (!space) return {};
   const Resource<ColorSpace> made =
-      makeResource<ICCBasedCS>(space, deviceColorSpace(space->colorComponents()));
+      makeResource<ICCBasedCS>(space, deviceColorSpace(space->NumColorComponents()));
   made->isWorkingSpace = true;
   return made;
 }
 
 WorkingCS::WorkingCS(const CQELColorSpace& working)
-    : ICCBasedCS(working, deviceColorSpace(working->colorComponents())) {
+    : ICCBasedCS(working, deviceColorSpace(working->NumColorComponents())) {
   isWorkingSpace = true;
 }
 

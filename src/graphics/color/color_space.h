@@ -34,7 +34,7 @@ class ColorSpace : public CachedRes {
   int components() const { return components_; }
 
   /* The default Decode range of a component in images. Color operands are clamped to the same range. */
-  qel::Interval DefaultDecode(int component) const { return space->rangeOf(component); }
+  qel::Interval DefaultDecode(int component) const { return space->GetRange(component); }
   std::vector<qel::Interval> DefaultDecode() const;
 
   /* Copies the operands of a color operator, each clamped to its range. Raises err::wrongColorOperandCount

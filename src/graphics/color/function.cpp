@@ -236,7 +236,7 @@ Resource<Function> Function::create(KelObj object) {
 Resource<Function> readTransferFunction(KelObj object) {
   const Resource<Function> resource(object);
   const qel::Function& function = *resource->function;
-  check(function.inputs() == 1 && function.outputs() == 1);
+  check(function.GetDimIn() == 1 && function.GetDimOut() == 1);
   /* The range may be empty, because exponential and stitching functions need no Range entry. */
   expect(isUnit(function.domain) && (function.range.empty() || isUnit(function.range)), err::invalidFunction);
   return resource;
@@ -264,6 +264,6 @@ using namespace tovk;
 void PDApplyFunction(KelObj function, const float* inputs, float* outputs) {
   edge([&] {
     require(inputs && outputs);
-    Resource<Function>(function)->function->apply(inputs, outputs);
+    Resource<Function>(function)->function->ApplyFunction(inputs, outputs);
   });
 }

@@ -25,9 +25,9 @@ Resource<ColorSpace> readAlternate(KelObj array) {
 Resource<Function> readTintTransform(KelObj array, int colorants, const ColorSpace& alternate) {
   const Resource<Function> tint(KelArrayGet(array, 3));
   const qel::Function& function = *tint->function;
-  require(function.inputs() == colorants && function.outputs() >= alternate.components(),
+  require(function.GetDimIn() == colorants && function.GetDimOut() >= alternate.components(),
           err::wrongOperandType);
-  expect(function.outputs() == alternate.components(), err::wrongOperandType);
+  expect(function.GetDimOut() == alternate.components(), err::wrongOperandType);
   return tint;
 }
 
@@ -77,13 +77,13 @@ CQELColorSpace makeReducedIndexed(const qel::ColorSpace& indexed) {
 
 CQELColorSpace makeAlternateIndexed(const IndexedCS& indexed) {
   const qel::ColorSpace& deviceN = *indexed.base->space;
-  const int components = deviceN.base->colorComponents();
+  const int components = deviceN.base->NumColorComponents();
   std::vector<uint8_t> table;
   for (int entry = 0; entry < indexed.space->entries; ++entry) {
     ColorComponents color;
-    deviceN.tint->apply(indexed.lookUp(static_cast<float>(entry)).data(), color.data());
+    deviceN.tint->ApplyFunction(indexed.lookUp(static_cast<float>(entry)).data(), color.data());
     for (int i = 0; i < components; ++i) {
-      const qel::Interval range = deviceN.base->rangeOf(i);
+      const qel::Interval range = deviceN.base->GetRange(i);
       table.push_back(saturate<uint8_t>((color[i] - range.low) / (range.high - range.low) * 255 + 0.5));
     }
   }

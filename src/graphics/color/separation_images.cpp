@@ -17,7 +17,7 @@ CQELImage newImage(const CQELColorSpace& space, const qel::IntRect& bounds,
   qel::Image::Parts parts;
   parts.space = space;
   parts.bounds = bounds;
-  parts.bitsPerPixel = 8 * space->components();
+  parts.bitsPerPixel = 8 * space->NumComponents();
   parts.decode = std::move(decode);
   return QELNewImage(std::move(parts));
 }
@@ -49,13 +49,13 @@ int32_t onlyVisiblePlate(Plates plates, std::span<const CQELColorSpace> spots) {
 
 /* Returns the Decode ranges of the process image; the range of a hidden plate maps every sample to no ink. */
 std::vector<qel::Interval> processDecode(const qel::ColorSpace& process, Plates plates) {
-  std::vector<qel::Interval> decode(process.colorComponents(), noInk);
+  std::vector<qel::Interval> decode(process.NumColorComponents(), noInk);
   for (const PlateDescriptor& plate : plates) {
     const std::string_view name = atomText(plate.name);
     const bool isGray = process.family == qel::ColorSpace::gray;
     const int component = isGray && name == "Black" ? 0 : process.inkNamed(name.data());
     if (plate.state == PlateDescriptor::shown && component >= 0)
-      decode[component].high = process.rangeOf(component).high;
+      decode[component].high = process.GetRange(component).high;
   }
   return decode;
 }

@@ -41,7 +41,7 @@ KelObj writeProcess(KelDoc doc, const qel::ColorSpace& space) {
   if (const auto* lab = std::get_if<color::CalLab>(parts)) return writeCalibrated(doc, atoms::Lab, *lab);
   const KelObj profile = QELBytesToKelStream(doc, space.profile->data());
   putPairs(profile, atoms::Range, space.range);
-  return KelCSNewICCBased(doc, space.colorComponents(), profile);
+  return KelCSNewICCBased(doc, space.NumColorComponents(), profile);
 }
 
 KelObj writeInks(KelDoc doc, const qel::ColorSpace& space) {
@@ -62,7 +62,7 @@ KelObj writeIndexed(KelDoc doc, const qel::ColorSpace& space) {
   Vector<uint8_t> lookup;
   for (int i = 0; i < space.entries; ++i) {
     const uint8_t* entry = &space.table[static_cast<size_t>(i) * space.bytesPerEntry];
-    lookup.insert(lookup.end(), entry, entry + space.base->colorComponents());
+    lookup.insert(lookup.end(), entry, entry + space.base->NumColorComponents());
   }
   return KelCSNewIndexed(doc, base, space.entries - 1, lookup);
 }

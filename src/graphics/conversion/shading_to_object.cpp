@@ -56,7 +56,7 @@ KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   const KelObj stream = QELBytesToKelStream(doc, {source.data.data(), source.data.size()},
                                             FilterList::FromAtoms(doc, flate), true);
   KelDictPutInt(doc, stream, atoms::ShadingType, mesh.kind);
-  const int values = mesh.parts.functions.empty() && !source.palette ? mesh.space->colorComponents() : 1;
+  const int values = mesh.parts.functions.empty() && !source.palette ? mesh.space->NumColorComponents() : 1;
   std::vector<qel::Interval> decode = {source.x, source.y};
   decode.insert(decode.end(), source.colors.begin(), source.colors.begin() + values);
   putPairs(stream, atoms::Decode, decode);
@@ -95,7 +95,7 @@ KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint) {
   const KelObj object = withEntriesOfType(doc, *shading);
   KelDictPut(object, atoms::ColorSpace, space);
   KelDictPut(object, atoms::Function, FunctionListToKelValue(doc, parts.functions));
-  const size_t components = std::min<size_t>(parts.background.size(), parts.space->colorComponents());
+  const size_t components = std::min<size_t>(parts.background.size(), parts.space->NumColorComponents());
   if (!palette) putNumbers(object, atoms::Background, std::span(parts.background).first(components));
   if (const qel::Rect box = parts.box.value_or(qel::Rect()); box != qel::Rect())
     putNumbers(object, atoms::BBox, {box.x0, box.y0, box.x1, box.y1});

@@ -143,7 +143,7 @@ void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppear
 
   graphics::Port& port = *options.port;
   const SavedPort saved(port);
-  if (const auto& list = onPaper ? options.fixedPrintList : options.contentsList) list->Play(port);
+  if (const auto& list = onPaper ? options.fixedPrintList : options.contentsList) list->PlayDisplayList(port);
   clipToRect(port, placed.clip);
   port.Concat(placed.matrix);
   if (placed.formBox) clipToRect(port, *placed.formBox);
@@ -194,7 +194,7 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
   RunResult result;
   if (!(options.flags & kPDDrawAnnotationsOnly)) {
     const SavedPort saved(*options.port);
-    if (options.contentsList) options.contentsList->Play(*options.port);
+    if (options.contentsList) options.contentsList->PlayDisplayList(*options.port);
     options.port->NewPath();
     result = PDContentDraw(*content, options);
   }

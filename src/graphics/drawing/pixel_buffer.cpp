@@ -33,7 +33,7 @@ CQELRasterPort newMemoryPort(const PixelMemory& memory) {
   const CQELImage image = QELNewImage(
       {.space = space,
        .bounds = memory.bounds,
-       .bitsPerPixel = space->components() * memory.bitsPerComponent,
+       .bitsPerPixel = space->NumComponents() * memory.bitsPerComponent,
        .buffer = CTAVSharedBuff(memory.pixels, checkedMul<size_t>(memory.rowBytes, memory.bounds.height())),
        .rowBytes = static_cast<int64_t>(memory.rowBytes)});
   const CQELRasterPort port = image ? QELNewImagePort(image) : CQELRasterPort();

@@ -20,11 +20,11 @@ IOStm ImageSourceLayout::open() const {
   return data;
 }
 
-qel::ImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows) {
+CQELVirtualImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows) {
   require(geometry.bytesPerRow * rows <= static_cast<size_t>(limits::bitmapBytes), err::badImage);
-  qel::ImageTile band{CTAVSharedBuff(checkedMul(geometry.bytesPerRow, static_cast<size_t>(rows))),
-                      {0, firstRow, geometry.width, firstRow + rows},
-                      static_cast<int64_t>(geometry.bytesPerRow)};
+  CQELVirtualImageTile band{CTAVSharedBuff(checkedMul(geometry.bytesPerRow, static_cast<size_t>(rows))),
+                            {0, firstRow, geometry.width, firstRow + rows},
+                            static_cast<int64_t>(geometry.bytesPerRow)};
   require(static_cast<bool>(band.buffer), err::outOfMemory);
   return band;
 }
@@ -42,10 +42,10 @@ size_t BandReader::readConverted(uint8_t* out, size_t bytes) {
   return pixels * converter.outputPixelBytes;
 }
 
-qel::ImageTile BandReader::read(int rows) {
+CQELVirtualImageTile BandReader::read(int rows) {
   if (ended()) return {};
   const ImageGeometry& geometry = layout_.geometry;
-  qel::ImageTile band = newBand(geometry, nextRow_, std::min(rows, geometry.height - nextRow_));
+  CQELVirtualImageTile band = newBand(geometry, nextRow_, std::min(rows, geometry.height - nextRow_));
   const size_t wanted = band.buffer.size();
   const size_t got = layout_.converter ? readConverted(band.buffer.data(), wanted)
                                        : stream_->Read(band.buffer.data(), wanted);
@@ -56,7 +56,7 @@ qel::ImageTile BandReader::read(int rows) {
     stream_ = nullptr;
     stored_ = Vector<uint8_t>();
   }
-  return got > 0 ? band : qel::ImageTile{};
+  return got > 0 ? band : CQELVirtualImageTile{};
 }
 
 }  // namespace tovk

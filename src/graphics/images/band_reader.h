@@ -21,7 +21,7 @@ struct ImageSourceLayout {
 };
 
 /* A buffer of zeros for `rows` rows from `firstRow` on. Raises when there is no memory. */
-qel::ImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows);
+CQELVirtualImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows);
 
 class BandReader {
  public:
@@ -34,7 +34,7 @@ class BandReader {
 
   /* The next rows, at most `rows` of them. A row that the data ends in is filled up with zeros. The buffer is
    * empty when there is no data left. */
-  qel::ImageTile read(int rows);
+  CQELVirtualImageTile read(int rows);
   /* The number of rows in a band small enough for the CPU cache. */
   int usualRows() const;
 

@@ -31,10 +31,10 @@ class CompressedDataStream final : public TAVSimpleStream {
 
 TAVRef<VYSDict> boundsOf(const ImageGeometry& geometry) {
   const auto bounds = TAVMake<VYSDict>();
-  bounds->Put("xMin", TAVMake<VYSNumber>(0));
-  bounds->Put("yMin", TAVMake<VYSNumber>(0));
-  bounds->Put("xMax", TAVMake<VYSNumber>(geometry.width));
-  bounds->Put("yMax", TAVMake<VYSNumber>(geometry.height));
+  bounds->Put("xMin", NewVYSNumber(0));
+  bounds->Put("yMin", NewVYSNumber(0));
+  bounds->Put("xMax", NewVYSNumber(geometry.width));
+  bounds->Put("yMax", NewVYSNumber(geometry.height));
   return bounds;
 }
 

@@ -18,7 +18,7 @@ size_t componentsOf(const CQELColorProfile& profile) {
 }
 
 const UMVBitDepthConverterInterface& bitDepthConverters() {
-  const auto* converters = TAVGet<UMVBitDepthConverterInterface>();
+  const auto* converters = UMVGetBitDepthConverterInterface();
   require(converters != nullptr, err::badColorSpace);
   return *converters;
 }

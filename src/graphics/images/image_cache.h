@@ -19,9 +19,9 @@ class ICDataItem : public CachedRes {
   /* Discards all cached samples and the reader, so that the next draw decodes from the top. */
   void Rewind();
 
-  std::optional<BandReader> reader; /* positioned at the row where the last draw stopped reading */
-  qel::ImageTile lastBand;          /* the band that the reader returned last */
-  Vector<qel::ImageTile> bands;     /* all bands read so far, if `keepsBands` */
+  std::optional<BandReader> reader;   /* positioned at the row where the last draw stopped reading */
+  CQELVirtualImageTile lastBand;      /* the band that the reader returned last */
+  Vector<CQELVirtualImageTile> bands; /* all bands read so far, if `keepsBands` */
   /* Decoded JPEG 2000 tiles, keyed by resolution level and tile index. */
   Map<std::pair<int, int>, std::vector<uint8_t>> tiles;
   size_t keptBytes = 0;

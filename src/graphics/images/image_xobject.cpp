@@ -103,7 +103,7 @@ void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
   }
   layout_.jpx = data.format();
   sourceBitsPerComponent = data.format().bits;
-  const jpx::Box box = data.decoder().imageBox(data.level());
+  const jpx::Box box = data.decoder().GetImageResolutionBoundingBox(data.level());
   geometry = {box.width(), box.height(), std::min(sourceBitsPerComponent, 8),
               imageMask ? 1 : colorSpace->components()};
   const size_t delivered =
@@ -271,7 +271,7 @@ void ColorImageXObject::removeMatte(std::vector<float> matte) {
   require(std::ssize(matte) == geometry.components, err::badImage);
   require(softMask->image->parts.bounds == image->parts.bounds, err::badImage);
   for (int c = 0; c < geometry.components; ++c)
-    require(matte[c] >= space.rangeOf(c).low && matte[c] <= space.rangeOf(c).high, err::badImage);
+    require(matte[c] >= space.GetRange(c).low && matte[c] <= space.GetRange(c).high, err::badImage);
 
   qel::Image::Parts parts = imageParts();
   parts.space = space.profile ? QELNewCalColorSpace(space.profile, spaceWithOpacity, space.range)

@@ -181,7 +181,7 @@ int JP2KImageGetChannels(JPXDecodeStream& image) {
 bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
   const jpx::Decoder& decoder = image.decoder();
   const int components = static_cast<int>(decoder.depths().size());
-  std::optional<int> opacity = decoder.opacityComponent();
+  std::optional<int> opacity = decoder.GetGlobalTransparencyChannelNum();
   if (!opacity && decoder.header().channels.empty() && components > std::ssize(image.format().components))
     opacity = components - 1;
   if (opacity) image.format() = {{*opacity}, 8, false};

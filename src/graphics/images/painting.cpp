@@ -59,7 +59,7 @@ void fillWithImage(IPMachine& machine, const Image& image) {
   image.SetOnPort((alphaIsShape ? qel::ImagePaint::alphaIsShape : 0) |
                       (image.interpolate ? qel::ImagePaint::interpolate : 0),
                   alphaIsShape, port);
-  if (image.image->isVirtual() && machine.settings.printing && port.GetPortType() == Port::plainPrinter)
+  if (image.image->IsVirtual() && machine.settings.printing && port.GetPortType() == Port::plainPrinter)
     fillInStrips(port, image.geometry);
   else
     fill(port, unitSquare);

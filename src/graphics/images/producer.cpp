@@ -13,13 +13,13 @@ qel::IntRect regionOf(const qel::ImageRequest& request, const qel::IntRect& all)
 }
 
 /* Iterates over the bands of a source that cover rows [first, end). */
-class KelVirtualImageIterator final : public qel::ImageIterator {
+class KelVirtualImageIterator final : public qel::VirtualImageIterator {
  public:
   KelVirtualImageIterator(KelImageProducer& producer, std::unique_ptr<ImageDataProducer> source, int first,
                           int end)
       : producer_(&producer), source_(std::move(source)), nextRow_(first), endRow_(end) {}
 
-  CTAVError next(qel::ImageTile& tile) override {
+  CTAVError Next(CQELVirtualImageTile& tile) override {
     tile = {};
     if (!source_) return {};
     if (nextRow_ < endRow_) {
@@ -42,7 +42,7 @@ class KelVirtualImageIterator final : public qel::ImageIterator {
   const int endRow_;
 };
 
-class PremattedIterator final : public qel::ImageIterator {
+class PremattedIterator final : public qel::VirtualImageIterator {
  public:
   PremattedIterator(const CQELImage& colors, const CQELImage& opacities, const qel::ImageRequest& request)
       : colors_(colors, request),
@@ -53,7 +53,7 @@ class PremattedIterator final : public qel::ImageIterator {
         geometry_(colors->width(), colors->height(), 8, components_ + 1),
         rows_(regionOf(request, colors->parts.bounds)) {}
 
-  CTAVError next(qel::ImageTile& tile) override {
+  CTAVError Next(CQELVirtualImageTile& tile) override {
     tile = {};
     if (!colors_.source() || !opacities_.source()) return CTAVError::core(imageUnavailable);
     const uint8_t* colors = rows_.empty() ? nullptr : colors_.row(rows_.y0);
@@ -64,12 +64,12 @@ class PremattedIterator final : public qel::ImageIterator {
   }
 
  private:
-  qel::ImageTile interleave(const uint8_t* colors, const uint8_t* opacities) {
+  CQELVirtualImageTile interleave(const uint8_t* colors, const uint8_t* opacities) {
     const int width = geometry_.width;
     unpacked_.resize(geometry_.bytesPerRow);
     qel::unpackSamples(opacities, 0, width, opacityBits_, true, unpacked_.data());
     qel::unpackSamples(colors, 0, width * components_, colorBits_, true, &unpacked_[width]);
-    qel::ImageTile band = newBand(geometry_, rows_.y0++, 1);
+    CQELVirtualImageTile band = newBand(geometry_, rows_.y0++, 1);
     uint8_t* out = band.buffer.data();
     const uint8_t* color = &unpacked_[width];
     for (int x = 0; x < width; ++x) {
@@ -88,8 +88,8 @@ class PremattedIterator final : public qel::ImageIterator {
 
 }  // namespace
 
-CTAVError KelImageProducer::makeIterator(CQELImage& image, const qel::ImageRequest& given,
-                                         TAVRef<qel::ImageIterator>& iterator, qel::IntRect& covered) {
+CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageRequest& given,
+                                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) {
   lastError = attempt([&] {
     const qel::IntRect all{0, 0, layout.geometry.width, layout.geometry.height};
     qel::ImageRequest request = given;
@@ -116,8 +116,8 @@ CTAVError KelImageProducer::makeIterator(CQELImage& image, const qel::ImageReque
   return lastError ? CTAVError::core(imageUnavailable) : CTAVError();
 }
 
-CTAVError KelPremattedImageProducer::makeIterator(CQELImage&, const qel::ImageRequest& given,
-                                                  TAVRef<qel::ImageIterator>& iterator, qel::IntRect&) {
+CTAVError KelPremattedImageProducer::MakeIterator(CQELImage&, const qel::ImageRequest& given,
+                                                  CQELVirtualImageIterator& iterator, qel::IntRect&) {
   const qel::ImageRequest unscaled{.region = given.region};
   const BXErrorCode code =
       attempt([&] { iterator = TAVMake<PremattedIterator>(colors_, opacities_, unscaled); });

@@ -12,8 +12,8 @@ class KelImageProducer final : public qel::ImageProducer {
  public:
   explicit KelImageProducer(ImageSourceLayout layout) : layout(std::move(layout)) {}
 
-  CTAVError makeIterator(CQELImage& image, const qel::ImageRequest& request,
-                         TAVRef<qel::ImageIterator>& iterator, qel::IntRect& covered) override;
+  CTAVError MakeIterator(CQELImage& image, const qel::ImageRequest& request,
+                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) override;
   CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params) override;
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 
@@ -31,8 +31,8 @@ class KelPremattedImageProducer final : public qel::ImageProducer {
   KelPremattedImageProducer(CQELImage colors, CQELImage opacities)
       : colors_(std::move(colors)), opacities_(std::move(opacities)) {}
 
-  CTAVError makeIterator(CQELImage& image, const qel::ImageRequest& request,
-                         TAVRef<qel::ImageIterator>& iterator, qel::IntRect& covered) override;
+  CTAVError MakeIterator(CQELImage& image, const qel::ImageRequest& request,
+                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) override;
 
  private:
   const CQELImage colors_, opacities_;

@@ -15,11 +15,11 @@ class OneBander : public ImageDataProducer {
     if (item->reader && item->reader->ended()) item->lastBand = {};
   }
 
-  qel::ImageTile GetRows(int first) override {
+  CQELVirtualImageTile GetRows(int first) override {
     const bool canGoOn =
         item->reader && first >= (item->lastBand.buffer ? item->lastBand.bounds.y0 : item->reader->nextRow());
     if (!canGoOn) restart();
-    return readUpTo(first) ? item->lastBand : qel::ImageTile{};
+    return readUpTo(first) ? item->lastBand : CQELVirtualImageTile{};
   }
 
  protected:
@@ -52,12 +52,12 @@ class FullImageInCache final : public OneBander {
  public:
   using OneBander::OneBander;
 
-  qel::ImageTile GetRows(int first) override {
+  CQELVirtualImageTile GetRows(int first) override {
     if (!item->keepsBands) restart();
     item->keepsBands = true;
     if (!readUpTo(first)) return {};
     return *std::partition_point(item->bands.begin(), item->bands.end(),
-                                 [&](const qel::ImageTile& band) { return band.bounds.y1 <= first; });
+                                 [&](const CQELVirtualImageTile& band) { return band.bounds.y1 <= first; });
   }
 };
 
@@ -77,12 +77,12 @@ class JP2KTilesInCache final : public ImageDataProducer {
         plan_(std::move(plan)),
         decoder_(plan_.stream->decoder()),
         level_(plan_.stream->level()),
-        origin_(decoder_.imageBox(level_)) {}
+        origin_(decoder_.GetImageResolutionBoundingBox(level_)) {}
 
-  qel::ImageTile GetRows(int first) override {
+  CQELVirtualImageTile GetRows(int first) override {
     int row = 0;
     while (row + 1 < decoder_.tilesHigh() && boxOf(0, row).y1 <= first) ++row;
-    qel::ImageTile band = newBand(geometry, boxOf(0, row).y0, boxOf(0, row).height());
+    CQELVirtualImageTile band = newBand(geometry, boxOf(0, row).y0, boxOf(0, row).height());
     bool anyDecoded = false;
     for (int column = 0; column < decoder_.tilesWide() && !(cancels && cancels()); ++column) {
       const qel::IntRect box = boxOf(column, row);
@@ -92,30 +92,30 @@ class JP2KTilesInCache final : public ImageDataProducer {
       else
         anyDecoded = true;
     }
-    return anyDecoded ? band : qel::ImageTile{};
+    return anyDecoded ? band : CQELVirtualImageTile{};
   }
 
  private:
   static ImageGeometry geometryAt(JPXDecodeStream& stream, const ImageGeometry& full) {
-    const jpx::Box box = stream.decoder().imageBox(stream.level());
+    const jpx::Box box = stream.decoder().GetImageResolutionBoundingBox(stream.level());
     return {box.width(), box.height(), full.bitsPerComponent, full.components};
   }
 
   qel::IntRect boxOf(int column, int row) const {
-    const jpx::Box box = decoder_.tileBox(column, row, level_);
+    const jpx::Box box = decoder_.GetTileResolutionBoundingBox(column, row, level_);
     return qel::moved({box.x0, box.y0, box.x1, box.y1}, -origin_.x0, -origin_.y0);
   }
 
   std::vector<uint8_t> decode(int column, int row) {
-    std::vector<uint8_t> samples = plan_.stream->decodeTile(column, row);
+    std::vector<uint8_t> samples = plan_.stream->DecodeTile(column, row);
     if (!converter_) return samples;
     std::vector<uint8_t> converted(converter_->OutputSize(samples.size()));
     converter_->Convert(samples.data(), converted.data(), samples.size() / converter_->inputPixelBytes);
     return converted;
   }
 
-  void copyTile(int column, int row, const qel::ImageTile& band) {
-    const std::pair key(level_, row * decoder_.tilesWide() + column);
+  void copyTile(int column, int row, const CQELVirtualImageTile& band) {
+    const std::pair key(level_, decoder_.GetTileNum(column, row));
     if (const auto kept = item->tiles.find(key); kept != item->tiles.end())
       return place(kept->second, boxOf(column, row), band);
     std::vector<uint8_t> samples = decode(column, row);
@@ -126,7 +126,8 @@ class JP2KTilesInCache final : public ImageDataProducer {
     item->tiles.emplace(key, std::move(samples));
   }
 
-  void place(const std::vector<uint8_t>& samples, const qel::IntRect& box, const qel::ImageTile& band) const {
+  void place(const std::vector<uint8_t>& samples, const qel::IntRect& box,
+             const CQELVirtualImageTile& band) const {
     const int64_t pixelBits = geometry.bitsPerPixel(), rowBits = box.width() * pixelBits;
     const size_t rowBytes = static_cast<size_t>((rowBits + 7) / 8);
     require(samples.size() == rowBytes * box.height(), err::imageDataShort);
@@ -144,17 +145,17 @@ class JP2KTilesInCache final : public ImageDataProducer {
 
 /* Returns the lowest JPEG 2000 resolution level that has as many pixels as will be drawn. */
 int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
-  const jpx::Box full = decoder.imageBox(decoder.levels());
+  const jpx::Box full = decoder.GetImageResolutionBoundingBox(decoder.GetMaxRes());
   /* A level that is a pixel or two too small is accepted, because the next level costs four times the
    * work. */
   constexpr double nearlyAll = 0.98;
-  for (int level = 1; level < decoder.levels(); ++level) {
-    const jpx::Box box = decoder.imageBox(level);
+  for (int level = 1; level < decoder.GetMaxRes(); ++level) {
+    const jpx::Box box = decoder.GetImageResolutionBoundingBox(level);
     if (box.width() >= std::max(1.0, full.width() * request.scaleX * nearlyAll) &&
         box.height() >= std::max(1.0, full.height() * request.scaleY * nearlyAll))
       return level;
   }
-  return decoder.levels();
+  return decoder.GetMaxRes();
 }
 
 }  // namespace
@@ -178,7 +179,8 @@ std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
   if (mayReduce && !layout.jpx->indexes && geometry.bitsPerComponent == 8)
     stream->setLevel(levelFor(stream->decoder(), request));
   const double scale =
-      static_cast<double>(stream->decoder().imageBox(stream->level()).width()) / geometry.width;
+      static_cast<double>(stream->decoder().GetImageResolutionBoundingBox(stream->level()).width()) /
+      geometry.width;
   return std::make_unique<JP2KTilesInCache>(
       layout, item,
       JP2KTilesInCache::Plan{stream, saturate<int>(request.region.x0 * scale),

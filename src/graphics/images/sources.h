@@ -11,7 +11,7 @@ class ImageDataProducer : public BXAlloc {
 
   /* Returns a band of whole rows that includes row `first`. If the data is too short, the band is empty or
    * partly zeros, and `isShort` becomes true. */
-  virtual qel::ImageTile GetRows(int first) = 0;
+  virtual CQELVirtualImageTile GetRows(int first) = 0;
 
   const ImageGeometry geometry; /* smaller than the image when the source lowers the resolution */
   bool isShort = false;

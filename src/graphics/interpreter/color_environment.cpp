@@ -138,7 +138,7 @@ void applyDefaultSpace(KelObj object, int32_t selector, ColorEnvironment::Family
 void sendConvertOptions(const ColorEnvironment& environment, graphics::Port& port) {
   const CQELDictionary options = TAVMake<qel::Dictionary>();
   for (int32_t family = 0; family < workingSpaces; ++family)
-    options->set(familyNames[family].portOption, {environment.families[family].profile});
+    options->Set(familyNames[family].portOption, {environment.families[family].profile});
   port.SetColorConvertOptions(options);
 }
 

@@ -65,7 +65,7 @@ void BeginEndGroupInfo::PutProperty(const char* key, CVYSObject value) {
 
 void BeginEndGroupInfo::Begin(graphics::Port& port) const {
   const auto dictionary = TAVMake<graphics::Dictionary>();
-  dictionary->set(groupTag, {properties_});
+  dictionary->Set(groupTag, {properties_});
   port.BeginGroup(groupTag, dictionary);
 }
 
@@ -98,7 +98,7 @@ GroupReport GroupReport::ofPage(IPMachine& machine) {
   BeginEndGroupInfo info(number >= 0 ? "PDFPage" : "Unknown");
   if (number >= 0) {
     info.PutProperty("Metadata", KelObjMetadataValue(owner));
-    info.PutProperty("PageNum", TAVMake<VYSNumber>(number));
+    info.PutProperty("PageNum", NewVYSNumber(number));
   }
   return {machine.port(), info};
 }
@@ -128,7 +128,7 @@ void beginMarkedContentGroup(IPMachine& machine, const MarkedContentInfo& mark) 
   BeginEndGroupInfo info(isNull(mark.tag) ? nullptr : "MarkedContent");
   if (!isNull(mark.tag))
     info.PutProperty("MCTag", TAVMake<VYSString>(std::string(KelNameGetString(mark.tag))));
-  if (mark.isPoint) info.PutProperty("MPDP", TAVMake<VYSNumber>(1));
+  if (mark.isPoint) info.PutProperty("MPDP", NewVYSNumber(1));
   if (mark.membership) info.PutProperty("MCData", PDOCMDToVYSProperties(mark.membership));
   if (machine.settings.reportMetadata) info.PutProperty("Metadata", KelObjMetadataValue(mark.properties));
   info.Begin(machine.port());

@@ -42,7 +42,7 @@ void IPEraseToPaperColor(graphics::Port& port, const graphics::Rect& deviceRect,
 
 CQELPaint constantPaint(const CQELColorSpace& space, const float* components) {
   require(static_cast<bool>(space), err::outOfMemory);
-  CQELPaint paint = QELNewConstantServer(space, {components, components + space->colorComponents()});
+  CQELPaint paint = QELNewConstantServer(space, {components, components + space->NumColorComponents()});
   require(static_cast<bool>(paint), err::outOfMemory);
   return paint;
 }

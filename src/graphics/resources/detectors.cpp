@@ -79,7 +79,7 @@ CQELColorSpace separationOf(const DeviceNCS& deviceN, size_t colorant) {
   ColorComponents tints = {};
   tints[colorant] = 1;
   std::vector<float> fullInk(qel::mostComponents);
-  space.tint->apply(tints.data(), fullInk.data());
+  space.tint->ApplyFunction(tints.data(), fullInk.data());
   return QELNewSeparationColorSpace(space.colorants[colorant], space.base, std::move(fullInk), true, 0);
 }
 

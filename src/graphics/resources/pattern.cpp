@@ -93,7 +93,7 @@ CQELPaint TilingPatternPrototype::MakePaint(const IEGStateRec& state, bool zeroW
   clipToRect(*list, bounds);
   list->GSave();
   IPMachineApplyStrokeParams(opaque, *list, zeroWidthLines);
-  cell->Play(*list);
+  cell->PlayDisplayList(*list);
   list->GRestore();
   const CQELPaint paint = QELNewPatternServer({list, {}, bounds, xStep, yStep, {}, serial, flags});
   check(static_cast<bool>(paint));

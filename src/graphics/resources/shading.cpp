@@ -44,8 +44,8 @@ CQELFunctionList readFunctions(KelObj entry, int inputs, int components) {
   for (KelObj element : elementsOf(entry)) functions.push_back(Resource<Function>(element)->function);
   int outputs = 0;
   for (const CQELFunction& function : functions) {
-    check(function->inputs() == inputs);
-    outputs += function->outputs();
+    check(function->GetDimIn() == inputs);
+    outputs += function->GetDimOut();
   }
   check(outputs >= components && outputs <= qel::mostComponents);
   expect(outputs == components && (!isArray(entry) || lengthOf(entry) == components), err::invalidShading);
@@ -144,8 +144,8 @@ void movePalette(CommonShadingInfo& info, qel::MeshSource& source) {
   if (info.background.empty()) return;
   const uint8_t* entry = source.palette->entryAt(info.background[0]);
   info.background.clear();
-  for (int c = 0; c < info.space->colorComponents(); ++c)
-    info.background.push_back(info.space->rangeOf(c).atByte(entry[c]));
+  for (int c = 0; c < info.space->NumColorComponents(); ++c)
+    info.background.push_back(info.space->GetRange(c).atByte(entry[c]));
 }
 
 ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
@@ -157,7 +157,7 @@ ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
           err::numberOutOfRange);
 
   readMeshDecode(KelDictGet(stream, atoms::Decode),
-                 info.functions.empty() ? info.space->colorComponents() : 1, source);
+                 info.functions.empty() ? info.space->NumColorComponents() : 1, source);
   if (info.space->family == qel::ColorSpace::indexed) movePalette(info, source);
 
   const int verticesPerRow = type == lattice ? positive(atoms::VerticesPerRow) : 0;

@@ -46,7 +46,7 @@ struct PixelLine {
 }  // namespace
 
 void BleedImageIntoEmptyPixels(const graphics::Image& image) {
-  require(!image.isVirtual() && image.bitsPerComponent() == 8);
+  require(!image.IsVirtual() && image.bitsPerComponent() == 8);
   const int bytes = image.components();
   const graphics::IntRect& bounds = image.parts.bounds;
   for (int y = bounds.y0; y < bounds.y1; ++y) PixelLine{image.row(y), image.width(), bytes, 0, bytes}.bleed();
@@ -55,7 +55,7 @@ void BleedImageIntoEmptyPixels(const graphics::Image& image) {
 }
 
 void BleedImageIntoEmptyPixels(const graphics::Image& image, const graphics::Image& mask) {
-  require(!image.isVirtual() && image.bitsPerComponent() == 8 && image.parts.bounds == mask.parts.bounds);
+  require(!image.IsVirtual() && image.bitsPerComponent() == 8 && image.parts.bounds == mask.parts.bounds);
   const int bytes = image.components(), top = image.parts.bounds.y0;
   for (int y = top; y < image.parts.bounds.y1; ++y) {
     PixelLine{image.row(y), image.width(), bytes, 0, bytes, mask.row(y), 1}.bleed();

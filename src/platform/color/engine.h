@@ -145,6 +145,12 @@ TAV_INTERFACE(UMVInterface2, UMV_METHODS)
          uint8_t* to, uint32_t pixels)
 TAV_INTERFACE(UMVBitDepthConverterInterface, UMV_BIT_DEPTH_METHODS)
 
+/* Return the registered engine, which may be a client's; null if there is none. */
+inline const UMVInterface2* UMVGetInterface() { return TAVGet<UMVInterface2>(); }
+inline const UMVBitDepthConverterInterface* UMVGetBitDepthConverterInterface() {
+  return TAVGet<UMVBitDepthConverterInterface>();
+}
+
 /* Register and unregister the built-in engine under both interface names. */
 void UMVRegister();
 void UMVUnregister();

@@ -47,7 +47,7 @@ std::string Translator::TranslateEncoding(const EncodingRef& from, std::string_v
   return result;
 }
 
-std::vector<AccessPath> accessPaths(const FontRef& font, uint32_t glyph) {
+std::vector<AccessPath> NewGlyphAccess(const FontRef& font, uint32_t glyph) {
   std::vector<AccessPath> paths;
   if (!font) return paths;
   for (const Layout::Substitution& s : font->layout().substitutions()) {

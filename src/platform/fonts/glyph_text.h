@@ -34,6 +34,6 @@ struct AccessPath {
   std::u16string text;
   std::string feature;
 };
-std::vector<AccessPath> accessPaths(const FontRef& font, uint32_t glyph);
+std::vector<AccessPath> NewGlyphAccess(const FontRef& font, uint32_t glyph);
 
 }  // namespace tovk::gv

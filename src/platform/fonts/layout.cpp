@@ -147,7 +147,7 @@ uint16_t Layout::replaced(std::string_view feature, uint16_t glyph) const {
   return found == singles->second.end() ? glyph : found->second;
 }
 
-std::vector<uint16_t> Layout::reachable(std::span<const uint16_t> glyphs) const {
+std::vector<uint16_t> Layout::NewFeatureHarvest(std::span<const uint16_t> glyphs) const {
   std::vector<bool> reached(0x10000);
   for (uint16_t glyph : glyphs) reached[glyph] = true;
   auto has = [&](char16_t glyph) { return reached[glyph]; };

@@ -29,7 +29,7 @@ class Layout {
   /* Returns the substitute that a feature has for a glyph, or the glyph itself. */
   uint16_t replaced(std::string_view feature, uint16_t glyph) const;
   /* Returns `glyphs` and all glyphs reachable from them through substitutions, sorted. */
-  std::vector<uint16_t> reachable(std::span<const uint16_t> glyphs) const;
+  std::vector<uint16_t> NewFeatureHarvest(std::span<const uint16_t> glyphs) const;
   /* Replaces each glyph by `number(glyph)`, for fonts whose glyph numbers (CIDs) differ from the table's
    * glyph IDs. */
   template <class Number>

@@ -273,7 +273,7 @@ int CalculatorFunction::flattenBranches(const Program& whenTrue, const Program* 
 }
 
 void CalculatorFunction::evaluate(const float* in, float* out, int count) const {
-  const int inputCount = inputs(), outputCount = outputs();
+  const int inputCount = GetDimIn(), outputCount = GetDimOut();
   Stack stack;
   for (int batch = largestBatch; count > 0;) {
     stack.start(std::min({batch, count, largestBatch}));

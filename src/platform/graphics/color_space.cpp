@@ -31,7 +31,7 @@ ColorSpaceRef ColorSpace::calibrated(ProfileRef profile, uint32_t flags, std::ve
 ColorSpaceRef ColorSpace::makeIndexed(ColorSpaceRef base, std::vector<uint8_t> table, int entries,
                                       int bytesPerEntry) {
   if (!base || base->family == indexed || entries < 1 || entries > 65536 ||
-      bytesPerEntry < base->colorComponents())
+      bytesPerEntry < base->NumColorComponents())
     return {};
   if (table.size() < static_cast<size_t>(entries) * bytesPerEntry) return {};
   ColorSpaceRef space = TAVMake<ColorSpace>(indexed, 0u);
@@ -44,8 +44,8 @@ ColorSpaceRef ColorSpace::makeIndexed(ColorSpaceRef base, std::vector<uint8_t> t
 
 ColorSpaceRef ColorSpace::makeSeparation(CTAVStringAtom name, ColorSpaceRef alternate, FunctionRef tint,
                                          bool isSpot, uint32_t flags) {
-  if (!alternate || !alternate->isProcess() || !tint || tint->inputs() != 1 ||
-      tint->outputs() < alternate->colorComponents())
+  if (!alternate || !alternate->isProcess() || !tint || tint->GetDimIn() != 1 ||
+      tint->GetDimOut() < alternate->NumColorComponents())
     return {};
   ColorSpaceRef space = TAVMake<ColorSpace>(separation, flags);
   space->colorants = {std::move(name)};
@@ -58,8 +58,8 @@ ColorSpaceRef ColorSpace::makeSeparation(CTAVStringAtom name, ColorSpaceRef alte
 ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSpaceRef alternate,
                                       FunctionRef tint) {
   if (names.empty() || names.size() > mostComponents || !alternate || !alternate->isProcess()) return {};
-  if (!tint || tint->inputs() != static_cast<int>(names.size()) ||
-      tint->outputs() < alternate->colorComponents())
+  if (!tint || tint->GetDimIn() != static_cast<int>(names.size()) ||
+      tint->GetDimOut() < alternate->NumColorComponents())
     return {};
   ColorSpaceRef space = TAVMake<ColorSpace>(deviceN, 0u);
   space->colorants = std::move(names);
@@ -72,7 +72,7 @@ namespace {
 
 /* Returns paper white in `space`; this is also the color of the None colorant. */
 std::vector<float> paper(const ColorSpace& space) {
-  std::vector<float> color(space.colorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
+  std::vector<float> color(space.NumColorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
   if (space.family == ColorSpace::lab) color = {100, 0, 0};
   return color;
 }
@@ -82,9 +82,9 @@ std::vector<float> paper(const ColorSpace& space) {
 ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
                                                 std::vector<float> fullInk, bool isSpot, uint32_t flags) {
   if (!alternate || !alternate->isProcess() ||
-      fullInk.size() < static_cast<size_t>(alternate->colorComponents()))
+      fullInk.size() < static_cast<size_t>(alternate->NumColorComponents()))
     return {};
-  fullInk.resize(alternate->colorComponents());
+  fullInk.resize(alternate->NumColorComponents());
   const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {paper(*alternate), fullInk, 1});
   ColorSpaceRef space = makeSeparation(std::move(name), std::move(alternate), tint, isSpot, flags);
   if (space) space->fullInk = std::move(fullInk);
@@ -96,13 +96,13 @@ static constexpr const char* processInks[3][4] = {
     {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
 
 int ColorSpace::inkNamed(const CTAVStringAtom& name) const {
-  for (int i = 0; family <= cmyk && i < colorComponents(); ++i)
+  for (int i = 0; family <= cmyk && i < NumColorComponents(); ++i)
     if (name.text() && std::strcmp(name.text(), processInks[family][i]) == 0) return i;
   return -1;
 }
 
 ColorSpaceRef ColorSpace::makeProcessInk(ColorSpaceRef process, int component) {
-  if (!process || process->family > cmyk || component < 0 || component >= process->colorComponents())
+  if (!process || process->family > cmyk || component < 0 || component >= process->NumColorComponents())
     return {};
   std::vector<float> full = paper(*process);
   full[component] = 1 - full[component];
@@ -132,7 +132,7 @@ bool ColorSpace::marksNothing() const {
   });
 }
 
-int ColorSpace::colorComponents() const {
+int ColorSpace::NumColorComponents() const {
   switch (family) {
     case gray:
     case indexed:
@@ -145,31 +145,32 @@ int ColorSpace::colorComponents() const {
   return 0;
 }
 
-Interval ColorSpace::rangeOf(int component) const {
+Interval ColorSpace::GetRange(int component) const {
   if (family == indexed) return {0, static_cast<float>(entries - 1)};
   return range.empty() ? Interval{0, 1} : range[component];
 }
 
 const uint8_t* ColorSpace::entryAt(float index) const {
-  const size_t entry = index > 0 ? static_cast<size_t>(std::min(index, rangeOf(0).high)) : 0;
+  const size_t entry = index > 0 ? static_cast<size_t>(std::min(index, GetRange(0).high)) : 0;
   return &table[entry * bytesPerEntry];
 }
 
 std::vector<float> ColorSpace::initialColor() const {
-  std::vector<float> color(colorComponents(), family == separation || family == deviceN ? 1.0f : 0.0f);
+  std::vector<float> color(NumColorComponents(), family == separation || family == deviceN ? 1.0f : 0.0f);
   if (family == cmyk) color[3] = 1;
   for (size_t i = 0; i < color.size(); ++i)
-    color[i] = std::clamp(color[i], rangeOf(static_cast<int>(i)).low, rangeOf(static_cast<int>(i)).high);
+    color[i] = std::clamp(color[i], GetRange(static_cast<int>(i)).low, GetRange(static_cast<int>(i)).high);
   return color;
 }
 
-bool ColorSpace::equals(const ColorSpace& other) const {
-  if (this == &other) return true;
-  auto same = [](const auto& a, const auto& b) { return a == b || (a && b && a->equals(*b)); };
-  return family == other.family && hasAlpha() == other.hasAlpha() && same(profile, other.profile) &&
-         range == other.range && same(base, other.base) && table == other.table && entries == other.entries &&
-         colorants == other.colorants && same(tint, other.tint) &&
-         same(undercolorRemoval, other.undercolorRemoval) && same(blackGeneration, other.blackGeneration);
+bool ColorSpaceEqual(const ColorSpace& a, const ColorSpace& b) {
+  if (&a == &b) return true;
+  const bool sameProfile = a.profile && b.profile ? a.profile->equals(*b.profile) : a.profile == b.profile;
+  const bool sameBase = a.base && b.base ? ColorSpaceEqual(*a.base, *b.base) : a.base == b.base;
+  return a.family == b.family && a.HasAlpha() == b.HasAlpha() && sameProfile && sameBase &&
+         a.range == b.range && a.table == b.table && a.entries == b.entries && a.colorants == b.colorants &&
+         FunctionEqual(a.tint, b.tint) && FunctionEqual(a.undercolorRemoval, b.undercolorRemoval) &&
+         FunctionEqual(a.blackGeneration, b.blackGeneration);
 }
 
 }  // namespace tovk::graphics

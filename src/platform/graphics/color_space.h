@@ -64,23 +64,24 @@ class ColorSpace : public TAVObject {
   FunctionRef undercolorRemoval, blackGeneration; /* see deviceRgbWithBlack */
 
   bool isProcess() const { return family <= lab; }
-  bool hasAlpha() const { return flags & 1; }
-  bool overprintMode() const { return flags & 2; }
+  bool HasAlpha() const { return flags & 1; }
   /* Whether all colorants of the space, or of its base, are named None. */
   bool marksNothing() const;
-  int colorComponents() const;
-  int components() const { return colorComponents() + hasAlpha(); }
-  Interval rangeOf(int component) const;
+  int NumColorComponents() const;
+  int NumComponents() const { return NumColorComponents() + HasAlpha(); }
+  Interval GetRange(int component) const;
   /* The bytes of an indexed space's table for an index, which is clamped and rounded down. */
   const uint8_t* entryAt(float index) const;
   /* The index of the process component with this colorant name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
   /* The initial color that selecting this space sets: black, if the space can represent black. */
   std::vector<float> initialColor() const;
-  bool equals(const ColorSpace& other) const;
 
   ColorSpace(Family family, uint32_t flags) : family(family), flags(flags) {}
 };
+
+/* Compares by value: family, profile, colorants, table and functions. */
+bool ColorSpaceEqual(const ColorSpace& a, const ColorSpace& b);
 
 inline color::Space spaceOf(ColorSpace::Family processFamily) {
   return static_cast<color::Space>(processFamily);

@@ -14,7 +14,7 @@ constexpr int chunk = 256; /* pixels that are converted at a time */
 
 /* The color engine takes L from 0 to 100, and a and b from -128 to 127, whatever range the space has. */
 Interval engineRange(const ColorSpace& space, int component) {
-  if (space.family != ColorSpace::lab) return space.rangeOf(component);
+  if (space.family != ColorSpace::lab) return space.GetRange(component);
   return component == 0 ? Interval{0, 100} : Interval{-128, 127};
 }
 
@@ -31,7 +31,7 @@ const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& 
 /* Black generation and undercolor removal map one input to one output; other functions are ignored. */
 FunctionRef blackFunction(const FunctionRef& own, const FunctionRef& usual) {
   const FunctionRef& function = own ? own : usual;
-  return function && function->inputs() == 1 && function->outputs() == 1 ? function : FunctionRef();
+  return function && function->GetDimIn() == 1 && function->GetDimOut() == 1 ? function : FunctionRef();
 }
 
 uint64_t lowBits(int count) { return (uint64_t{1} << count) - 1; }
@@ -42,7 +42,7 @@ uint64_t lowBits(int count) { return (uint64_t{1} << count) - 1; }
 
 TAVRef<EngineTransform> EngineTransform::make(const ProfileRef& from, const ProfileRef& to,
                                               color::Intent intent) {
-  const UMVInterface2* engine = TAVGet<UMVInterface2>();
+  const UMVInterface2* engine = UMVGetInterface();
   if (!engine) return {};
   const TAVRef<EngineTransform> made = TAVMake<EngineTransform>();
   made->from_ = from->space();
@@ -81,8 +81,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
                                    const ColorOptions& options)
     : from_(from),
       to_(to),
-      inputs_(from->colorComponents()),
-      outputs_(to->colorComponents()),
+      inputs_(from->NumColorComponents()),
+      outputs_(to->NumColorComponents()),
       undercolorRemoval_(blackFunction(from->undercolorRemoval, options.undercolorRemoval)),
       blackGeneration_(blackFunction(from->blackGeneration, options.blackGeneration)) {
   ProfileRef source = from->profile ? from->profile : defaultProfile(from->family, options);
@@ -113,7 +113,7 @@ void ProcessConverter::one(const float* in, float* out) const {
   if (transform_) {
     uint16_t encoded[4], converted[4];
     for (int i = 0; i < inputs_; ++i) {
-      const Interval range = from_->rangeOf(i);
+      const Interval range = from_->GetRange(i);
       const float part = engineRange(*from_, i).partOf(std::clamp(in[i], range.low, range.high));
       encoded[i] = static_cast<uint16_t>(part > 0 ? std::min(part, 1.0f) * 65535 + 0.5f : 0);
     }
@@ -123,7 +123,7 @@ void ProcessConverter::one(const float* in, float* out) const {
   }
   float from[4];
   for (int i = 0; i < inputs_; ++i) {
-    const Interval range = from_->rangeOf(i);
+    const Interval range = from_->GetRange(i);
     from[i] = std::clamp((in[i] - range.low) / (range.high - range.low), 0.0f, 1.0f);
     if (!(from[i] >= 0)) from[i] = 0;
   }
@@ -140,8 +140,8 @@ void ProcessConverter::formula(const float* in, float* out) const {
   auto toCmyk = [&](float r, float g, float b) {
     const float c = 1 - r, m = 1 - g, y = 1 - b, k = std::min({c, m, y});
     float black = k, removed = k;
-    if (blackGeneration_) blackGeneration_->apply(&k, &black);
-    if (undercolorRemoval_) undercolorRemoval_->apply(&k, &removed);
+    if (blackGeneration_) blackGeneration_->ApplyFunction(&k, &black);
+    if (undercolorRemoval_) undercolorRemoval_->ApplyFunction(&k, &removed);
     std::ranges::copy(std::array{c - removed, m - removed, y - removed, black}, out);
   };
   if (to == ColorSpace::gray) {
@@ -182,7 +182,7 @@ void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
       continue;
     }
     float values[4];
-    for (int c = 0; c < inputs_; ++c) values[c] = from_->rangeOf(c).atByte(in[c]);
+    for (int c = 0; c < inputs_; ++c) values[c] = from_->GetRange(c).atByte(in[c]);
     float parts[4];
     one(values, parts);
     for (int c = 0; c < outputs_; ++c) out[c] = byteOf(parts[c]);
@@ -194,7 +194,7 @@ void ProcessConverter::labRow(const uint8_t* in, uint8_t* out, int count) const 
   for (int c = static_cast<int>(labCodes_.size()); c < channels; ++c) {
     std::array<uint8_t, 256>& codes = labCodes_.emplace_back();
     for (int byte = 0; byte < 256; ++byte)
-      codes[byte] = byteOf(engineRange(*from_, c).partOf(from_->rangeOf(c).atByte(byte)));
+      codes[byte] = byteOf(engineRange(*from_, c).partOf(from_->GetRange(c).atByte(byte)));
   }
   uint8_t coded[chunk * channels];
   for (int done = 0; done < count; done += chunk) {
@@ -209,9 +209,9 @@ void ProcessConverter::labRow(const uint8_t* in, uint8_t* out, int count) const 
 
 Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options)
     : from_(from),
-      inputs_(from->colorComponents()),
+      inputs_(from->NumColorComponents()),
       inks_(to.count()),
-      process_(to.space->colorComponents()),
+      process_(to.space->NumColorComponents()),
       additive_(to.space->family <= ColorSpace::rgb) {
   named_ = lowBits(process_);
   darkens_ = !to.space->isProcess();
@@ -266,7 +266,7 @@ void Converter::exact(const float* in, float* out) const {
   if (space->family == ColorSpace::indexed) {
     const uint8_t* entry = space->entryAt(in[0]);
     space = space->base.get();
-    for (int i = 0; i < space->colorComponents(); ++i) values[i] = space->rangeOf(i).atByte(entry[i]);
+    for (int i = 0; i < space->NumColorComponents(); ++i) values[i] = space->GetRange(i).atByte(entry[i]);
     in = values;
   }
   const auto isLight = [&](int ink) { return additive_ && ink < process_; };
@@ -283,7 +283,7 @@ void Converter::exact(const float* in, float* out) const {
   if (!processes_.empty()) {
     float alternate[mostComponents];
     if (!space->isProcess()) {
-      space->tint->apply(in, alternate);
+      space->tint->ApplyFunction(in, alternate);
       in = alternate;
     }
     processes_[0].one(in, out);
@@ -304,7 +304,7 @@ void Converter::exact(const float* in, float* out) const {
 void Converter::fromBytes(const uint8_t* in, uint8_t* out) const {
   float values[mostComponents];
   for (int i = 0; i < inputs_; ++i)
-    values[i] = from_->family == ColorSpace::indexed ? in[i] : from_->rangeOf(i).atByte(in[i]);
+    values[i] = from_->family == ColorSpace::indexed ? in[i] : from_->GetRange(i).atByte(in[i]);
   one(values, out);
 }
 
@@ -345,14 +345,14 @@ void Converter::tintRow(const uint8_t* in, uint8_t* out, int count) const {
     starts[runs++] = i;
   }
   starts[runs] = count;
-  tint.apply(tints, results, runs);
+  tint.ApplyFunction(tints, results, runs);
 
   uint8_t alternates[chunk * 4], colors[chunk * 2 * mostComponents];
   const ColorSpace& alternate = *from_->base;
-  for (int c = 0, components = alternate.colorComponents(); c < components; ++c)
+  for (int c = 0, components = alternate.NumColorComponents(); c < components; ++c)
     for (int run = 0; run < runs; ++run)
       alternates[run * components + c] =
-          byteOf(alternate.rangeOf(c).partOf(results[run * tint.outputs() + c]));
+          byteOf(alternate.GetRange(c).partOf(results[run * tint.GetDimOut() + c]));
   processRow(alternates, colors, runs);
   withPixelSize(inks_, [&](auto bytes) {
     for (int run = 0; run < runs; ++run)
@@ -378,10 +378,10 @@ void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
       fromBytes(in, out);
 }
 
-std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
-                                const std::vector<float>& color, const ColorOptions& options) {
-  if (color.size() < static_cast<size_t>(from->colorComponents())) return {};
-  std::vector<float> out(to->colorComponents());
+std::vector<float> ConvertOneColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
+                                   const std::vector<float>& color, const ColorOptions& options) {
+  if (color.size() < static_cast<size_t>(from->NumColorComponents())) return {};
+  std::vector<float> out(to->NumColorComponents());
   Converter(from, Inks{to, {}}, options).exact(color.data(), out.data());
   for (size_t i = 0; i < out.size(); ++i) {
     const Interval range = engineRange(*to, static_cast<int>(i));

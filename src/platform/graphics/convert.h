@@ -98,7 +98,7 @@ class Converter {
 };
 
 /* Converts one color between two spaces. */
-std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
-                                const std::vector<float>& color, const ColorOptions& options);
+std::vector<float> ConvertOneColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
+                                   const std::vector<float>& color, const ColorOptions& options);
 
 }  // namespace tovk::graphics

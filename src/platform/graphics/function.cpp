@@ -29,7 +29,7 @@ bool areOrdered(const std::vector<Interval>& intervals) {
 
 }  // namespace
 
-void Function::apply(const float* in, float* out, int count) const {
+void Function::ApplyFunction(const float* in, float* out, int count) const {
   constexpr int chunk = 64;
   const auto clipAll = [](const float* from, float* to, const std::vector<Interval>& bounds, int points) {
     for (size_t k = 0, stride = bounds.size(); k < stride; ++k) {
@@ -43,22 +43,23 @@ void Function::apply(const float* in, float* out, int count) const {
     clipAll(in, clipped, domain, points);
     evaluate(clipped, out, points);
     clipAll(out, out, range, points);
-    in += points * inputs();
+    in += points * GetDimIn();
     out += points * outputs_;
   }
 }
 
-bool Function::equals(const Function& other) const {
-  return this == &other || (type == other.type && domain == other.domain && range == other.range &&
-                            outputs_ == other.outputs_ && sameParts(other));
+bool FunctionEqual(const FunctionRef& a, const FunctionRef& b) {
+  if (a == b) return true;
+  return a && b && a->type == b->type && a->domain == b->domain && a->range == b->range &&
+         a->outputs_ == b->outputs_ && a->sameParts(*b);
 }
 
 int applyAll(const FunctionList& functions, const float* in, float* out) {
   int count = 0;
   for (const FunctionRef& function : functions) {
-    if (count + function->outputs() > mostComponents) break;
-    function->apply(in, out + count);
-    count += function->outputs();
+    if (count + function->GetDimOut() > mostComponents) break;
+    function->ApplyFunction(in, out + count);
+    count += function->GetDimOut();
   }
   return count;
 }
@@ -100,14 +101,14 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
 }
 
 void SampledFunction::evaluate(const float* in, float* out, int count) const {
-  for (int i = 0; i < count; ++i) interpolateAt(in + i * inputs(), out + i * outputs());
+  for (int i = 0; i < count; ++i) interpolateAt(in + i * GetDimIn(), out + i * GetDimOut());
 }
 
 /* Interpolates the samples at the point `in`, which has m inputs. Up to four inputs, the interpolation is
  * multilinear, between the 2^m surrounding samples. With more, simplex interpolation is used, which reads
  * only m + 1 samples. */
 void SampledFunction::interpolateAt(const float* in, float* out) const {
-  const int m = inputs(), n = outputs();
+  const int m = GetDimIn(), n = GetDimOut();
   size_t base = 0, step[mostComponents];
   float part[mostComponents];
   size_t stride = n;
@@ -190,18 +191,18 @@ TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<I
   if (k < 1 || parts.bounds.size() + 1 != k || parts.encode.size() != k) return {};
   if (!areOrdered({domain}) || !areOrdered(range) || !areFinite(parts.encode)) return {};
   for (const FunctionRef& function : parts.functions) {
-    if (!function || function->inputs() != 1 || function->outputs() != parts.functions[0]->outputs())
+    if (!function || function->GetDimIn() != 1 || function->GetDimOut() != parts.functions[0]->GetDimOut())
       return {};
     if (function->type == stitching &&
         static_cast<StitchingFunction&>(*function).depth() >= limits::functionDepth)
       return {};
   }
-  if (!range.empty() && static_cast<int>(range.size()) != parts.functions[0]->outputs()) return {};
+  if (!range.empty() && static_cast<int>(range.size()) != parts.functions[0]->GetDimOut()) return {};
   return TAVMake<StitchingFunction>(domain, std::move(range), std::move(parts));
 }
 
 StitchingFunction::StitchingFunction(Interval domain, std::vector<Interval> range, Parts given)
-    : Function(stitching, {domain}, std::move(range), given.functions[0]->outputs()),
+    : Function(stitching, {domain}, std::move(range), given.functions[0]->GetDimOut()),
       parts(std::move(given)) {
   constexpr size_t sizeOfPart = 64; /* the fixed overhead of a subfunction, counted in samples */
   for (const FunctionRef& function : parts.functions) {
@@ -218,7 +219,7 @@ void StitchingFunction::evaluate(const float* in, float* out, int count) const {
     const size_t i = std::upper_bound(bounds.begin(), bounds.end(), in[point]) - bounds.begin();
     const Interval part{i ? bounds[i - 1] : domain[0].low, i < bounds.size() ? bounds[i] : domain[0].high};
     const float encoded = interpolate(in[point], part, parts.encode[i]);
-    parts.functions[i]->apply(&encoded, out + point * outputs());
+    parts.functions[i]->ApplyFunction(&encoded, out + point * GetDimOut());
   }
 }
 
@@ -226,8 +227,7 @@ bool StitchingFunction::sameParts(const Function& other) const {
   const Parts& that = static_cast<const StitchingFunction&>(other).parts;
   return parts.bounds == that.bounds && parts.encode == that.encode &&
          std::equal(parts.functions.begin(), parts.functions.end(), that.functions.begin(),
-                    that.functions.end(),
-                    [](const FunctionRef& a, const FunctionRef& b) { return a->equals(*b); });
+                    that.functions.end(), FunctionEqual);
 }
 
 }  // namespace tovk::graphics

@@ -31,11 +31,11 @@ class Function : public TAVObject {
  public:
   enum Type { sampled, exponential, stitching, calculator };
 
-  int inputs() const { return static_cast<int>(domain.size()); }
-  int outputs() const { return outputs_; }
+  int GetDimIn() const { return static_cast<int>(domain.size()); }
+  int GetDimOut() const { return outputs_; }
   /* Evaluates `count` points. `in` and `out` hold the numbers of one point after the other. */
-  void apply(const float* in, float* out, int count = 1) const;
-  bool equals(const Function& other) const;
+  void ApplyFunction(const float* in, float* out, int count = 1) const;
+  friend bool FunctionEqual(const TAVRef<Function>& a, const TAVRef<Function>& b);
 
   /* The approximate worst-case steps to evaluate one point: 1 unless a calculator program is involved. */
   int cost() const { return cost_; }
@@ -54,7 +54,7 @@ class Function : public TAVObject {
   size_t size_ = 1;
 
  private:
-  /* Called by `apply`, with inputs that are already clipped to the domain. */
+  /* Called by ApplyFunction, with inputs that are already clipped to the domain. */
   virtual void evaluate(const float* in, float* out, int count) const = 0;
   virtual bool sameParts(const Function& other) const = 0;
   const int outputs_;
@@ -62,6 +62,9 @@ class Function : public TAVObject {
 
 using FunctionRef = TAVRef<Function>;
 using FunctionList = std::vector<FunctionRef>;
+
+/* Compares by value. Two null functions are equal. */
+bool FunctionEqual(const FunctionRef& a, const FunctionRef& b);
 
 /* Packed samples without padding, the first input varying fastest. */
 struct Samples {

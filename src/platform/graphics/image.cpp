@@ -15,7 +15,7 @@ ImageRef Image::make(Parts parts) {
   if (!parts.space || parts.bounds.empty()) return {};
   const int64_t width = int64_t{parts.bounds.x1} - parts.bounds.x0,
                 height = int64_t{parts.bounds.y1} - parts.bounds.y0;
-  const int components = parts.space->components();
+  const int components = parts.space->NumComponents();
   const int bits = parts.bitsPerPixel / components;
   if (bits * components != parts.bitsPerPixel ||
       (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16))
@@ -25,7 +25,7 @@ ImageRef Image::make(Parts parts) {
   if (parts.rowBytes == 0) parts.rowBytes = packed;
   if (parts.rowBytes < packed) return {};
   const auto fits = [&](size_t given) {
-    return given == 0 || given >= static_cast<size_t>(parts.space->colorComponents());
+    return given == 0 || given >= static_cast<size_t>(parts.space->NumColorComponents());
   };
   if (!fits(parts.decode.size()) || !fits(parts.colorKey.size()) || !fits(parts.matte.size())) return {};
   if (!parts.producer) {
@@ -47,7 +47,8 @@ CTAVError ImageProducer::GetExistingCompressionStream(TAVRef<TAVSimpleStream>& s
   return CTAVError("Unimplemented GetExistingCompressionStream");
 }
 
-ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered, int* missing) {
+ImageRef InstantiateImage(const ImageRef& image, const ImageRequest& request, IntRect& covered,
+                          int* missing) {
   ImageRows rows(image, request);
   covered = rows.covered();
   if (!rows.source() || rows.inMemory()) return rows.source();
@@ -140,14 +141,14 @@ void widenSamples(const Image& image, int y, std::vector<uint8_t>& bytes, std::v
 
 }  // namespace
 
-ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits) {
+ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits) {
   if (width < 1 || height < 1) return {};
   IntRect covered;
   ImageRequest request;
   request.scaleX = static_cast<double>(width) / image->width();
   request.scaleY = static_cast<double>(height) / image->height();
   if (sixteenBits) request.flags |= ImageRequest::sixteenBits;
-  const ImageRef source = instantiate(image, request, covered);
+  const ImageRef source = InstantiateImage(image, request, covered);
   if (!source) return {};
   const int n = source->components(), from = source->width();
   const bool isIndexed = source->parts.space->family == ColorSpace::indexed;

@@ -39,24 +39,24 @@ class Image : public TAVObject {
 
   int width() const { return parts.bounds.width(); }
   int height() const { return parts.bounds.height(); }
-  int components() const { return parts.space->components(); }
+  int components() const { return parts.space->NumComponents(); }
   int bitsPerComponent() const { return parts.bitsPerPixel / components(); }
-  bool isVirtual() const { return static_cast<bool>(parts.producer); }
+  bool IsVirtual() const { return static_cast<bool>(parts.producer); }
   uint8_t* row(int y) const { return parts.buffer.data() + (y - parts.bounds.y0) * parts.rowBytes; }
 
   explicit Image(Parts parts) : parts(std::move(parts)) {}
 };
 
-struct ImageTile {
+struct VirtualImageTile {
   CTAVSharedBuff buffer;
   IntRect bounds; /* in pixels of the image that the iterator belongs to */
   int64_t rowBytes = 0;
 };
 
 /* Yields tiles of any size from the top down. A tile without a buffer marks the end. */
-class ImageIterator : public TAVObject {
+class VirtualImageIterator : public TAVObject {
  public:
-  virtual CTAVError next(ImageTile& tile) = 0;
+  virtual CTAVError Next(VirtualImageTile& tile) = 0;
 };
 
 struct ImageRequest {
@@ -71,8 +71,8 @@ class ImageProducer : public TAVObject {
   /* Replaces `image` by an image that either holds its samples or delivers them through `iterator`. If the
    * replacement has a lower resolution, `covered` is set to the part that it shows, in pixels of the
    * original. */
-  virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
-                                 TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
+  virtual CTAVError MakeIterator(ImageRef& image, const ImageRequest& request,
+                                 TAVRef<VirtualImageIterator>& iterator, IntRect& covered) = 0;
 
   /* For a consumer that can take the data as it is stored: a dictionary with Bounds, Filter and DecodeParms,
    * which stays empty when the producer has no such data, and a stream of the encoded bytes. */
@@ -83,8 +83,8 @@ class ImageProducer : public TAVObject {
 /* Returns the image with all its samples in memory; an image without a producer is returned itself.
  * `covered` is set to the part that the result shows, in pixels of the original. Rows that the producer
  * did not deliver are zero, and are counted in `missing`. */
-ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
-                     int* missing = nullptr);
+ImageRef InstantiateImage(const ImageRef& image, const ImageRequest& request, IntRect& covered,
+                          int* missing = nullptr);
 
 /* Unpacks `count` samples of `bits` bits to bytes, starting at sample `first`. With `scale`, samples of
  * fewer than 8 bits are stretched to 0..255; pass false for indexes. */
@@ -95,6 +95,6 @@ void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit
 
 /* Returns a copy of `width` by `height` pixels, with 8 or 16 bits per sample. Each new pixel is the mean
  * of the source pixels that it covers. */
-ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
+ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

@@ -14,9 +14,9 @@ int64_t packedBytes(const IntRect& bounds, int bitsPerPixel) {
 }  // namespace
 
 ImageRows::ImageRows(const ImageRef& image, const ImageRequest& request) : source_(image) {
-  if (image->isVirtual() && image->parts.producer->makeIterator(source_, request, iterator_, covered_))
+  if (image->IsVirtual() && image->parts.producer->MakeIterator(source_, request, iterator_, covered_))
     source_ = {};
-  if (source_ && source_->isVirtual() && !iterator_) source_ = {};
+  if (source_ && source_->IsVirtual() && !iterator_) source_ = {};
   if (!source_) return;
   if (covered_.empty()) covered_ = source_->parts.bounds;
   inMemory_ = !iterator_;
@@ -31,14 +31,14 @@ const uint8_t* ImageRows::row(int y) {
 
 void ImageRows::finish() {
   band_ = {};
-  for (ImageTile tile; nextTile(tile);) continue;
+  for (VirtualImageTile tile; nextTile(tile);) continue;
 }
 
 /* Fetches the next tile; returns false at the end of the image. A tile that lies outside the source's
  * bounds, or whose buffer is too short, also ends the image. */
-bool ImageRows::nextTile(ImageTile& tile) {
+bool ImageRows::nextTile(VirtualImageTile& tile) {
   tile = {};
-  if (iterator_ && !iterator_->next(tile) && tile.buffer && !tile.bounds.empty() &&
+  if (iterator_ && !iterator_->Next(tile) && tile.buffer && !tile.bounds.empty() &&
       source_->parts.bounds.contains(tile.bounds)) {
     const int64_t packed = packedBytes(tile.bounds, source_->parts.bitsPerPixel);
     const int64_t size = static_cast<int64_t>(tile.buffer.size());
@@ -53,7 +53,7 @@ bool ImageRows::nextTile(ImageTile& tile) {
 bool ImageRows::nextBand() {
   if (!iterator_) return false;
   band_ = {};
-  ImageTile tile;
+  VirtualImageTile tile;
   if (!nextTile(tile)) return false;
   const IntRect& all = source_->parts.bounds;
   if (tile.bounds.width() == all.width()) {

@@ -25,14 +25,14 @@ class ImageRows {
   void finish();
 
  private:
-  bool nextTile(ImageTile& tile);
+  bool nextTile(VirtualImageTile& tile);
   bool nextBand();
 
   ImageRef source_;
   IntRect covered_;
   bool inMemory_ = false;
-  TAVRef<ImageIterator> iterator_; /* null after the last tile */
-  ImageTile band_;                 /* the current row of tiles, joined to the full width of the source */
+  TAVRef<VirtualImageIterator> iterator_; /* null after the last tile */
+  VirtualImageTile band_; /* the current row of tiles, joined to the full width of the source */
 };
 
 }  // namespace tovk::graphics

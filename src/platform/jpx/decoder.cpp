@@ -303,9 +303,11 @@ void Decoder::decode(int tile, int level) {
       opj_get_decoded_tile(codec_->codec, stream_->handle, codec_->image, static_cast<OPJ_UINT32>(tile)));
 }
 
-Box Decoder::imageBox(int level) const { return reduced(image_, levels_ - std::clamp(level, 1, levels_)); }
+Box Decoder::GetImageResolutionBoundingBox(int level) const {
+  return reduced(image_, levels_ - std::clamp(level, 1, levels_));
+}
 
-Box Decoder::tileBox(int column, int row, int level) const {
+Box Decoder::GetTileResolutionBoundingBox(int column, int row, int level) const {
   auto edge = [](int64_t start, int64_t size, int64_t index, int low, int high) {
     return static_cast<int>(std::clamp<int64_t>(start + size * index, low, high));
   };
@@ -316,17 +318,17 @@ Box Decoder::tileBox(int column, int row, int level) const {
   return reduced(tile, levels_ - std::clamp(level, 1, levels_));
 }
 
-std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, const SampleFormat& format) {
+std::vector<uint8_t> Decoder::DecodeTile(int column, int row, int level, const SampleFormat& format) {
   const std::vector<int>& components = format.components;
   const int bits = format.bits;
   require(column >= 0 && column < tilesWide_ && row >= 0 && row < tilesHigh_, err::outOfRange);
   level = std::clamp(level, 1, levels_);
-  const Box box = tileBox(column, row, level);
+  const Box box = GetTileResolutionBoundingBox(column, row, level);
   const size_t n = components.size(), rowBytes = (static_cast<size_t>(box.width()) * n * bits + 7) / 8;
   std::vector<uint8_t> out(rowBytes * box.height());
   if (out.empty()) return out;
 
-  decode(column + row * tilesWide_, level);
+  decode(GetTileNum(column, row), level);
   const opj_image_t* image = codec_->image;
 
   const int highest = (1 << bits) - 1;

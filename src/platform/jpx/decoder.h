@@ -1,6 +1,6 @@
 /* Decodes JPEG 2000 images, a tile at a time, at any resolution level.
  *
- * Levels run from 1 to levels(), which is the full size; each lower level is half as wide and high. An
+ * Levels run from 1 to GetMaxRes(), which is the full size; each lower level is half as wide and high. An
  * error raised by the source reaches the caller, and the decoder cannot be used afterwards. In a truncated
  * image, every tile whose data has begun can be decoded; the last one has less detail. */
 #pragma once
@@ -18,7 +18,7 @@ struct Box {
   int height() const { return y1 - y0; }
 };
 
-/* Which components of each pixel decodeTile returns, and at what depth. */
+/* Which components of each pixel DecodeTile returns, and at what depth. */
 struct SampleFormat {
   std::vector<int> components;
   int bits = 8;         /* 1, 2, 4, 8 or 16 */
@@ -35,26 +35,29 @@ class Decoder {
   const std::vector<int>& depths() const { return depths_; } /* bits per sample of each component */
   /* Whether the code stream uses the multiple component transform. */
   bool mixesComponents() const { return mixesComponents_; }
-  int levels() const { return levels_; }
+  int GetMaxRes() const { return levels_; }
   int tilesWide() const { return tilesWide_; }
   int tilesHigh() const { return tilesHigh_; }
-  Box imageBox(int level) const;
-  Box tileBox(int column, int row, int level) const;
+  /* Tiles are numbered row by row, from 0. */
+  int GetTileNum(int column, int row) const { return row * tilesWide_ + column; }
+  /* The bounds of the image and of a tile, in pixels of `level`. */
+  Box GetImageResolutionBoundingBox(int level) const;
+  Box GetTileResolutionBoundingBox(int column, int row, int level) const;
 
+  bool PalettePresent() const { return header_.palette.has_value(); }
   /* The components that hold colors, in the order of the colors. A palette's index counts as one. */
   const std::vector<int>& colorComponents() const { return colors_; }
   /* The component with the opacity of the whole image, and whether the colors are premultiplied by that
    * opacity. */
-  std::optional<int> opacityComponent() const { return opacity_; }
+  std::optional<int> GetGlobalTransparencyChannelNum() const { return opacity_; }
   bool premultiplied() const { return premultiplied_; }
 
   /* Returns the samples of a tile, interleaved by pixel in rows of whole bytes. 16-bit samples are in
    * native byte order. */
-  std::vector<uint8_t> decodeTile(int column, int row, int level, const SampleFormat& format);
+  std::vector<uint8_t> DecodeTile(int column, int row, int level, const SampleFormat& format);
   /* Like the overload above. Samples are unscaled palette indexes if the file has a palette. */
-  std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components) {
-    return decodeTile(column, row, level,
-                      {{components.begin(), components.end()}, bits, header_.palette.has_value()});
+  std::vector<uint8_t> DecodeTile(int column, int row, int level, int bits, std::span<const int> components) {
+    return DecodeTile(column, row, level, {{components.begin(), components.end()}, bits, PalettePresent()});
   }
 
  private:

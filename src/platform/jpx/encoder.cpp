@@ -105,7 +105,7 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
 
 Encoder::~Encoder() = default;
 
-Box Encoder::tileBox(int column, int row) const {
+Box Encoder::GetTileBoundingBox(int column, int row) const {
   const int width = options_.tileWidth > 0 ? std::min(options_.tileWidth, options_.width) : options_.width;
   const int height =
       options_.tileHeight > 0 ? std::min(options_.tileHeight, options_.height) : options_.height;
@@ -115,9 +115,9 @@ Box Encoder::tileBox(int column, int row) const {
 
 /* Rearranges the interleaved samples into what the codec takes: one plane per component, with each sample
  * in one or two bytes. */
-void Encoder::compressTile(std::span<const uint8_t> samples) {
+void Encoder::CompressTile(std::span<const uint8_t> samples) {
   require(next_ < tilesWide_ * tilesHigh_, err::outOfRange);
-  const Box box = tileBox(next_ % tilesWide_, next_ / tilesWide_);
+  const Box box = GetTileBoundingBox(next_ % tilesWide_, next_ / tilesWide_);
   const int n = options_.components, bits = options_.bits, sampleBytes = bits > 8 ? 2 : 1;
   const int stored = bits > 8 ? 16 : bits > 4 ? 8 : bits > 2 ? 4 : bits;
   const size_t rowBytes = (static_cast<size_t>(box.width()) * n * stored + 7) / 8;

@@ -29,10 +29,10 @@ class Encoder {
 
   int tilesWide() const { return tilesWide_; }
   int tilesHigh() const { return tilesHigh_; }
-  Box tileBox(int column, int row) const;
+  Box GetTileBoundingBox(int column, int row) const;
 
-  /* Tiles must be passed in order, row by row, with samples laid out as Decoder::decodeTile returns them. */
-  void compressTile(std::span<const uint8_t> samples);
+  /* Tiles must be passed in order, row by row, with samples laid out as Decoder::DecodeTile returns them. */
+  void CompressTile(std::span<const uint8_t> samples);
   /* Returns the whole file. Call it after the last tile. */
   std::vector<uint8_t> finish();
 

@@ -20,7 +20,7 @@ void play(const RasterSheet& sheet, graphics::Surface band) {
   port->Clip();
   port->NewPath();
   port->Concat(sheet.marksToPixels);
-  sheet.marks.Play(*port);
+  sheet.marks.PlayDisplayList(*port);
   if (const CTAVError& failure = port->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.id()));
 }
 

@@ -28,11 +28,11 @@ CVYSObject VYSDict::Get(const CTAVStringAtom& key) const {
   return found == entries.end() ? CVYSObject() : found->second;
 }
 
-TAVRef<VYSArray> asArray(const CVYSObject& value, bool quiet) {
+TAVRef<VYSArray> IsVYSArray(const CVYSObject& value, bool quiet) {
   return downcast<VYSArray>(value, quiet, "downcast from CVYSObject to CVYSArray failed");
 }
 
-TAVRef<VYSDict> asDict(const CVYSObject& value, bool quiet) {
+TAVRef<VYSDict> IsVYSDict(const CVYSObject& value, bool quiet) {
   return downcast<VYSDict>(value, quiet, "downcast from CVYSObject to CVYSDict failed");
 }
 

@@ -18,6 +18,8 @@ struct VYSNumber : VYSObject {
   const double value;
 };
 
+inline CVYSObject NewVYSNumber(double value) { return TAVMake<VYSNumber>(value); }
+
 struct VYSString : VYSObject {
   explicit VYSString(std::string value) : value(std::move(value)) {}
   const std::string value;
@@ -43,7 +45,7 @@ struct VYSDict : VYSObject {
 
 /* Cast a value to an array or a dictionary. For another type they return null, and latch an error unless
  * `quiet`. */
-TAVRef<VYSArray> asArray(const CVYSObject& value, bool quiet = false);
-TAVRef<VYSDict> asDict(const CVYSObject& value, bool quiet = false);
+TAVRef<VYSArray> IsVYSArray(const CVYSObject& value, bool quiet = false);
+TAVRef<VYSDict> IsVYSDict(const CVYSObject& value, bool quiet = false);
 
 }  // namespace tovk

@@ -92,11 +92,11 @@ void DocumentColors::PSAddCustomColor(BXAtom name, const Space& space, size_t in
   if (!space.tint || !space.base) return PSAddCustomColorCMYK(name, nullptr);
   ColorComponents tints = {}, alternate = {};
   tints[index] = 1;
-  space.tint->apply(tints.data(), alternate.data());
-  std::vector<float> values(alternate.begin(), alternate.begin() + space.base->colorComponents());
+  space.tint->ApplyFunction(tints.data(), alternate.data());
+  std::vector<float> values(alternate.begin(), alternate.begin() + space.base->NumColorComponents());
   if (space.base->family == Space::rgb) return add({name, rgbComponents, {values[0], values[1], values[2]}});
   if (space.base->family != Space::cmyk)
-    values = graphics::convertColor(space.base, Space::device(Space::cmyk), values, {});
+    values = graphics::ConvertOneColor(space.base, Space::device(Space::cmyk), values, {});
   PSAddCustomColorCMYK(name, values.data());
 }
 

@@ -157,7 +157,7 @@ struct Strip {
 
 void drawStrip(Port& port, const Strip& strip) {
   auto fill = [&](const Patch& patch, Point from, Point to) {
-    setMarkColor(port, strip.space, {patch.begin(), patch.begin() + strip.space->colorComponents()});
+    setMarkColor(port, strip.space, {patch.begin(), patch.begin() + strip.space->NumColorComponents()});
     port.Rectangle(from.x, from.y, to.x, to.y);
     port.Fill();
   };

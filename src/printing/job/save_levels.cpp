@@ -26,7 +26,7 @@ int32_t SaveLevels::FindColorSpace(const graphics::ColorSpace& space) const {
   if (const int32_t number = FindObject(space)) return number;
   for (const Level& level : levels_)
     for (const auto& [known, number] : level.spaces)
-      if (known->equals(space)) return number;
+      if (ColorSpaceEqual(*known, space)) return number;
   return 0;
 }
 

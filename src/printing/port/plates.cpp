@@ -118,7 +118,7 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
   }
   const bool zeroIsSpecial = space->family == Space::cmyk;
   if (NeedsPlateConversion(port, *space)) {
-    values = graphics::convertColor(space, port.conversionSpace(), values, port.colorOptions());
+    values = graphics::ConvertOneColor(space, port.conversionSpace(), values, port.colorOptions());
     space = port.conversionSpace();
   }
   port.job.colors.MarkPlatesUsedByColorSpace(*space, values);

@@ -37,7 +37,7 @@ void WriteTrappingHints(PDPSPrintPortImpl& port, const DisplayListPort& marks) {
     auto endProxy = onExit([&] { port.trappingProxy = false; });
     port.NewPath();
     port.SetMatrix({});
-    marks.Play(port);
+    marks.PlayDisplayList(port);
   };
   auto replayAndEnd = [&] {
     replay();

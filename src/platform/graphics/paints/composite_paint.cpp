@@ -9,7 +9,7 @@ namespace tovk::graphics {
 TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
   if (images.empty()) return {};
   for (const ImageRef& image : images)
-    if (!image || image->isVirtual() || image->bitsPerComponent() != 8 ||
+    if (!image || image->IsVirtual() || image->bitsPerComponent() != 8 ||
         !(image->parts.bounds == images[0]->parts.bounds))
       return {};
   return TAVMake<CompositePaint>(std::move(images));

@@ -23,7 +23,7 @@ bool isSmooth(const Function& function, double distance) {
     return static_cast<const CalculatorFunction&>(function).isContinuous();
   if (function.type != Function::sampled) return false;
   const SampledFunction::Parts& parts = static_cast<const SampledFunction&>(function).parts;
-  for (int i = 0; i < function.inputs(); ++i) {
+  for (int i = 0; i < function.GetDimIn(); ++i) {
     const double samples =
         parts.encode.empty() ? parts.sizes[i] : std::fabs(parts.encode[i].high - parts.encode[i].low);
     if (4 * distance * samples > function.domain[i].high - function.domain[i].low) return false;
@@ -44,7 +44,7 @@ class FunctionShader final : public PointShader {
   FunctionShader(const FunctionShading& shading, const Matrix& toDomain, const ShaderTarget& target)
       : PointShader(shading.parts, toDomain, target, true),
         shading_(shading),
-        components_(shading.space->colorComponents()),
+        components_(shading.space->NumColorComponents()),
         converter_(shading.space, target.inks, target.options) {
     const double pixelSize = std::hypot(toDomain.a, toDomain.b) + std::hypot(toDomain.c, toDomain.d);
     for (const FunctionRef& function : shading.parts.functions)
@@ -116,9 +116,9 @@ class FunctionShader final : public PointShader {
     samples_.resize(static_cast<size_t>(count) * components_);
     int component = 0;
     for (const FunctionRef& function : shading_.parts.functions) {
-      const int outputs = function->outputs();
+      const int outputs = function->GetDimOut();
       outputs_.resize(static_cast<size_t>(count) * outputs);
-      function->apply(inputs_.data(), outputs_.data(), count);
+      function->ApplyFunction(inputs_.data(), outputs_.data(), count);
       for (int k = 0; k < outputs && component < components_; ++k)
         storeComponent(component++, &outputs_[k], outputs, count);
     }
@@ -126,7 +126,7 @@ class FunctionShader final : public PointShader {
   }
 
   void storeComponent(int component, const float* values, int stride, int count) {
-    const Interval range = shading_.space->rangeOf(component);
+    const Interval range = shading_.space->GetRange(component);
     const float scale = 1 / (range.high - range.low);
     uint8_t* samples = &samples_[component];
     for (int i = 0, step = components_; i < count; ++i)

@@ -220,7 +220,7 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   if (target.area.empty() || space->marksNothing()) return nullptr;
   const Matrix toSurface = matrix * target.matrix;
   const IntRect& all = picture->parts.bounds;
-  if (toSurface == Matrix{} && !picture->isVirtual() && all.contains(target.area))
+  if (toSurface == Matrix{} && !picture->IsVirtual() && all.contains(target.area))
     return std::make_unique<UnscaledShader>(picture, target);
 
   const Matrix fromSquare{double(all.width()), 0, 0, double(all.height()), double(all.x0), double(all.y0)};

@@ -17,7 +17,7 @@ class TrianglePainter {
  public:
   TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
       : smooth_(target.smoothEdges),
-        components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1),
+        components_(paint.parts.functions.empty() ? paint.space->NumColorComponents() : 1),
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         workLeft_(limits::meshWork) {
@@ -347,11 +347,12 @@ void paintPatches(MeshReader& reader, MeshShading::Kind kind, TrianglePainter& p
 TAVRef<MeshShading> MeshShading::make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow) {
   if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches)
     return {};
-  if (!parts.background.empty() && std::ssize(parts.background) < parts.space->colorComponents()) return {};
+  if (!parts.background.empty() && std::ssize(parts.background) < parts.space->NumColorComponents())
+    return {};
   if (!parts.functions.empty() && !suits(parts, 1)) return {};
   if (source.palette && (source.palette->base != parts.space || !parts.functions.empty())) return {};
   const size_t n =
-      parts.functions.empty() && !source.palette ? static_cast<size_t>(parts.space->colorComponents()) : 1;
+      parts.functions.empty() && !source.palette ? static_cast<size_t>(parts.space->NumColorComponents()) : 1;
   if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) ||
       !BitReader::isWidth(source.componentBits))
     return {};

@@ -18,7 +18,7 @@ class MeshReader {
       : source_(mesh.source),
         space_(*mesh.space),
         hasParameter_(!mesh.parts.functions.empty()),
-        components_(hasParameter_ || source_.palette ? 1 : space_.colorComponents()),
+        components_(hasParameter_ || source_.palette ? 1 : space_.NumColorComponents()),
         matrix_(matrix),
         bits_(source_.data.data(), source_.data.size()) {}
 
@@ -47,7 +47,7 @@ class MeshReader {
       const Interval decode = source_.colors[c];
       const float value = static_cast<float>(decode.low + part * (decode.high - decode.low));
       if (source_.palette) return lookUp(value, vertex);
-      vertex.color[c] = hasParameter_ ? static_cast<float>(part) : space_.rangeOf(c).partOf(value);
+      vertex.color[c] = hasParameter_ ? static_cast<float>(part) : space_.GetRange(c).partOf(value);
     }
   }
   /* Reads a point and a color, and skips the padding after them. */
@@ -63,7 +63,7 @@ class MeshReader {
  private:
   void lookUp(float index, Vertex& vertex) const {
     const uint8_t* entry = source_.palette->entryAt(index + 0.5f);
-    for (int c = 0; c < space_.colorComponents(); ++c) vertex.color[c] = entry[c] / 255.0f;
+    for (int c = 0; c < space_.NumColorComponents(); ++c) vertex.color[c] = entry[c] / 255.0f;
   }
 
   const MeshSource& source_;

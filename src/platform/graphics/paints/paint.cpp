@@ -9,8 +9,8 @@ uint64_t Paint::namedInks(const ShaderTarget& target) const {
 }
 
 TAVRef<ConstantPaint> ConstantPaint::make(ColorSpaceRef space, std::vector<float> values) {
-  if (!space || static_cast<int>(values.size()) < space->components()) return {};
-  values.resize(space->components());
+  if (!space || static_cast<int>(values.size()) < space->NumComponents()) return {};
+  values.resize(space->NumComponents());
   return TAVMake<ConstantPaint>(std::move(space), std::move(values));
 }
 

@@ -70,7 +70,7 @@ class ConstantPaint : public Paint {
   static TAVRef<ConstantPaint> make(ColorSpaceRef space, std::vector<float> values);
   const std::vector<float> values;
 
-  float alpha() const { return space->hasAlpha() ? values.back() : 1; }
+  float alpha() const { return space->HasAlpha() ? values.back() : 1; }
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
 
   ConstantPaint(ColorSpaceRef space, std::vector<float> values)

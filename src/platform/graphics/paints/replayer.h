@@ -19,7 +19,7 @@ class Replayer {
   void play(const DisplayListPort& list, const Matrix& matrix) {
     port_->GSave();
     port_->SetMatrix(matrix);
-    list.Play(*port_);
+    list.PlayDisplayList(*port_);
     port_->GRestore();
   }
   Surface take() { return port_->takeSurface(); }

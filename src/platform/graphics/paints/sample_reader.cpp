@@ -18,7 +18,7 @@ uint8_t nearestByte(float value) {
 
 SampleReader::SampleReader(const Image& image, const ShaderTarget& target)
     : parts_(image.parts),
-      components_(parts_.space->colorComponents()),
+      components_(parts_.space->NumColorComponents()),
       stored_(image.components()),
       bits_(image.bitsPerComponent()),
       isIndexed_(parts_.space->family == ColorSpace::indexed),
@@ -37,7 +37,7 @@ void SampleReader::makeDecodeTables() {
   for (int c = 0; c < stored_; ++c) {
     const Interval range = c < leading  ? Interval{0, 1}
                            : isIndexed_ ? Interval{0, 255}
-                                        : parts_.space->rangeOf(c - leading);
+                                        : parts_.space->GetRange(c - leading);
     const Interval pair = c < withoutPair ? range : parts_.decode[c - withoutPair];
     const float toByte = 255 / (range.high - range.low);
     const float start = (pair.low - range.low) * toByte, step = (pair.high - pair.low) / highest * toByte;
@@ -82,7 +82,7 @@ void SampleReader::removeMatte(const uint8_t* pixels, uint8_t* samples, uint8_t*
   const bool hasMatte = !parts_.matte.empty();
   float matte[mostComponents] = {};
   for (int c = 0; hasMatte && c < components_; ++c) {
-    const Interval range = parts_.space->rangeOf(c);
+    const Interval range = parts_.space->GetRange(c);
     matte[c] = (parts_.matte[c] - range.low) / (range.high - range.low) * 255;
   }
   for (int i = 0; i < count; ++i) {

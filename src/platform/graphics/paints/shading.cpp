@@ -12,10 +12,10 @@ bool Shading::suits(const ShadingParts& parts, int inputs) {
   if (!parts.space || parts.space->family == ColorSpace::indexed || parts.functions.empty()) return false;
   int outputs = 0;
   for (const FunctionRef& function : parts.functions) {
-    if (!function || function->inputs() != inputs) return false;
-    outputs += function->outputs();
+    if (!function || function->GetDimIn() != inputs) return false;
+    outputs += function->GetDimOut();
   }
-  const size_t n = static_cast<size_t>(parts.space->colorComponents());
+  const size_t n = static_cast<size_t>(parts.space->NumColorComponents());
   return outputs >= static_cast<int>(n) && (parts.background.empty() || parts.background.size() >= n);
 }
 

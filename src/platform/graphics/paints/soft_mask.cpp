@@ -74,7 +74,7 @@ class MaskShader : public Shader {
     for (int value = 0; value < 256; ++value) {
       const float in = static_cast<float>(value) / 255;
       float out = 0;
-      transfer.apply(&in, &out);
+      transfer.ApplyFunction(&in, &out);
       (*transfer_)[value] = byteOf(out);
     }
   }
@@ -89,9 +89,9 @@ class MaskShader : public Shader {
 
 TAVRef<SoftMaskPaint> SoftMaskPaint::make(Parts parts) {
   if (!parts.group || !parts.space || !parts.space->isProcess()) return {};
-  if (!parts.backdrop.empty() && static_cast<int>(parts.backdrop.size()) < parts.space->colorComponents())
+  if (!parts.backdrop.empty() && static_cast<int>(parts.backdrop.size()) < parts.space->NumColorComponents())
     return {};
-  if (parts.transfer && (parts.transfer->inputs() != 1 || parts.transfer->outputs() != 1)) return {};
+  if (parts.transfer && (parts.transfer->GetDimIn() != 1 || parts.transfer->GetDimOut() != 1)) return {};
   return TAVMake<SoftMaskPaint>(std::move(parts));
 }
 

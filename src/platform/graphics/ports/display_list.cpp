@@ -30,7 +30,7 @@ void DisplayListPort::pathRecorded() {
   points_ = state_.state().path.points.size();
 }
 
-void DisplayListPort::Play(Port& target) const {
+void DisplayListPort::PlayDisplayList(Port& target) const {
   if (&target == this) return;
   const DrawingState* state = target.drawingState();
   const Replay replay{target, state ? state->matrix : Matrix{}};

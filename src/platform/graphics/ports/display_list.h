@@ -15,7 +15,7 @@ class DisplayListPort : public Port {
  public:
   /* Replays all calls under the target's current matrix and clip. Afterwards, closes any GSave or
    * transparency group that the list left open. Those that the target had open before stay open. */
-  void Play(Port& target) const;
+  void PlayDisplayList(Port& target) const;
   size_t size() const { return calls_.size(); }
 
   Type GetPortType() const override { return recording; }

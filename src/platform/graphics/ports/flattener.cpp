@@ -10,7 +10,7 @@ constexpr int64_t pictureBytes = 32 << 20;
 
 ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   Image::Parts parts;
-  parts.bitsPerPixel = 8 * space->components();
+  parts.bitsPerPixel = 8 * space->NumComponents();
   parts.space = std::move(space);
   parts.bounds = bounds;
   return Image::make(std::move(parts));
@@ -57,7 +57,7 @@ namespace {
 bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
   if (!layer) return true;
   target.GSave();
-  layer->Play(target);
+  layer->PlayDisplayList(target);
   target.GRestore();
   return !target.GetTAVError();
 }
@@ -83,7 +83,7 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   target.NewPath();
   if (!play(layers.below, target)) return false;
 
-  const int inks = space_->colorComponents() + 1 + static_cast<int>(spots_.size());
+  const int inks = space_->NumColorComponents() + 1 + static_cast<int>(spots_.size());
   const int64_t bytes =
       settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, pictureBytes) : pictureBytes;
   double done = 0, all = 0;
@@ -111,7 +111,7 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
   const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, mask);
   if (!port) return false;
   port->SetMatrix({scale, 0, 0, scale, 0, 0});
-  layers.pictured->Play(*port);
+  layers.pictured->PlayDisplayList(*port);
   if (port->GetTAVError()) return false;
   for (const ImageRef& plate : plates) fade(*plate, *mask);
 
@@ -119,7 +119,7 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
   if (plates.size() == 1) picture = ImagePaint::make(plates[0], {}, 0);
   if (settings_->events)
     if (const TAVRef<DisplayListPort> trapping = settings_->events->NewTrappingDataPort(0, *picture))
-      layers.picturedIn(box)->Play(*trapping);
+      layers.picturedIn(box)->PlayDisplayList(*trapping);
   target.GSave();
   target.Concat({1 / scale, 0, 0, 1 / scale, 0, 0});
   target.SetColorServer(picture, {}, false);

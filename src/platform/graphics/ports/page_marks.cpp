@@ -55,7 +55,7 @@ class MarkFinder : public StatePort {
   bool isOpaque(const Paint& paint) const {
     if (const auto* constant = dynamic_cast<const ConstantPaint*>(&paint)) return constant->alpha() == 1;
     if (const auto* pattern = dynamic_cast<const PatternPaint*>(&paint)) return isOpaque(*pattern);
-    if (paint.type == Paint::image) return !paint.space->hasAlpha();
+    if (paint.type == Paint::image) return !paint.space->HasAlpha();
     return paint.type >= Paint::functionShading && paint.type <= Paint::latticeShading;
   }
 
@@ -123,7 +123,7 @@ class MarkFinder : public StatePort {
     const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(IntRect{}, paper_);
     finder->cells_ = cells_;
     finder->depth_ = depth_ + 1;
-    pattern.parts.cell->Play(*finder);
+    pattern.parts.cell->PlayDisplayList(*finder);
     const bool opaque = std::all_of(finder->marks.begin(), finder->marks.end(),
                                     [](const Mark& mark) { return mark.opaque && !mark.overprints; });
     return (*cells_)[&pattern] = opaque && (!pattern.parts.underlying || isOpaque(*pattern.parts.underlying));
@@ -148,7 +148,7 @@ class MarkFinder : public StatePort {
   bool isInked() const {
     const auto* color = dynamic_cast<const ConstantPaint*>(state().color.get());
     if (!color) return true;
-    const std::vector<float> ink = convertColor(color->space, paper_, color->values, {});
+    const std::vector<float> ink = ConvertOneColor(color->space, paper_, color->values, {});
     const float none = paper_->family == ColorSpace::cmyk ? 0.0f : 1.0f;
     return std::any_of(ink.begin(), ink.end(), [&](float v) { return std::fabs(v - none) > 0.002f; });
   }
@@ -385,7 +385,7 @@ class OpaqueMarks : public SomeMarks {
       ColorOptions options;
       takeColorOptions(state, options);
       const ColorSpaceRef& space = options_.space;
-      lastMatch_ = ConstantPaint::make(space, convertColor(color->space, space, color->values, options));
+      lastMatch_ = ConstantPaint::make(space, ConvertOneColor(color->space, space, color->values, options));
     }
     SomeMarks::SetColorServer(lastMatch_, {}, false);
     record();
@@ -449,7 +449,7 @@ class OpaqueMarks : public SomeMarks {
 
 template <class Kind>
 TAVRef<DisplayListPort> pick(const DisplayListPort& page, TAVRef<Kind> marks) {
-  page.Play(*marks);
+  page.PlayDisplayList(*marks);
   return marks;
 }
 
@@ -527,7 +527,7 @@ PageLayers sortMarks(const DisplayListPort& page, const SortOptions& options) {
   const FlatSettings& settings = options.settings;
   const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(options.area, options.space);
   finder->SetMatrix({options.scale, 0, 0, options.scale, 0, 0});
-  page.Play(*finder);
+  page.PlayDisplayList(*finder);
   std::vector<Mark>& marks = finder->marks;
   if (!(settings.options & FlatSettings::preserveOverprint)) mixOverprintingMarks(marks, options.area);
   if (settings.options & FlatSettings::allPictures)

@@ -22,9 +22,9 @@ class Dictionary : public TAVObject {
     CTAVContainer object;
     int64_t number = 0;
   };
-  void set(const CTAVStringAtom& key, Entry entry);
-  const Entry* get(const CTAVStringAtom& key) const;
-  void copyFrom(const Dictionary& other);
+  void Set(const CTAVStringAtom& key, Entry entry);
+  const Entry* Get(const CTAVStringAtom& key) const;
+  void CopyEntries(const Dictionary& other);
 
  private:
   std::vector<std::pair<CTAVStringAtom, Entry>> entries_;

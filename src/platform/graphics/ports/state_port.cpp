@@ -8,7 +8,7 @@ namespace tovk::graphics {
 
 /* ---- Dictionaries and errors ---- */
 
-void Dictionary::set(const CTAVStringAtom& key, Entry entry) {
+void Dictionary::Set(const CTAVStringAtom& key, Entry entry) {
   for (auto& [name, value] : entries_)
     if (name == key) {
       value = std::move(entry);
@@ -17,14 +17,14 @@ void Dictionary::set(const CTAVStringAtom& key, Entry entry) {
   entries_.emplace_back(key, std::move(entry));
 }
 
-const Dictionary::Entry* Dictionary::get(const CTAVStringAtom& key) const {
+const Dictionary::Entry* Dictionary::Get(const CTAVStringAtom& key) const {
   for (const auto& [name, value] : entries_)
     if (name == key) return &value;
   return nullptr;
 }
 
-void Dictionary::copyFrom(const Dictionary& other) {
-  for (const auto& [name, value] : other.entries_) set(name, value);
+void Dictionary::CopyEntries(const Dictionary& other) {
+  for (const auto& [name, value] : other.entries_) Set(name, value);
 }
 
 CTAVError Port::errorOf(BXErrorCode code) {
@@ -47,7 +47,7 @@ void takeColorOptions(const DrawingState& s, ColorOptions& options) {
   static const CTAVStringAtom gray = "QELCCODefaultGrayProfile", rgb = "QELCCODefaultRGBProfile",
                               cmyk = "QELCCODefaultCMYKProfile";
   auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
-    if (const auto* entry = s.colorOptions->get(key)) to = dynamic_cast<color::Profile*>(entry->object.get());
+    if (const auto* entry = s.colorOptions->Get(key)) to = dynamic_cast<color::Profile*>(entry->object.get());
   };
   profile(gray, options.gray);
   profile(rgb, options.rgb);
@@ -153,7 +153,7 @@ void StatePort::SetColorConvertOptions(DictionaryRef options) {
   keepError([&] {
     if (!options) return;
     copy = TAVMake<Dictionary>();
-    copy->copyFrom(*options);
+    copy->CopyEntries(*options);
   });
   recolored().colorOptions = std::move(copy);
 }

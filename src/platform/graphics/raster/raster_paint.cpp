@@ -15,8 +15,8 @@ const Inks& grayInks() {
 class GroupShader : public Shader {
  public:
   GroupShader(const Surface& group, const Inks& target, const ColorOptions& options)
-      : group_(group), inks_(target.count()), process_(group.inks.space->colorComponents()) {
-    if (!group.inks.space->equals(*target.space))
+      : group_(group), inks_(target.count()), process_(group.inks.space->NumColorComponents()) {
+    if (!ColorSpaceEqual(*group.inks.space, *target.space))
       converter_.emplace(group.inks.space, Inks{target.space, {}}, options);
   }
 
@@ -89,7 +89,7 @@ std::vector<uint8_t> makeTransferTables(const FunctionList& functions, const Sur
     const bool dark = surface.subtractive(ink < n ? 0 : 1);
     for (int v = 0; v < 256; ++v) {
       float light = static_cast<float>(dark ? 255 - v : v) / 255, out[mostComponents] = {light};
-      if (f && f->inputs() == 1) f->apply(&light, out);
+      if (f && f->GetDimIn() == 1) f->ApplyFunction(&light, out);
       const int byte = byteOf(out[0]);
       tables[ink * 256 + v] = static_cast<uint8_t>(dark ? 255 - byte : byte);
     }

@@ -54,7 +54,7 @@ Shape boxShape(const IntRect& box) {
 /* ---- Making ---- */
 
 TAVRef<RasterPort> RasterPort::make(ImageRef image) {
-  if (!image || image->isVirtual() || image->parts.space->hasAlpha()) return {};
+  if (!image || image->IsVirtual() || image->parts.space->HasAlpha()) return {};
   const ColorSpaceRef& space = image->parts.space;
   if (space->family == ColorSpace::indexed || space->family == ColorSpace::lab) return {};
   if (image->bitsPerComponent() != 8 && !(isBitmap(*image) && space->family == ColorSpace::gray)) return {};
@@ -78,7 +78,7 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
   if (images.empty() || images.size() > mostComponents || !images[0]) return {};
   const IntRect bounds = images[0]->parts.bounds;
   auto suits = [&](const ImageRef& image) {
-    return image && !image->isVirtual() && !image->parts.space->hasAlpha() &&
+    return image && !image->IsVirtual() && !image->parts.space->HasAlpha() &&
            image->bitsPerComponent() == 8 && image->parts.bounds == bounds;
   };
   if (!std::all_of(images.begin(), images.end(), suits)) return {};
@@ -110,7 +110,7 @@ TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
   for (const ImageRef& image : images)
     if (const ColorSpace& ink = *image->parts.space; ink.base->inkNamed(ink.colorants[0]) >= 0)
       surface.inks.space = ink.base;
-  surface.colors.push_back(surface.newPlane(surface.inks.space->colorComponents()));
+  surface.colors.push_back(surface.newPlane(surface.inks.space->NumColorComponents()));
   std::vector<std::pair<int, int>> plates;
   for (const ImageRef& image : images) {
     const CTAVStringAtom& name = image->parts.space->colorants[0];

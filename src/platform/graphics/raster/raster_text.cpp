@@ -183,7 +183,7 @@ bool RasterPort::fillSmallStencil(const Rect& filled) {
   if (!s.mask || s.mask->type != Paint::image || !(options() & smoothText)) return false;
   const auto& paint = static_cast<const ImagePaint&>(*s.mask);
   Image& stencil = *paint.picture;
-  if (stencil.parts.bitsPerPixel != 1 || !stencil.parts.isStencil || stencil.isVirtual()) return false;
+  if (stencil.parts.bitsPerPixel != 1 || !stencil.parts.isStencil || stencil.IsVirtual()) return false;
   if (stencil.width() == 1 || stencil.height() == 1) return false;
   if (int64_t{stencil.width()} * stencil.height() > mostSamples) return false;
   if (s.color && s.color->type != Paint::constant) return false;

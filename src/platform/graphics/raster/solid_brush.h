@@ -32,7 +32,7 @@ class SolidBrush {
  public:
   /* Whether a surface can be painted this way. */
   static bool suits(const Surface& surface) {
-    return !surface.knockout && !surface.shape && surface.inks.space->colorComponents() <= maxComponents;
+    return !surface.knockout && !surface.shape && surface.inks.space->NumColorComponents() <= maxComponents;
   }
 
   /* `color` has a byte for each ink of the surface. */

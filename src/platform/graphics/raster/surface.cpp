@@ -21,7 +21,7 @@ Surface newSurface(const IntRect& bounds, const Inks& inks, bool withShape) {
   Surface surface;
   surface.bounds = bounds;
   surface.inks = inks;
-  surface.colors.push_back(surface.newPlane(inks.space->colorComponents()));
+  surface.colors.push_back(surface.newPlane(inks.space->NumColorComponents()));
   for (size_t i = 0; i < inks.spots.size(); ++i) surface.colors.push_back(surface.newPlane(1));
   surface.alpha = surface.newPlane(1);
   if (withShape) surface.shape = surface.newPlane(1);

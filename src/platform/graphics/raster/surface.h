@@ -17,7 +17,7 @@ namespace tovk::graphics {
 struct Inks {
   ColorSpaceRef space;               /* the space of the process colors */
   std::vector<CTAVStringAtom> spots; /* the names of the spot inks */
-  int count() const { return space->colorComponents() + static_cast<int>(spots.size()); }
+  int count() const { return space->NumColorComponents() + static_cast<int>(spots.size()); }
   friend bool operator==(const Inks&, const Inks&) = default;
 };
 

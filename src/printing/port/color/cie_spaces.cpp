@@ -39,7 +39,7 @@ void PSWriteCIEBasedABC(PSOutput& out, const color::CalRgb& rgb) {
 }
 
 void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Triple white, Triple black) {
-  const graphics::Interval a = space.rangeOf(1), b = space.rangeOf(2);
+  const graphics::Interval a = space.GetRange(1), b = space.GetRange(2);
   out.print("[/CIEBasedABC <<\n/RangeABC [0 100 %F %F %F %F]\n", a.low, a.high, b.low, b.high);
   out.print(
       "/DecodeABC [{16 add 116 div} bind {500 div} bind {200 div} bind]\n/MatrixABC [1 1 1 1 0 0 0 0 -1]\n"
@@ -54,7 +54,7 @@ void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Tri
 /* Writes the profile as a CIE-based space. Returns false, writing nothing, if the profile cannot be
  * converted, or is table-based and the LanguageLevel is below 3. */
 bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) {
-  const UMVInterface2* engine = TAVGet<UMVInterface2>();
+  const UMVInterface2* engine = UMVGetInterface();
   if (!engine || (port.out.level() < 3 && !profile.isSimple())) return false;
   const auto intent =
       static_cast<uint32_t>(port.state().intent.value_or(color::Intent::relativeColorimetric));

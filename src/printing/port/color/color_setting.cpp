@@ -30,7 +30,7 @@ void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
     return;
   }
   const ColorSpaceRef before = port.written().color.space;
-  const bool sameSpace = before && (before == color.space || before->equals(*color.space));
+  const bool sameSpace = before && ColorSpaceEqual(*before, *color.space);
   if (sameSpace && values == port.written().color.values) return;
   /* At LanguageLevel 1 the color space is always written again, because `gsave` does not save it there. */
   if (!sameSpace || out.level() == 1) {
@@ -97,8 +97,9 @@ OutputColor outputColorOf(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vec
     space = ColorSpaceRef(space->base);
   }
   const OutputColorSpace output = ChooseOutputColorSpace(port, space);
-  if (output.convert) values = graphics::convertColor(space, output.convSpace, values, port.colorOptions());
-  values.resize(static_cast<size_t>(output.writeSpace->colorComponents()));
+  if (output.convert)
+    values = graphics::ConvertOneColor(space, output.convSpace, values, port.colorOptions());
+  values.resize(static_cast<size_t>(output.writeSpace->NumColorComponents()));
   port.job.colors.MarkPlatesUsedByColorSpace(*output.writeSpace, values);
   return {output.writeSpace, std::move(values)};
 }
@@ -140,8 +141,8 @@ std::vector<float> lookUpColor(const Space& indexed, float index) {
   const int entry =
       index > 0 ? static_cast<int>(std::min(index, static_cast<float>(indexed.entries - 1))) : 0;
   std::vector<float> values;
-  for (int c = 0; c < indexed.base->colorComponents(); ++c) {
-    const graphics::Interval range = indexed.base->rangeOf(c);
+  for (int c = 0; c < indexed.base->NumColorComponents(); ++c) {
+    const graphics::Interval range = indexed.base->GetRange(c);
     const uint8_t byte = indexed.table[static_cast<size_t>(entry * indexed.bytesPerEntry + c)];
     values.push_back(range.low + byte * (range.high - range.low) / 255);
   }

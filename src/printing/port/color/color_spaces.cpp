@@ -59,9 +59,9 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
 /* Writes the lookup table of an Indexed space. The bytes of a string can only stand for values from 0 to
  * 1, so a string is written if all base components have that range, and a procedure otherwise. */
 void PSWriteIndexedLookup(PSOutput& out, const Space& space) {
-  const int components = space.base->colorComponents();
+  const int components = space.base->NumColorComponents();
   bool hasUnitRanges = true;
-  for (int c = 0; c < components; ++c) hasUnitRanges &= space.base->rangeOf(c) == graphics::Interval{0, 1};
+  for (int c = 0; c < components; ++c) hasUnitRanges &= space.base->GetRange(c) == graphics::Interval{0, 1};
   if (hasUnitRanges) {
     Vector<uint8_t> table;
     for (int entry = 0; entry < space.entries; ++entry)

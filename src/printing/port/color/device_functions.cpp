@@ -12,10 +12,6 @@ namespace {
 
 using graphics::FunctionRef;
 
-bool CQELFunctionsEqual(const FunctionRef& a, const FunctionRef& b) {
-  return a == b || (a && b && a->equals(*b));
-}
-
 /* A null function is written as the identity. */
 void writeTransfer(PDPSPrintPortImpl& port, const FunctionRef& function) {
   function ? WritePSFunction(port, function, ResKind::transferFunction) : port.out.write("{} ");
@@ -30,7 +26,7 @@ void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& funct
       job.out.print("settransfer\n");
     });
   const bool allAlike =
-      std::equal(functions.begin() + 1, functions.end(), functions.begin(), CQELFunctionsEqual);
+      std::equal(functions.begin() + 1, functions.end(), functions.begin(), graphics::FunctionEqual);
   for (size_t i = 0; i < (allAlike ? 1 : functions.size()); ++i) writeTransfer(port, functions[i]);
   job.out.print("%sset%stransfer\n", job.params.combineTransfer ? "concatand" : "", allAlike ? "" : "color");
 }
@@ -41,7 +37,7 @@ void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& funct
 void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::optional<FunctionRef>& ofState,
                     std::optional<FunctionRef> PrintGStateRec::*field, ResKind kind, const char* op) {
   if (!function && ofState && *ofState != zeroFunction()) function = *ofState;
-  if (CQELFunctionsEqual((port.written().*field).value_or(FunctionRef()), function)) return;
+  if (FunctionEqual((port.written().*field).value_or(FunctionRef()), function)) return;
   WritePSFunction(port, function, kind);
   port.out.print("%s\n", op);
   port.written().*field = function;
@@ -60,7 +56,7 @@ void PDPSPrintPortImpl::SetTransfer(graphics::FunctionList functions) {
     const graphics::FunctionList wanted = state().transfer;
     if (!job.params.emitTransfer || !written().setsDeviceFunctions()) return;
     const auto& before = written().transfer;
-    if (before && std::equal(wanted.begin(), wanted.end(), before->begin(), CQELFunctionsEqual)) return;
+    if (before && std::equal(wanted.begin(), wanted.end(), before->begin(), graphics::FunctionEqual)) return;
     writeTransfers(*this, wanted);
     written().transfer = wanted;
   });

@@ -27,7 +27,7 @@ bool IsDefaultHalftone(const PDPSPrintPortImpl& port, const HalftoneRef& halfton
   if (halftone->halftoneName.text() && std::string_view(halftone->halftoneName.text()) == "Default")
     return true;
   switch (halftone->type) {
-    case spotScreen: return halftone->spot->inputs() != 2 || halftone->spot->outputs() != 1;
+    case spotScreen: return halftone->spot->GetDimIn() != 2 || halftone->spot->GetDimOut() != 1;
     case perColorant: return port.out.level() == 1 && !port.job.params.type5HalftonesAtLevel1;
     case thresholdArray: return port.out.level() < (isReusable(*halftone) ? 2 : 3);
     default: return port.out.level() < 3;

@@ -82,7 +82,7 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   } else if (!printerTakesCalibration(process)) {
     output = convertedToDevice(deviceSpaceBehind(process));
   }
-  if (output.convert && output.convSpace->equals(*space)) output.convert = false;
+  if (output.convert && ColorSpaceEqual(*output.convSpace, *space)) output.convert = false;
   if (port.out.level() > 1) return output;
   if (!output.convert && (isIndexed || process.family == Space::lab))
     return convertedToDevice(deviceSpaceBehind(process));

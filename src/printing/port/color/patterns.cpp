@@ -80,7 +80,7 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
    * (`prototype`) as the key: each execution of a form creates a new `paint`, but the prototype stays the
    * same. */
   writeSharedObject(port, prototype ? prototype->cell : paint.parts.cell, ResKind::pattern, [&] {
-    WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
+    WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->PlayDisplayList(port); });
   });
 }
 

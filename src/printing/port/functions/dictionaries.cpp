@@ -29,10 +29,10 @@ void forEachGridPoint(std::span<const Interval> domain, int size,
 
 std::vector<Interval> rangeOfResults(const graphics::Function& function) {
   if (!function.range.empty()) return function.range;
-  std::vector<Interval> range(static_cast<size_t>(function.outputs()));
+  std::vector<Interval> range(static_cast<size_t>(function.GetDimOut()));
   forEachGridPoint(function.domain, samplesOfOneInput, [&](const float* in) {
     float out[graphics::mostComponents];
-    function.apply(in, out);
+    function.ApplyFunction(in, out);
     for (size_t i = 0; i < range.size(); ++i)
       range[i] = {std::min(range[i].low, out[i]), std::max(range[i].high, out[i])};
   });
@@ -113,10 +113,11 @@ void WriteSampledFunctionDict(PSOutput& out, std::span<const Interval> domain,
 
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function) {
   PSOutput& out = port.out;
-  require(function->inputs() <= 2, err::invalidFunction);
+  require(function->GetDimIn() <= 2, err::invalidFunction);
   if (!printerTakes(*function))
-    return WriteSampledFunctionDict(out, function->domain, rangeOfResults(*function),
-                                    [&](const float* in, float* results) { function->apply(in, results); });
+    return WriteSampledFunctionDict(
+        out, function->domain, rangeOfResults(*function),
+        [&](const float* in, float* results) { function->ApplyFunction(in, results); });
   out.print("<< ");
   writeIntervals(out, "Domain", function->domain);
   if (!function->range.empty()) writeIntervals(out, "Range", function->range);

@@ -156,7 +156,7 @@ std::optional<F::Program> plainProgramOf(const F& function) {
   appendClipping(program, function.domain);
   Kinds stack(function.domain.size(), 'n');
   if (!follow(function.program, stack, program) ||
-      stack != Kinds(static_cast<size_t>(function.outputs()), 'n'))
+      stack != Kinds(static_cast<size_t>(function.GetDimOut()), 'n'))
     return std::nullopt;
   appendClipping(program, function.range);
   return program;

@@ -41,7 +41,7 @@ void WriteSampledFunctionProc(PSOutput& out, const graphics::SampledFunction& fu
   out.print("/Samples [\n");
   graphics::BitReader reader(parts.samples.data.data(), parts.samples.data.size());
   size_t left = std::accumulate(parts.sizes.begin(), parts.sizes.end(),
-                                static_cast<size_t>(function.outputs()), std::multiplies<size_t>());
+                                static_cast<size_t>(function.GetDimOut()), std::multiplies<size_t>());
   for (Vector<uint8_t> piece; left > 0; piece.clear()) {
     for (; left > 0 && piece.size() < stringSize; --left) {
       const auto sample = static_cast<uint32_t>(reader.read(parts.samples.bits) * scale + 0.5);
@@ -101,7 +101,7 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   const auto* calculator = dynamic_cast<const graphics::CalculatorFunction*>(function.get());
   if (const auto plain = calculator ? plainProgramOf(*calculator) : std::nullopt)
     return PSWriteCalculatorProc(out, *plain);
-  out.print("[ << /DimOut %d ", function->outputs());
+  out.print("[ << /DimOut %d ", function->GetDimOut());
   writeIntervals(out, "Domain", function->domain);
   writeIntervals(out, "Range", function->range);
   switch (function->type) {

@@ -20,7 +20,7 @@ Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
                              const Vector<bool>& wanted) {
   const bool isGray = inks->family == Space::gray;
   Vector<ImageData> images(wanted.size());
-  if (inks == placed.image->parts.space && inks->components() == 1 && port.out.level() >= 2) {
+  if (inks == placed.image->parts.space && inks->NumComponents() == 1 && port.out.level() >= 2) {
     images[0] = unchangedImage(port, placed);
     graphics::Interval& decode = images[0].decode[0];
     if (!isGray) decode = {1 - decode.low, 1 - decode.high};
@@ -59,7 +59,7 @@ void EmitSeparatedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, cons
   const PlateStates states = PlateStatesForColorSpace(port, *placed.image->parts.space);
   const ColorSpaceRef inks = inkSpaceOf(port, placed.image->parts.space);
   job.colors.MarkPlatesUsedByColorSpace(*inks);
-  Vector<bool> wanted(static_cast<size_t>(inks->colorComponents()));
+  Vector<bool> wanted(static_cast<size_t>(inks->NumColorComponents()));
   for (const PrintPlateRec& plate : job.plates) {
     const int component = PlateColorantIndex(plate, *inks);
     if (component >= 0 && plate.state == kPDPlatePrints) wanted[static_cast<size_t>(component)] = true;

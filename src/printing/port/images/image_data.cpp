@@ -94,7 +94,7 @@ ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
   for (auto row = rows.next(); !row.empty(); row = rows.next())
     image.data->stream().Write(row.data(), row.size());
   image.grid = rows.grid();
-  for (int c = 0; c < space->colorComponents(); ++c) image.decode.push_back(space->rangeOf(c));
+  for (int c = 0; c < space->NumColorComponents(); ++c) image.decode.push_back(space->GetRange(c));
   return image;
 }
 

@@ -32,7 +32,7 @@ OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& i
   /* The procsets can drop None components only from 8-bit samples. */
   const bool needsBytes =
       level == 1 ? !isPlainGray(image) : HasNoneColorant(*space) && image.bitsPerComponent() != 8;
-  return {space != image.parts.space || space->hasAlpha() || needsBytes, output.writeSpace, space};
+  return {space != image.parts.space || space->HasAlpha() || needsBytes, output.writeSpace, space};
 }
 
 bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image) {

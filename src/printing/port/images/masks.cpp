@@ -59,7 +59,7 @@ graphics::ColorSpaceRef spaceOfInk(const graphics::ColorSpaceRef& inks, size_t i
   std::vector<float> tints(inks->colorants.size());
   tints[ink] = 1;
   return Space::makeSeparationOfColor(inks->colorants[ink], inks->base,
-                                      graphics::convertColor(inks, inks->base, tints, {}), true);
+                                      graphics::ConvertOneColor(inks, inks->base, tints, {}), true);
 }
 
 /* Draws a DeviceN image as one Separation image per colorant. The first uses the current overprint
@@ -146,7 +146,7 @@ bool goesInkByInk(const PDPSPrintPortImpl& port, const Space& space) {
 
 graphics::ImageRef blankImage(const graphics::ColorSpaceRef& space, const IntRect& bounds) {
   const graphics::ImageRef image =
-      graphics::Image::make({.space = space, .bounds = bounds, .bitsPerPixel = 8 * space->components()});
+      graphics::Image::make({.space = space, .bounds = bounds, .bitsPerPixel = 8 * space->NumComponents()});
   require(static_cast<bool>(image), err::outOfMemory);
   return image;
 }

@@ -32,8 +32,8 @@ graphics::ImageRequest requestFor(const PDPSPrintPortImpl& port, const PlacedIma
 std::array<uint8_t, 256> decodeTable(const graphics::Image& image, int component) {
   const Space& space = *image.parts.space;
   const bool isIndex = space.family == Space::indexed;
-  const Interval decode = decodeOf(image)[static_cast<size_t>(component + space.hasAlpha())];
-  const Interval range = isIndex ? Interval{0, 255} : space.rangeOf(component);
+  const Interval decode = decodeOf(image)[static_cast<size_t>(component + space.HasAlpha())];
+  const Interval range = isIndex ? Interval{0, 255} : space.GetRange(component);
   const int most = isIndex ? space.entries - 1 : 255;
   std::array<uint8_t, 256> table = {};
   for (int sample = 0; sample <= highestSample(image); ++sample) {
@@ -61,10 +61,10 @@ SampleGrid gridOf(const PlacedImage& placed) {
 
 std::vector<Interval> decodeOf(const graphics::Image& image) {
   const Space& space = *image.parts.space;
-  if (std::ssize(image.parts.decode) == space.components()) return image.parts.decode;
+  if (std::ssize(image.parts.decode) == space.NumComponents()) return image.parts.decode;
   if (space.family == Space::indexed) return {{0, static_cast<float>(highestSample(image))}};
-  std::vector<Interval> ranges(space.hasAlpha(), Interval{0, 1});
-  for (int c = 0; c < space.colorComponents(); ++c) ranges.push_back(space.rangeOf(c));
+  std::vector<Interval> ranges(space.HasAlpha(), Interval{0, 1});
+  for (int c = 0; c < space.NumColorComponents(); ++c) ranges.push_back(space.GetRange(c));
   return ranges;
 }
 
@@ -97,11 +97,11 @@ const uint8_t* SampleRows::nextUnpacked() {
 
 PixelRows::PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to)
     : samples_(port, placed), from_(placed.image->parts.space), to_(std::move(to)) {
-  for (int c = 0; c < from_->colorComponents(); ++c) tables_.push_back(decodeTable(*placed.image, c));
-  if (!from_->hasAlpha() && std::all_of(tables_.begin(), tables_.end(), changesNothing)) tables_.clear();
+  for (int c = 0; c < from_->NumColorComponents(); ++c) tables_.push_back(decodeTable(*placed.image, c));
+  if (!from_->HasAlpha() && std::all_of(tables_.begin(), tables_.end(), changesNothing)) tables_.clear();
   const bool isOwnSpace = to_ == from_ || (from_->family == Space::indexed && to_ == from_->base);
   if (!isOwnSpace) converter_.emplace(from_, graphics::Inks{to_, {}}, port.colorOptions());
-  pixels_.resize(static_cast<size_t>(width()) * static_cast<size_t>(to_->colorComponents()));
+  pixels_.resize(static_cast<size_t>(width()) * static_cast<size_t>(to_->NumColorComponents()));
 }
 
 /* Applies the decode tables to a row, and drops each pixel's leading alpha sample if there is one. */
@@ -109,14 +109,14 @@ const uint8_t* PixelRows::decode(const uint8_t* samples) {
   if (tables_.empty()) return samples;
   decoded_.resize(static_cast<size_t>(width()) * tables_.size());
   for (uint8_t *out = decoded_.data(), *end = out + decoded_.size(); out != end;) {
-    samples += from_->hasAlpha();
+    samples += from_->HasAlpha();
     for (const ByteTable& table : tables_) *out++ = table[*samples++];
   }
   return decoded_.data();
 }
 
 void PixelRows::expandIndexes(const uint8_t* indexes) {
-  const int components = to_->colorComponents();
+  const int components = to_->NumColorComponents();
   uint8_t* out = pixels_.data();
   for (int x = 0; x < width(); ++x)
     out = std::copy_n(from_->table.data() + indexes[x] * from_->bytesPerEntry, components, out);

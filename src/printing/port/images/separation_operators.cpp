@@ -30,7 +30,7 @@ Samples readSamples(PDPSPrintPortImpl& port, const PlacedImage& placed, const Co
 /* Reads one component of the image as gray samples. */
 Samples readGrays(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
                   size_t component) {
-  const auto step = static_cast<size_t>(space->colorComponents());
+  const auto step = static_cast<size_t>(space->NumColorComponents());
   const uint8_t inversion = space->family == Space::gray ? 0 : 0xFF;
   return readSamples(port, placed, space, [&](std::span<const uint8_t> row, BXStmRec& to) {
     for (size_t i = component; i < row.size(); i += step) to.PutByte(row[i] ^ inversion);
@@ -75,7 +75,7 @@ void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const 
   const Samples samples = readGrays(port, placed, inks, ink);
   std::vector<float> tints(inks->colorants.size());
   tints[ink] = 1;
-  const std::vector<float> cmyk = graphics::convertColor(inks, inks->base, tints, {});
+  const std::vector<float> cmyk = graphics::ConvertOneColor(inks, inks->base, tints, {});
   out.print("1 dict begin\n/custColor %F %F %F %F %S findcmykcustomcolor def\ncustColor 1 setcustomcolor\n",
             cmyk[0], cmyk[1], cmyk[2], cmyk[3], inks->colorants[ink].text());
   out.print(

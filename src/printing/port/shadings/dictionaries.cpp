@@ -46,7 +46,7 @@ void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const Shadi
         domain.begin(), domain.end(), function->domain.begin(), function->domain.end(),
         [](Interval asked, Interval has) { return has.low <= asked.low && has.high >= asked.high; });
   };
-  const size_t outputs = functions.size() * static_cast<size_t>(functions[0]->outputs());
+  const size_t outputs = functions.size() * static_cast<size_t>(functions[0]->GetDimOut());
   PSOutput& out = port.out;
   out.print("/Function ");
   if (!colors.areUnchanged() || outputs != colors.ranges().size() ||

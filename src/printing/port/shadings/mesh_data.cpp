@@ -45,8 +45,8 @@ class MeshPacker {
     reader_.color(vertex);
     if (byParameter_) return put(vertex.color[0], {0, 1}, componentBits);
     float color[graphics::mostComponents], mapped[graphics::mostComponents];
-    for (int c = 0; c < mesh_.space->colorComponents(); ++c) {
-      const graphics::Interval range = mesh_.space->rangeOf(c);
+    for (int c = 0; c < mesh_.space->NumColorComponents(); ++c) {
+      const graphics::Interval range = mesh_.space->GetRange(c);
       color[c] = range.low + vertex.color[static_cast<size_t>(c)] * (range.high - range.low);
     }
     colors_.map(color, mapped);

@@ -48,7 +48,7 @@ void paintInBands(PDPSPrintPortImpl& port, const Shading& shading, const Raster&
                                 .options = port.colorOptions(),
                                 .smoothEdges = false,
                                 .background = false};
-  const int rows = std::max(bandBytes / (space->components() + 1) / raster.width, 1);
+  const int rows = std::max(bandBytes / (space->NumComponents() + 1) / raster.width, 1);
   for (int top = 0; top < raster.height; top += rows) {
     target.area = {0, top, raster.width, std::min(top + rows, raster.height)};
     const std::unique_ptr<graphics::Shader> shader = shading.shader(target);

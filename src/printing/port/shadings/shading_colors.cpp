@@ -13,10 +13,10 @@ ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space
     output = {true, deviceSpaceBehind(*space), deviceSpaceBehind(*space)};
   writeSpace_ = output.writeSpace;
   if (output.convert) converter_.emplace(space, graphics::Inks{output.convSpace, {}}, port.colorOptions());
-  for (int c = 0; c < writeSpace_->colorComponents(); ++c) {
+  for (int c = 0; c < writeSpace_->NumColorComponents(); ++c) {
     if (!withNones && isNoneColorant(writeSpace_->colorants[static_cast<size_t>(c)])) continue;
     components_.push_back(c);
-    ranges_.push_back(writeSpace_->rangeOf(c));
+    ranges_.push_back(writeSpace_->GetRange(c));
   }
   unchanged_ = !output.convert && withNones;
   port.job.colors.MarkPlatesUsedByColorSpace(*writeSpace_);
