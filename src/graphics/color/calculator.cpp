@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "graphics/color/color_state.h"
+#include "graphics/conversion/kel_streams.h"
 #include "graphics/error_codes.h"
 #include "graphics/resources/damage.h"
 #include "objects/syntax/tokenizer.h"
@@ -24,11 +25,20 @@ constexpr std::string_view operatorNames[qel::CalculatorFunction::operations] = 
     "ifelse", "index", "le",  "lt",   "ln",       "log",     "mod",  "mul", "ne",       "neg",
     "not",    "or",    "pop", "roll", "round",    "sin",     "sqrt", "sub", "truncate", "xor"};
 
+/* Raises err::invalidFunction when `token` is no operator. */
+int32_t CalcOperatorIndex(const KelToken& token) {
+  const auto found =
+      std::ranges::find_if(operatorNames, [&](std::string_view name) { return token.is(name); });
+  require(found != std::end(operatorNames), err::invalidFunction);
+  return static_cast<int32_t>(found - operatorNames);
+}
+
 class ProgramReader {
  public:
   explicit ProgramReader(BXStmRec& text) : text_(text) {}
 
-  CalcProgram read() {
+  /* Parses a whole program, with its outer braces. */
+  CalcProgram CalcProgramParse() {
     require(next().is("{"), err::invalidFunction);
     CalcProgram program = CalcParseProcedure(0);
     optionally([&] { require(next().type == kelTokenNone, err::invalidFunction); });
@@ -57,10 +67,7 @@ class ProgramReader {
     if (token_.type == kelTokenInteger) return {Token::integer, static_cast<int32_t>(token_.integer), 0, {}};
     if (token_.type == kelTokenReal) return {Token::real, 0, BXCheckedFloat(token_.real), {}};
     if (token_.is("true") || token_.is("false")) return {Token::boolean, token_.is("true"), 0, {}};
-    const auto found = std::find_if(std::begin(operatorNames), std::end(operatorNames),
-                                    [&](std::string_view name) { return token_.is(name); });
-    require(found != std::end(operatorNames), err::invalidFunction);
-    return {Token::operation, static_cast<int32_t>(found - operatorNames), 0, {}};
+    return {Token::operation, CalcOperatorIndex(token_), 0, {}};
   }
 
   BXStmRec& text_;
@@ -87,14 +94,18 @@ void writeProcedure(const CalcProgram& program, BXStmRec& text, int& tokensOnLin
   StmWriteChar(text, '}');
 }
 
+/* Makes a spot function. Its inputs are a position in the halftone cell, each from -1 to 1. */
 CQELFunction QELFunctionFromCalculatorStream(BXStmRec& text) {
   constexpr qel::Interval cell = {-1, 1};
-  return QELNewPCFunction({cell, cell}, {cell}, CalcReadProgram(text));
+  return QELNewPCFunction({cell, cell}, {cell}, ProgramReader(text).CalcProgramParse());
 }
 
 }  // namespace
 
-CalcProgram CalcReadProgram(BXStmRec& text) { return ProgramReader(text).read(); }
+CalcProgram KelCalculatorFunctionReadProgram(KelObj stream) {
+  const IOStm text = OpenDecodedData(stream);
+  return ProgramReader(*text).CalcProgramParse();
+}
 
 void WriteCalculatorProgram(const CalcProgram& program, BXStmRec& text) {
   int tokensOnLine = 0;

@@ -8,14 +8,15 @@
 #include "frame/bindings/qel.h"
 #include "resources/spot_functions.h"
 #include "support/streams/stream.h"
+#include "tovk/kel.h"
 
 namespace tovk {
 
 using CalcProgram = qel::CalculatorFunction::Program;
 
-/* Reads a whole program, with its outer braces. Raises err::invalidFunction for anything else, and
+/* Reads the program in the stream of a type 4 function. Raises err::invalidFunction for a syntax error, and
  * err::outOfRange for a number that does not fit. */
-CalcProgram CalcReadProgram(BXStmRec& text);
+CalcProgram KelCalculatorFunctionReadProgram(KelObj stream);
 
 /* Writes a program in braces, 15 tokens to a line. */
 void WriteCalculatorProgram(const CalcProgram& program, BXStmRec& text);

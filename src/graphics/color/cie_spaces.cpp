@@ -3,7 +3,7 @@
 
 #include "document/preferences.h"
 #include "graphics/color/color_space_readers.h"
-#include "graphics/color/profiles.h"
+#include "graphics/color/process_spaces.h"
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/resources/damage.h"
 #include "objects/accessors.h"
@@ -26,26 +26,62 @@ void readOptional(KelObj dict, BXAtom key, std::span<float> values) {
   }
 }
 
-/* Reads the white point and the black point, and returns the dictionary. */
+/* Reads WhitePoint. A point whose luminance (Y) is not 1 is reported and scaled to 1. */
+void KelCSGetWhitePoint(KelObj dict, std::span<float, 3> white) {
+  expect(KelDictKnown(dict, atoms::WhitePoint), err::expectedArray);
+  readOptional(dict, atoms::WhitePoint, white);
+  const float luminance = white[1];
+  if (!expect(luminance == 1, err::numberOutOfRange) && luminance > 0)
+    for (float& value : white) value /= luminance;
+}
+
+void KelCSGetBlackPoint(KelObj dict, std::span<float, 3> black) {
+  readOptional(dict, atoms::BlackPoint, black);
+  for (float& value : black)
+    if (!expect(value >= 0, err::numberOutOfRange)) value = 0;
+}
+
+/* Reads the white point and the black point, and returns the dictionary of the color space `array`. */
 template <class Calibration>
 KelObj readCommonEntries(KelObj array, Calibration& calibration) {
   expect(KelArrayLength(array) == 2, err::badColorSpace);
   const KelObj dict = KelArrayGet(array, 1);
-  expect(KelDictKnown(dict, atoms::WhitePoint), err::expectedArray);
-  readOptional(dict, atoms::WhitePoint, calibration.white);
-  const float luminance = calibration.white[1];
-  if (!expect(luminance == 1, err::numberOutOfRange) && luminance > 0)
-    for (float& value : calibration.white) value /= luminance;
-  readOptional(dict, atoms::BlackPoint, calibration.black);
-  for (float& value : calibration.black)
-    if (!expect(value >= 0, err::numberOutOfRange)) value = 0;
+  KelCSGetWhitePoint(dict, calibration.white);
+  KelCSGetBlackPoint(dict, calibration.black);
   return dict;
 }
 
+float KelCSCalGrayGetGamma(KelObj dict) {
+  float gamma = 1;
+  expect(!isArray(entryOf(dict, atoms::Gamma)), err::expectedNumber);
+  readOptional(dict, atoms::Gamma, {&gamma, 1});
+  expect(gamma > 0, err::numberOutOfRange);
+  return gamma;
+}
+
+/* Reads the limits of a and b into `range`, which holds the defaults. Some writers give a range far beyond
+ * all real colors; that one is replaced by the range that 8-bit samples encode. */
+void KelCSLabGetRange(KelObj dict, std::span<float, 4> range) {
+  constexpr float unlimited[] = {-500, 500, -200, 200}, encodable[] = {-128, 127, -128, 127};
+  const KelObj given = KelDictGet(dict, atoms::Range);
+  if (!isNull(given) && expect(KelArrayLength(given) == 4, err::badColorSpace)) readNumbersOver(range, given);
+  for (int low : {0, 2})
+    if (!expect(range[low] <= range[low + 1], err::numberOutOfRange)) std::swap(range[low], range[low + 1]);
+  if (std::ranges::equal(range, unlimited)) std::ranges::copy(encodable, range.begin());
+}
+
 /* Falls back to the device space when no profile could be built, as for a white point of [0 1 0]. */
-Resource<ColorSpace> calibratedOrDevice(BXAtom family, const CQELColorProfile& profile, int components) {
+template <class Calibrated>
+Resource<ColorSpace> calibratedOrDevice(const CQELColorProfile& profile, int components) {
   if (!profile) return deviceColorSpace(components);
-  return makeResource<ColorSpace>(family, QELNewCalColorSpace(profile, calibratedSpaceFlags, {}));
+  return makeResource<Calibrated>(profile);
+}
+
+/* Returns the profile in an ICC profile stream; empty when the data is damaged. */
+CQELColorProfile KelCSICCBasedGetProfile(KelObj stream) {
+  Vector<uint8_t> data;
+  unlessDamaged([&] { data = ReadDecodedData(stream, limits::iccProfile); });
+  return QELNewICCProfileFromData(data);
 }
 
 /* Returns the component ranges of a Lab profile. Empty for other profiles, whose components the color
@@ -61,7 +97,7 @@ std::vector<qel::Interval> readICCRange(KelObj stream, int components, const CQE
 }
 
 /* Returns the N entry, or the profile's number of channels when N is missing or invalid. */
-int readICCComponents(KelObj stream, const CQELColorProfile& profile) {
+int KelCSICCBasedGetN(KelObj stream, const CQELColorProfile& profile) {
   int components = 0;
   const BXErrorCode error = unlessDamaged([&] {
     components = KelIntegerValue(KelDictGet(stream, atoms::N));
@@ -84,16 +120,20 @@ Resource<ColorSpace> readICCAlternate(KelObj stream, int components) {
   return deviceColorSpace(components);
 }
 
+/* Returns an alternate that refers to no other color space. Otherwise a file could chain any number of
+ * spaces through their Alternate entries, and releasing the chain would overflow the stack. */
+Resource<ColorSpace> withoutNesting(const Resource<ColorSpace>& alternate) {
+  if (alternate->Family() == atoms::ICCBased) return static_cast<const ICCBasedCS&>(*alternate).alternate;
+  return alternate->space->isProcess() ? alternate : deviceColorSpace(alternate->components());
+}
+
 }  // namespace
 
 Resource<ColorSpace> readCalGray(KelObj array) {
   color::CalGray calibration = {};
   const KelObj dict = readCommonEntries(array, calibration);
-  calibration.gamma = 1;
-  expect(!isArray(entryOf(dict, atoms::Gamma)), err::expectedNumber);
-  readOptional(dict, atoms::Gamma, {&calibration.gamma, 1});
-  expect(calibration.gamma > 0, err::numberOutOfRange);
-  return calibratedOrDevice(atoms::CalGray, QELNewGrayProfile(calibration), 1);
+  calibration.gamma = KelCSCalGrayGetGamma(dict);
+  return calibratedOrDevice<CalGrayCS>(QELNewGrayProfile(calibration), 1);
 }
 
 Resource<ColorSpace> readCalRGB(KelObj array) {
@@ -101,22 +141,15 @@ Resource<ColorSpace> readCalRGB(KelObj array) {
   const KelObj dict = readCommonEntries(array, calibration);
   readOptional(dict, atoms::Gamma, calibration.gamma);
   readOptional(dict, atoms::Matrix, calibration.matrix);
-  return calibratedOrDevice(atoms::CalRGB, QELNewRGBProfile(calibration), 3);
+  return calibratedOrDevice<CalRGBCS>(QELNewRGBProfile(calibration), 3);
 }
 
 Resource<ColorSpace> readLab(KelObj array) {
-  constexpr float unlimited[] = {-500, 500, -200, 200}, encodable[] = {-128, 127, -128, 127};
   color::CalLab calibration = {{0.9642f, 1, 0.8249f}, {}, {-100, 100, -100, 100}};
-  const KelObj dict = readCommonEntries(array, calibration);
-  const KelObj given = KelDictGet(dict, atoms::Range);
-  auto& range = calibration.range;
-  if (!isNull(given) && expect(KelArrayLength(given) == 4, err::badColorSpace)) readNumbersOver(range, given);
-  for (int low : {0, 2})
-    if (!expect(range[low] <= range[low + 1], err::numberOutOfRange)) std::swap(range[low], range[low + 1]);
-  if (std::equal(range, range + 4, unlimited)) std::copy_n(encodable, 4, range);
-  return makeResource<ColorSpace>(
-      atoms::Lab, QELNewCalColorSpace(QELNewLabProfile(calibration), calibratedSpaceFlags,
-                                      {{0, 100}, {range[0], range[1]}, {range[2], range[3]}}));
+  KelCSLabGetRange(readCommonEntries(array, calibration), calibration.range);
+  const auto [aLow, aHigh, bLow, bHigh] = calibration.range;
+  return makeResource<LabCS>(QELNewLabProfile(calibration), qel::Interval{aLow, aHigh},
+                             qel::Interval{bLow, bHigh});
 }
 
 Resource<ColorSpace> readICCBased(KelObj object) {
@@ -129,10 +162,8 @@ Resource<ColorSpace> readICCBased(KelObj object) {
     if (CachedRes* known = CachedResLookup(CacheKeyInit(stream, ColorSpace::kind)))
       return Resource<ColorSpace>(static_cast<ColorSpace*>(known));
 
-  Vector<uint8_t> data;
-  unlessDamaged([&] { data = ReadDecodedData(stream, limits::iccProfile); });
-  CQELColorProfile profile = QELNewICCProfileFromData(data);
-  const int components = readICCComponents(stream, profile);
+  CQELColorProfile profile = KelCSICCBasedGetProfile(stream);
+  const int components = KelCSICCBasedGetN(stream, profile);
   if (profile && color::channels(profile->space()) != components) {
     noteDamage(err::badColorSpace);
     profile = {};
@@ -145,7 +176,7 @@ Resource<ColorSpace> readICCBased(KelObj object) {
   require(profile || !isBare, err::badColorSpace);
   if (!profile) return alternate;
   const Resource<ColorSpace> made = makeResource<ICCBasedCS>(
-      QELNewCalColorSpace(profile, calibratedSpaceFlags, std::move(range)), alternate);
+      QELNewCalColorSpace(profile, calibratedSpaceFlags, std::move(range)), withoutNesting(alternate));
   if (!isBare) CachedResInsert(CacheKeyInit(stream, ColorSpace::kind), *made);
   return made;
 }

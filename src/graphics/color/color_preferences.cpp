@@ -121,7 +121,7 @@ BXBool PDPrefGetColorCal(PDColorCalRec* calibration) {
 void PDClearCaches() {
   ColorSettingsState& state = colorState();
   state.settings = nullptr;
-  state.defaultRGBSpace = {};
+  state.spaces = {};
   MonitorProfileRelease();
   PDSetColorSettingsChanged(true);
 }

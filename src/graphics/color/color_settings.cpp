@@ -105,7 +105,7 @@ CUMVProfile ColorSettingsObj::chosenProfile(int32_t selector) const {
 
 CQELColorSpace ColorSettingsObj::GetWorkingSpace(int32_t selector) {
   if (!isSelector(selector)) return {};
-  CQELColorSpace& space = spaces_[selector];
+  CQELColorSpace& space = _cspaceCache[selector];
   if (space) return space;
   if (const CUMVProfile profile = chosenProfile(selector); isOfFamily(profile, selector))
     space = MakeWorkingSpaceFromUMVProfile(profile);
@@ -132,14 +132,14 @@ uint32_t ColorSettingsObj::SetWorkingSpace(int32_t selector, std::span<const uin
 uint32_t ColorSettingsObj::SetWorkingSpaceUMVProfile(int32_t selector, const CUMVProfile& profile) {
   if (const uint32_t error = ensureSettings()) return error;
   if (!isSelector(selector) || !isOfFamily(profile, selector)) return umvBadProfile;
-  spaces_[selector] = {};
+  _cspaceCache[selector] = {};
   return UMVSetSettingsProfile(settings_.get(), keyOf(selector), profile.get());
 }
 
 void ColorSettingsObj::SetWorkingSpaceByDescription(int32_t selector, const char* description) {
   if (!isSelector(selector) || ensureSettings() != 0) return;
   if (GetWorkingSpaceDescription(selector, false) == description) return;
-  spaces_[selector] = {};
+  _cspaceCache[selector] = {};
   if (std::string_view(description).starts_with(monitorPrefix))
     UMVSetSettingsUnsigned32(settings_.get(), keyOf(selector), monitorCode);
   else if (const TAVRef<UMVString> string = engineString(description))

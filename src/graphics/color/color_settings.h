@@ -22,8 +22,8 @@ inline constexpr uint32_t umvBadProfile = fourCharacters("bPro");
 
 class ColorSettingsObj : public BXAlloc {
  public:
-  /* Empty for a selector outside 0 to 2. Raises when the RGB space needs a monitor profile and there is none.
-   */
+  /* Returns the working space for a WorkingSpace value; empty for any other selector. Raises when the RGB
+   * space needs a monitor profile and there is none. */
   CQELColorSpace GetWorkingSpace(int32_t selector);
   /* Returns the name to show in a user interface. With `withPrefix`, the name of the monitor profile
    * begins with "Monitor RGB - ". */
@@ -52,7 +52,7 @@ class ColorSettingsObj : public BXAlloc {
   CUMVProfile chosenProfile(int32_t selector) const;
 
   TAVRef<UMVSettings> settings_;
-  std::array<CQELColorSpace, workingSpaces> spaces_; /* cache; each is empty until first requested */
+  std::array<CQELColorSpace, workingSpaces> _cspaceCache; /* each is empty until first requested */
 };
 
 /* The working space of a thread that has set none; empty for a selector outside 0 to 2. */

@@ -7,12 +7,6 @@
 namespace tovk {
 namespace {
 
-bool isNear(float value, float target) { return std::fabs(value - target) < 0.001f; }
-
-bool allNear(const float* values, int count, float target) {
-  return std::all_of(values, values + count, [&](float value) { return isNear(value, target); });
-}
-
 /* NaN becomes the lower bound. */
 float clampTo(qel::Interval range, float value) {
   return std::min(value > range.low ? value : range.low, range.high);
@@ -52,15 +46,8 @@ void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color) {
 
 void ColorSpace::InitialColor(ColorComponents& color) const { QELInitialColor(*space, color); }
 
-bool ColorSpace::IsBlack(const float* color) const {
-  if (!space || space->family > qel::ColorSpace::cmyk) return false;
-  if (space->family == qel::ColorSpace::cmyk) return isNear(color[3], 1) || allNear(color, 3, 1);
-  return allNear(color, components_, 0);
-}
-
-bool ColorSpace::IsWhite(const float* color) const {
-  if (!space || space->family > qel::ColorSpace::cmyk) return false;
-  return allNear(color, components_, space->family == qel::ColorSpace::cmyk ? 0 : 1);
+bool ColorSpace::allNear(const float* color, int count, float target) {
+  return std::all_of(color, color + count, [&](float value) { return std::fabs(value - target) < 0.001f; });
 }
 
 Resource<ColorSpace> namedColorSpace(BXAtom name) {
@@ -99,10 +86,10 @@ ColorComponents IndexedCS::lookUp(float index) const {
 
 bool SeparationCS::IsBlack(const float* color) const {
   const std::string_view colorant = space->colorants[0].text();
-  return (colorant == "Black" || colorant == "All") && isNear(*color, 1);
+  return (colorant == "Black" || colorant == "All") && allNear(color, 1, 1);
 }
 
-bool SeparationCS::IsWhite(const float* color) const { return isNear(*color, 0); }
+bool SeparationCS::IsWhite(const float* color) const { return allNear(color, 1, 0); }
 
 void PatternCS::InitialColor(ColorComponents& color) const {
   if (underlying) underlying->InitialColor(color);

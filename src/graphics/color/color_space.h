@@ -2,7 +2,7 @@
  *
  * A ColorSpace holds the graphics layer's space, and adds what the interpreter needs: the PDF family, the
  * ranges of the operands, the initial color, and tests for black and white that need no color conversion.
- * Families with further parameters have a subclass; Family() tells which. */
+ * Each family has a subclass, here or in process_spaces.h; Family() tells which. */
 #pragma once
 
 #include <array>
@@ -14,14 +14,18 @@ namespace tovk {
 
 using ColorComponents = std::array<float, qel::mostComponents>;
 
+class ColorSpace;
+
+/* Builds a color space from a family name, an array, or an ICC profile stream. The names __WorkingGray,
+ * __WorkingRGB and __WorkingCMYK stand for the thread's working spaces. The result is never empty; a bad
+ * object raises. */
+Resource<ColorSpace> ColorSpaceResCreate(KelObj object);
+
 class ColorSpace : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::ColorSpace;
-  /* From a family name, an array, or an ICC profile stream. The names __WorkingGray, __WorkingRGB and
-   * __WorkingCMYK stand for the thread's working spaces. The result is never empty; a bad object raises. */
-  static Resource<ColorSpace> create(KelObj object);
+  static constexpr auto create = ColorSpaceResCreate;
 
-  ColorSpace(BXAtom family, CQELColorSpace space);
   size_t memorySize() const override;
 
   /* DeviceGray, DeviceRGB, DeviceCMYK, CalGray, CalRGB, Lab, ICCBased, Indexed, Separation, DeviceN or
@@ -42,21 +46,28 @@ class ColorSpace : public CachedRes {
   void ReadColor(std::span<const float> operands, ColorComponents& color) const;
   /* Sets `color` to the initial color that the cs and CS operators select. */
   virtual void InitialColor(ColorComponents& color) const;
-  virtual bool IsBlack(const float* color) const;
-  virtual bool IsWhite(const float* color) const;
+  /* Both return false where the answer would need a color conversion, as for Lab and DeviceN. */
+  virtual bool IsBlack(const float* /* color */) const { return false; }
+  virtual bool IsWhite(const float* /* color */) const { return false; }
 
   const CQELColorSpace space; /* empty only for Pattern */
   /* True when this space substitutes for a device space, because it was made from a working space, an
    * output intent or a printer profile. */
   bool isWorkingSpace = false;
 
+ protected:
+  ColorSpace(BXAtom family, CQELColorSpace space);
+  /* Whether the first `count` components are all within 0.001 of `target`. */
+  static bool allNear(const float* color, int count, float target);
+
  private:
   const BXAtom family_;
   const int components_;
 };
 
-/* DeviceGray, DeviceRGB or DeviceCMYK, by its name or by its number of components. */
+/* Returns the space that a name alone describes: a device space, a working space or Pattern. */
 Resource<ColorSpace> namedColorSpace(BXAtom name);
+/* Returns DeviceGray, DeviceRGB or DeviceCMYK for 1, 3 or 4 components; raises for any other number. */
 Resource<ColorSpace> deviceColorSpace(int components);
 
 class ICCBasedCS : public ColorSpace {
@@ -66,7 +77,7 @@ class ICCBasedCS : public ColorSpace {
   bool IsBlack(const float* color) const override { return alternate->IsBlack(color); }
   bool IsWhite(const float* color) const override { return alternate->IsWhite(color); }
 
-  const Resource<ColorSpace> alternate;
+  const Resource<ColorSpace> alternate; /* a device space, CalGray, CalRGB or Lab */
 };
 
 /* Makes an ICCBased space that has no PDF object; its alternate is the device space. Empty for an empty
@@ -92,14 +103,15 @@ class IndexedCS : public ColorSpace {
   const Resource<ColorSpace> base;
 };
 
-/* An Indexed space whose base is DeviceN. It carries two variants, from which printing chooses. */
+/* An Indexed space whose base is DeviceN. It carries two other forms of its palette, from which printing
+ * chooses. */
 class DuotoneCS : public IndexedCS {
  public:
   DuotoneCS(CQELColorSpace space, Resource<ColorSpace> base);
 
-  /* The same palette, converted to the alternate space of the DeviceN base. */
+  /* The palette, converted to the alternate space of the DeviceN base. */
   const CQELColorSpace alternateIndexed;
-  const CQELColorSpace reducedIndexed; /* the same palette, without the None colorants */
+  const CQELColorSpace reducedIndexed; /* the palette without the colorants named None */
 };
 
 class SeparationCS : public ColorSpace {

@@ -1,16 +1,13 @@
 #include "graphics/color/color_space_readers.h"
 
 #include "graphics/color/color_settings.h"
+#include "graphics/color/process_spaces.h"
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/resources/damage.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
-
-Resource<ColorSpace> makeDevice(BXAtom name, qel::ColorSpace::Family family) {
-  return makeResource<ColorSpace>(name, QELNewBaseColorSpace(family, deviceSpaceFlags));
-}
 
 Resource<ColorSpace> makeWorking(WorkingSpace selector) {
   const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector);
@@ -20,9 +17,9 @@ Resource<ColorSpace> makeWorking(WorkingSpace selector) {
 
 Resource<ColorSpace> readName(BXAtom name) {
   switch (name) {
-    case atoms::DeviceGray: return makeDevice(name, qel::ColorSpace::gray);
-    case atoms::DeviceRGB: return makeDevice(name, qel::ColorSpace::rgb);
-    case atoms::DeviceCMYK: return makeDevice(name, qel::ColorSpace::cmyk);
+    case atoms::DeviceGray: return makeResource<DeviceGrayCS>();
+    case atoms::DeviceRGB: return makeResource<DeviceRGBCS>();
+    case atoms::DeviceCMYK: return makeResource<DeviceCMYKCS>();
     case atoms::__WorkingGray: return makeWorking(workingGray);
     case atoms::__WorkingRGB: return makeWorking(workingRGB);
     case atoms::__WorkingCMYK: return makeWorking(workingCMYK);
@@ -39,8 +36,9 @@ Resource<ColorSpace> readName(BXAtom name) {
   return deviceColorSpace(nearest->second);
 }
 
-/* Reads the lookup table of an Indexed space, padded or cut to a whole number of entries. */
-std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) {
+/* Reads the lookup table of an Indexed space: `hival` + 1 entries of `entrySize` bytes, but at most 256. A
+ * table that is too short is padded with zeros. */
+std::vector<uint8_t> KelCSIndexedGetLookup(KelObj lookup, int32_t hival, size_t entrySize) {
   constexpr int32_t mostEntries = 256;
   require(isString(lookup) || isStream(lookup), err::wrongOperandType);
   if (!expect(hival >= 0, err::wrongOperandType)) hival = 0;
@@ -62,14 +60,19 @@ std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) 
   return table;
 }
 
+Resource<ColorSpace> KelCSIndexedGetBase(KelObj array) {
+  const Resource<ColorSpace> base(KelArrayGet(array, 1));
+  require(base->Family() != atoms::Indexed && base->Family() != atoms::Pattern, err::badColorSpace);
+  return base;
+}
+
 Resource<ColorSpace> readIndexed(KelObj array) {
   require(KelArrayLength(array) >= 4, err::wrongOperandType);
   expect(KelArrayLength(array) == 4, err::wrongOperandType);
   const int32_t hival = KelIntegerValue(KelArrayGet(array, 2));
-  const Resource<ColorSpace> base(KelArrayGet(array, 1));
-  require(base->Family() != atoms::Indexed && base->Family() != atoms::Pattern, err::badColorSpace);
+  const Resource<ColorSpace> base = KelCSIndexedGetBase(array);
   const int entrySize = base->components();
-  std::vector<uint8_t> table = readLookup(KelArrayGet(array, 3), hival, entrySize);
+  std::vector<uint8_t> table = KelCSIndexedGetLookup(KelArrayGet(array, 3), hival, entrySize);
   const int entries = static_cast<int>(table.size()) / entrySize;
   const CQELColorSpace space = QELNewIndexedColorSpace(base->space, std::move(table), entries, entrySize);
   if (base->Family() == atoms::DeviceN && DeviceNHasRealColorant(*base))
@@ -88,7 +91,7 @@ Resource<ColorSpace> readPattern(KelObj array) {
 
 }  // namespace
 
-Resource<ColorSpace> ColorSpace::create(KelObj object) {
+Resource<ColorSpace> ColorSpaceResCreate(KelObj object) {
   if (isName(object)) return readName(KelNameValue(object));
   if (isStream(object)) return readICCBased(object);
   require(isArray(object), err::wrongOperandType);

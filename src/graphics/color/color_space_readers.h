@@ -1,4 +1,4 @@
-/* The readers that ColorSpace::create calls in other files. Each takes the color space's array. */
+/* The readers that ColorSpaceResCreate calls in other files. Each takes the color space's array. */
 #pragma once
 
 #include "graphics/color/color_space.h"

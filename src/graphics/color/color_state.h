@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "graphics/color/color_settings.h"
+#include "graphics/color/space_cache.h"
 #include "support/thread_block.h"
 #include "tovk/pd/color.h"
 
@@ -15,10 +16,9 @@ struct ColorSettingsState : BXAlloc {
   uint16_t blackPointCompensation = 1;
   std::optional<PDColorCalRec> calibration;
 
-  /* The five members below are caches, filled on first use. */
+  /* The four members below are caches, filled on first use. */
   CUMVProfile monitorProfile;
-  CQELColorSpace defaultRGBSpace;
-  CQELColorSpace plainCMYKSpace;
+  CSpaceCache spaces;
   CQELFunction zeroFunction;
   Map<BXAtom, CQELFunction> spotFunctions;
 

@@ -58,28 +58,53 @@ std::vector<float> readNumbers(KelObj array) {
   return numbers;
 }
 
+/* Returns the FunctionType entry. */
+FunctionType KelFunctionGetKind(KelObj object) {
+  const int32_t type = KelIntegerValue(KelDictGet(object, atoms::FunctionType));
+  check(type == sampledType || (type >= exponentialType && type <= calculatorType));
+  return static_cast<FunctionType>(type);
+}
+
+/* A missing or damaged Domain is reported, and replaced by one input from 0 to 1. */
+Intervals KelFunctionReadDomain(KelObj object) {
+  Intervals domain = {unit};
+  optionally([&] { domain = readLimits(KelDictGet(object, atoms::Domain)); });
+  return domain;
+}
+
+/* Empty when there is no Range entry. */
+Intervals KelFunctionReadRange(KelObj object) {
+  const KelObj range = KelDictGet(object, atoms::Range);
+  return isNull(range) ? Intervals() : readLimits(range);
+}
+
 /* Domain and Range, the entries common to all function types. */
 struct Signature {
-  explicit Signature(KelObj object) {
-    optionally([&] { domain = readLimits(KelDictGet(object, atoms::Domain)); });
-    if (const KelObj outputs = KelDictGet(object, atoms::Range); !isNull(outputs))
-      range = readLimits(outputs);
-  }
-  Intervals domain = {unit};
-  Intervals range; /* empty when there is none */
+  Intervals domain, range;
 };
+
+/* ---- Exponential interpolation functions ---- */
+
+/* Reads N. A fractional power of a negative input is undefined, which is reported. */
+float KelFunctionGetExponent(KelObj dict, qel::Interval domain) {
+  const std::optional<double> given = asNumber(KelDictGet(dict, atoms::N));
+  const float exponent = expect(given.has_value(), err::expectedNumber) ? static_cast<float>(*given) : 1;
+  expect(exponent == std::trunc(exponent) || domain.low >= 0, err::invalidFunction);
+  return exponent;
+}
+
+/* Reads C0 or C1; empty when the entry is missing. */
+std::vector<float> readEndValues(KelObj dict, BXAtom key) {
+  const KelObj array = KelDictGet(dict, key);
+  if (isNull(array)) return {};
+  check(lengthOf(array) >= 1 && lengthOf(array) <= qel::mostComponents);
+  return readNumbers(array);
+}
 
 CQELFunction readExponential(KelObj dict, const Signature& signature) {
   check(signature.domain.size() == 1);
-  const std::optional<double> given = asNumber(KelDictGet(dict, atoms::N));
-  const float exponent = expect(given.has_value(), err::expectedNumber) ? static_cast<float>(*given) : 1;
-  expect(exponent == std::trunc(exponent) || signature.domain[0].low >= 0, err::invalidFunction);
-  const auto values = [&](BXAtom key) {
-    const KelObj array = KelDictGet(dict, key);
-    check(isNull(array) || (lengthOf(array) >= 1 && lengthOf(array) <= qel::mostComponents));
-    return isNull(array) ? std::vector<float>() : readNumbers(array);
-  };
-  std::vector<float> c0 = values(atoms::C0), c1 = values(atoms::C1);
+  const float exponent = KelFunctionGetExponent(dict, signature.domain[0]);
+  std::vector<float> c0 = readEndValues(dict, atoms::C0), c1 = readEndValues(dict, atoms::C1);
   const size_t c0Size = std::max<size_t>(c0.size(), 1), c1Size = std::max<size_t>(c1.size(), 1);
   const size_t outputs = signature.range.empty() ? std::max(c0Size, c1Size) : signature.range.size();
   expect(c0Size == outputs && c1Size == outputs, err::invalidFunction);
@@ -88,8 +113,10 @@ CQELFunction readExponential(KelObj dict, const Signature& signature) {
   return QELNewInterpFunction(signature.domain[0], signature.range, {c0, c1, exponent});
 }
 
+/* ---- Stitching functions ---- */
+
 /* Reads the Bounds of a stitching function, clamping each value so that they ascend within the domain. */
-std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) {
+std::vector<float> KelFunctionReadBounds(KelObj array, size_t count, qel::Interval domain) {
   if (count == 0 && !expect(isArray(array), err::expectedArray)) return {};
   check(static_cast<size_t>(KelArrayLength(array)) >= count);
   std::vector<float> bounds = readNumbers(array);
@@ -106,29 +133,53 @@ std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) 
   return bounds;
 }
 
-CQELFunction readStitching(KelObj dict, const Signature& signature) {
-  check(signature.domain.size() == 1);
-  qel::StitchingFunction::Parts parts;
-  const KelObj functions = KelDictGet(dict, atoms::Functions);
+/* Reads Functions: an array of subfunctions, or a single one. */
+CQELFunctionList KelFunctionReadFunctions(KelObj dict) {
+  CQELFunctionList functions;
   /* Total size of the subfunctions. Limiting it bounds memory, and the time to traverse shared
    * subfunctions. */
   size_t size = 0;
-  const auto addPart = [&](KelObj part) {
-    parts.functions.push_back(Resource<Function>(part)->function);
-    size += parts.functions.back()->size();
+  const auto add = [&](KelObj function) {
+    functions.push_back(Resource<Function>(function)->function);
+    size += functions.back()->size();
     check(size <= qel::limits::functionSamples);
   };
-  if (isDictOrStream(functions)) addPart(functions);
-  for (KelObj part : elementsOf(functions)) addPart(part);
+  const KelObj entry = KelDictGet(dict, atoms::Functions);
+  if (isDictOrStream(entry)) add(entry);
+  for (KelObj function : elementsOf(entry)) add(function);
+  check(!functions.empty());
+  return functions;
+}
+
+/* Reads Encode, a pair for each of `count` subfunctions. After damage, each pair is 0 and 1. */
+Intervals KelFunctionReadStitchEncode(KelObj dict, size_t count) {
+  Intervals encode;
+  optionally([&] { encode = readMapping(count, KelDictGet(dict, atoms::Encode)); });
+  encode.resize(count, unit);
+  return encode;
+}
+
+CQELFunction readStitching(KelObj dict, const Signature& signature) {
+  check(signature.domain.size() == 1);
+  qel::StitchingFunction::Parts parts;
+  parts.functions = KelFunctionReadFunctions(dict);
   const size_t count = parts.functions.size();
-  check(count > 0);
-  parts.bounds = readBounds(KelDictGet(dict, atoms::Bounds), count - 1, signature.domain[0]);
-  optionally([&] { parts.encode = readMapping(count, KelDictGet(dict, atoms::Encode)); });
-  parts.encode.resize(count, unit);
+  parts.bounds = KelFunctionReadBounds(KelDictGet(dict, atoms::Bounds), count - 1, signature.domain[0]);
+  parts.encode = KelFunctionReadStitchEncode(dict, count);
   return QELNewStitchFunction(signature.domain[0], signature.range, std::move(parts));
 }
 
-std::vector<int> readSizes(KelObj size, size_t inputs) {
+/* ---- Sampled functions ---- */
+
+int KelFunctionGetBitsPerSample(KelObj stream) {
+  const int bits = KelIntegerValuePositive(KelDictGet(stream, atoms::BitsPerSample));
+  check(isSampleWidth(bits, 32));
+  return bits;
+}
+
+/* Reads Size: the number of samples along each of the `inputs`. */
+std::vector<int> KelFunctionReadSize(KelObj stream, size_t inputs) {
+  const KelObj size = KelDictGet(stream, atoms::Size);
   std::vector<int> sizes;
   if (isInteger(size)) sizes.push_back(KelIntegerValuePositive(size));
   for (KelObj element : elementsOf(size)) sizes.push_back(KelIntegerValuePositive(element));
@@ -138,43 +189,56 @@ std::vector<int> readSizes(KelObj size, size_t inputs) {
   return sizes;
 }
 
+/* Reads Order: 1 for linear interpolation, the default, or 3 for cubic. */
+int KelFunctionGetOrder(KelObj stream) {
+  const KelObj entry = KelDictGet(stream, atoms::Order);
+  const int order = isNull(entry) ? 1 : KelIntegerValuePositive(entry);
+  return expect(order == 1 || order == 3, err::invalidFunction) ? order : 1;
+}
+
+/* Returns the number of values in the table: one for each output at each point of the grid. */
+uint64_t KelFunctionGetSampleCount(const std::vector<int>& sizes, size_t outputs) {
+  uint64_t samples = outputs;
+  for (int size : sizes) {
+    samples *= static_cast<uint64_t>(size);
+    check(samples <= qel::limits::functionSamples);
+  }
+  return samples;
+}
+
+/* Returns `size` bytes of samples. If more than half of them are present, the rest is reported and zero. */
+CTAVSharedBuff KelFunctionGetData(KelObj stream, uint64_t size) {
+  const Vector<uint8_t> data = ReadDecodedData(stream, size);
+  check(2 * data.size() > size);
+  expect(data.size() == size, err::invalidFunction);
+  return sharedCopy(data, size);
+}
+
 CQELFunction readSampled(KelObj stream, const Signature& signature) {
   check(!signature.range.empty());
   qel::SampledFunction::Parts parts;
-  const int bits = KelIntegerValuePositive(KelDictGet(stream, atoms::BitsPerSample));
-  check(isSampleWidth(bits, 32));
-  parts.sizes = readSizes(KelDictGet(stream, atoms::Size), signature.domain.size());
+  const int bits = KelFunctionGetBitsPerSample(stream);
+  parts.sizes = KelFunctionReadSize(stream, signature.domain.size());
   if (const KelObj encode = KelDictGet(stream, atoms::Encode); !isNull(encode))
     parts.encode = readMapping(signature.domain.size(), encode);
   if (const KelObj decode = KelDictGet(stream, atoms::Decode); !isNull(decode))
     parts.decode = readMapping(signature.range.size(), decode);
-  if (const KelObj order = KelDictGet(stream, atoms::Order); !isNull(order)) {
-    const int given = KelIntegerValuePositive(order);
-    if (expect(given == 1 || given == 3, err::invalidFunction)) parts.order = given;
-  }
-
-  uint64_t samples = signature.range.size();
-  for (int size : parts.sizes) {
-    samples *= static_cast<uint64_t>(size);
-    check(samples <= qel::limits::functionSamples);
-  }
-  const uint64_t size = (samples * bits + 7) / 8;
-  const Vector<uint8_t> data = ReadDecodedData(stream, size);
-  check(2 * data.size() > size); /* tolerate missing samples only if over half are present */
-  expect(data.size() == size, err::invalidFunction);
-  parts.samples = {sharedCopy(data, size), bits};
+  parts.order = KelFunctionGetOrder(stream);
+  const uint64_t samples = KelFunctionGetSampleCount(parts.sizes, signature.range.size());
+  parts.samples = {KelFunctionGetData(stream, (samples * bits + 7) / 8), bits};
   return QELNewSampledFunction(signature.domain, signature.range, std::move(parts));
 }
 
-CQELFunction readFunction(KelObj object) {
-  const int32_t type = KelIntegerValue(KelDictGet(object, atoms::FunctionType));
-  check(type == sampledType || (type >= exponentialType && type <= calculatorType));
-  const Signature signature(object);
+/* ---- All types ---- */
+
+CQELFunction KelFunctionToQELFunction(KelObj object) {
+  const FunctionType type = KelFunctionGetKind(object);
+  const Signature signature = {KelFunctionReadDomain(object), KelFunctionReadRange(object)};
   if (type == sampledType) return readSampled(object, signature);
   if (type == exponentialType) return readExponential(object, signature);
   if (type == stitchingType) return readStitching(object, signature);
   check(!signature.range.empty());
-  return QELNewPCFunction(signature.domain, signature.range, CalcReadProgram(*OpenDecodedData(object)));
+  return QELNewPCFunction(signature.domain, signature.range, KelCalculatorFunctionReadProgram(object));
 }
 
 /* Whether this is the identity written as a sampled function: two 1-bit samples, 0 and 1. */
@@ -186,6 +250,7 @@ bool isSampledIdentity(const qel::Function& function) {
          parts.samples.data.data()[0] == 0x40;
 }
 
+/* Returns `factor` times x to the power of `exponent`, for x from 0 to 1. */
 CQELFunction powerFunction(float factor, float exponent) {
   return QELNewInterpFunction(unit, {unit}, {{0}, {factor}, exponent});
 }
@@ -222,13 +287,13 @@ size_t Function::memorySize() const {
   return typicalSize + samples.data.size() + samples.data.size() * 8 / samples.bits * sizeof(float);
 }
 
-Resource<Function> Function::create(KelObj object) {
+Resource<Function> FunctionResCreate(KelObj object) {
   if (isName(object)) {
     const BXAtom name = KelNameValue(object);
     const bool identity = name == atoms::Identity || name == atoms::Default;
     return makeResource<Function>(identity ? powerFunction(1, 1) : PDGetNamedFunction(name), name);
   }
-  const CQELFunction function = readFunction(object);
+  const CQELFunction function = KelFunctionToQELFunction(object);
   const bool identity = function && (isIdentity(*function) || isSampledIdentity(*function));
   return makeResource<Function>(function, identity ? atoms::Identity : BXAtomNull);
 }

@@ -7,12 +7,17 @@
 
 namespace tovk {
 
+class Function;
+
+/* Builds a function from a dictionary, a stream, or one of these names: Identity, Default, and those of the
+ * predefined spot functions. Raises err::invalidFunction, or the object layer's error for an entry of the
+ * wrong type. */
+Resource<Function> FunctionResCreate(KelObj object);
+
 class Function : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::Function;
-  /* From a dictionary, a stream, Identity, Default or the name of a predefined spot function. Raises
-   * err::invalidFunction, or the object layer's error for an entry of the wrong type. */
-  static Resource<Function> create(KelObj object);
+  static constexpr auto create = FunctionResCreate;
 
   Function(CQELFunction function, BXAtom name);
   size_t memorySize() const override;

@@ -16,13 +16,22 @@ bool isNone(const CTAVStringAtom& colorant) { return std::string_view(colorant.t
 
 CTAVStringAtom colorantName(KelObj name) { return KelNameGetString(name).data(); }
 
-Resource<ColorSpace> readAlternate(KelObj array) {
+Colorants KelCSDeviceNGetNames(KelObj array) {
+  const KelObj names = KelArrayGet(array, 1);
+  require(KelArrayLength(names) > 0, err::arrayLengthOutOfRange);
+  require(KelArrayLength(names) <= qel::mostComponents, err::tooManyColorComponents);
+  Colorants colorants;
+  for (KelObj name : elementsOf(names)) colorants.push_back(colorantName(name));
+  return colorants;
+}
+
+Resource<ColorSpace> KelCSGetAlternate(KelObj array) {
   const Resource<ColorSpace> alternate(KelArrayGet(array, 2));
   require(alternate->space && alternate->space->isProcess(), err::badColorSpace);
   return alternate;
 }
 
-Resource<Function> readTintTransform(KelObj array, int colorants, const ColorSpace& alternate) {
+Resource<Function> KelCSGetTintTransform(KelObj array, int colorants, const ColorSpace& alternate) {
   const Resource<Function> tint(KelArrayGet(array, 3));
   const qel::Function& function = *tint->function;
   require(function.GetDimIn() == colorants && function.GetDimOut() >= alternate.components(),
@@ -75,6 +84,7 @@ CQELColorSpace makeReducedIndexed(const qel::ColorSpace& indexed) {
                                  static_cast<int>(kept.size()));
 }
 
+/* Returns a copy of an Indexed space over DeviceN whose palette has gone through the tint transform. */
 CQELColorSpace makeAlternateIndexed(const IndexedCS& indexed) {
   const qel::ColorSpace& deviceN = *indexed.base->space;
   const int components = deviceN.base->NumColorComponents();
@@ -96,8 +106,8 @@ Resource<ColorSpace> readSeparation(KelObj array) {
   require(KelArrayLength(array) >= 4, err::arrayLengthOutOfRange);
   expect(KelArrayLength(array) == 4, err::arrayLengthOutOfRange);
   const CTAVStringAtom colorant = colorantName(KelArrayGet(array, 1));
-  const Resource<ColorSpace> alternate = readAlternate(array);
-  const Resource<Function> tint = readTintTransform(array, 1, *alternate);
+  const Resource<ColorSpace> alternate = KelCSGetAlternate(array);
+  const Resource<Function> tint = KelCSGetTintTransform(array, 1, *alternate);
   return makeResource<SeparationCS>(
       QELNewSeparation2ColorSpace(colorant, alternate->space, tint->function, true, 0), alternate, tint);
 }
@@ -105,14 +115,10 @@ Resource<ColorSpace> readSeparation(KelObj array) {
 Resource<ColorSpace> readDeviceN(KelObj array) {
   const int32_t length = KelArrayLength(array);
   require(length == 4 || length == 5, err::arrayLengthOutOfRange);
-  const KelObj names = KelArrayGet(array, 1);
-  const int32_t count = KelArrayLength(names);
-  require(count > 0, err::arrayLengthOutOfRange);
-  require(count <= qel::mostComponents, err::tooManyColorComponents);
-  Colorants colorants;
-  for (KelObj name : elementsOf(names)) colorants.push_back(colorantName(name));
-  const Resource<ColorSpace> alternate = readAlternate(array);
-  const Resource<Function> tint = readTintTransform(array, count, *alternate);
+  const Colorants colorants = KelCSDeviceNGetNames(array);
+  const Resource<ColorSpace> alternate = KelCSGetAlternate(array);
+  const Resource<Function> tint =
+      KelCSGetTintTransform(array, static_cast<int>(colorants.size()), *alternate);
 
   /* The tint transform suffices for painting, so damaged attributes are reported and ignored. */
   DeviceNAttributes attributes;

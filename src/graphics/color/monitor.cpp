@@ -47,13 +47,8 @@ CQELColorProfile GetRGBOutputProfile(bool wantCMYK) {
   return space ? space->profile : CQELColorProfile();
 }
 
-CQELColorSpace GetMonitorColorSpace() { return MakeWorkingSpaceFromUMVProfile(mainMonitorProfile()); }
-
-CQELColorSpace PDGetDefaultRGBColorSpace() {
-  CQELColorSpace& space = colorState().defaultRGBSpace;
-  if (!space) space = MakeWorkingSpaceFromUMVProfile(GetMonitorProfile());
-  return space;
-}
+CQELColorSpace GetMonitorColorSpace() { return colorState().spaces.GetICCSpace(mainMonitorProfile()); }
+CQELColorSpace PDGetDefaultRGBColorSpace() { return colorState().spaces.GetICCSpace(GetMonitorProfile()); }
 
 void SetupWindowPortProfile(const CQELPort& port) {
   const CUMVProfile monitor = mainMonitorProfile();

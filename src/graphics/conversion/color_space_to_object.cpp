@@ -10,35 +10,14 @@
 namespace tovk {
 namespace {
 
-void putOwnEntries(KelObj dict, const color::CalGray& gray) {
-  KelDictPutFloat(KelObjGetDoc(dict), dict, atoms::Gamma, gray.gamma);
-}
-
-void putOwnEntries(KelObj dict, const color::CalRgb& rgb) {
-  putNumbers(dict, atoms::Gamma, rgb.gamma);
-  putNumbers(dict, atoms::Matrix, rgb.matrix);
-}
-
-void putOwnEntries(KelObj dict, const color::CalLab& lab) { putNumbers(dict, atoms::Range, lab.range); }
-
-template <class Calibration>
-KelObj writeCalibrated(KelDoc doc, BXAtom family, const Calibration& calibration) {
-  const KelObj array = KelCSNewCalibrated(doc, family, calibration.white);
-  const KelObj dict = KelArrayGet(array, 1);
-  putNumbers(dict, atoms::BlackPoint, calibration.black);
-  putOwnEntries(dict, calibration);
-  return array;
-}
-
 KelObj writeProcess(KelDoc doc, const qel::ColorSpace& space) {
   constexpr BXAtom deviceNames[] = {atoms::DeviceGray, atoms::DeviceRGB, atoms::DeviceCMYK};
   if (!space.profile)
     return space.family == qel::ColorSpace::lab ? kelNullObj : KelCSNewName(doc, deviceNames[space.family]);
   const auto* parts = &space.profile->parts();
-  if (const auto* gray = std::get_if<color::CalGray>(parts))
-    return writeCalibrated(doc, atoms::CalGray, *gray);
-  if (const auto* rgb = std::get_if<color::CalRgb>(parts)) return writeCalibrated(doc, atoms::CalRGB, *rgb);
-  if (const auto* lab = std::get_if<color::CalLab>(parts)) return writeCalibrated(doc, atoms::Lab, *lab);
+  if (const auto* gray = std::get_if<color::CalGray>(parts)) return KelCSNewCalGray(doc, *gray);
+  if (const auto* rgb = std::get_if<color::CalRgb>(parts)) return KelCSNewCalRGB(doc, *rgb);
+  if (const auto* lab = std::get_if<color::CalLab>(parts)) return KelCSNewLab(doc, *lab);
   const KelObj profile = QELBytesToKelStream(doc, space.profile->data());
   putPairs(profile, atoms::Range, space.range);
   return KelCSNewICCBased(doc, space.NumColorComponents(), profile);

@@ -10,6 +10,60 @@
 namespace tovk {
 namespace {
 
+/* Puts the entries that all function types have into the dictionary or stream `object`, and returns it. */
+KelObj withCommonEntries(KelObj object, const qel::Function& function) {
+  constexpr int32_t functionTypes[] = {0, 2, 3, 4}; /* indexed by qel::Function::Type */
+  KelDictPutInt(KelObjGetDoc(object), object, atoms::FunctionType, functionTypes[function.type]);
+  putPairs(object, atoms::Domain, function.domain);
+  putPairs(object, atoms::Range, function.range);
+  return object;
+}
+
+KelObj KelFunctionCreateDictionary(KelDoc doc, const qel::Function& function) {
+  return withCommonEntries(KelNewDict(doc, true, 6), function);
+}
+
+KelObj KelFunctionCreateStream(KelDoc doc, const qel::Function& function, std::span<const uint8_t> data) {
+  return withCommonEntries(QELBytesToKelStream(doc, data), function);
+}
+
+KelObj KelFunctionCreateSampled(KelDoc doc, const qel::SampledFunction& function) {
+  const auto& [order, encode, decode, sizes, samples] = function.parts;
+  const KelObj stream = KelFunctionCreateStream(doc, function, {samples.data.data(), samples.data.size()});
+  KelDictPutIntArray(doc, stream, atoms::Size, sizes.data(), static_cast<int32_t>(sizes.size()));
+  KelDictPutInt(doc, stream, atoms::BitsPerSample, samples.bits);
+  if (order == 1 || order == 3) KelDictPutInt(doc, stream, atoms::Order, order);
+  putPairs(stream, atoms::Encode, encode);
+  putPairs(stream, atoms::Decode, decode);
+  return stream;
+}
+
+KelObj KelFunctionCreateExponential(KelDoc doc, const qel::ExponentialFunction& function) {
+  const KelObj dict = KelFunctionCreateDictionary(doc, function);
+  KelDictPutFloat(doc, dict, atoms::N, function.parts.exponent);
+  putNumbers(dict, atoms::C0, function.parts.c0);
+  putNumbers(dict, atoms::C1, function.parts.c1);
+  return dict;
+}
+
+/* `subfunctions` is the array of the subfunctions' objects. */
+KelObj KelFunctionCreateStitching(KelDoc doc, const qel::StitchingFunction& function, KelObj subfunctions) {
+  const KelObj dict = KelFunctionCreateDictionary(doc, function);
+  KelDictPut(dict, atoms::Functions, subfunctions);
+  if (function.parts.bounds.empty()) KelDictPut(dict, atoms::Bounds, KelNewArray(doc, false, 0));
+  putNumbers(dict, atoms::Bounds, function.parts.bounds);
+  putPairs(dict, atoms::Encode, function.parts.encode);
+  return dict;
+}
+
+KelObj KelFunctionCreateCalculator(KelDoc doc, const qel::CalculatorFunction& function) {
+  Vector<uint8_t> text;
+  const IOStm target = BXVectorWriteStmNew(text);
+  WriteCalculatorProgram(function.program, *target);
+  target->Finish();
+  return KelFunctionCreateStream(doc, function, text);
+}
+
 /* Writes functions as PDF objects. A subfunction that several functions share is written once. */
 class FunctionWriter {
  public:
@@ -18,11 +72,7 @@ class FunctionWriter {
   KelObj QELFunctionToKelFunction(const CQELFunction& function) {
     if (!function) return kelNullObj;
     if (const auto known = written_.find(function.get()); known != written_.end()) return known->second;
-    constexpr int32_t functionTypes[] = {0, 2, 3, 4}; /* indexed by qel::Function::Type */
-    const KelObj object = withEntriesOfType(*function);
-    KelDictPutInt(doc_, object, atoms::FunctionType, functionTypes[function->type]);
-    putPairs(object, atoms::Domain, function->domain);
-    putPairs(object, atoms::Range, function->range);
+    const KelObj object = write(*function);
     written_.emplace(function.get(), object);
     return object;
   }
@@ -36,54 +86,22 @@ class FunctionWriter {
   }
 
  private:
-  KelObj withEntriesOfType(const qel::Function& function) {
+  KelObj StitchingFunctionToKel(const qel::StitchingFunction& function) {
+    return KelFunctionCreateStitching(doc_, function, FunctionListToKel(function.parts.functions));
+  }
+
+  KelObj write(const qel::Function& function) {
     switch (function.type) {
       case qel::Function::sampled:
-        return SampledFunctionToKel(static_cast<const qel::SampledFunction&>(function).parts);
+        return KelFunctionCreateSampled(doc_, static_cast<const qel::SampledFunction&>(function));
       case qel::Function::exponential:
-        return ExponentialFunctionToKel(static_cast<const qel::ExponentialFunction&>(function).parts);
+        return KelFunctionCreateExponential(doc_, static_cast<const qel::ExponentialFunction&>(function));
       case qel::Function::stitching:
-        return StitchingFunctionToKel(static_cast<const qel::StitchingFunction&>(function).parts);
+        return StitchingFunctionToKel(static_cast<const qel::StitchingFunction&>(function));
       case qel::Function::calculator:
-        return CalculatorFunctionToKel(static_cast<const qel::CalculatorFunction&>(function).program);
+        return KelFunctionCreateCalculator(doc_, static_cast<const qel::CalculatorFunction&>(function));
     }
     BXRaise(err::internal);
-  }
-
-  KelObj SampledFunctionToKel(const qel::SampledFunction::Parts& parts) {
-    const KelObj stream = QELBytesToKelStream(doc_, {parts.samples.data.data(), parts.samples.data.size()});
-    KelDictPutIntArray(doc_, stream, atoms::Size, parts.sizes.data(),
-                       static_cast<int32_t>(parts.sizes.size()));
-    KelDictPutInt(doc_, stream, atoms::BitsPerSample, parts.samples.bits);
-    if (parts.order == 1 || parts.order == 3) KelDictPutInt(doc_, stream, atoms::Order, parts.order);
-    putPairs(stream, atoms::Encode, parts.encode);
-    putPairs(stream, atoms::Decode, parts.decode);
-    return stream;
-  }
-
-  KelObj ExponentialFunctionToKel(const qel::ExponentialFunction::Parts& parts) {
-    const KelObj dict = KelNewDict(doc_, true, 6);
-    KelDictPutFloat(doc_, dict, atoms::N, parts.exponent);
-    putNumbers(dict, atoms::C0, parts.c0);
-    putNumbers(dict, atoms::C1, parts.c1);
-    return dict;
-  }
-
-  KelObj StitchingFunctionToKel(const qel::StitchingFunction::Parts& parts) {
-    const KelObj dict = KelNewDict(doc_, true, 6);
-    KelDictPut(dict, atoms::Functions, FunctionListToKel(parts.functions));
-    if (parts.bounds.empty()) KelDictPut(dict, atoms::Bounds, KelNewArray(doc_, false, 0));
-    putNumbers(dict, atoms::Bounds, parts.bounds);
-    putPairs(dict, atoms::Encode, parts.encode);
-    return dict;
-  }
-
-  KelObj CalculatorFunctionToKel(const CalcProgram& program) {
-    Vector<uint8_t> text;
-    const IOStm target = BXVectorWriteStmNew(text);
-    WriteCalculatorProgram(program, *target);
-    target->Finish();
-    return QELBytesToKelStream(doc_, text);
   }
 
   const KelDoc doc_;

@@ -10,7 +10,8 @@ namespace tovk {
 /* Returns an indirect dictionary or stream in `doc`; the null object when `function` is empty. */
 KelObj QELFunctionToKelObj(KelDoc doc, const CQELFunction& function);
 
-/* The Function entry of a shading: null, the one function, or a direct array of them. */
+/* Returns the value for the Function entry of a shading: the null object for an empty list, the function
+ * itself for a list of one, else a direct array. */
 KelObj FunctionListToKelValue(KelDoc doc, const CQELFunctionList& functions);
 
 }  // namespace tovk

@@ -16,6 +16,13 @@ KelObj newArray(KelDoc doc, BXAtom family, std::initializer_list<KelObj> paramet
   return array;
 }
 
+KelObj newCalibrationDict(KelDoc doc, std::span<const float, 3> white, std::span<const float, 3> black) {
+  const KelObj dict = KelNewDict(doc, true, 4);
+  putNumbers(dict, atoms::WhitePoint, white);
+  putNumbers(dict, atoms::BlackPoint, black);
+  return dict;
+}
+
 }  // namespace
 
 BXAtom KelCSGetFamily(KelObj space) {
@@ -46,10 +53,23 @@ int32_t KelCSNumComponents(KelObj space) {
 
 KelObj KelCSNewName(KelDoc doc, BXAtom family) { return KelNewName(doc, true, family); }
 
-KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint) {
-  const KelObj dict = KelNewDict(doc, true, 3);
-  putNumbers(dict, atoms::WhitePoint, whitePoint);
-  return newArray(doc, family, {dict});
+KelObj KelCSNewCalGray(KelDoc doc, const color::CalGray& gray) {
+  const KelObj dict = newCalibrationDict(doc, gray.white, gray.black);
+  KelDictPutFloat(doc, dict, atoms::Gamma, gray.gamma);
+  return newArray(doc, atoms::CalGray, {dict});
+}
+
+KelObj KelCSNewCalRGB(KelDoc doc, const color::CalRgb& rgb) {
+  const KelObj dict = newCalibrationDict(doc, rgb.white, rgb.black);
+  putNumbers(dict, atoms::Gamma, rgb.gamma);
+  putNumbers(dict, atoms::Matrix, rgb.matrix);
+  return newArray(doc, atoms::CalRGB, {dict});
+}
+
+KelObj KelCSNewLab(KelDoc doc, const color::CalLab& lab) {
+  const KelObj dict = newCalibrationDict(doc, lab.white, lab.black);
+  putNumbers(dict, atoms::Range, lab.range);
+  return newArray(doc, atoms::Lab, {dict});
 }
 
 KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile) {

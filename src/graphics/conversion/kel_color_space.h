@@ -4,21 +4,23 @@
 
 #include <span>
 
+#include "platform/color/profile.h"
 #include "tovk/kel.h"
 
 namespace tovk {
 
-/* The name itself, or the first element of an array; BXAtomNull for the null object and an empty array. */
+/* Returns the family name: `space` itself if it is a name, else the first element of the array. Returns
+ * BXAtomNull for the null object and for an empty array. */
 BXAtom KelCSGetFamily(KelObj space);
 /* Returns the number of color components; for a Pattern space that of its underlying space, or 0 without
  * one. Returns -1 for an unknown family. */
 int32_t KelCSNumComponents(KelObj space);
 
-/* DeviceGray, DeviceRGB or DeviceCMYK. */
+/* Creates the name of a device space; `family` is DeviceGray, DeviceRGB or DeviceCMYK. */
 KelObj KelCSNewName(KelDoc doc, BXAtom family);
-/* Creates a CalGray, CalRGB or Lab array. Its dictionary (element 1) has only WhitePoint; the caller adds
- * other entries. */
-KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint);
+KelObj KelCSNewCalGray(KelDoc doc, const color::CalGray& gray);
+KelObj KelCSNewCalRGB(KelDoc doc, const color::CalRgb& rgb);
+KelObj KelCSNewLab(KelDoc doc, const color::CalLab& lab);
 /* Creates an ICCBased space, and stores `components` as N in the dictionary of the stream `profile`. */
 KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile);
 KelObj KelCSNewIndexed(KelDoc doc, KelObj base, int32_t hival, std::span<const uint8_t> lookup);

@@ -47,5 +47,9 @@ Vector<uint8_t> ReadDecodedData(KelObj stream, uint64_t limit);
 /* Copies `bytes` into a buffer for the graphics layer, zero-padded to `size` if that is larger. Raises
  * when out of memory. */
 CTAVSharedBuff sharedCopy(std::span<const uint8_t> bytes, size_t size = 0);
+/* Returns at most the first `limit` decoded bytes of a stream, in a buffer for the graphics layer. */
+inline CTAVSharedBuff KelStreamToTAVDataStore(KelObj stream, uint64_t limit) {
+  return sharedCopy(ReadDecodedData(stream, limit));
+}
 
 }  // namespace tovk

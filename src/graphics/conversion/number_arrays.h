@@ -18,10 +18,15 @@ inline void putNumbers(KelObj dict, BXAtom key, std::initializer_list<double> nu
   putNumbers(dict, key, Vector<float>(numbers.begin(), numbers.end()));
 }
 
-inline void putPairs(KelObj dict, BXAtom key, const std::vector<qel::Interval>& pairs) {
+/* Returns the low and the high end of each interval, one after the other. */
+inline Vector<float> MakeFloatPairList(const std::vector<qel::Interval>& pairs) {
   Vector<float> numbers;
   for (qel::Interval pair : pairs) numbers.insert(numbers.end(), {pair.low, pair.high});
-  putNumbers(dict, key, numbers);
+  return numbers;
+}
+
+inline void putPairs(KelObj dict, BXAtom key, const std::vector<qel::Interval>& pairs) {
+  putNumbers(dict, key, MakeFloatPairList(pairs));
 }
 
 }  // namespace tovk

@@ -18,26 +18,28 @@ KelObj KelShadingCreateDictionary(KelDoc doc, ShadingType type) {
   return dict;
 }
 
+void KelShadingSetMatrix(KelObj dict, const qel::Matrix& m) {
+  putNumbers(dict, atoms::Matrix, {m.a, m.b, m.c, m.d, m.e, m.f});
+}
+
 KelObj KelShadingCreateFunctionBased(KelDoc doc, const qel::FunctionShading& shading) {
   const KelObj dict = KelShadingCreateDictionary(doc, functionBased);
-  const qel::Matrix m = shading.fromDomain * shading.parts.matrix;
   const qel::Rect& domain = shading.domain;
-  putNumbers(dict, atoms::Matrix, {m.a, m.b, m.c, m.d, m.e, m.f});
+  KelShadingSetMatrix(dict, shading.fromDomain * shading.parts.matrix);
   putNumbers(dict, atoms::Domain, {domain.x0, domain.x1, domain.y0, domain.y1});
   return dict;
 }
 
-template <class Geometry>
-void putDomainAndExtend(KelObj dict, const Geometry& geometry) {
-  const bool extend[] = {geometry.extendStart, geometry.extendEnd};
-  putPairs(dict, atoms::Domain, {geometry.domain});
+void KelShadingSetExtend(KelObj dict, bool start, bool end) {
+  const bool extend[] = {start, end};
   KelDictPutBoolArray(KelObjGetDoc(dict), dict, atoms::Extend, extend, 2);
 }
 
 KelObj KelShadingCreateAxial(KelDoc doc, const qel::AxialShading::Axis& axis) {
   const KelObj dict = KelShadingCreateDictionary(doc, axial);
   putNumbers(dict, atoms::Coords, {axis.start.x, axis.start.y, axis.end.x, axis.end.y});
-  putDomainAndExtend(dict, axis);
+  putPairs(dict, atoms::Domain, {axis.domain});
+  KelShadingSetExtend(dict, axis.extendStart, axis.extendEnd);
   return dict;
 }
 
@@ -46,10 +48,12 @@ KelObj KelShadingCreateRadial(KelDoc doc, const qel::RadialShading::Circles& cir
   putNumbers(dict, atoms::Coords,
              {circles.start.x, circles.start.y, circles.startRadius, circles.end.x, circles.end.y,
               circles.endRadius});
-  putDomainAndExtend(dict, circles);
+  putPairs(dict, atoms::Domain, {circles.domain});
+  KelShadingSetExtend(dict, circles.extendStart, circles.extendEnd);
   return dict;
 }
 
+/* Creates the stream of a mesh, with the entries that all four mesh types have. */
 KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   constexpr BXAtom flate[] = {atoms::FlateDecode};
   const qel::MeshSource& source = mesh.source;
@@ -62,11 +66,32 @@ KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   putPairs(stream, atoms::Decode, decode);
   KelDictPutInt(doc, stream, atoms::BitsPerCoordinate, source.coordinateBits);
   KelDictPutInt(doc, stream, atoms::BitsPerComponent, source.componentBits);
-  if (mesh.kind == qel::MeshShading::lattice)
-    KelDictPutInt(doc, stream, atoms::VerticesPerRow, mesh.verticesPerRow);
-  else
-    KelDictPutInt(doc, stream, atoms::BitsPerFlag, source.flagBits);
   return stream;
+}
+
+KelObj KelShadingCreateLattice(KelDoc doc, const qel::MeshShading& mesh) {
+  const KelObj stream = KelShadingCreateStream(doc, mesh);
+  KelDictPutInt(doc, stream, atoms::VerticesPerRow, mesh.verticesPerRow);
+  return stream;
+}
+
+/* Creates a mesh whose data has edge flags: one of free-form triangles, or of patches. */
+KelObj KelShadingCreateFreeForm(KelDoc doc, const qel::MeshShading& mesh) {
+  const KelObj stream = KelShadingCreateStream(doc, mesh);
+  KelDictPutInt(doc, stream, atoms::BitsPerFlag, mesh.source.flagBits);
+  return stream;
+}
+
+/* Writes nothing when the shading has no background. */
+void KelShadingSetBackground(KelObj object, const qel::ShadingParts& parts) {
+  const size_t components = std::min<size_t>(parts.background.size(), parts.space->NumColorComponents());
+  putNumbers(object, atoms::Background, std::span(parts.background).first(components));
+}
+
+/* Writes nothing when the shading has no box, or one of four zeros. */
+void KelShadingSetBBox(KelObj object, const qel::ShadingParts& parts) {
+  if (const qel::Rect box = parts.box.value_or(qel::Rect()); box != qel::Rect())
+    putNumbers(object, atoms::BBox, {box.x0, box.y0, box.x1, box.y1});
 }
 
 KelObj withEntriesOfType(KelDoc doc, const qel::Shading& shading) {
@@ -77,7 +102,9 @@ KelObj withEntriesOfType(KelDoc doc, const qel::Shading& shading) {
       return KelShadingCreateAxial(doc, static_cast<const qel::AxialShading&>(shading).axis);
     case qel::Paint::radialShading:
       return KelShadingCreateRadial(doc, static_cast<const qel::RadialShading&>(shading).circles);
-    default: return KelShadingCreateStream(doc, static_cast<const qel::MeshShading&>(shading));
+    case qel::Paint::latticeShading:
+      return KelShadingCreateLattice(doc, static_cast<const qel::MeshShading&>(shading));
+    default: return KelShadingCreateFreeForm(doc, static_cast<const qel::MeshShading&>(shading));
   }
 }
 
@@ -95,10 +122,9 @@ KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint) {
   const KelObj object = withEntriesOfType(doc, *shading);
   KelDictPut(object, atoms::ColorSpace, space);
   KelDictPut(object, atoms::Function, FunctionListToKelValue(doc, parts.functions));
-  const size_t components = std::min<size_t>(parts.background.size(), parts.space->NumColorComponents());
-  if (!palette) putNumbers(object, atoms::Background, std::span(parts.background).first(components));
-  if (const qel::Rect box = parts.box.value_or(qel::Rect()); box != qel::Rect())
-    putNumbers(object, atoms::BBox, {box.x0, box.y0, box.x1, box.y1});
+  /* The background of a mesh with a palette is a color of the base space, which no index need stand for. */
+  if (!palette) KelShadingSetBackground(object, parts);
+  KelShadingSetBBox(object, parts);
   if (parts.antiAlias) KelDictPutBool(doc, object, atoms::AntiAlias, true);
   return object;
 }

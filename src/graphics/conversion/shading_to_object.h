@@ -7,8 +7,8 @@
 
 namespace tovk {
 
-/* An indirect dictionary, or for a mesh a stream, in `doc`. Raises err::internal for a paint that is no
- * shading, or whose color space PDF cannot express. */
+/* Returns a new indirect object in `doc`: a stream for a mesh, else a dictionary. Raises err::internal for a
+ * paint that is no shading, or whose color space PDF cannot express. */
 KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint);
 
 }  // namespace tovk

@@ -44,7 +44,7 @@ CQELOPI readOPI(KelObj stream) {
 
 /* ---- What all kinds have ---- */
 
-Resource<ImageXObject> ImageXObject::create(KelObj stream) {
+Resource<ImageXObject> ImageXObjectCreate(KelObj stream) {
   if (isImageMask(stream)) return makeResource<ImageMaskXObject>(stream);
   return makeResource<ColorImageXObject>(stream);
 }
@@ -195,6 +195,8 @@ ImageMaskXObject::ImageMaskXObject(KelObj stream) : ImageXObject(stream, Role::m
   isOpacity = true;
   attachSamples(imageParts());
 }
+
+Resource<SoftMaskImage> SoftMaskImageCreate(KelObj stream) { return makeResource<SoftMaskImage>(stream); }
 
 SoftMaskImage::SoftMaskImage(KelObj stream) : ImageXObject(stream, Role::mask) {
   require(geometry.components == 1 && !(colorSpace && colorSpace->Family() == atoms::Indexed), err::badImage);

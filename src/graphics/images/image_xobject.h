@@ -9,12 +9,16 @@
 
 namespace tovk {
 
+class ImageXObject;
+
+/* Builds an ImageMaskXObject or a ColorImageXObject. Raises badImage, badColorSpace, numberTooSmall or a type
+ * error. */
+Resource<ImageXObject> ImageXObjectCreate(KelObj stream);
+
 class ImageXObject : public CachedRes, public Image {
  public:
   static constexpr BXAtom kind = atoms::I;
-  /* An ImageMaskXObject or a ColorImageXObject. Raises badImage, badColorSpace, numberTooSmall or a type
-   * error. */
-  static Resource<ImageXObject> create(KelObj stream);
+  static constexpr auto create = ImageXObjectCreate;
 
   size_t memorySize() const override;
   IOStm OpenDataStream() const override { return layout_.open(); }
@@ -49,10 +53,15 @@ class ImageMaskXObject final : public ImageXObject {
   explicit ImageMaskXObject(KelObj stream);
 };
 
+class SoftMaskImage;
+
+/* Builds the mask from the stream that the SMask entry of an image refers to. */
+Resource<SoftMaskImage> SoftMaskImageCreate(KelObj stream);
+
 class SoftMaskImage final : public ImageXObject {
  public:
   static constexpr BXAtom kind = atoms::S;
-  static Resource<SoftMaskImage> create(KelObj stream) { return makeResource<SoftMaskImage>(stream); }
+  static constexpr auto create = SoftMaskImageCreate;
 
   explicit SoftMaskImage(KelObj stream);
   explicit SoftMaskImage(const ImageSourceLayout& colors);

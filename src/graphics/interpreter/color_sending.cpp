@@ -15,17 +15,11 @@ struct Replacement {
   bool ofBlack = true;
 };
 
-CQELColorSpace plainCMYKSpace() {
-  CQELColorSpace& space = colorState().plainCMYKSpace;
-  if (!space) space = QELNewBaseColorSpace(qel::ColorSpace::cmyk, calibratedSpaceFlags);
-  return space;
-}
-
 /* Returns the space in which a solid color goes to the port. DeviceCMYK becomes a space without an
  * overprint mode of its own, so that the port's mode applies. DeviceRGB becomes a space that holds the
  * black generation and undercolor removal of the graphics state. */
 CQELColorSpace paintSpaceOf(const ColorSpace& space, const IEGStateRec& state) {
-  if (space.Family() == atoms::DeviceCMYK) return plainCMYKSpace();
+  if (space.Family() == atoms::DeviceCMYK) return colorState().spaces.GetDeviceSpace(qel::ColorSpace::cmyk);
   if (space.Family() == atoms::DeviceRGB && !state.patternCell && !state.inGlyph &&
       (state.undercolorRemoval || state.blackGeneration))
     return QELNewUcrBgColorSpace(functionOf(state.undercolorRemoval), functionOf(state.blackGeneration));

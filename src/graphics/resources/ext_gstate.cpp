@@ -30,6 +30,16 @@ constexpr std::pair<BXAtom, BlendMode> blendModes[] = {{atoms::Color, BlendMode:
                                                        {atoms::Screen, BlendMode::screen},
                                                        {atoms::SoftLight, BlendMode::softLight}};
 
+/* Returns the blend mode with this name; empty for an unknown name. */
+std::optional<BlendMode> BlendModeFromAtom(BXAtom name) {
+  for (const auto& [known, mode] : blendModes)
+    if (known == name) return mode;
+  return std::nullopt;
+}
+
+/* As BlendModeFromAtom, but an unknown name gives Normal. */
+BlendMode BlendModeValidate(BXAtom name) { return BlendModeFromAtom(name).value_or(BlendMode::normal); }
+
 constexpr float noLimit = std::numeric_limits<float>::max();
 
 float numberWithin(KelObj value, float low, float high) {
@@ -163,21 +173,15 @@ static_assert(std::size(keyNames) == EGState::undercolorRemoval + 1);
 
 }  // namespace
 
-std::optional<BlendMode> BlendModeFromAtom(BXAtom name) {
-  for (const auto& [known, mode] : blendModes)
-    if (known == name) return mode;
-  return std::nullopt;
-}
-
 BlendMode EffectiveBlendMode(KelObj entry) {
   constexpr int32_t mostNames = 10;
-  if (!isArray(entry)) return BlendModeFromAtom(KelNameValue(entry)).value_or(BlendMode::normal);
+  if (!isArray(entry)) return BlendModeValidate(KelNameValue(entry));
   for (int32_t i = 0; i < std::min(KelArrayLength(entry), mostNames); ++i)
     if (const auto mode = BlendModeFromAtom(KelNameValue(KelArrayGet(entry, i)))) return *mode;
   return BlendMode::normal;
 }
 
-Resource<EGState> EGState::create(KelObj dict) {
+Resource<EGState> EGStateResCreate(KelObj dict) {
   const KelObj type = KelDictGet(dict, atoms::Type);
   expect(isNull(type) || isName(type, atoms::ExtGState), err::wrongOperandType);
   const Resource<EGState> made = makeResource<EGState>();
@@ -187,7 +191,7 @@ Resource<EGState> EGState::create(KelObj dict) {
       value = KelDictGet(dict, keyNames[key].olderName);
     if (isNull(value)) continue;
     const BXErrorCode error = unlessDamaged([&] {
-      if (readValue(static_cast<Key>(key), value, *made)) made->present |= 1u << key;
+      if (readValue(static_cast<EGState::Key>(key), value, *made)) made->present |= 1u << key;
     });
     if (error) reportDamage(error);
   }

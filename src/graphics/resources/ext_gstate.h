@@ -5,11 +5,16 @@
 
 namespace tovk {
 
+class EGState;
+
+/* Reads an ExtGState dictionary. While content runs, an invalid entry is reported and counts as missing; at
+ * any other time it raises. */
+Resource<EGState> EGStateResCreate(KelObj dict);
+
 class EGState : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::ExtGState;
-  /* While content runs, an entry with a fault is reported and counts as missing. */
-  static Resource<EGState> create(KelObj dict);
+  static constexpr auto create = EGStateResCreate;
   size_t memorySize() const override { return sizeof(EGState); }
 
   enum Key {
@@ -47,8 +52,6 @@ class EGState : public CachedRes {
   KelObj softMaskDict = {};
 };
 
-/* Returns the blend mode with this name; empty for an unknown name. */
-std::optional<graphics::BlendMode> BlendModeFromAtom(BXAtom name);
 /* Returns the blend mode of a BM entry: a name, or the first known name in an array. Defaults to Normal. */
 graphics::BlendMode EffectiveBlendMode(KelObj entry);
 

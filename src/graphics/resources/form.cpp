@@ -11,7 +11,7 @@ void checkFormType(KelObj stream) {
   expect(isNull(type) || asNumber(type) == 1.0, err::unsupportedFormType);
 }
 
-Resource<Form> Form::create(KelObj stream) {
+Resource<Form> FormResCreate(KelObj stream) {
   require(isStream(stream), err::wrongContentsType);
   checkFormType(stream);
   Resource<Form> form = makeResource<Form>();

@@ -7,10 +7,15 @@
 
 namespace tovk {
 
+class Form;
+
+/* Reads the dictionary of a form XObject. Raises when `stream` is no stream or has no valid BBox. */
+Resource<Form> FormResCreate(KelObj stream);
+
 class Form : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::Form;
-  static Resource<Form> create(KelObj stream);
+  static constexpr auto create = FormResCreate;
   size_t memorySize() const override { return typicalSize + parser->content().memorySize(); }
 
   graphics::Matrix matrix; /* may be singular: nothing is painted then */

@@ -11,6 +11,7 @@ namespace tovk {
 namespace {
 
 enum HalftoneType {
+  nameOnly = 0, /* no HalftoneType entry */
   spotScreen = 1,
   perColorant = 5,
   thresholdArray = 6,
@@ -20,38 +21,55 @@ enum HalftoneType {
 
 int positiveEntry(KelObj dict, BXAtom key) { return KelIntegerValuePositive(KelDictGet(dict, key)); }
 
-void setDefaultScreen(qel::Halftone& halftone) {
-  halftone.frequency = 40;
-  halftone.angle = 60;
+CQELHalftone newHalftone(int type) {
+  const CQELHalftone halftone = TAVMake<qel::Halftone>();
+  halftone->type = type;
+  return halftone;
 }
 
-void readSpotScreen(KelObj dict, qel::Halftone& halftone) {
-  halftone.frequency = KelFloatValue(KelDictGet(dict, atoms::Frequency));
-  require(halftone.frequency >= 0, err::numberOutOfRange);
-  halftone.angle = KelFloatValue(KelDictGet(dict, atoms::Angle));
-  halftone.accurateScreens = KelDictGetBool(dict, atoms::AccurateScreens);
+/* The screen that stands for a halftone which is given only by its name. */
+CQELHalftone newDefaultHalftone() {
+  const CQELHalftone halftone = newHalftone(spotScreen);
+  halftone->frequency = 40;
+  halftone->angle = 60;
+  return halftone;
+}
+
+CQELHalftone QELNewHalftoneType1(KelObj dict) {
+  const CQELHalftone halftone = newHalftone(spotScreen);
+  halftone->frequency = KelFloatValue(KelDictGet(dict, atoms::Frequency));
+  require(halftone->frequency >= 0, err::numberOutOfRange);
+  halftone->angle = KelFloatValue(KelDictGet(dict, atoms::Angle));
+  halftone->accurateScreens = KelDictGetBool(dict, atoms::AccurateScreens);
   const Resource<Function> spot(KelDictGet(dict, atoms::SpotFunction));
-  halftone.spot = spot->function;
-  if (spot->name != BXAtomNull) halftone.name = atomText(spot->name).data();
+  halftone->spot = spot->function;
+  if (spot->name != BXAtomNull) halftone->name = atomText(spot->name).data();
+  return halftone;
 }
 
+/* Reads the halftone of one colorant of a type 5 halftone. It must not be of type 5 itself. */
 CQELHalftone readComponent(KelObj object) {
   require(HalftoneTypeOf(object) != perColorant, err::wrongOperandType);
   return Resource<Halftone>(object)->halftone;
 }
 
-void readColorants(KelObj dict, qel::Halftone& halftone) {
-  halftone.standard = readComponent(KelDictGet(dict, atoms::Default));
+CQELHalftone QELNewHalftoneType5(KelObj dict) {
+  const CQELHalftone halftone = newHalftone(perColorant);
+  halftone->standard = readComponent(KelDictGet(dict, atoms::Default));
   for (const KelDictItem& item : KelDictItems(dict)) {
     const BXAtom key = KelNameValue(KelNameFromKey(KelObjGetDoc(dict), item.key));
     const bool isColorant = key != atoms::Type && key != atoms::Default && key != atoms::HalftoneType &&
                             key != atoms::HalftoneName;
     if (isColorant && !isNull(item.value))
-      halftone.colorants.emplace_back(atomText(key).data(), readComponent(item.value));
+      halftone->colorants.emplace_back(atomText(key).data(), readComponent(item.value));
   }
+  return halftone;
 }
 
-void readThresholds(KelObj stream, qel::Halftone& halftone) {
+/* Makes a halftone of type 6, 10 or 16. */
+CQELHalftone newThresholdHalftone(KelObj stream, int type) {
+  const CQELHalftone made = newHalftone(type);
+  qel::Halftone& halftone = *made;
   const bool squares = halftone.type == twoSquares;
   halftone.width = positiveEntry(stream, squares ? atoms::Xsquare : atoms::Width);
   halftone.height = positiveEntry(stream, squares ? atoms::Ysquare : atoms::Height);
@@ -63,9 +81,21 @@ void readThresholds(KelObj stream, qel::Halftone& halftone) {
     size = (size + static_cast<uint64_t>(halftone.secondWidth) * halftone.secondHeight) * sizeof(uint16_t);
   }
   require(size <= limits::halftoneThresholds, err::invalidHalftone);
-  const Vector<uint8_t> data = ReadDecodedData(stream, size);
-  require(data.size() == size, err::invalidHalftone);
-  halftone.thresholds = sharedCopy(data);
+  halftone.thresholds = KelStreamToTAVDataStore(stream, size);
+  require(halftone.thresholds.size() == size, err::invalidHalftone);
+  return made;
+}
+
+CQELHalftone newHalftoneOfType(KelObj object, int type) {
+  switch (type) {
+    case nameOnly: return newDefaultHalftone();
+    case spotScreen: return QELNewHalftoneType1(object);
+    case perColorant: return QELNewHalftoneType5(object);
+    case thresholdArray:
+    case twoSquares:
+    case twoRectangles: return newThresholdHalftone(object, type);
+    default: BXRaise(err::wrongOperandType);
+  }
 }
 
 }  // namespace
@@ -75,28 +105,16 @@ int32_t HalftoneTypeOf(KelObj object) {
   return isNull(type) ? 0 : KelIntegerValuePositive(type);
 }
 
-Resource<Halftone> Halftone::create(KelObj object) {
-  const CQELHalftone made = TAVMake<qel::Halftone>();
+Resource<Halftone> HalftoneResCreate(KelObj object) {
+  const int32_t type = HalftoneTypeOf(object);
+  const CQELHalftone made = newHalftoneOfType(object, type);
   if (isName(object, atoms::Default)) made->halftoneName = "Default";
   if (const KelObj name = entryOf(object, atoms::HalftoneName, KelTypeString); !isNull(name))
     made->halftoneName = String(stringBytes(name)).c_str();
+  require(type != nameOnly || made->halftoneName.text(), err::invalidHalftone);
 
-  const int32_t type = HalftoneTypeOf(object);
-  made->type = type == 0 ? spotScreen : type;
-  switch (type) {
-    case 0:
-      require(made->halftoneName.text(), err::invalidHalftone);
-      setDefaultScreen(*made);
-      break;
-    case spotScreen: readSpotScreen(object, *made); break;
-    case perColorant: readColorants(object, *made); break;
-    case thresholdArray:
-    case twoSquares:
-    case twoRectangles: readThresholds(object, *made); break;
-    default: BXRaise(err::wrongOperandType);
-  }
   const KelObj transfer = entryOf(object, atoms::TransferFunction);
-  if (type != 0 && type != perColorant && !isNull(transfer))
+  if (type != nameOnly && type != perColorant && !isNull(transfer))
     made->transfer = readTransferFunction(transfer)->function;
   return makeResource<Halftone>(made);
 }

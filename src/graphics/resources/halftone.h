@@ -6,11 +6,16 @@
 
 namespace tovk {
 
+class Halftone;
+
+/* Builds a halftone from a dictionary or stream of HalftoneType 1, 5, 6, 10 or 16, or from the name Default.
+ */
+Resource<Halftone> HalftoneResCreate(KelObj object);
+
 class Halftone : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::Halftone;
-  /* From a dictionary or stream of type 1, 5, 6, 10 or 16, or the name Default. */
-  static Resource<Halftone> create(KelObj object);
+  static constexpr auto create = HalftoneResCreate;
 
   explicit Halftone(CQELHalftone made) : halftone(std::move(made)) { SetContainer(halftone.get()); }
   size_t memorySize() const override { return typicalSize + halftone->thresholds.size(); }

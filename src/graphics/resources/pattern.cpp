@@ -57,7 +57,7 @@ Resource<BXPatternPrototype> ShadingPatternResCreate(KelObj dict) {
 
 }  // namespace
 
-Resource<BXPatternPrototype> BXPatternPrototype::create(KelObj object, IPMachine& machine) {
+Resource<BXPatternPrototype> PatternResCreate(KelObj object, IPMachine& machine) {
   const KelObj type = KelDictGet(object, atoms::Type);
   expect(isNull(type) || isName(type, atoms::Pattern), err::wrongOperandType);
   switch (KelIntegerValue(KelDictGet(object, atoms::PatternType))) {
@@ -104,7 +104,7 @@ Resource<MadePattern> MadePattern::of(KelObj object, IPMachine& machine) {
   return Resource<MadePattern>::inContext(&machine.context(), object, machine);
 }
 
-Resource<MadePattern> MadePattern::create(KelObj object, IPMachine& machine) {
+Resource<MadePattern> MadePatternResCreate(KelObj object, IPMachine& machine) {
   const Resource<MadePattern> made = makeResource<MadePattern>();
   made->prototype = Resource<BXPatternPrototype>::inContext(&machine.topContext(), object, machine);
   const IEGStateRec& start = *machine.context().startState;

@@ -13,10 +13,16 @@ namespace tovk {
 class IPMachine;
 struct IEGStateRec;
 
+class BXPatternPrototype;
+
+/* Builds the prototype of a tiling or shading pattern. The cell of a tiling pattern is run with the settings
+ * of `machine`. */
+Resource<BXPatternPrototype> PatternResCreate(KelObj object, IPMachine& machine);
+
 class BXPatternPrototype : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::Pattern;
-  static Resource<BXPatternPrototype> create(KelObj object, IPMachine& machine);
+  static constexpr auto create = PatternResCreate;
 
   /* An uncolored pattern takes its color from the operands of scn. */
   virtual bool isUncolored() const { return false; }
@@ -51,12 +57,17 @@ class ShadingPatternPrototype : public BXPatternPrototype {
   Resource<ShadingDict> shading;
 };
 
+class MadePattern;
+
+/* Makes the paint of the pattern `object` for the content stream that `machine` is running. */
+Resource<MadePattern> MadePatternResCreate(KelObj object, IPMachine& machine);
+
 class MadePattern : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::M;
   /* Returns the pattern `object` as the machine's current content uses it, from the cache if possible. */
   static Resource<MadePattern> of(KelObj object, IPMachine& machine);
-  static Resource<MadePattern> create(KelObj object, IPMachine& machine);
+  static constexpr auto create = MadePatternResCreate;
 
   /* Makes the pattern the port's current paint. `underlying` is the space of the color's components; it
    * may be null unless the pattern is uncolored. */

@@ -164,7 +164,7 @@ ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
   if (type != lattice) source.flagBits = positive(atoms::BitsPerFlag);
   require(type == lattice ? verticesPerRow >= 2 : source.flagBits > 1 && isSampleWidth(source.flagBits, 8),
           err::numberOutOfRange);
-  source.data = sharedCopy(ReadDecodedData(stream, limits::meshData));
+  source.data = KelStreamToTAVDataStore(stream, limits::meshData);
   const int plainType = type == bicubicCoons ? coons : type == bicubicTensor ? tensor : type;
   return QELNewMeshShadingServer(std::move(info), static_cast<qel::MeshShading::Kind>(plainType),
                                  std::move(source), verticesPerRow);
@@ -204,7 +204,7 @@ size_t ShadingDict::memorySize() const {
   return colorRamp + (mesh ? mesh->source.data.size() : 0);
 }
 
-Resource<ShadingDict> ShadingDict::create(KelObj object) {
+Resource<ShadingDict> ShadingResCreate(KelObj object) {
   const int type = KelIntegerValuePositive(KelDictGet(object, atoms::ShadingType));
   require(type <= bicubicTensor, err::wrongOperandType);
   const Resource<ColorSpace> colorSpace(KelDictGet(object, atoms::ColorSpace));

@@ -5,11 +5,15 @@
 
 namespace tovk {
 
+class ShadingDict;
+
+/* Builds a shading of ShadingType 1 to 7. The nonstandard types 8 and 9 are read as 6 and 7. */
+Resource<ShadingDict> ShadingResCreate(KelObj object);
+
 class ShadingDict : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::Shading;
-  /* Types 1 to 7; 8 and 9 are read as 6 and 7. */
-  static Resource<ShadingDict> create(KelObj object);
+  static constexpr auto create = ShadingResCreate;
 
   ShadingDict(TAVRef<qel::Shading> paint, Resource<ColorSpace> colorSpace);
   size_t memorySize() const override;

@@ -85,7 +85,7 @@ Resource<SoftMask> SoftMask::of(KelObj dict, IPMachine& machine) {
   return Resource<SoftMask>::inContext(&machine.topContext(), dict, machine);
 }
 
-Resource<SoftMask> SoftMask::create(KelObj dict, IPMachine& machine) {
+Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
   check(isDict(dict));
   const KelObj type = KelDictGet(dict, atoms::Type);
   expect(isNull(type) || isName(type, atoms::Mask), err::invalidSoftMask);

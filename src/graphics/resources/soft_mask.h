@@ -10,11 +10,18 @@ namespace tovk {
 
 class IPMachine;
 
+class SoftMask;
+
+/* Builds a mask from a soft-mask dictionary. Its group is run with the settings of `machine`. Raises
+ * err::invalidSoftMask. */
+Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine);
+
 class SoftMask : public CachedRes {
  public:
   static constexpr BXAtom kind = atoms::SMask;
+  /* Returns the mask of `dict` for the current run of `machine`, from the cache if possible. */
   static Resource<SoftMask> of(KelObj dict, IPMachine& machine);
-  static Resource<SoftMask> create(KelObj dict, IPMachine& machine);
+  static constexpr auto create = SoftMaskResCreate;
 
   explicit SoftMask(TAVRef<qel::SoftMaskPaint> paint);
   size_t memorySize() const override;
