@@ -183,7 +183,7 @@ class ListeningPrinter : public PrintPort {
   Type GetPortType() const override { return postScript; }
   void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override {
     const auto& info =
-        static_cast<VYSDict&>(*static_cast<graphics::Dictionary&>(*properties).get(tag)->object);
+        static_cast<VYSDict&>(*static_cast<graphics::Dictionary&>(*properties).Get(tag)->object);
     heard += "<" + static_cast<VYSString&>(*info.Get("GroupType")).value;
   }
   void EndGroup(const CTAVStringAtom&) override { heard += ">"; }
