@@ -49,7 +49,7 @@ int main() {
       if (!letter) ink[(size_t{y} * width + x) / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
     }
 
-  DCTEncodeParams jpeg;
+  DCTParams jpeg;
   jpeg.width = width;
   jpeg.height = height;
   jpeg.components = 3;
@@ -57,7 +57,7 @@ int main() {
   report(
       "JPEG", color, [&](IOStm target) { return DCTEncodeFilterNew(std::move(target), true, jpeg); },
       [](IOStm source) { return DCTDecodeFilterNew(std::move(source)); });
-  CCITTFormat fax;
+  CCITTFaxParams fax;
   fax.k = -1;
   fax.columns = width;
   report(
@@ -68,5 +68,5 @@ int main() {
   jbig2.height = height;
   report(
       "JBIG2", ink, [&](IOStm target) { return JBIG2EncodeFilterNew(std::move(target), true, jbig2); },
-      [](IOStm source) { return JBIG2DecodeFilterNew(std::move(source), toTheEnd, nullptr); });
+      [](IOStm source) { return JBIG2DecodeFilterNew(std::move(source)); });
 }

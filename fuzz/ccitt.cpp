@@ -4,7 +4,7 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size < 2) return 0;
-  tovk::CCITTFormat format;
+  tovk::CCITTFaxParams format;
   format.k = data[0] % 3 - 1;
   format.endOfLine = data[0] & 4;
   format.byteAlign = data[0] & 8;

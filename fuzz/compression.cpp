@@ -8,9 +8,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   decodeAll(data + 6, size - 6, [&](tovk::IOStm source) {
     switch (data[0] % 4) {
       case 0: return tovk::FlateDecodeFilterNew(std::move(source), params);
-      case 1: return tovk::LZWDecodeFilterNew(std::move(source), params, true);
-      case 2: return tovk::LZWDecodeFilterNew(std::move(source), params, false);
-      default: return tovk::PredictorDecodeFilterNew(std::move(source), params);
+      case 1: return tovk::LZWDecodeFilterNew(std::move(source), {params, true});
+      case 2: return tovk::LZWDecodeFilterNew(std::move(source), {params, false});
+      default: return tovk::PredictorNew(std::move(source), params);
     }
   });
   return 0;

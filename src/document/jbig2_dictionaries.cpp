@@ -16,13 +16,14 @@ namespace tovk {
 
 namespace {
 
+/* Globals streams of more bytes than this are left to the next optimizing save. */
 constexpr int32_t largeStream = 300000;
 
+/* The key that marks an image whose optimization is left to the next optimizing save. */
 BXAtom postponed() { return BXAtomFromString("ZMRA_JBIG2Unoptimized"); }
 
 struct SharedImage {
   KelObj image;
-  KelObj params; /* the image's DecodeParms, which holds JBIG2Globals */
   KelObj globals;
 };
 
@@ -30,9 +31,9 @@ struct SharedImage {
  * `found` describes the image. */
 bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isStream(image)) return false;
-  auto only = [](KelObj value) { /* unwraps an array of one element */
-                                 return isArray(value) && KelArrayLength(value) == 1 ? KelArrayGet(value, 0)
-                                                                                     : value;
+  /* Unwraps an array of one element. */
+  auto only = [](KelObj value) {
+    return isArray(value) && KelArrayLength(value) == 1 ? KelArrayGet(value, 0) : value;
   };
   KelObj dict = KelStreamDict(image);
   KelObj subtype = KelDictGet(dict, atoms::Subtype), filter = only(KelDictGet(dict, atoms::Filter));
@@ -40,10 +41,9 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   if (!isName(subtype) || KelNameValue(subtype) != atoms::Image) return false;
   if (!isName(filter) || KelNameValue(filter) != atoms::JBIG2Decode) return false;
   if (!isDict(params)) return false;
-  found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
+  found = {image, KelDictGet(params, atoms::JBIG2Globals)};
   if (!isStream(found.globals) || !KelObjIsIndirect(found.globals)) return false;
-  /* Skip streams whose data is in an external file (F): such data cannot be rewritten to match a shortened
-   * globals stream. */
+  /* Streams whose data is in an external file (F) are left alone. */
   return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
 
@@ -75,7 +75,7 @@ void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step ste
 
 constexpr auto noStep = [](int32_t) {};
 
-Vector<uint8_t> readAll(KelObj stream, uint32_t mode) {
+Vector<uint8_t> JBIG2OptReadStream(KelObj stream, uint32_t mode) {
   Vector<uint8_t> data;
   IOStm collected = BXVectorWriteStmNew(data);
   IOStmCopyBytes(toTheEnd, *KelStreamGetDataStm(stream, mode), collected.get());
@@ -84,19 +84,17 @@ Vector<uint8_t> readAll(KelObj stream, uint32_t mode) {
 }
 
 /* Images grouped by the object number of their JBIG2Globals stream. */
-class Groups {
+class JBIG2GlobalsOptimizer {
  public:
-  void add(const SharedImage& image) {
-    Vector<SharedImage>& group = groups_[KelObjGetID(image.globals)];
-    auto same = [&](const SharedImage& other) { return KelObjEqual(other.image, image.image); };
-    if (std::ranges::none_of(group, same)) group.push_back(image);
+  void JBIG2OptAddImage(const SharedImage& image) {
+    if (added_.insert(KelObjGetID(image.image)).second) groups_[KelObjGetID(image.globals)].push_back(image);
   }
 
   size_t size() const { return groups_.size(); }
 
   /* Gives each group a shorter JBIG2Globals stream where possible. Calls `step` before each group. */
   template <class Step>
-  void optimize(PDDoc doc, Step step) {
+  void JBIG2OptOptimizeAll(PDDoc doc, Step step) {
     for (const auto& group : groups_) {
       step();
       unlessDamaged([&] { shorten(PDDocGetKelDoc(doc), group.second); });
@@ -106,16 +104,31 @@ class Groups {
  private:
   static void shorten(KelDoc doc, const Vector<SharedImage>& group) {
     Vector<Vector<uint8_t>> images;
-    for (const SharedImage& image : group) images.push_back(readAll(image.image, KelStmModeDecrypted));
-    const Vector<uint8_t> globals = readAll(group[0].globals, KelStmModeDecoded);
+    for (const SharedImage& image : group)
+      images.push_back(JBIG2OptReadStream(image.image, KelStmModeDecrypted));
+    const Vector<uint8_t> globals = JBIG2OptReadStream(group[0].globals, KelStmModeDecoded);
     std::optional<Vector<uint8_t>> shorter = JBIG2OptOptimizeGroup(globals, images);
     if (!shorter || shorter->size() >= globals.size()) return;
     KelObj stream = KelNewStreamInternal(doc, BXVectorReadStmNew(std::move(*shorter)), 0, false, kelNullObj,
                                          kelNullObj, -1, false);
-    for (const SharedImage& image : group) KelDictPut(image.params, atoms::JBIG2Globals, stream);
+    for (const SharedImage& image : group) JBIG2OptWriteImage(doc, image.image, stream);
+  }
+
+  /* Points the image to `globals`. It gets a DecodeParms of its own, since it may share the old one with
+   * images that need other symbols. */
+  static void JBIG2OptWriteImage(KelDoc doc, KelObj image, KelObj globals) {
+    KelObj dict = KelStreamDict(image), params = KelNewDict(doc, false, 1);
+    KelDictPut(params, atoms::JBIG2Globals, globals);
+    if (isArray(KelDictGet(dict, atoms::DecodeParms))) {
+      KelObj array = KelNewArray(doc, false, 1);
+      KelArrayPut(array, 0, params);
+      params = array;
+    }
+    KelDictPut(dict, atoms::DecodeParms, params);
   }
 
   Map<int32_t, Vector<SharedImage>> groups_;
+  HashSet<int32_t> added_; /* the object numbers of all images */
 };
 
 struct DocHold {
@@ -134,7 +147,7 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
   const int32_t pages = PDDocGetNumPages(doc);
   ProgressScope progress(monitor, monitorData, 2 * pages);
   progress.text("Optimizing JBIG2 Dictionaries");
-  Groups groups;
+  JBIG2GlobalsOptimizer groups;
   const BXAtom mark = postponed();
   auto step = [&](int32_t value) {
     progress.step(value);
@@ -144,10 +157,11 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
     if (!isBoolean(marked) || !KelBooleanValue(marked)) return;
     KelDictPut(dict, mark, KelNewBoolean(PDDocGetKelDoc(doc), false, false));
-    groups.add(image);
+    groups.JBIG2OptAddImage(image);
   });
   int32_t done = 0;
-  groups.optimize(doc, [&] { step(pages + done++ * pages / static_cast<int32_t>(groups.size())); });
+  groups.JBIG2OptOptimizeAll(doc,
+                             [&] { step(pages + done++ * pages / static_cast<int32_t>(groups.size())); });
 }
 
 void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* only, int32_t first,
@@ -160,15 +174,15 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
   }
   require(wholeDocument || (first >= 0 && first <= last && last < pages));
   DocHold hold(doc);
-  Groups groups;
+  JBIG2GlobalsOptimizer groups;
   forEachImage(doc, first, last, 101, noStep, [&](const SharedImage& image) {
     if (only && std::ranges::find(*only, KelObjGetID(image.globals)) == only->end()) return;
     if (KelStreamLength(image.globals) > largeStream)
       KelDictPut(KelStreamDict(image.image), postponed(), KelNewBoolean(PDDocGetKelDoc(doc), false, true));
     else
-      groups.add(image);
+      groups.JBIG2OptAddImage(image);
   });
-  groups.optimize(doc, [] {});
+  groups.JBIG2OptOptimizeAll(doc, [] {});
 }
 
 Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last) {

@@ -1,3 +1,4 @@
+/* The ASCII85Decode filter and its encoder: four bytes are five digits of base 85, or "z" if all are 0. */
 #include <algorithm>
 
 #include "filters/filter_stream.h"
@@ -20,12 +21,12 @@ class ASCII85Decoder final : public DecodeFilter {
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     size_t count = 0;
-    while (!over_ && count + 4 <= room) count += static_cast<size_t>(DecodeGroup(data + count));
+    while (!over_ && count + 4 <= room) count += static_cast<size_t>(decodeGroup(data + count));
     return count;
   }
 
   /* Decodes up to five digits into up to four bytes, and returns how many. */
-  int DecodeGroup(uint8_t* data) {
+  int decodeGroup(uint8_t* data) {
     uint64_t value = 0;
     int digits = 0;
     while (digits < 5) {
@@ -39,7 +40,7 @@ class ASCII85Decoder final : public DecodeFilter {
         putBytes(data, 0, 4);
         return 4;
       } else {
-        End(c);
+        endAt(c);
         break;
       }
     }
@@ -53,7 +54,8 @@ class ASCII85Decoder final : public DecodeFilter {
     return digits - 1;
   }
 
-  void End(int c) {
+  /* Ends the data at `c`, which is no digit. Only "~>" and the end of the source are proper ends. */
+  void endAt(int c) {
     over_ = true;
     if (c == '~' && source->GetByte() == '>') return;
     if (c >= 0 && !(c == '~' && source->ended)) broken = true;
@@ -75,28 +77,28 @@ class ASCII85Encoder final : public EncodeFilter {
         target->PutByte('\n');
         column_ = 0;
       }
-      uint32_t value = Value(data + i, 4);
+      uint32_t value = groupValue(data + i, 4);
       if (value == 0) {
         target->PutByte('z');
         ++column_;
       } else {
-        PutDigits(value, 5);
+        putDigits(value, 5);
         column_ += 5;
       }
     }
     return whole;
   }
   void EncodeEnd(const uint8_t* data, size_t count) override {
-    if (count > 0) PutDigits(Value(data, count), count + 1);
+    if (count > 0) putDigits(groupValue(data, count), count + 1);
     if (endMark_) target->Write("~>", 2);
   }
 
-  static uint32_t Value(const uint8_t* data, size_t count) {
+  static uint32_t groupValue(const uint8_t* data, size_t count) {
     uint32_t value = 0;
     for (size_t i = 0; i < 4; ++i) value = value << 8 | (i < count ? data[i] : 0u);
     return value;
   }
-  void PutDigits(uint32_t value, size_t count) {
+  void putDigits(uint32_t value, size_t count) {
     char digits[5];
     for (int i = 4; i >= 0; --i, value /= 85) digits[i] = static_cast<char>('!' + value % 85);
     target->Write(digits, count);

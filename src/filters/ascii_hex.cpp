@@ -1,3 +1,4 @@
+/* The ASCIIHexDecode filter and its encoder. */
 #include <algorithm>
 
 #include "filters/filter_stream.h"
@@ -17,15 +18,15 @@ class ASCIIHexDecoder final : public DecodeFilter {
   size_t Decode(uint8_t* data, size_t room) override {
     size_t count = 0;
     while (!over_ && count < room) {
-      int high = NextDigit();
-      int low = high < 0 ? -1 : NextDigit();
+      int high = nextDigit();
+      int low = high < 0 ? -1 : nextDigit();
       if (high >= 0 && !broken) data[count++] = static_cast<uint8_t>(high << 4 | std::max(low, 0));
     }
     return count;
   }
 
   /* Returns -1 at the end of the data. */
-  int NextDigit() {
+  int nextDigit() {
     int c;
     do c = source->GetByte();
     while (isSpace(c) && c != '\v');

@@ -5,41 +5,41 @@
 
 namespace tovk {
 
-/* Reads a few bytes ahead, no more than the stream can Unget; GiveBack returns the unused whole bytes to
- * the stream. */
+/* Reads a few bytes ahead, but never more than the stream can take back with Unget. */
 class BitReader {
  public:
   explicit BitReader(BXStmRec& source) : source_(source) {}
 
   /* The next `count` bits (up to 32) without consuming them. Past the end of the data they are zeros. */
-  uint32_t Peek(int count) {
-    while (valid_ < count) Load();
+  uint32_t peek(int count) {
+    while (valid_ < count) load();
     return static_cast<uint32_t>(bits_ >> (valid_ - count)) &
            static_cast<uint32_t>((uint64_t{1} << count) - 1);
   }
-  void Drop(int count) { valid_ -= count; }
-  uint32_t Take(int count) {
-    uint32_t value = Peek(count);
-    Drop(count);
+  void drop(int count) { valid_ -= count; }
+  uint32_t take(int count) {
+    uint32_t value = peek(count);
+    drop(count);
     return value;
   }
-  void AlignToByte() { valid_ -= valid_ & 7; }
+  void alignToByte() { valid_ -= valid_ & 7; }
 
   /* Whether bits past the end of the data were consumed. */
-  bool PastEnd() const { return valid_ < padding_; }
+  bool pastEnd() const { return valid_ < padding_; }
   /* Whether all bits of the data were consumed. */
-  bool AtEnd() {
-    Peek(1);
+  bool atEnd() {
+    peek(1);
     return valid_ <= padding_;
   }
-  /* Positions the source after the byte that holds the last bit consumed. */
-  void GiveBack() {
-    for (valid_ -= padding_; valid_ >= 8; valid_ -= 8) source_.Unget();
-    valid_ = padding_ = 0;
+  /* Returns the bytes that were read ahead to the source, which then stands after the byte that holds the
+   * last bit consumed. */
+  friend void BitReaderGiveBack(BitReader& in) {
+    for (in.valid_ -= in.padding_; in.valid_ >= 8; in.valid_ -= 8) in.source_.Unget();
+    in.valid_ = in.padding_ = 0;
   }
 
  private:
-  void Load() {
+  void load() {
     int byte = source_.GetByte();
     if (byte < 0) padding_ += 8;
     bits_ = bits_ << 8 | (byte < 0 ? 0 : static_cast<uint64_t>(byte));
@@ -57,15 +57,16 @@ class BitWriter {
   explicit BitWriter(BXStmRec& target) : target_(target) {}
 
   /* Appends the low `count` bits (up to 32) of `value`. */
-  void Put(uint32_t value, int count) {
-    bits_ = bits_ << count | (value & ((uint64_t{1} << count) - 1));
-    for (valid_ += count; valid_ >= 8;) target_.PutByte(static_cast<uint8_t>(bits_ >> (valid_ -= 8)));
+  friend void BitWriterPutBits(BitWriter& out, uint32_t value, int count) {
+    out.bits_ = out.bits_ << count | (value & ((uint64_t{1} << count) - 1));
+    for (out.valid_ += count; out.valid_ >= 8;)
+      out.target_.PutByte(static_cast<uint8_t>(out.bits_ >> (out.valid_ -= 8)));
   }
   /* The number of bits in the unfinished last byte. */
-  int BitsPending() const { return valid_; }
-  /* Fills the last byte with zeros. */
-  void AlignToByte() {
-    if (valid_) Put(0, 8 - valid_);
+  int bitsPending() const { return valid_; }
+  /* Fills an unfinished last byte with zeros, and writes it. */
+  friend void BitWriterFlush(BitWriter& out) {
+    if (out.valid_) BitWriterPutBits(out, 0, 8 - out.valid_);
   }
 
  private:

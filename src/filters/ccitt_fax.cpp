@@ -1,3 +1,4 @@
+/* The CCITTFaxDecode filter and its encoder: streams around the row coders of codecs/ccitt.h. */
 #include <algorithm>
 
 #include "filters/filter_stream.h"
@@ -8,7 +9,7 @@ namespace {
 
 class CCITTFaxDecoder final : public DecodeFilter {
  public:
-  CCITTFaxDecoder(IOStm source, const CCITTFormat& format)
+  CCITTFaxDecoder(IOStm source, const CCITTFaxParams& format)
       : DecodeFilter(std::move(source), std::max(usualBuffer, format.rowBytes())),
         rowBytes_(format.rowBytes()),
         decoder_(format, *this->source) {}
@@ -34,7 +35,7 @@ class CCITTFaxDecoder final : public DecodeFilter {
 
 class CCITTFaxEncoder final : public EncodeFilter {
  public:
-  CCITTFaxEncoder(IOStm target, bool finishTarget, const CCITTFormat& format)
+  CCITTFaxEncoder(IOStm target, bool finishTarget, const CCITTFaxParams& format)
       : EncodeFilter(std::move(target), finishTarget, std::max(usualBuffer, format.rowBytes())),
         rowBytes_(format.rowBytes()),
         encoder_(format, *this->target) {}
@@ -57,12 +58,12 @@ class CCITTFaxEncoder final : public EncodeFilter {
 
 }  // namespace
 
-IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFormat& format) {
+IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFaxParams& format) {
   format.check();
   return makeStream<CCITTFaxDecoder>(std::move(source), format);
 }
 
-IOStm CCITTFaxEncodeFilterNew(IOStm target, bool finishTarget, const CCITTFormat& format) {
+IOStm CCITTFaxEncodeFilterNew(IOStm target, bool finishTarget, const CCITTFaxParams& format) {
   format.check();
   return makeStream<CCITTFaxEncoder>(std::move(target), finishTarget, format);
 }

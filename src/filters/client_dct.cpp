@@ -14,7 +14,7 @@ DCTDecodeInfoRec recordOf(const DCTDecodeInfo& info) {
   record.width = info.width;
   record.height = info.height;
   record.components = info.components;
-  record.qFactor = info.coarseness;
+  record.qFactor = info.qFactor;
   record.colorTransform = static_cast<uint32_t>(info.color);
   if (const auto& density = info.notes.density) {
     record.hasDensity = 1;
@@ -25,13 +25,13 @@ DCTDecodeInfoRec recordOf(const DCTDecodeInfo& info) {
   return record;
 }
 
-DCTEncodeParams paramsOf(const DCTEncodeRec& record) {
+DCTParams paramsOf(const DCTEncodeRec& record) {
   require(record.colorTransform <= 2 && record.densityUnit <= 2);
-  DCTEncodeParams params;
+  DCTParams params;
   params.width = record.columns;
   params.height = record.rows;
   params.components = record.colors;
-  params.coarseness = record.qFactor;
+  params.qFactor = record.qFactor;
   std::transform(std::begin(record.hSamples), std::end(record.hSamples), params.h.begin(),
                  [](uint16_t samples) { return static_cast<uint8_t>(samples); });
   std::transform(std::begin(record.vSamples), std::end(record.vSamples), params.v.begin(),

@@ -1,3 +1,4 @@
+/* The DCTDecode filter and its encoder: streams around the JPEG codec of codecs/dct/. */
 #include <algorithm>
 
 #include "filters/codecs/dct/file_writer.h"
@@ -12,10 +13,10 @@ namespace {
 /* Estimates the QFactor that a quantization table was made with: from the last quantizer for a fine table,
  * from the first for a coarse one. The lists hold known pairs of quantizer and QFactor; for other
  * quantizers the QFactor is scaled. */
-float coarsenessOf(const DCTQuantTable& table) {
+float estimateQFactor(const DCTQuantTable& table) {
   struct Known {
     int quantizer;
-    float coarseness;
+    float qFactor;
   };
   constexpr Known byLast[] = {{20, 0.25f}, {1, 0},     {3, 0.025f}, {8, 0.075f}, {12, 0.15f},
                               {31, 0.4f},  {39, 0.5f}, {50, 0.65f}, {59, 0.76f}};
@@ -23,11 +24,11 @@ float coarsenessOf(const DCTQuantTable& table) {
   const int first = table.front(), last = table.back();
   if (last < 64) {
     for (const Known& known : byLast)
-      if (known.quantizer == last) return known.coarseness;
+      if (known.quantizer == last) return known.qFactor;
     return static_cast<float>(last > 11 ? (4 * last + 1) / 3 : last) * 0.009708738f;
   }
   for (const Known& known : byFirst)
-    if (known.quantizer == first) return known.coarseness;
+    if (known.quantizer == first) return known.qFactor;
   return first < 16 ? static_cast<float>(first) * 0.0625f : static_cast<float>(first - 8) * 0.125f;
 }
 
@@ -42,7 +43,7 @@ class DCTDecodeStream final : public DecodeFilter {
   bool open() {
     if (rows_ || broken) return !broken;
     try {
-      decoder_.readHeader();
+      decoder_.DCTDecodeAdvance();
       rows_.emplace(decoder_, color_);
       row_.resize(decoder_.frame.rowBytes());
       taken_ = row_.size();
@@ -60,7 +61,7 @@ class DCTDecodeStream final : public DecodeFilter {
       info.h[i] = frame.components[i].h;
       info.v[i] = frame.components[i].v;
     }
-    info.coarseness = coarsenessOf(decoder_.quantTables[0]);
+    info.qFactor = estimateQFactor(decoder_.quantTables[0]);
     info.notes = decoder_.notes;
     return info;
   }
@@ -71,7 +72,7 @@ class DCTDecodeStream final : public DecodeFilter {
     size_t count = 0;
     while (count < room) {
       if (taken_ == row_.size()) {
-        if (!rows_->next(row_.data())) break;
+        if (!rows_->DCTDecodeNextRow(row_.data())) break;
         taken_ = 0;
       }
       const size_t part = std::min(room - count, row_.size() - taken_);
@@ -102,7 +103,7 @@ auto withCodec(F&& body) {
 
 class DCTEncodeStream final : public EncodeFilter {
  public:
-  DCTEncodeStream(IOStm target, bool finishTarget, const DCTEncodeParams& params)
+  DCTEncodeStream(IOStm target, bool finishTarget, const DCTParams& params)
       : EncodeFilter(std::move(target), finishTarget,
                      std::max(usualBuffer, size_t{params.width} * params.components)),
         rowBytes_(size_t{params.width} * params.components),
@@ -111,12 +112,12 @@ class DCTEncodeStream final : public EncodeFilter {
  private:
   size_t Encode(const uint8_t* data, size_t count) override {
     const size_t whole = count / rowBytes_ * rowBytes_;
-    for (size_t at = 0; at < whole; at += rowBytes_) encoder_.writeRow(data + at);
+    for (size_t at = 0; at < whole; at += rowBytes_) encoder_.DCTEncodeStep(data + at);
     return whole;
   }
   void EncodeEnd(const uint8_t* data, size_t count) override {
     Encode(data, count);
-    require(encoder_.finish(), err::writeError);
+    require(encoder_.DCTEncodeFinish(), err::writeError);
   }
 
   size_t rowBytes_;
@@ -144,18 +145,18 @@ std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream) {
   return filter && filter->open() ? std::optional(filter->info()) : std::nullopt;
 }
 
-IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params) {
+IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTParams& params) {
   return withCodec([&] {
     require(params.width > 0 && params.components > 0, DCTError::badSegment);
     return makeStream<DCTEncodeStream>(std::move(target), finishTarget, params);
   });
 }
 
-void DCTTranscode(BXStmRec& source, BXStmRec& target) {
+void DCTTranscodeStart(BXStmRec& source, BXStmRec& target) {
   withCodec([&] {
     DCTDecoder decoder(source);
-    decoder.readHeader();
-    decoder.decodeCoefficients();
+    decoder.DCTDecodeAdvance();
+    decoder.DCTDecodeForTranscode();
     const DCTColor color = DCTRows::colorOf(decoder, {});
     DCTAssignTables(decoder.frame, color, 1);
     DCTWriteFile(target, decoder.frame, decoder.quantTables, color, {});
@@ -165,7 +166,7 @@ void DCTTranscode(BXStmRec& source, BXStmRec& target) {
 IOStm DCTTranscodeThroughTempFile(IOStm source) {
   File file = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
   IOStm target = BXFileWriteStmNew(file.Get());
-  const BXErrorCode error = attempt([&] { DCTTranscode(*source, *target); });
+  const BXErrorCode error = attempt([&] { DCTTranscodeStart(*source, *target); });
   if (error) BXRaise(error == err::badParameter ? err::fileIO : error);
   target->Finish();
   return BXFileReadStmNew(file);

@@ -7,6 +7,7 @@
 
 namespace tovk {
 
+/* With `endMark`, the two ASCII encoders end their data with ">" or "~>". */
 IOStm ASCIIHexDecodeFilterNew(IOStm source);
 IOStm ASCIIHexEncodeFilterNew(IOStm target, bool finishTarget, bool endMark = true);
 
@@ -28,17 +29,22 @@ struct PredictorParams {
   void check(BXErrorCode code = err::badParameter) const;
 };
 
-IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& params = {});
-IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
-                           int32_t effort = 6);
+/* Returns a filter that applies the predictor to what is written to `stream`, or undoes it in what is read
+ * from `stream`. Finishing the filter finishes `stream`. Without a predictor, returns `stream` itself. */
+IOStm PredictorNew(IOStm stream, const PredictorParams& params);
 
-/* `earlyChange` is the EarlyChange parameter: the code length increases one code early. */
-IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params = {}, bool earlyChange = true);
-IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
-                         bool earlyChange = true);
+struct FlateParams {
+  PredictorParams predictor = {};
+  int32_t effort = 6; /* zlib's compression level, -1 to 9 */
+};
+IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& predictor = {});
+IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const FlateParams& params = {});
 
-/* The predictors as filters of their own, without a compression. */
-IOStm PredictorDecodeFilterNew(IOStm source, const PredictorParams& params);
-IOStm PredictorEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params);
+struct LZWParams {
+  PredictorParams predictor = {};
+  bool earlyChange = true; /* the code length increases one code early */
+};
+IOStm LZWDecodeFilterNew(IOStm source, const LZWParams& params = {});
+IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const LZWParams& params = {});
 
 }  // namespace tovk

@@ -1,3 +1,4 @@
+/* The FlateDecode filter and its encoder, on zlib. */
 #include <zlib.h>
 
 #include <algorithm>
@@ -52,6 +53,7 @@ class FlateDecoder final : public DecodeFilter {
       int result = inflate(&inflate_, Z_NO_FLUSH);
       source->Consume(given - inflate_.avail_in);
       if (result == Z_OK) continue;
+      require(result != Z_MEM_ERROR, err::outOfMemory);
       over_ = true;
       if (result != Z_STREAM_END && inflate_.total_in > 0) broken = true; /* empty input is not an error */
     }
@@ -74,15 +76,15 @@ class FlateEncoder final : public EncodeFilter {
   size_t Encode(const uint8_t* data, size_t count) override {
     deflate_.setInput(data, count);
     size_t given = deflate_.avail_in;
-    Deflate(Z_NO_FLUSH);
+    compress(Z_NO_FLUSH);
     return given;
   }
   void EncodeEnd(const uint8_t*, size_t) override {
     deflate_.setInput(nullptr, 0);
-    Deflate(Z_FINISH);
+    compress(Z_FINISH);
   }
 
-  void Deflate(int flush) {
+  void compress(int flush) {
     uint8_t output[16384];
     do {
       deflate_.setOutput(output, sizeof output);
@@ -96,15 +98,14 @@ class FlateEncoder final : public EncodeFilter {
 
 }  // namespace
 
-IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& params) {
-  params.check();
-  return PredictorDecodeFilterNew(makeStream<FlateDecoder>(std::move(source)), params);
+IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& predictor) {
+  return PredictorNew(makeStream<FlateDecoder>(std::move(source)), predictor);
 }
 
-IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params, int32_t effort) {
-  params.check();
-  IOStm encoder = makeStream<FlateEncoder>(std::move(target), finishTarget, effort);
-  return params.predictor < 2 ? encoder : PredictorEncodeFilterNew(std::move(encoder), true, params);
+IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const FlateParams& params) {
+  params.predictor.check(); /* first, since releasing an encoder writes to its target */
+  return PredictorNew(makeStream<FlateEncoder>(std::move(target), finishTarget, params.effort),
+                      params.predictor);
 }
 
 }  // namespace tovk

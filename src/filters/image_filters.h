@@ -15,13 +15,16 @@ class Decoder;
 struct EncoderOptions;
 }  // namespace jpx
 
-IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFormat& format);
+IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFaxParams& format);
 /* If the last row is incomplete, it is not encoded, and the stream's Finish raises. */
-IOStm CCITTFaxEncodeFilterNew(IOStm target, bool finishTarget, const CCITTFormat& format);
+IOStm CCITTFaxEncodeFilterNew(IOStm target, bool finishTarget, const CCITTFaxParams& format);
 
-/* Decodes `length` bytes of `source` (`toTheEnd`: all). `globals`, which may be null, has the segments
- * that several images share, and is read first. Delivers black as 0. */
-IOStm JBIG2DecodeFilterNew(IOStm source, uint64_t length, IOStm globals);
+struct JBIG2DecodeParams {
+  uint64_t length = toTheEnd; /* the most bytes to read from the source */
+  IOStm globals = nullptr;    /* the segments that several images share, or null */
+};
+/* Delivers black as 0. */
+IOStm JBIG2DecodeFilterNew(IOStm source, JBIG2DecodeParams params = {});
 
 struct JBIG2EncodeParams {
   uint32_t width = 0;
@@ -41,7 +44,7 @@ struct DCTDecodeInfo {
   DCTColor color;
   bool progressive;
   std::array<uint8_t, 4> h{}, v{}; /* the sampling factors of the components */
-  float coarseness = 0;            /* the estimated QFactor */
+  float qFactor = 0;               /* estimated from the quantization table */
   DCTNotes notes;
 };
 /* `color` is the color transform to assume when the data states none; if `color` is empty too, three
@@ -55,12 +58,12 @@ void DCTDecodeFilterFillGaps(BXStmRec& stream, uint32_t height);
  * be read. */
 std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream);
 /* When rows are missing at the end, Finish raises. */
-IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
+IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTParams& params);
 
 /* Rewrites a JPEG image as a sequential one, without loss. */
-void DCTTranscode(BXStmRec& source, BXStmRec& target);
-/* Like DCTTranscode, but returns the result as a stream to read. For printers that accept no progressive
- * images. */
+void DCTTranscodeStart(BXStmRec& source, BXStmRec& target);
+/* Rewrites the image as DCTTranscodeStart does, and returns the result as a stream to read. For printers that
+ * accept no progressive images. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* ---- JPX (JPEG 2000) ---- */

@@ -1,3 +1,4 @@
+/* The JBIG2Decode filter and its encoder: streams around the codec of codecs/jbig2/. */
 #include <algorithm>
 
 #include "filters/codecs/jbig2/decoder.h"
@@ -13,16 +14,14 @@ namespace {
 /* JBIG2 is not read piece by piece: the first read decodes the whole image. */
 class JBIG2Decoder final : public DecodeFilter {
  public:
-  JBIG2Decoder(IOStm source, uint64_t length, IOStm globals)
-      : DecodeFilter(std::move(source)), length_(length), globals_(std::move(globals)) {}
+  JBIG2Decoder(IOStm source, JBIG2DecodeParams params)
+      : DecodeFilter(std::move(source)), length_(params.length), globals_(std::move(params.globals)) {}
 
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     if (!decoded_) decodeImage();
     size_t count = std::min(room, pixels_.size() - delivered_);
-    /* Black is 1 in JBIG2, but 0 in the filter's output. */
-    std::transform(pixels_.data() + delivered_, pixels_.data() + delivered_ + count, data,
-                   [](uint8_t byte) { return static_cast<uint8_t>(~byte); });
+    std::copy_n(pixels_.data() + delivered_, count, data);
     delivered_ += count;
     if (count == 0) pixels_ = {};
     return count;
@@ -36,7 +35,9 @@ class JBIG2Decoder final : public DecodeFilter {
     readAll(*source, length_, own);
     JBIG2Image image = JBIG2DecodeToBitmap(shared, own);
     if (image.error != JBIG2Error::none) broken = true;
-    if (image.bitmap) pixels_ = std::move(image.bitmap->bytes);
+    if (!image.bitmap) return;
+    JBIG2BitmapInvert(*image.bitmap); /* black is 1 in JBIG2, but 0 in the filter's output */
+    pixels_ = std::move(image.bitmap->bytes);
   }
 
   void readAll(BXStmRec& from, uint64_t length, Vector<uint8_t>& bytes) {
@@ -59,8 +60,7 @@ class JBIG2Encoder final : public EncodeFilter {
       : EncodeFilter(std::move(target), finishTarget), params_(params) {
     require(params.width > 0 && params.height > 0, err::badParameter);
     require((uint64_t{params.width} + 7) * params.height <= limits::bitmapPixels, err::outOfMemory);
-    JBIG2Budget budget;
-    bitmap_ = JBIG2BitmapCreate(budget, params.width, params.height);
+    bitmap_ = JBIG2BitmapAlloc(params.width, params.height);
   }
 
  private:
@@ -74,7 +74,7 @@ class JBIG2Encoder final : public EncodeFilter {
   void EncodeEnd(const uint8_t* data, size_t count) override {
     Encode(data, count);
     if (!params_.blackIs1) JBIG2BitmapInvertRows(bitmap_);
-    JBIG2BitmapClearPadding(bitmap_);
+    JBIG2BitmapSetPadding(bitmap_, false);
     Vector<uint8_t> encoded;
     if (params_.completeFile) JBIG2EncoderWriteFileHeader(encoded);
     JBIG2EncoderEncodePage(encoded, bitmap_, params_.completeFile, params_.halftones);
@@ -88,8 +88,8 @@ class JBIG2Encoder final : public EncodeFilter {
 
 }  // namespace
 
-IOStm JBIG2DecodeFilterNew(IOStm source, uint64_t length, IOStm globals) {
-  return makeStream<JBIG2Decoder>(std::move(source), length, std::move(globals));
+IOStm JBIG2DecodeFilterNew(IOStm source, JBIG2DecodeParams params) {
+  return makeStream<JBIG2Decoder>(std::move(source), std::move(params));
 }
 
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params) {

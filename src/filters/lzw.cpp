@@ -35,32 +35,32 @@ class LZWDecoder final : public DecodeFilter {
   size_t Decode(uint8_t* data, size_t room) override {
     size_t count = 0;
     while (!over_ && count + tableSize <= room) {
-      int code = static_cast<int>(bits_.Take(width_));
-      if (bits_.PastEnd() || code > next_ || (code >= firstCode && previous_ < 0)) {
+      int code = static_cast<int>(bits_.take(width_));
+      if (bits_.pastEnd() || code > next_ || (code >= firstCode && previous_ < 0)) {
         over_ = broken = true;
       } else if (code == endCode) {
         over_ = true;
       } else if (code == clearCode) {
-        Clear();
+        LZWDecodeClear();
       } else {
-        count += DecodeString(code, data + count);
+        count += LZWDecodeCopyString(code, data + count);
       }
     }
-    if (over_) bits_.GiveBack();
+    if (over_) BitReaderGiveBack(bits_);
     return count;
   }
 
-  void Clear() {
+  void LZWDecodeClear() {
     next_ = firstCode;
     width_ = shortest;
     previous_ = -1;
   }
 
-  size_t DecodeString(int code, uint8_t* data) {
+  size_t LZWDecodeCopyString(int code, uint8_t* data) {
     if (previous_ >= 0) {
       /* The new entry is the previous code's string plus the first byte of the string of `code`. If `code`
        * is the entry being added, that byte is the first of the previous string. */
-      Add(code == next_ ? entries_[previous_].first : entries_[code].first);
+      LZWDecodeAddEntry(code == next_ ? entries_[previous_].first : entries_[code].first);
     }
     previous_ = code;
     size_t length = entries_[code].length;
@@ -68,7 +68,7 @@ class LZWDecoder final : public DecodeFilter {
     return length;
   }
 
-  void Add(uint8_t byte) {
+  void LZWDecodeAddEntry(uint8_t byte) {
     if (next_ >= tableSize) return;
     const Entry& prefix = entries_[previous_];
     entries_[next_] = {static_cast<uint16_t>(previous_), static_cast<uint16_t>(prefix.length + 1),
@@ -95,55 +95,58 @@ class LZWEncoder final : public EncodeFilter {
   static constexpr size_t slots = 8192;
 
   size_t Encode(const uint8_t* data, size_t count) override {
-    if (count > 0 && prefix_ < 0) {
-      if (next_ == 0) Clear();
-      prefix_ = *data;
-      EncodeBytes(data + 1, count - 1);
-    } else {
-      EncodeBytes(data, count);
-    }
+    if (count > 0 && next_ == 0) LZWEncodeClearTable();
+    LZWEncodeBuffer(data, count);
     return count;
   }
 
-  void EncodeBytes(const uint8_t* data, size_t count) {
+  void LZWEncodeBuffer(const uint8_t* data, size_t count) {
     for (const uint8_t* end = data + count; data < end; ++data) {
-      uint32_t string = static_cast<uint32_t>(prefix_) << 8 | *data;
-      size_t slot = Find(string);
+      if (prefix_ < 0) {
+        prefix_ = *data;
+        continue;
+      }
+      const uint32_t string = static_cast<uint32_t>(prefix_) << 8 | *data;
+      const size_t slot = LZWEncodeHashFind(string);
       if (codes_[slot]) {
         prefix_ = codes_[slot];
         continue;
       }
-      strings_[slot] = string;
-      codes_[slot] = static_cast<uint16_t>(next_);
-      PutPrefix();
-      if (next_ == tableSize - 1) Clear();
+      putPrefix();
       prefix_ = *data;
+      if (next_ + early_ < tableSize) {
+        strings_[slot] = string;
+        codes_[slot] = static_cast<uint16_t>(next_++);
+      } else { /* the table is full: the byte gets a code of its own */
+        putPrefix();
+        LZWEncodeClearTable();
+      }
     }
   }
 
   void EncodeEnd(const uint8_t*, size_t) override {
-    if (prefix_ >= 0) PutPrefix();
-    bits_.Put(endCode, width_);
-    bits_.AlignToByte();
+    if (prefix_ >= 0) putPrefix();
+    BitWriterPutBits(bits_, endCode, width_);
+    BitWriterFlush(bits_);
   }
 
-  /* Writes the code of the current prefix. The decoder adds each entry one code later than the encoder, so
-   * the code width is increased here, before `next_` is incremented. */
-  void PutPrefix() {
-    bits_.Put(static_cast<uint32_t>(prefix_), width_);
+  /* Writes the code of the current prefix, and widens the following codes if `next_` needs more bits. */
+  void putPrefix() {
+    BitWriterPutBits(bits_, static_cast<uint32_t>(prefix_), width_);
     if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;
-    ++next_;
   }
 
-  void Clear() {
-    bits_.Put(clearCode, width_);
+  /* Writes the Clear code, and starts again with an empty table. */
+  void LZWEncodeClearTable() {
+    BitWriterPutBits(bits_, clearCode, width_);
     std::fill_n(codes_, slots, uint16_t{0});
     next_ = firstCode;
     width_ = shortest;
+    prefix_ = -1;
   }
 
   /* Returns the hash slot that holds `string`, or the free slot where it belongs. */
-  size_t Find(uint32_t string) const {
+  size_t LZWEncodeHashFind(uint32_t string) const {
     size_t slot = (string * 2654435761u) >> 19;
     while (codes_[slot] && strings_[slot] != string) slot = (slot + 1) % slots;
     return slot;
@@ -152,23 +155,22 @@ class LZWEncoder final : public EncodeFilter {
   BitWriter bits_;
   int early_;
   int width_ = shortest;
-  int next_ = 0; /* the next free code; 0 until the first Clear code is written */
-  int prefix_ = -1;
+  int next_ = 0;            /* the next free code; 0 until the first Clear code is written */
+  int prefix_ = -1;         /* the code of the string matched so far; -1 before its first byte */
   uint32_t strings_[slots]; /* hash keys: the prefix's code << 8 | the last byte */
   uint16_t codes_[slots];   /* the code of each key; 0 marks a free slot */
 };
 
 }  // namespace
 
-IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params, bool earlyChange) {
-  params.check();
-  return PredictorDecodeFilterNew(makeStream<LZWDecoder>(std::move(source), earlyChange), params);
+IOStm LZWDecodeFilterNew(IOStm source, const LZWParams& params) {
+  return PredictorNew(makeStream<LZWDecoder>(std::move(source), params.earlyChange), params.predictor);
 }
 
-IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params, bool earlyChange) {
-  params.check();
-  IOStm encoder = makeStream<LZWEncoder>(std::move(target), finishTarget, earlyChange);
-  return params.predictor < 2 ? encoder : PredictorEncodeFilterNew(std::move(encoder), true, params);
+IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const LZWParams& params) {
+  params.predictor.check(); /* first, since releasing an encoder writes to its target */
+  return PredictorNew(makeStream<LZWEncoder>(std::move(target), finishTarget, params.earlyChange),
+                      params.predictor);
 }
 
 }  // namespace tovk

@@ -134,12 +134,12 @@ class PredictorDecoder final : public DecodeFilter {
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     size_t count = 0;
-    while (!over_ && room - count >= shape_.bytes) count += DecodeRow(data + count);
+    while (!over_ && room - count >= shape_.bytes) count += decodeRow(data + count);
     return count;
   }
 
   /* The last row may be cut short. */
-  size_t DecodeRow(uint8_t* row) {
+  size_t decodeRow(uint8_t* row) {
     int rule = png_ ? source->GetByte() : 0;
     if (rule < 0 || rule > paeth) {
       over_ = true;
@@ -160,14 +160,14 @@ class PredictorDecoder final : public DecodeFilter {
 
   bool png_;
   RowShape shape_;
-  Vector<uint8_t> above_; /* the previous row */
+  Vector<uint8_t> above_; /* PNG: the previous row; TIFF: the previous sample of each color */
   bool over_ = false;
 };
 
 class PredictorEncoder final : public EncodeFilter {
  public:
-  PredictorEncoder(IOStm target, bool finishTarget, const PredictorParams& params)
-      : EncodeFilter(std::move(target), finishTarget, RowShape(params).bytes),
+  PredictorEncoder(IOStm target, const PredictorParams& params)
+      : EncodeFilter(std::move(target), true, RowShape(params).bytes),
         png_(params.predictor >= 10),
         rule_(params.predictor == 15 ? sub : params.predictor - 10),
         shape_(params),
@@ -178,14 +178,14 @@ class PredictorEncoder final : public EncodeFilter {
  private:
   size_t Encode(const uint8_t* data, size_t count) override {
     size_t taken = 0;
-    for (; count - taken >= shape_.bytes; taken += shape_.bytes) EncodeRow(data + taken, shape_.bytes);
+    for (; count - taken >= shape_.bytes; taken += shape_.bytes) encodeRow(data + taken, shape_.bytes);
     return taken;
   }
   void EncodeEnd(const uint8_t* data, size_t count) override {
-    if (count > 0) EncodeRow(data, count);
+    if (count > 0) encodeRow(data, count);
   }
 
-  void EncodeRow(const uint8_t* data, size_t bytes) {
+  void encodeRow(const uint8_t* data, size_t bytes) {
     if (png_) {
       predictPng(rule_, data, above_.data(), bytes, shape_.pixel,
                  [&](size_t i, int prediction) { row_[i] = static_cast<uint8_t>(data[i] - prediction); });
@@ -214,22 +214,15 @@ void PredictorParams::check(BXErrorCode code) const {
   require(bitsPerComponent == 1 || bitsPerComponent == 2 || bitsPerComponent == 4 || bitsPerComponent == 8 ||
               bitsPerComponent == 16,
           code);
-  /* `bits` starts as the number of samples per row. To avoid overflow, the check divides the limit by the
-   * sample size instead of multiplying `bits`. */
-  int64_t bits = int64_t{columns} * colors;
-  require(bits <= limits::sampleRowBytes * 8 / bitsPerComponent, code);
+  const int64_t samplesPerRow = int64_t{columns} * colors;
+  require(samplesPerRow <= limits::sampleRowBytes * 8 / bitsPerComponent, code);
 }
 
-IOStm PredictorDecodeFilterNew(IOStm source, const PredictorParams& params) {
+IOStm PredictorNew(IOStm stream, const PredictorParams& params) {
   params.check();
-  if (params.predictor < 2) return source;
-  return makeStream<PredictorDecoder>(std::move(source), params);
-}
-
-IOStm PredictorEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params) {
-  params.check();
-  require(params.predictor >= 2);
-  return makeStream<PredictorEncoder>(std::move(target), finishTarget, params);
+  if (params.predictor < 2) return stream;
+  if (stream->writes) return makeStream<PredictorEncoder>(std::move(stream), params);
+  return makeStream<PredictorDecoder>(std::move(stream), params);
 }
 
 }  // namespace tovk

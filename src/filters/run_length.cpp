@@ -1,3 +1,4 @@
+/* The RunLengthDecode filter and its encoder. */
 #include <algorithm>
 #include <cstring>
 
@@ -50,35 +51,35 @@ class RunLengthEncoder final : public EncodeFilter {
  private:
   size_t Encode(const uint8_t* data, size_t count) override {
     size_t taken = 0;
-    while (count - taken >= 2 * longest) taken += EncodeRun(data + taken, count - taken);
+    while (count - taken >= 2 * longest) taken += encodeRun(data + taken, count - taken);
     return taken;
   }
   void EncodeEnd(const uint8_t* data, size_t count) override {
     while (count > 0) {
-      size_t taken = EncodeRun(data, count);
+      size_t taken = encodeRun(data, count);
       data += taken;
       count -= taken;
     }
     target->PutByte(endMark);
   }
 
-  static size_t Repeated(const uint8_t* data, size_t count) {
+  static size_t countRepeated(const uint8_t* data, size_t count) {
     size_t run = 1;
     while (run < count && data[run] == data[0]) ++run;
     return run;
   }
 
-  /* Writes one run, and returns the bytes consumed: repeated bytes, or literal ones up to the next three
-   * equal bytes. */
-  size_t EncodeRun(const uint8_t* data, size_t available) {
+  /* Writes one run, and returns the bytes consumed: repeated bytes, or literal ones up to the next two equal
+   * bytes. */
+  size_t encodeRun(const uint8_t* data, size_t available) {
     size_t most = std::min(available, longest);
     if (rowLength_) most = std::min<size_t>(most, rowLeft_);
-    size_t run = Repeated(data, most);
+    size_t run = countRepeated(data, most);
     if (run >= 2) {
       target->PutByte(static_cast<uint8_t>(257 - run));
       target->PutByte(data[0]);
     } else {
-      while (run < most && Repeated(data + run, std::min<size_t>(most - run, 3)) < 3) ++run;
+      while (run < most && countRepeated(data + run, std::min<size_t>(most - run, 2)) < 2) ++run;
       target->PutByte(static_cast<uint8_t>(run - 1));
       target->Write(data, run);
     }

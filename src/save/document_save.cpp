@@ -229,7 +229,7 @@ void DocumentSave::renewIdentifiers(Kind kind) {
 
 /* A full save gets a new encryption dictionary, so that the old one still serves the open document. */
 void DocumentSave::makeEncryptDict() {
-  request_.key.clear();
+  KelDocFreeCryptKey(request_.key);
   const RegisteredCryptHandler* handler = nextHandler();
   if (!handler) return;
   KelObj encrypt = request_.encrypt = KelNewDict(kel_, true, 0);

@@ -59,14 +59,18 @@ size_t availableMemory(void*) {
   return available;
 }
 
-/* The allocator under the heaps; a client may replace it once, before any heap exists. These defaults
- * refuse sizes from 1 TB on, since sanitizers would abort on them. */
+/* Sizes from 1 TB on are refused without asking the C library, since sanitizers would abort on them. */
+constexpr size_t absurdSize = size_t{1} << 40;
+
+void* DefaultMemProcAlloc(void*, size_t size) { return size >= absurdSize ? nullptr : std::malloc(size); }
+void* DefaultMemProcRealloc(void*, void* pointer, size_t size) {
+  return size >= absurdSize ? nullptr : std::realloc(pointer, size);
+}
+void DefaultMemProcFree(void*, void* pointer) { std::free(pointer); }
+
+/* The allocator under the heaps; a client may replace it once, before any heap exists. */
 BXMemProcs client = {
-    [](void*, size_t size) { return size >> 40 ? nullptr : std::malloc(size); },
-    [](void*, void* pointer, size_t size) { return size >> 40 ? nullptr : std::realloc(pointer, size); },
-    [](void*, void* pointer) { std::free(pointer); },
-    availableMemory,
-    nullptr,
+    DefaultMemProcAlloc, DefaultMemProcRealloc, DefaultMemProcFree, availableMemory, nullptr,
 };
 
 /* Repeats a failed allocation as long as purging the caches frees something. */

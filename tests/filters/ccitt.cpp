@@ -18,7 +18,7 @@ struct Decoded {
   size_t unread;
 };
 
-Decoded decode(const CCITTFormat& format, const Bytes& data) {
+Decoded decode(const CCITTFaxParams& format, const Bytes& data) {
   IOStm source = BXMemReadStmNew(data.data(), data.size());
   CCITTDecoder decoder(format, *source);
   Decoded result;
@@ -30,7 +30,7 @@ Decoded decode(const CCITTFormat& format, const Bytes& data) {
   return result;
 }
 
-Bytes encode(const CCITTFormat& format, const Bytes& rows) {
+Bytes encode(const CCITTFaxParams& format, const Bytes& rows) {
   Bytes data;
   IOStm target = BXVectorWriteStmNew(data);
   CCITTEncoder encoder(format, *target);
@@ -40,8 +40,8 @@ Bytes encode(const CCITTFormat& format, const Bytes& rows) {
   return data;
 }
 
-CCITTFormat formatOf(int32_t k, uint32_t columns) {
-  CCITTFormat format;
+CCITTFaxParams formatOf(int32_t k, uint32_t columns) {
+  CCITTFaxParams format;
   format.k = k;
   format.columns = columns;
   format.blackIs1 = true;
@@ -66,7 +66,7 @@ TEST(CCITT, DecodesWhatOthersWrote) {
       {"fax-g3-2d-fill.bin", 4, true, true, false},
   };
   for (auto& [file, k, marks, byteAlign, endOfBlock] : cases) {
-    CCITTFormat format = formatOf(k, width);
+    CCITTFaxParams format = formatOf(k, width);
     format.endOfLine = marks;
     format.byteAlign = byteAlign;
     format.endOfBlock = endOfBlock;
@@ -80,7 +80,7 @@ TEST(CCITT, DecodesWhatItEncodes) {
   for (int32_t k : {-1, 0, 1, 4})
     for (int options = 0; options < 16; ++options)
       for (uint32_t columns : {1u, 7u, 201u, 208u, 6000u}) {
-        CCITTFormat format = formatOf(k, columns);
+        CCITTFaxParams format = formatOf(k, columns);
         format.endOfLine = options & 1;
         format.byteAlign = options & 2;
         format.blackIs1 = options & 4;
@@ -105,7 +105,7 @@ TEST(CCITT, DecodesWhatItEncodes) {
 }
 
 TEST(CCITT, WritesTheCodesOfTheStandard) {
-  CCITTFormat format = formatOf(0, 1728);
+  CCITTFaxParams format = formatOf(0, 1728);
   format.endOfBlock = false;
   /* 1728 white pixels, then 0 of them */
   EXPECT_EQ(hex(encode(format, Bytes(216))), "4d9a80");
@@ -119,7 +119,7 @@ TEST(CCITT, WritesTheCodesOfTheStandard) {
 TEST(CCITT, ACutStreamGivesItsRowsAndSaysSo) {
   Bytes data = readFile("fax-g4.bin"), all = picture();
   data.resize(data.size() / 2);
-  CCITTFormat format = formatOf(-1, width);
+  CCITTFaxParams format = formatOf(-1, width);
   Decoded cut = decode(format, data);
   EXPECT_EQ(cut.last, Result::damaged);
   ASSERT_GT(cut.rows.size(), all.size() / 4);
@@ -143,12 +143,14 @@ TEST(CCITT, DamagedRowsAreReplacedAsFarAsAllowed) {
   Bytes data;
   IOStm target = BXVectorWriteStmNew(data);
   BitWriter bits(*target);
-  auto row = [&](uint32_t code, int length) { bits.Put(1, 12), bits.Put(code, length); };
+  auto row = [&](uint32_t code, int length) {
+    BitWriterPutBits(bits, 1, 12), BitWriterPutBits(bits, code, length);
+  };
   row(sound, 8), row(broken, 10), row(0b10011, 5), row(broken, 10);
-  for (int i = 0; i < 6; ++i) bits.Put(1, 12);
-  bits.AlignToByte();
+  for (int i = 0; i < 6; ++i) BitWriterPutBits(bits, 1, 12);
+  BitWriterFlush(bits);
   target->Flush();
-  CCITTFormat format = formatOf(0, 8);
+  CCITTFaxParams format = formatOf(0, 8);
   format.endOfLine = true;
   Decoded strict = decode(format, data);
   EXPECT_EQ(hex(strict.rows), "1f");
@@ -167,14 +169,15 @@ TEST(CCITT, UncompressedPixels) {
   Bytes data;
   IOStm target = BXVectorWriteStmNew(data);
   BitWriter bits(*target);
-  bits.Put(0b1111, 10);
-  bits.Put(0b1, 1), bits.Put(0b01, 2), bits.Put(0b000001, 6), bits.Put(0b1, 1);
-  bits.Put(0b0000000011, 10); /* 00 and then the color */
-  bits.Put(0b1, 1);           /* the run ends where the row does */
-  bits.Put(0x1001, 24);
-  bits.AlignToByte();
+  BitWriterPutBits(bits, 0b1111, 10);
+  BitWriterPutBits(bits, 0b1, 1), BitWriterPutBits(bits, 0b01, 2), BitWriterPutBits(bits, 0b000001, 6),
+      BitWriterPutBits(bits, 0b1, 1);
+  BitWriterPutBits(bits, 0b0000000011, 10); /* 00 and then the color */
+  BitWriterPutBits(bits, 0b1, 1);           /* the run ends where the row does */
+  BitWriterPutBits(bits, 0x1001, 24);
+  BitWriterFlush(bits);
   target->Flush();
-  CCITTFormat format = formatOf(-1, 16);
+  CCITTFaxParams format = formatOf(-1, 16);
   EXPECT_EQ(decode(format, data).last, Result::damaged);
   format.uncompressed = true;
   Decoded decoded = decode(format, data);

@@ -114,7 +114,7 @@ TEST(DCT, WhatItEncodesIsCloseToTheOriginal) {
     uint32_t components;
     uint8_t h, v;
     bool optimize;
-    float coarseness;
+    float qFactor;
     double error;
   } cases[] = {
       {"dct-440.raw", 3, 1, 1, false, 0.1f, 1.5}, {"dct-440.raw", 3, 1, 1, true, 0.1f, 1.5},
@@ -124,14 +124,14 @@ TEST(DCT, WhatItEncodesIsCloseToTheOriginal) {
   size_t sizes[std::size(cases)];
   for (size_t i = 0; i < std::size(cases); ++i) {
     auto& test = cases[i];
-    DCTEncodeParams params;
+    DCTParams params;
     params.width = 50;
     params.height = 37;
     params.components = test.components;
     params.h[0] = test.h;
     params.v[0] = test.v;
     params.optimize = test.optimize;
-    params.coarseness = test.coarseness;
+    params.qFactor = test.qFactor;
     Bytes pixels = readFile(test.image), jpeg;
     IOStm encoder = DCTEncodeFilterNew(BXVectorWriteStmNew(jpeg), true, params);
     encoder->Write(pixels.data(), pixels.size());
@@ -145,7 +145,7 @@ TEST(DCT, WhatItEncodesIsCloseToTheOriginal) {
   EXPECT_LT(sizes[2], sizes[0]);
 }
 
-Bytes encode(const Bytes& pixels, const DCTEncodeParams& params) {
+Bytes encode(const Bytes& pixels, const DCTParams& params) {
   Bytes jpeg;
   IOStm encoder = DCTEncodeFilterNew(BXVectorWriteStmNew(jpeg), true, params);
   encoder->Write(pixels.data(), pixels.size());
@@ -153,12 +153,12 @@ Bytes encode(const Bytes& pixels, const DCTEncodeParams& params) {
   return jpeg;
 }
 
-DCTEncodeParams paramsFor(uint32_t components) {
-  DCTEncodeParams params;
+DCTParams paramsFor(uint32_t components) {
+  DCTParams params;
   params.width = 50;
   params.height = 37;
   params.components = components;
-  params.coarseness = 0.2f;
+  params.qFactor = 0.2f;
   return params;
 }
 
@@ -173,7 +173,7 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
                 {"dct-ycck.raw", 4, 1, 2}};
   for (auto& image : images) {
     const Bytes pixels = readFile(image.image);
-    DCTEncodeParams params = paramsFor(image.components);
+    DCTParams params = paramsFor(image.components);
     params.h[0] = image.h;
     params.v[0] = image.v;
     const Bytes plain = decode(encode(pixels, params));
@@ -190,6 +190,22 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
           EXPECT_FALSE(broken);
         }
   }
+}
+
+TEST(DCT, TheTransformForFourComponentsIsRefusedForThree) {
+  DCTParams params = paramsFor(3);
+  params.color = DCTColor::ycck;
+  EXPECT_RAISE(err::badParameter, encode(readFile("dct-440.raw"), params));
+}
+
+TEST(DCT, ComponentsMayShareAnIdentifier) {
+  Bytes jpeg = encode(readFile("dct-440.raw"), paramsFor(3));
+  const Bytes expected = decode(jpeg);
+  const uint8_t frameMarker[] = {0xFF, SOF0}, scanMarker[] = {0xFF, SOS};
+  const auto frame = std::ranges::search(jpeg, frameMarker).end(),
+             scan = std::ranges::search(jpeg, scanMarker).end();
+  for (int i = 0; i < 3; ++i) frame[8 + 3 * i] = scan[3 + 2 * i] = 0;
+  EXPECT_EQ(decode(jpeg), expected);
 }
 
 /* The file's word on its colors counts more than the reader's, unless it leaves them to the reader. */
@@ -219,32 +235,32 @@ TEST(DCT, QuantizersFollowSizeAndCoarseness) {
   const struct {
     uint32_t width, height;
     uint8_t samples;
-    float coarseness;
+    float qFactor;
     std::array<int, 3> brightness, differences;
   } cases[] = {{500, 400, 2, 1, {16, 11, 64}, {17, 13, 57}},
                {500, 400, 2, 2, {24, 22, 77}, {26, 28, 77}},
                {1000, 500, 1, 0.76f, {12, 8, 59}, {13, 17, 64}},
                {1000, 500, 1, 1.5f, {20, 17, 71}, {21, 41, 71}}};
   for (auto& test : cases) {
-    DCTEncodeParams params = paramsFor(3);
+    DCTParams params = paramsFor(3);
     params.width = test.width;
     params.height = test.height;
     params.h[0] = params.v[0] = test.samples;
-    params.coarseness = test.coarseness;
+    params.qFactor = test.qFactor;
     const Bytes jpeg = encode(Bytes(size_t{test.width} * test.height * 3, 99), params);
     const Bytes start = {0xFF, 0xDB, 0, 132, 0};
     const uint8_t* table = &*std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) + start.size();
     using Three = std::array<int, 3>;
-    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.brightness) << test.coarseness;
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.brightness) << test.qFactor;
     table += 65;
-    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.differences) << test.coarseness;
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.differences) << test.qFactor;
   }
 }
 
 TEST(DCT, CarriesNotes) {
-  DCTEncodeParams params = paramsFor(3);
+  DCTParams params = paramsFor(3);
   params.progression = 2;
-  params.coarseness = 0.76f;
+  params.qFactor = 0.76f;
   params.notes.density = DCTDensity{1, 300, 200};
   params.notes.comment = bytesOf("a comment");
   params.notes.caption = bytesOf("a caption");
@@ -258,7 +274,7 @@ TEST(DCT, CarriesNotes) {
   EXPECT_EQ(info.notes.comment, params.notes.comment);
   EXPECT_EQ(info.notes.caption, params.notes.caption);
   EXPECT_EQ(info.notes.creator, 0x1234);
-  EXPECT_EQ(info.coarseness, 0.76f);
+  EXPECT_EQ(info.qFactor, 0.76f);
   /* Each end that is told is one: what stands before it makes an image, and the last is the file's. */
   ASSERT_EQ(info.notes.scanEnds.size(), 3u);
   for (size_t i = 0; i < 3; ++i) {
@@ -274,17 +290,17 @@ TEST(DCT, CarriesNotes) {
 
   const struct {
     const char* what;
-    void (*spoil)(DCTEncodeParams&);
+    void (*spoil)(DCTParams&);
   } bad[] = {{"unit",
-              [](DCTEncodeParams& p) {
+              [](DCTParams& p) {
                 p.notes.density = DCTDensity{3, 1, 1};
               }},
-             {"comment", [](DCTEncodeParams& p) { p.notes.comment.resize(65534); }},
-             {"caption", [](DCTEncodeParams& p) { p.notes.caption.resize(32768); }},
-             {"coarseness", [](DCTEncodeParams& p) { p.coarseness = -1; }},
-             {"progression", [](DCTEncodeParams& p) { p.progression = 5; }}};
+             {"comment", [](DCTParams& p) { p.notes.comment.resize(65534); }},
+             {"caption", [](DCTParams& p) { p.notes.caption.resize(32768); }},
+             {"qFactor", [](DCTParams& p) { p.qFactor = -1; }},
+             {"progression", [](DCTParams& p) { p.progression = 5; }}};
   for (auto& test : bad) {
-    DCTEncodeParams spoilt = paramsFor(3);
+    DCTParams spoilt = paramsFor(3);
     test.spoil(spoilt);
     Bytes none;
     EXPECT_RAISE(err::badParameter, DCTEncodeFilterNew(BXVectorWriteStmNew(none), true, spoilt)) << test.what;
@@ -293,7 +309,7 @@ TEST(DCT, CarriesNotes) {
 
 /* Damage reaches no further than the next restart marker, even if a marker is lost with it. */
 TEST(DCT, GoesOnAtTheNextRestartMarker) {
-  DCTEncodeParams params = paramsFor(3);
+  DCTParams params = paramsFor(3);
   params.restarts = true; /* one after each 8 rows */
   const Bytes sound = encode(readFile("dct-440.raw"), params), image = decode(sound);
   auto marker = [&](uint8_t number) {
@@ -330,7 +346,7 @@ TEST(DCT, GoesOnAtTheNextRestartMarker) {
 }
 
 TEST(DCT, AnUnfinishedImageRaises) {
-  DCTEncodeParams params;
+  DCTParams params;
   params.width = params.height = params.components = 1;
   Bytes jpeg;
   EXPECT_RAISE(err::writeError, DCTEncodeFilterNew(BXVectorWriteStmNew(jpeg), true, params)->Finish());

@@ -89,21 +89,21 @@ TEST(Filters, EveryEncoderIsReadBack) {
        [](IOStm s) { return FlateDecodeFilterNew(s); }},
       {"lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false); },
        [](IOStm s) { return LZWDecodeFilterNew(s); }},
-      {"late lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false, {}, false); },
-       [](IOStm s) { return LZWDecodeFilterNew(s, {}, false); }},
-      {"lzw tiff", [&](IOStm t) { return LZWEncodeFilterNew(t, false, tiff); },
-       [&](IOStm s) { return LZWDecodeFilterNew(s, tiff); }},
-      {"tiff 16", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff16); },
+      {"late lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false, {.earlyChange = false}); },
+       [](IOStm s) { return LZWDecodeFilterNew(s, {.earlyChange = false}); }},
+      {"lzw tiff", [&](IOStm t) { return LZWEncodeFilterNew(t, false, {tiff}); },
+       [&](IOStm s) { return LZWDecodeFilterNew(s, {tiff}); }},
+      {"tiff 16", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {tiff16}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, tiff16); }},
-      {"tiff 8", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff8); },
+      {"tiff 8", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {tiff8}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, tiff8); }},
-      {"png", [&](IOStm t) { return FlateEncodeFilterNew(t, false, png); },
+      {"png", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {png}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, png); }},
-      {"sub", [&](IOStm t) { return FlateEncodeFilterNew(t, false, sub); },
+      {"sub", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {sub}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, sub); }},
-      {"paeth", [&](IOStm t) { return FlateEncodeFilterNew(t, false, paeth); },
+      {"paeth", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {paeth}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, paeth); }},
-      {"average", [&](IOStm t) { return FlateEncodeFilterNew(t, false, average); },
+      {"average", [&](IOStm t) { return FlateEncodeFilterNew(t, false, {average}); },
        [&](IOStm s) { return FlateDecodeFilterNew(s, average); }},
   };
   for (auto& filter : filters) {
@@ -132,11 +132,9 @@ TEST(Filters, EncodersWriteWhatTheStandardsSay) {
             "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01"); /* the example of ISO 32000 */
   EXPECT_EQ(encoded(std::string(20, 'x'), [](IOStm t) { return RunLengthEncodeFilterNew(t, false, 10); }),
             "\xF7x\xF7x\x80");
-  EXPECT_EQ(encoded("abcdef",
-                    [](IOStm t) {
-                      return PredictorEncodeFilterNew(t, false, {15, 3, 1, 8});
-                    }),
-            "\1a\1\1\1d\1\1");
+  EXPECT_EQ(encoded("abccd", [](IOStm t) { return RunLengthEncodeFilterNew(t, false); }),
+            std::string("\1ab\377c\0d\x80", 8));
+  EXPECT_EQ(encoded("abcdef", [](IOStm t) { return PredictorNew(t, {15, 3, 1, 8}); }), "\1a\1\1\1d\1\1");
 }
 
 TEST(Filters, DamagedDataGivesWhatStoodBeforeTheDamage) {
@@ -182,7 +180,7 @@ TEST(Filters, DamagedDataGivesWhatStoodBeforeTheDamage) {
 
 TEST(Filters, PredictorsFollowTheirStandards) {
   auto predicted = [](std::string_view data, PredictorParams params) {
-    return decoded(data, [&](IOStm s) { return PredictorDecodeFilterNew(s, params); });
+    return decoded(data, [&](IOStm s) { return PredictorNew(s, params); });
   };
   using namespace std::string_literals;
   EXPECT_EQ(predicted("\x12\x34", {2, 4, 1, 4}).data, "\x13\x6A");

@@ -44,7 +44,7 @@ Decoded decoded(IOStm stream) {
 }
 
 TEST(ImageFilters, FaxComesBackAndLeavesWhatFollows) {
-  CCITTFormat format;
+  CCITTFaxParams format;
   format.k = -1;
   format.columns = width;
   format.blackIs1 = true;
@@ -74,8 +74,7 @@ TEST(ImageFilters, JBIG2ComesBack) {
     params.blackIs1 = blackIs1;
     Bytes data = encoded(picture(), [&](IOStm target) { return JBIG2EncodeFilterNew(target, true, params); });
     EXPECT_LT(data.size(), 1200u);
-    Decoded result =
-        decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(data.data(), data.size()), toTheEnd, nullptr));
+    Decoded result = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(data.data(), data.size())));
     EXPECT_FALSE(result.broken);
     Bytes expected = picture(); /* black is always 0 on the way out, and the spare bits are 1 */
     for (size_t i = 0; i < expected.size(); ++i) {
@@ -85,8 +84,7 @@ TEST(ImageFilters, JBIG2ComesBack) {
     EXPECT_EQ(result.data, expected);
   }
   Bytes junk(50, 1);
-  Decoded broken =
-      decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(junk.data(), junk.size()), toTheEnd, nullptr));
+  Decoded broken = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(junk.data(), junk.size())));
   EXPECT_TRUE(broken.broken && broken.data.empty());
   EXPECT_RAISE(err::badParameter, JBIG2EncodeFilterNew(nullptr, true, {}));
 }

@@ -203,7 +203,8 @@ TEST(JBIG2, SharedDictionaries) {
   EXPECT_EQ(draw(*image.bitmap), draw(expected));
 
   JBIG2UsedSymbols used;
-  EXPECT_TRUE(JBIG2MarkUsedSymbols(globals, data, used));
+  JBIG2Segments segments = JBIG2DecoderParse(globals);
+  EXPECT_TRUE(JBIG2MarkUsedSymbols(segments, data, used));
   EXPECT_EQ(used[7], (Vector<bool>{true, false, true}));
 
   EXPECT_EQ(JBIG2DecodeToBitmap({}, data).error, JBIG2Error::missingReference);
@@ -212,11 +213,35 @@ TEST(JBIG2, SharedDictionaries) {
   const Vector<uint8_t> images[] = {data};
   std::optional<Bytes> shorter = JBIG2OptOptimizeGroup(globals, images);
   ASSERT_TRUE(shorter);
-  EXPECT_EQ(JBIG2ParseSegments(*shorter).list.size(), 1u);
+  EXPECT_EQ(JBIG2DecoderParse(*shorter).list.size(), 1u);
   EXPECT_LT(shorter->size(), globals.size() / 2);
   EXPECT_EQ(draw(*JBIG2DecodeToBitmap(*shorter, data).bitmap), draw(expected));
   const Vector<uint8_t> withOwn[] = {data, globals};
   EXPECT_FALSE(JBIG2OptOptimizeGroup(globals, withOwn));
+  /* Flags are kept by segment number, which must therefore name one dictionary. */
+  JBIG2WriteSegment(globals, 7, JBIG2Segment::symbolDictionary, {}, 0, JBIG2SymbolDictEncode(symbols, 3));
+  EXPECT_FALSE(JBIG2OptOptimizeGroup(globals, images));
+}
+
+TEST(JBIG2, SegmentsAndContextsCountAgainstTheBudget) {
+  Bytes many;
+  for (uint32_t number = 0; number < 1000000; ++number)
+    JBIG2WriteSegment(many, number, JBIG2Segment::extension, {}, 1, {});
+  const JBIG2Segments parsed = JBIG2DecoderParse(many);
+  EXPECT_EQ(parsed.error, JBIG2Error::damaged);
+  EXPECT_LT(parsed.list.size(), 500000u);
+
+  /* Each of these empty dictionaries retains 72 KB of contexts. */
+  Bytes dictionary = JBIG2SymbolDictEncode({}, 0), retaining;
+  dictionary[0] = 0x02;
+  for (uint32_t number = 0; number < 10; ++number)
+    JBIG2WriteSegment(retaining, number, JBIG2Segment::symbolDictionary, {}, 0, dictionary);
+  JBIG2Budget budget(8 * 200000);
+  auto decodeAll = [&] {
+    for (const JBIG2Segment& segment : JBIG2DecoderParse(retaining).list)
+      JBIG2SymbolDictDecode(budget, segment.data, {}, {}, nullptr);
+  };
+  EXPECT_THROW(decodeAll(), JBIG2Error);
 }
 
 TEST(JBIG2, StructureThatCannotBe) {

@@ -32,7 +32,7 @@ std::string ramp(int rows = 600, const std::string& entries = "") {
 }
 
 std::string jpegOfRedAndBlue() {
-  DCTEncodeParams params;
+  DCTParams params;
   params.width = 32;
   params.height = 16;
   params.components = 3;

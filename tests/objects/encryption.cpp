@@ -98,7 +98,7 @@ TEST(Encryption, CryptFiltersEncipherAndDecipherStrings) {
   }
   /* A filter that lost its key must not write plain text. */
   KelCryptFilterData empty = filterWith(kKelCryptAES);
-  empty.key.clear();
+  KelDocFreeCryptKey(empty.key);
   KelDocSetCryptFilterData(doc, atoms::Type, &empty, false);
   EXPECT_RAISE(err::unknownFilter, KelDocEncryptString(doc, "text", false));
 }

@@ -42,7 +42,7 @@ struct Attack {
 std::vector<Attack> attacksByData() {
   const std::string gray(6400, 'a');
   const std::string flate = deflated(gray);
-  DCTEncodeParams jpeg;
+  DCTParams jpeg;
   jpeg.width = jpeg.height = 80;
   jpeg.components = 1;
   const std::string images[] = {

@@ -34,7 +34,7 @@ std::string image(const std::string& entries, const std::string& data, int size 
 }
 
 std::string jpegOfSquares(bool progressive) {
-  DCTEncodeParams params;
+  DCTParams params;
   params.width = params.height = side;
   params.components = 3;
   params.progression = progressive;

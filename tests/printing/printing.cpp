@@ -99,7 +99,7 @@ std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& 
 }
 
 std::string deflated(const std::string& data) {
-  return encoded(data, [](IOStm to) { return FlateEncodeFilterNew(to, true, {}, 1); });
+  return encoded(data, [](IOStm to) { return FlateEncodeFilterNew(to, true, {.effort = 1}); });
 }
 
 Objects pagesWith(const std::vector<std::string>& contents, const std::string& resources, Objects objects,

@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-struct CCITTFormat {
+struct CCITTFaxParams {
   /* K: below 0 two-dimensional; 0 one-dimensional; above 0 mixed, with a tag bit before each row. */
   int32_t k = 0;
   uint32_t columns = 1728;
@@ -31,9 +31,12 @@ struct CCITTFormat {
 /* The positions of a row's changing elements, followed by four copies of the row's width as sentinels. */
 using CCITTChanges = Vector<uint32_t>;
 
+/* Checks the parameters, and returns the reference line for the first row, which is all white. */
+CCITTChanges CCITTSetup(const CCITTFaxParams& format);
+
 class CCITTDecoder {
  public:
-  CCITTDecoder(const CCITTFormat& format, BXStmRec& source);
+  CCITTDecoder(const CCITTFaxParams& format, BXStmRec& source);
 
   enum class Result {
     row,     /* a row was decoded */
@@ -45,7 +48,7 @@ class CCITTDecoder {
   Result decodeRow(uint8_t* row);
 
   /* Returns the bytes that were read ahead to the source stream. */
-  void giveBack() { in_.GiveBack(); }
+  void giveBack() { BitReaderGiveBack(in_); }
 
   /* For MMR data inside other formats: skips an EOFB, if there is one, and the rest of the last byte. */
   void finishBlock();
@@ -53,34 +56,35 @@ class CCITTDecoder {
  private:
   enum class Start { row, end, damaged };
 
-  Start startRow();
-  Start findEOL();
-  bool isEndOfBlock(int marks, bool last);
+  Start CCITTRowStart();
+  Start CCITTFindEOL();
+  bool CCITTIsEndOfBlock(int marks, bool last);
   bool decodeCodes();
-  bool decodeTwoDimensional();
-  bool decodeOneDimensional();
-  bool decodeUncompressed();
+  bool CCITTDecode2DRow();
+  bool CCITTDecode1DRow();
+  bool CCITTDecodeUncompressed();
   bool startUncompressed(int codeLength);
   int64_t run(bool black);
   bool extend(int64_t to, bool black);
-  void finishRow(uint8_t* row);
+  void CCITTRowDone(uint8_t* row);
   bool replaceRow(uint8_t* row);
 
-  CCITTFormat format_;
+  CCITTFaxParams format_;
   BitReader in_;
   CCITTChanges reference_, changes_;
-  uint32_t position_ = 0; /* number of pixels decoded in the current row */
-  bool black_ = false;    /* the color of the next run */
-  bool plain_ = false;    /* in uncompressed mode */
+  uint32_t position_ = 0;     /* number of pixels decoded in the current row */
+  bool black_ = false;        /* the color of the next run */
+  bool uncompressed_ = false; /* in uncompressed mode */
   bool ended_ = false;
-  uint32_t rows_ = 0, damagedRows_ = 0, damagedInARow_ = 0;
+  uint32_t rows_ = 0, damagedRows_ = 0;
+  uint32_t damagedInARow_ = 0; /* damaged rows since the last good one */
 };
 
 class CCITTEncoder {
  public:
-  CCITTEncoder(const CCITTFormat& format, BXStmRec& target);
+  CCITTEncoder(const CCITTFaxParams& format, BXStmRec& target);
 
-  /* Rows beyond CCITTFormat::rows, if that is set, are dropped. */
+  /* Encodes one row. Rows beyond CCITTFaxParams::rows, if that is set, are dropped. */
   void encodeRow(const uint8_t* row);
   void finish();
 
@@ -91,12 +95,12 @@ class CCITTEncoder {
   };
   using Codes = Vector<Code>;
 
-  void fill();
+  void CCITTFillBits();
   void encodeRun(Codes& codes, uint32_t length, bool black);
-  void encodeOneDimensional(Codes& codes);
-  void encodeTwoDimensional(Codes& codes);
+  void CCITTEncode1DRow(Codes& codes);
+  void CCITTEncode2DRow(Codes& codes);
 
-  CCITTFormat format_;
+  CCITTFaxParams format_;
   BitWriter out_;
   CCITTChanges reference_, changes_;
   Codes oneDimensional_, twoDimensional_;

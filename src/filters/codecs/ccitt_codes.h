@@ -58,7 +58,7 @@ inline constexpr std::array<std::string_view, 9> modes = {"0000010", "000010",  
                                                           "000011",  "0000011", "0001", "001"};
 
 inline constexpr int eolLength = 12; /* EOL: eleven zeros and a one */
-inline constexpr uint32_t mark = 1;
+inline constexpr uint32_t eolCode = 1;
 
 inline constexpr uint32_t runLength(int entry) {
   return static_cast<uint32_t>(entry < 64 ? entry : (entry - 63) * 64);

@@ -34,22 +34,27 @@ void setBits(uint8_t* row, uint32_t from, uint32_t to) {
 
 }  // namespace
 
-void CCITTFormat::check() const { require(columns >= 1 && columns <= limits::faxColumns, err::outOfRange); }
-
-CCITTDecoder::CCITTDecoder(const CCITTFormat& format, BXStmRec& source)
-    : format_(format), in_(source), reference_(4, format.columns) {
-  format_.check();
+void CCITTFaxParams::check() const {
+  require(columns >= 1 && columns <= limits::faxColumns, err::outOfRange);
 }
+
+CCITTChanges CCITTSetup(const CCITTFaxParams& format) {
+  format.check();
+  return CCITTChanges(4, format.columns);
+}
+
+CCITTDecoder::CCITTDecoder(const CCITTFaxParams& format, BXStmRec& source)
+    : format_(format), in_(source), reference_(CCITTSetup(format)) {}
 
 CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
   if (ended_) return Result::end;
   bool allRows = format_.rows > 0 && rows_ >= format_.rows;
   if (allRows && !format_.endOfBlock) return Result::end;
-  if (format_.byteAlign && !format_.endOfLine) in_.AlignToByte();
-  Start start = startRow();
+  if (format_.byteAlign && !format_.endOfLine) in_.alignToByte();
+  Start start = CCITTRowStart();
   if (start == Start::row && decodeCodes()) {
     damagedInARow_ = 0;
-    finishRow(row);
+    CCITTRowDone(row);
   } else if (start == Start::end || allRows) { /* invalid data after the last row is no error */
     ended_ = true;
     return Result::end;
@@ -63,45 +68,47 @@ CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
 /* ---- Between rows ---- */
 
 /* Skips past the next EOL. */
-CCITTDecoder::Start CCITTDecoder::findEOL() {
-  plain_ = false;
-  for (int zeros = 0; !in_.AtEnd(); ++zeros) {
-    if (!in_.Take(1)) continue;
+CCITTDecoder::Start CCITTDecoder::CCITTFindEOL() {
+  uncompressed_ = false;
+  for (int zeros = 0; !in_.atEnd(); ++zeros) {
+    if (!in_.take(1)) continue;
     if (zeros >= eolLength - 1) return Start::row;
     zeros = -1;
   }
-  return isEndOfBlock(0, true) ? Start::end : Start::damaged;
+  return CCITTIsEndOfBlock(0, true) ? Start::end : Start::damaged;
 }
 
-CCITTDecoder::Start CCITTDecoder::startRow() {
+CCITTDecoder::Start CCITTDecoder::CCITTRowStart() {
   if (damagedInARow_ > 0 || (format_.endOfLine && rows_ == 0)) {
     /* Resynchronize at the next EOL. After a damaged row, a two-dimensional row (tag bit 0) counts as
      * damaged too, since it is coded relative to the damaged one. */
-    if (Start found = findEOL(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
-    if (damagedInARow_ > 0 && format_.k > 0 && in_.Peek(1) == 0) return Start::damaged;
-  } else if (in_.Peek(eolLength - 1) != 0) {
+    if (Start found = CCITTFindEOL(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
+    if (damagedInARow_ > 0 && format_.k > 0 && in_.peek(1) == 0) return Start::damaged;
+  } else if (in_.peek(eolLength - 1) != 0) {
     return format_.endOfLine ? Start::damaged : Start::row;
-  } else if (Start found = findEOL(); found != Start::row) {
+  } else if (Start found = CCITTFindEOL(); found != Start::row) {
     return found;
   }
   /* Several EOLs in a row (RTC) end the data. Each has a tag bit of 1 in mixed coding. */
   int tag = format_.k > 0 ? 1 : 0;
-  uint32_t another = tag ? 1u << (eolLength + 1) | mark << 1 | 1 : mark;
-  int marks = 1;
-  while (in_.Peek(eolLength + 2 * tag) == another) {
-    in_.Drop(eolLength + tag);
-    if (!isEndOfBlock(++marks, false)) continue;
-    in_.Drop(tag);
+  uint32_t another = tag ? 1u << (eolLength + 1) | eolCode << 1 | 1 : eolCode;
+  int eols = 1;
+  while (in_.peek(eolLength + 2 * tag) == another) {
+    in_.drop(eolLength + tag);
+    if (!CCITTIsEndOfBlock(++eols, false)) continue;
+    in_.drop(tag);
     return Start::end;
   }
-  if (marks == 1) return Start::row;
-  return isEndOfBlock(marks, true) ? Start::end : Start::damaged;
+  if (eols == 1) return Start::row;
+  return CCITTIsEndOfBlock(eols, true) ? Start::end : Start::damaged;
 }
 
-bool CCITTDecoder::isEndOfBlock(int marks, bool last) {
-  if (format_.k < 0 ? marks >= 2 : marks >= 6) return true;
-  if (format_.k >= 0 && marks >= 3 && last && format_.damagedRowsAllowed > 0) return true;
-  return in_.AtEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
+/* Whether `eols` consecutive EOL codes end the data. `last` means that no further EOL follows them. If
+ * damaged rows are allowed, so is a shortened or missing end mark. */
+bool CCITTDecoder::CCITTIsEndOfBlock(int eols, bool last) {
+  if (format_.k < 0 ? eols >= 2 : eols >= 6) return true;
+  if (format_.k >= 0 && eols >= 3 && last && format_.damagedRowsAllowed > 0) return true;
+  return in_.atEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
 }
 
 /* Replaces a damaged row, which is possible only when the data has EOLs. The first damaged row repeats the
@@ -115,21 +122,21 @@ bool CCITTDecoder::replaceRow(uint8_t* row) {
   CCITTChanges kept = reference_;
   changes_.clear();
   if (damagedInARow_ == 1) changes_ = kept;
-  finishRow(row);
+  CCITTRowDone(row);
   reference_ = std::move(kept);
   return true;
 }
 
 void CCITTDecoder::finishBlock() {
-  if (in_.Peek(2 * eolLength) == (mark << eolLength | mark)) in_.Drop(2 * eolLength);
-  in_.AlignToByte();
-  in_.GiveBack();
+  if (in_.peek(2 * eolLength) == (eolCode << eolLength | eolCode)) in_.drop(2 * eolLength);
+  in_.alignToByte();
+  BitReaderGiveBack(in_);
 }
 
 /* ---- Rows ---- */
 
 /* Writes the decoded row into `row` as bits, and makes it the reference line for the next row. */
-void CCITTDecoder::finishRow(uint8_t* row) {
+void CCITTDecoder::CCITTRowDone(uint8_t* row) {
   changes_.insert(changes_.end(), 4, format_.columns);
   std::fill_n(row, format_.rowBytes(), uint8_t{0});
   bool ones = !format_.blackIs1;
@@ -144,11 +151,11 @@ void CCITTDecoder::finishRow(uint8_t* row) {
 }
 
 bool CCITTDecoder::decodeCodes() {
-  bool twoDimensional = format_.k < 0 || (format_.k > 0 && in_.Take(1) == 0);
+  bool twoDimensional = format_.k < 0 || (format_.k > 0 && in_.take(1) == 0);
   changes_.clear();
   position_ = 0;
   black_ = false;
-  return twoDimensional ? decodeTwoDimensional() : decodeOneDimensional();
+  return twoDimensional ? CCITTDecode2DRow() : CCITTDecode1DRow();
 }
 
 /* Extends the decoded row with one color up to column `to`. Returns false when `to` lies before the
@@ -165,35 +172,35 @@ bool CCITTDecoder::extend(int64_t to, bool black) {
 int64_t CCITTDecoder::run(bool black) {
   int64_t length = 0;
   for (;;) {
-    auto [value, bits] = runLookups[black].entries[in_.Peek(13)];
+    auto [value, bits] = runLookups[black].entries[in_.peek(13)];
     if (bits == 0) return -1;
-    in_.Drop(bits);
+    in_.drop(bits);
     length += runLength(value);
     if (length > format_.columns) return -1;
     if (value < 64) return length;
   }
 }
 
-bool CCITTDecoder::decodeOneDimensional() {
+bool CCITTDecoder::CCITTDecode1DRow() {
   while (position_ < format_.columns) {
-    if (plain_ || startUncompressed(uncompressedLength[0])) {
-      if (!decodeUncompressed()) return false;
+    if (uncompressed_ || startUncompressed(uncompressedLength[0])) {
+      if (!CCITTDecodeUncompressed()) return false;
       continue;
     }
     int64_t length = run(black_);
     if (length < 0 || !extend(position_ + length, black_)) return false;
     black_ = !black_;
   }
-  return !in_.PastEnd();
+  return !in_.pastEnd();
 }
 
-bool CCITTDecoder::decodeTwoDimensional() {
+bool CCITTDecoder::CCITTDecode2DRow() {
   /* Index of b1 (ITU-T T.4): the reference line's first change to the opposite color that lies right of
    * the current column. */
   size_t above = 0;
   while (position_ < format_.columns) {
-    if (plain_ || startUncompressed(uncompressedLength[1])) {
-      if (!decodeUncompressed()) return false;
+    if (uncompressed_ || startUncompressed(uncompressedLength[1])) {
+      if (!CCITTDecodeUncompressed()) return false;
       above = 0;
       continue;
     }
@@ -201,9 +208,9 @@ bool CCITTDecoder::decodeTwoDimensional() {
     bool atStart = position_ == 0 && !black_;
     while (reference_[above] <= position_ && reference_[above] < format_.columns && !atStart) above += 2;
 
-    auto [mode, bits] = modeLookup.entries[in_.Peek(7)];
+    auto [mode, bits] = modeLookup.entries[in_.peek(7)];
     if (bits == 0) return false;
-    in_.Drop(bits);
+    in_.drop(bits);
     if (mode == pass) {
       if (!extend(reference_[above + 1], black_)) return false;
     } else if (mode == horizontal) {
@@ -217,30 +224,30 @@ bool CCITTDecoder::decodeTwoDimensional() {
       black_ = !black_;
     }
   }
-  return !in_.PastEnd();
+  return !in_.pastEnd();
 }
 
-/* ---- Plain pixels ---- */
+/* ---- Uncompressed mode ---- */
 
 bool CCITTDecoder::startUncompressed(int codeLength) {
-  if (!format_.uncompressed || in_.Peek(codeLength) != uncompressedCode) return false;
-  in_.Drop(codeLength);
-  return plain_ = true;
+  if (!format_.uncompressed || in_.peek(codeLength) != uncompressedCode) return false;
+  in_.drop(codeLength);
+  return uncompressed_ = true;
 }
 
 /* Decodes one code of uncompressed mode: up to four white pixels and a black one; or five white pixels; or
  * an exit code, with up to four white pixels and the color of the next run. */
-bool CCITTDecoder::decodeUncompressed() {
-  int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);
+bool CCITTDecoder::CCITTDecodeUncompressed() {
+  int zeros = std::countl_zero(in_.peek(12) << 20 | 1u << 19);
   if (zeros > 10) return false;
   if (zeros < 5) {
-    in_.Drop(zeros + 1);
+    in_.drop(zeros + 1);
     return extend(position_ + int64_t{zeros}, false) && extend(position_ + int64_t{1}, true);
   }
-  in_.Drop(zeros + 1);
+  in_.drop(zeros + 1);
   if (zeros == 5) return extend(position_ + int64_t{5}, false);
-  plain_ = false;
-  black_ = in_.Take(1);
+  uncompressed_ = false;
+  black_ = in_.take(1);
   return extend(position_ + int64_t{zeros - 6}, false);
 }
 

@@ -15,7 +15,7 @@ constexpr int mostPasses = 5; /* beyond this many pass modes, horizontal mode is
 
 /* Finds the columns where the color changes: those whose bit differs from the bit to the left. Tests eight
  * bytes at a time. */
-void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& changes) {
+void CCITTBitsToRuns(const uint8_t* row, const CCITTFaxParams& format, CCITTChanges& changes) {
   changes.clear();
   const uint64_t flip = format.blackIs1 ? 0 : ~uint64_t{0};
   const size_t size = format.rowBytes();
@@ -37,51 +37,50 @@ void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& ch
 
 }  // namespace
 
-CCITTEncoder::CCITTEncoder(const CCITTFormat& format, BXStmRec& target)
-    : format_(format), out_(target), reference_(4, format.columns) {
-  format_.check();
-}
+CCITTEncoder::CCITTEncoder(const CCITTFaxParams& format, BXStmRec& target)
+    : format_(format), out_(target), reference_(CCITTSetup(format)) {}
 
 /* Writes the zero bits that byte alignment needs: an EOL must end on a byte boundary, and a row without
  * EOL must begin on one. */
-void CCITTEncoder::fill() {
+void CCITTEncoder::CCITTFillBits() {
   if (!format_.byteAlign) return;
-  int bits = out_.BitsPending() + (format_.endOfLine ? eolLength : 0);
-  out_.Put(0, (8 - bits % 8) % 8);
+  int bits = out_.bitsPending() + (format_.endOfLine ? eolLength : 0);
+  BitWriterPutBits(out_, 0, (8 - bits % 8) % 8);
 }
 
 void CCITTEncoder::encodeRow(const uint8_t* row) {
   if (format_.rows > 0 && rows_ >= format_.rows) return;
   ++rows_;
-  findChanges(row, format_, changes_);
+  CCITTBitsToRuns(row, format_, changes_);
   oneDimensional_.clear();
   twoDimensional_.clear();
-  if (format_.k >= 0) encodeOneDimensional(oneDimensional_);
-  bool referring = format_.k < 0 || twoDimensionalRowsLeft_ > 0;
-  if (referring) encodeTwoDimensional(twoDimensional_);
+  if (format_.k >= 0) CCITTEncode1DRow(oneDimensional_);
+  bool twoDimensional = format_.k < 0 || twoDimensionalRowsLeft_ > 0;
+  if (twoDimensional) CCITTEncode2DRow(twoDimensional_);
   if (format_.k > 0) {
     auto bits = [](const Codes& codes) {
       return std::accumulate(codes.begin(), codes.end(), uint64_t{0},
                              [](uint64_t sum, Code c) { return sum + c.length; });
     };
-    referring = referring && bits(twoDimensional_) < bits(oneDimensional_);
-    twoDimensionalRowsLeft_ = referring ? twoDimensionalRowsLeft_ - 1 : format_.k - 1;
+    twoDimensional = twoDimensional && bits(twoDimensional_) < bits(oneDimensional_);
+    twoDimensionalRowsLeft_ = twoDimensional ? twoDimensionalRowsLeft_ - 1 : format_.k - 1;
   }
-  fill();
-  if (format_.endOfLine) out_.Put(mark, eolLength);
-  if (format_.k > 0) out_.Put(!referring, 1);
-  for (Code code : referring ? twoDimensional_ : oneDimensional_) out_.Put(code.bits, code.length);
+  CCITTFillBits();
+  if (format_.endOfLine) BitWriterPutBits(out_, eolCode, eolLength);
+  if (format_.k > 0) BitWriterPutBits(out_, !twoDimensional, 1);
+  for (Code code : twoDimensional ? twoDimensional_ : oneDimensional_)
+    BitWriterPutBits(out_, code.bits, code.length);
   std::swap(reference_, changes_);
 }
 
 void CCITTEncoder::finish() {
-  fill();
+  CCITTFillBits();
   if (format_.endOfBlock)
-    for (int marks = format_.k < 0 ? 2 : 6; marks > 0; --marks) {
-      out_.Put(mark, eolLength);
-      if (format_.k > 0) out_.Put(1, 1);
+    for (int eols = format_.k < 0 ? 2 : 6; eols > 0; --eols) {
+      BitWriterPutBits(out_, eolCode, eolLength);
+      if (format_.k > 0) BitWriterPutBits(out_, 1, 1);
     }
-  out_.AlignToByte();
+  BitWriterFlush(out_);
 }
 
 void CCITTEncoder::encodeRun(Codes& codes, uint32_t length, bool black) {
@@ -94,13 +93,13 @@ void CCITTEncoder::encodeRun(Codes& codes, uint32_t length, bool black) {
   put(length % 64);
 }
 
-void CCITTEncoder::encodeOneDimensional(Codes& codes) {
+void CCITTEncoder::CCITTEncode1DRow(Codes& codes) {
   uint32_t position = 0;
   for (size_t i = 0; position < format_.columns; position = changes_[i++])
     encodeRun(codes, changes_[i] - position, i & 1);
 }
 
-void CCITTEncoder::encodeTwoDimensional(Codes& codes) {
+void CCITTEncoder::CCITTEncode2DRow(Codes& codes) {
   auto put = [&](int mode) {
     codes.push_back({static_cast<uint16_t>(bitsOf(modes[mode])), static_cast<uint16_t>(modes[mode].size())});
   };

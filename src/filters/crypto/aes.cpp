@@ -81,7 +81,8 @@ State operator^(const State& a, const State& b) {
   return {a[0] ^ b[0], a[1] ^ b[1], a[2] ^ b[2], a[3] ^ b[3]};
 }
 
-/* The rows of the state move by `Shift` columns from row to row: 1 when encrypting, 3 when decrypting. */
+/* Runs all rounds on one block. The ShiftRows step rotates row r of the state by r * `Shift` columns; `Shift`
+ * is 1 when encrypting and 3 when decrypting. */
 template <int Shift>
 State cryptBlock(State s, const uint8_t* keys, const std::array<uint32_t, 256>& mix,
                  const std::array<uint8_t, 256>& box) {
@@ -222,18 +223,25 @@ void AESKey::decrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, siz
 
 /* ---- Data of any length ---- */
 
-KelAESCipher KelAESCipherNewZeroIV(std::span<const uint8_t> key) { return {AESKey(key), {}, {}, {}}; }
-
-KelAESCipher KelAESCipherNewIV(std::span<const uint8_t> key, uint8_t* vector, bool draw) {
-  if (draw) KelCryptRandomBytes(vector, aesBlock);
-  KelAESCipher cipher = KelAESCipherNewZeroIV(key);
+static KelAESCipher KelAESCipherNew(std::span<const uint8_t> key, const uint8_t* vector) {
+  KelAESCipher cipher{AESKey(key), {}, {}, {}};
   std::copy_n(vector, aesBlock, cipher.firstVector);
   return cipher;
 }
 
+KelAESCipher KelAESCipherNewZeroIV(std::span<const uint8_t> key) {
+  constexpr uint8_t zeros[aesBlock] = {};
+  return KelAESCipherNew(key, zeros);
+}
+
+KelAESCipher KelAESCipherNewIV(std::span<const uint8_t> key, uint8_t* vector, bool draw) {
+  if (draw) KelCryptRandomBytes(vector, aesBlock);
+  return KelAESCipherNew(key, vector);
+}
+
 namespace {
 
-void start(KelAESCipher& cipher, KelAESCipher::Run run) {
+void startRun(KelAESCipher& cipher, KelAESCipher::Run run) {
   if (cipher.run == KelAESCipher::Run::idle) {
     cipher.run = run;
     cipher.heldSize = 0;
@@ -246,8 +254,8 @@ using Direction = void (AESKey::*)(uint8_t*, const uint8_t*, uint8_t*, size_t) c
 
 /* Processes the whole blocks of the held and the new input, except the last `keep` blocks, and holds the
  * rest for the next call. */
-size_t update(KelAESCipher& cipher, Direction crypt, size_t keep, std::span<const uint8_t> input,
-              uint8_t* output) {
+size_t cryptWholeBlocks(KelAESCipher& cipher, Direction crypt, size_t keep, std::span<const uint8_t> input,
+                        uint8_t* output) {
   size_t whole = (cipher.heldSize + input.size()) / aesBlock;
   size_t blocks = whole > keep ? whole - keep : 0;
   uint8_t* next = output;
@@ -273,13 +281,13 @@ size_t update(KelAESCipher& cipher, Direction crypt, size_t keep, std::span<cons
 }  // namespace
 
 size_t KelAESEncrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output) {
-  start(cipher, KelAESCipher::Run::encrypting);
-  return update(cipher, &AESKey::encrypt, 0, input, output);
+  startRun(cipher, KelAESCipher::Run::encrypting);
+  return cryptWholeBlocks(cipher, &AESKey::encrypt, 0, input, output);
 }
 
 size_t KelAESDecrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output) {
-  start(cipher, KelAESCipher::Run::decrypting);
-  return update(cipher, &AESKey::decrypt, 1, input, output);
+  startRun(cipher, KelAESCipher::Run::decrypting);
+  return cryptWholeBlocks(cipher, &AESKey::decrypt, 1, input, output);
 }
 
 size_t KelAESFinal(KelAESCipher& cipher, uint8_t* output) {

@@ -43,7 +43,7 @@ struct KelAESCipher {
   Run run = Run::idle;
 };
 
-/* Returns a cipher whose initialization vector is zero. Raises unless the key has 16 bytes. */
+/* Returns a cipher whose initialization vector is zero. Both functions raise unless the key has 16 bytes. */
 KelAESCipher KelAESCipherNewZeroIV(std::span<const uint8_t> key);
 
 /* Returns a cipher with the 16-byte initialization vector `vector`. With `draw`, `vector` is first filled

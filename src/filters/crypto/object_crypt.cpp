@@ -77,46 +77,68 @@ namespace {
 
 uint8_t* bytesOf(String& text) { return reinterpret_cast<uint8_t*>(text.data()); }
 
-bool isAES(int32_t method) { return method == kKelCryptAES || method == kKelCryptAESZeroIV; }
-
 String cryptRC4(std::span<const uint8_t> text, const KelCryptKey& key) {
   String result(text.size(), '\0');
   KelRC4CryptBuffer(text.data(), text.size(), bytesOf(result), key);
   return result;
 }
 
-}  // namespace
-
-String KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method) {
-  if (key.empty()) return String(text.begin(), text.end());
-  if (!isAES(method)) return cryptRC4(text, key);
-  size_t before = method == kKelCryptAES ? aesBlock : 0;
-  String result(before + KelAESPaddedLength(text.size()), '\0');
-  uint8_t* out = bytesOf(result);
-  KelAESCipher cipher = before ? KelAESCipherNewIV(key, out, true) : KelAESCipherNewZeroIV(key);
-  size_t size = before;
-  size += KelAESEncrypt(cipher, text, out + size);
-  size += KelAESFinal(cipher, out + size);
+/* Appends the padded ciphertext of `text` to `result`. */
+String appendEncrypted(String result, std::span<const uint8_t> text, KelAESCipher cipher) {
+  size_t size = result.size();
+  result.resize(size + KelAESPaddedLength(text.size()));
+  size += KelAESEncrypt(cipher, text, bytesOf(result) + size);
+  size += KelAESFinal(cipher, bytesOf(result) + size);
   result.resize(size);
   return result;
 }
 
-String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method) {
-  if (key.empty()) return String(text.begin(), text.end());
-  if (!isAES(method)) return cryptRC4(text, key);
-  uint8_t vector[aesBlock] = {};
-  if (method == kKelCryptAES) {
-    if (text.size() < aesBlock) return {};
-    std::copy_n(text.begin(), aesBlock, vector);
-    text = text.subspan(aesBlock);
-  }
-  if (key.size() != aesBlock) return {};
-  KelAESCipher cipher = KelAESCipherNewIV(key, vector, false);
+String decrypted(std::span<const uint8_t> text, KelAESCipher cipher) {
   String result(text.size() + aesBlock, '\0');
   size_t size = KelAESDecrypt(cipher, text, bytesOf(result));
   size += KelAESFinal(cipher, bytesOf(result) + size);
   result.resize(size);
   return result;
+}
+
+String KelAESEncryptBuffer(std::span<const uint8_t> text, const KelCryptKey& key) {
+  return appendEncrypted({}, text, KelAESCipherNewZeroIV(key));
+}
+
+/* The result begins with a random initialization vector. */
+String KelAESEncryptBufferIV(std::span<const uint8_t> text, const KelCryptKey& key) {
+  String vector(aesBlock, '\0');
+  const KelAESCipher cipher = KelAESCipherNewIV(key, bytesOf(vector), true);
+  return appendEncrypted(std::move(vector), text, cipher);
+}
+
+String KelAESDecryptBuffer(std::span<const uint8_t> text, const KelCryptKey& key) {
+  if (key.size() != aesBlock) return {};
+  return decrypted(text, KelAESCipherNewZeroIV(key));
+}
+
+/* `text` begins with the initialization vector. */
+String KelAESDecryptBufferIV(std::span<const uint8_t> text, const KelCryptKey& key) {
+  if (key.size() != aesBlock || text.size() < aesBlock) return {};
+  uint8_t vector[aesBlock];
+  std::copy_n(text.begin(), aesBlock, vector);
+  return decrypted(text.subspan(aesBlock), KelAESCipherNewIV(key, vector, false));
+}
+
+}  // namespace
+
+String KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method) {
+  if (key.empty()) return String(text.begin(), text.end());
+  if (method == kKelCryptAES) return KelAESEncryptBufferIV(text, key);
+  if (method == kKelCryptAESZeroIV) return KelAESEncryptBuffer(text, key);
+  return cryptRC4(text, key);
+}
+
+String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method) {
+  if (key.empty()) return String(text.begin(), text.end());
+  if (method == kKelCryptAES) return KelAESDecryptBufferIV(text, key);
+  if (method == kKelCryptAESZeroIV) return KelAESDecryptBuffer(text, key);
+  return cryptRC4(text, key);
 }
 
 void KelRC4CryptBuffer(const uint8_t* source, size_t size, uint8_t* destination,

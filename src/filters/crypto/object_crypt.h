@@ -50,8 +50,9 @@ class KelDocCryptKey {
  public:
   /* Keeps as many bytes as the version allows. */
   void set(uint32_t version, std::span<const uint8_t> key);
-  void clear() { set(0, {}); }
-  ~KelDocCryptKey() { clear(); }
+  /* Wipes the key, and sets the version to 0. */
+  friend void KelDocFreeCryptKey(KelDocCryptKey& key) { key.set(0, {}); }
+  ~KelDocCryptKey() { KelDocFreeCryptKey(*this); }
 
   uint32_t version = 0;
   bool empty() const { return size_ == 0; }

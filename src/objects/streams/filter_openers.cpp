@@ -22,44 +22,42 @@ PredictorParams KelFilterParams::predictor(BXErrorCode code) const {
 
 namespace {
 
-IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+IOStm ASCIIHexDecodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t) {
   return ASCIIHexDecodeFilterNew(std::move(stream));
 }
-IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+IOStm ASCIIHexEncodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t) {
   return ASCIIHexEncodeFilterNew(std::move(stream), true);
 }
-IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+IOStm ASCII85DecodeFilterOpenDefault(KelDoc, IOStm stream, KelObj, uint64_t) {
   return ASCII85DecodeFilterNew(std::move(stream));
 }
-IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+IOStm ASCII85EncodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t) {
   return ASCII85EncodeFilterNew(std::move(stream), true);
 }
 
-IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+IOStm RunLengthDecodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t) {
   return RunLengthDecodeFilterNew(std::move(stream));
 }
 
 /* `params` is the row length as a number, not a dictionary. */
-IOStm openRunLengthEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+IOStm RunLengthEncodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
   require(isNull(params) || isNumber(params), err::filterNotMade);
   int32_t rowLength = KelObjIsNull(params) ? 0 : KelIntegerValue(params);
   return RunLengthEncodeFilterNew(std::move(stream), true, static_cast<uint32_t>(std::max(rowLength, 0)));
 }
 
-bool earlyChange(const KelFilterParams& params) {
-  int32_t value = params.integer(atoms::EarlyChange, 1);
-  require(value == 0 || value == 1, err::lzwParams);
-  return value != 0;
+LZWParams readLZWParams(const KelFilterParams& params) {
+  const int32_t earlyChange = params.integer(atoms::EarlyChange, 1);
+  require(earlyChange == 0 || earlyChange == 1, err::lzwParams);
+  return {params.predictor(err::lzwParams), earlyChange != 0};
 }
 
-IOStm openLZWDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
-  KelFilterParams params(given);
-  return LZWDecodeFilterNew(std::move(stream), params.predictor(err::lzwParams), earlyChange(params));
+IOStm LZWDecodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return LZWDecodeFilterNew(std::move(stream), readLZWParams(KelFilterParams(params)));
 }
 
-IOStm openLZWEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
-  KelFilterParams params(given);
-  return LZWEncodeFilterNew(std::move(stream), true, params.predictor(err::lzwParams), earlyChange(params));
+IOStm LZWEncodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return LZWEncodeFilterNew(std::move(stream), true, readLZWParams(KelFilterParams(params)));
 }
 
 /* Columns, Colors and BitsPerComponent must be valid even without a predictor, so they are checked as for
@@ -72,42 +70,42 @@ PredictorParams flatePredictor(const KelFilterParams& given) {
   return params;
 }
 
-IOStm openFlateDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+IOStm FlateDecodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
   return FlateDecodeFilterNew(std::move(stream), flatePredictor(KelFilterParams(given)));
 }
 
-IOStm openFlateEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+IOStm FlateEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
   const PredictorParams predictor = flatePredictor(params);
   const int32_t effort = params.integer(atoms::Effort, 6);
   require(effort >= -1 && effort <= 9, err::filterNotMade);
-  return FlateEncodeFilterNew(std::move(stream), true, predictor, effort);
+  return FlateEncodeFilterNew(std::move(stream), true, {predictor, effort});
 }
 
 /* A row of the table below. To add a filter, write the functions that open its decoder and encoder in a
  * new file, and add a row. */
-struct StandardFilter {
+struct KelFilterTableEntry {
   KelFilterRec filter;
   BXAtom abbreviation;
 };
 
-constexpr StandardFilter standardFilters[] = {
-    {{atoms::ASCIIHexDecode, openHexDecoder, openHexEncoder}, atoms::AHx},
-    {{atoms::ASCII85Decode, open85Decoder, open85Encoder}, atoms::A85},
-    {{atoms::LZWDecode, openLZWDecoder, openLZWEncoder}, atoms::LZW},
-    {{atoms::RunLengthDecode, openRunLengthDecoder, openRunLengthEncoder}, atoms::RL},
-    {{atoms::CCITTFaxDecode, openFaxDecoder, openFaxEncoder}, atoms::CCF},
-    {{atoms::DCTDecode, openDCTDecoder, openDCTEncoder}, atoms::DCT},
-    {{atoms::FlateDecode, openFlateDecoder, openFlateEncoder}, atoms::Fl},
-    {{atoms::JBIG2Decode, openJBIG2Decoder, openJBIG2Encoder}, atoms::empty},
-    {{atoms::JPXDecode, openJPXDecoder, openJPXEncoder}, atoms::empty},
+constexpr KelFilterTableEntry standardFilters[] = {
+    {{atoms::ASCIIHexDecode, ASCIIHexDecodeFilterOpen, ASCIIHexEncodeFilterOpen}, atoms::AHx},
+    {{atoms::ASCII85Decode, ASCII85DecodeFilterOpenDefault, ASCII85EncodeFilterOpen}, atoms::A85},
+    {{atoms::LZWDecode, LZWDecodeFilterOpen, LZWEncodeFilterOpen}, atoms::LZW},
+    {{atoms::RunLengthDecode, RunLengthDecodeFilterOpen, RunLengthEncodeFilterOpen}, atoms::RL},
+    {{atoms::CCITTFaxDecode, CCITTFaxDecodeFilterOpen, CCITTFaxEncodeFilterOpen}, atoms::CCF},
+    {{atoms::DCTDecode, DCTDecodeFilterOpen, DCTEncodeFilterOpen}, atoms::DCT},
+    {{atoms::FlateDecode, FlateDecodeFilterOpen, FlateEncodeFilterOpen}, atoms::Fl},
+    {{atoms::JBIG2Decode, JBIG2DecodeFilterOpen, JBIG2EncodeFilterOpen}, atoms::empty},
+    {{atoms::JPXDecode, JPXDecodeFilterOpen, JPXEncodeFilterOpen}, atoms::empty},
 };
 
 }  // namespace
 
 const KelFilterRec* KelStandardFilter(BXAtom name) {
   if (name == atoms::empty) return nullptr;
-  for (const StandardFilter& standard : standardFilters) {
+  for (const KelFilterTableEntry& standard : standardFilters) {
     if (standard.filter.name == name || standard.abbreviation == name) return &standard.filter;
   }
   return nullptr;

@@ -32,7 +32,8 @@ KelObj firstNotNull(KelObj dict, BXAtom key, BXAtom otherKey) {
   return isNull(value) ? KelDictGet(dict, otherKey) : value;
 }
 
-uint64_t lengthIn(KelObj dict) {
+/* The `length` argument for the first opener of a chain: the stream's Length, or 0 if that is unusable. */
+uint64_t KelFilterLengthParam(KelObj dict) {
   KelObj length = KelDictGet(dict, atoms::Length);
   return isInteger(length) ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0)) : 0;
 }
@@ -67,7 +68,7 @@ class ContentArrayStm final : public BufferIOStm {
     while (next_ < count_) {
       size_t got = 0;
       const BXErrorCode fault = unlessDamaged([&] {
-        if (!open_) open_ = Open(KelArrayGet(streams_, next_));
+        if (!open_) open_ = openDecoded(KelArrayGet(streams_, next_));
         if (open_) got = open_->Read(data, room);
       });
       require(!fault || skipped_, fault);
@@ -84,7 +85,7 @@ class ContentArrayStm final : public BufferIOStm {
     return 0;
   }
 
-  static IOStm Open(KelObj stream) {
+  static IOStm openDecoded(KelObj stream) {
     return isStream(stream) ? KelStreamGetDataStm(stream, KelStmModeDecoded) : nullptr;
   }
 
@@ -147,7 +148,7 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
   if (isNull(filter)) return stream;
   if (decode && isNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
   return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
-                            decode ? lengthIn(dict) : 0);
+                            decode ? KelFilterLengthParam(dict) : 0);
 }
 
 /* Passes 0 as the length: the dictionary's Length describes the embedded data, which the external file

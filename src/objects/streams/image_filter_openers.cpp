@@ -28,8 +28,8 @@ uint32_t count(const KelFilterParams& params, BXAtom key, int32_t usual) {
 
 namespace {
 
-CCITTFormat faxFormat(const KelFilterParams& params) {
-  CCITTFormat format;
+CCITTFaxParams faxFormat(const KelFilterParams& params) {
+  CCITTFaxParams format;
   format.k = params.integer(atoms::K, format.k);
   format.columns = count(params, atoms::Columns, 1728);
   /* A negative Rows or DamagedRowsBeforeError counts as 0. */
@@ -46,11 +46,11 @@ CCITTFormat faxFormat(const KelFilterParams& params) {
 
 }  // namespace
 
-IOStm openFaxDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+IOStm CCITTFaxDecodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
   return CCITTFaxDecodeFilterNew(std::move(stream), faxFormat(KelFilterParams(params)));
 }
 
-IOStm openFaxEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+IOStm CCITTFaxEncodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
   return CCITTFaxEncodeFilterNew(std::move(stream), true, faxFormat(KelFilterParams(params)));
 }
 
@@ -85,21 +85,24 @@ void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
 
 }  // namespace
 
-IOStm openDCTDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+IOStm DCTDecodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
   return DCTDecodeFilterNew(std::move(stream), colorTransform(KelFilterParams(params)));
 }
 
-IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+IOStm DCTEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
-  DCTEncodeParams encode;
+  DCTParams encode;
   encode.width = side(params, atoms::Columns);
   encode.height = side(params, atoms::Rows);
   encode.components = count(params, atoms::Colors, 0);
-  encode.coarseness = params.real(atoms::QFactor, encode.coarseness);
+  encode.qFactor = params.real(atoms::QFactor, encode.qFactor);
   readSamples(params.get(atoms::HSamples), encode.h);
   readSamples(params.get(atoms::VSamples), encode.v);
   encode.color = colorTransform(params).value_or(DCTColor::ycc);
-  return DCTEncodeFilterNew(std::move(stream), true, encode);
+  IOStm filter;
+  const BXErrorCode error = attempt([&] { filter = DCTEncodeFilterNew(std::move(stream), true, encode); });
+  if (error) BXRaise(error == err::badParameter ? err::filterNotMade : error);
+  return filter;
 }
 
 /* ---- JBIG2 ---- */
@@ -125,12 +128,13 @@ IOStm openGlobals(KelObj globals) {
 
 }  // namespace
 
-IOStm openJBIG2Decoder(KelDoc, IOStm stream, KelObj params, uint64_t length) {
-  return JBIG2DecodeFilterNew(std::move(stream), length ? length : toTheEnd,
-                              openGlobals(KelFilterParams(params).get(atoms::JBIG2Globals)));
+IOStm JBIG2DecodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t length) {
+  return JBIG2DecodeFilterNew(
+      std::move(stream),
+      {length ? length : toTheEnd, openGlobals(KelFilterParams(params).get(atoms::JBIG2Globals))});
 }
 
-IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+IOStm JBIG2EncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
   JBIG2EncodeParams encode;
   encode.width = count(params, atoms::Width, 0);
@@ -226,11 +230,11 @@ jpx::Palette palette(KelObj array) {
 
 }  // namespace
 
-IOStm openJPXDecoder(KelDoc, IOStm stream, KelObj, uint64_t length) {
+IOStm JPXDecodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t length) {
   return JPEG2000DecodeFilterNew(std::move(stream), length ? length : toTheEnd);
 }
 
-IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+IOStm JPXEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
   jpx::EncoderOptions options;
   options.width = params.integer(atoms::Width, 0);

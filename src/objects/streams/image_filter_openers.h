@@ -5,13 +5,13 @@
 
 namespace tovk {
 
-IOStm openFaxDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openFaxEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openDCTDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openDCTEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openJBIG2Decoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openJBIG2Encoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openJPXDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
-IOStm openJPXEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm CCITTFaxDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm CCITTFaxEncodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm DCTDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm DCTEncodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm JBIG2DecodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm JBIG2EncodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm JPXDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm JPXEncodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 
 }  // namespace tovk

@@ -18,7 +18,8 @@ IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
     case atoms::ASCIIHexDecode: return ASCIIHexEncodeFilterNew(std::move(target), finishTarget);
     case atoms::ASCII85Decode: return ASCII85EncodeFilterNew(std::move(target), finishTarget);
     case atoms::LZWDecode: return LZWEncodeFilterNew(std::move(target), finishTarget);
-    case atoms::FlateDecode: return FlateEncodeFilterNew(std::move(target), finishTarget, {}, flateEffort);
+    case atoms::FlateDecode:
+      return FlateEncodeFilterNew(std::move(target), finishTarget, {.effort = flateEffort});
     case atoms::CCITTFaxDecode:
       return CCITTFaxEncodeFilterNew(std::move(target), finishTarget,
                                      {.k = -1, .columns = filter.columns, .rows = filter.rows});

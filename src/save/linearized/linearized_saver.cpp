@@ -208,7 +208,7 @@ void KelLinearizedSaver::writeHintStream(uint64_t start) {
   }
   LinHintData hints = LinHintTables(ordering_, positions);
   ScratchStm data;
-  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {}, 9);
+  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.effort = 9});
   encoder->Write(hints.bytes.data(), hints.bytes.size());
   encoder->Finish();
   WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode",

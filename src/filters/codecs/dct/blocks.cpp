@@ -9,14 +9,14 @@ namespace tovk {
 /* The DC coefficient is coded as a difference from the previous block's. With damaged data the sum may
  * wrap around. */
 inline void DCTDecoder::readDC(Scan::Part& part) {
-  part.before = static_cast<int16_t>(part.before + bits_.number(part.dc->decode(bits_) & 15));
+  part.predictor = static_cast<int16_t>(part.predictor + bits_.number(part.dc->decode(bits_) & 15));
 }
 
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
 #pragma GCC unroll 8 /* Unrolled: one large memset would use an instruction that is slow to start. */
   for (int row = 0; row < 8; ++row) std::memset(block + 8 * row, 0, 8 * sizeof *block);
   readDC(part);
-  block[0] = static_cast<int16_t>(part.before);
+  block[0] = static_cast<int16_t>(part.predictor);
   const DCTDecodeTable& table = *part.ac;
   for (size_t at = 1; at < 64; ++at) {
     if (const DCTDecodeTable::Coefficient found = table.peekCoefficient(bits_); found.length > 0) {
@@ -40,7 +40,7 @@ void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
 
 void DCTDecoder::decodeFirstDC(Scan::Part& part, int16_t* block) {
   readDC(part);
-  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.before) << scan_.low);
+  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.predictor) << scan_.low);
 }
 
 void DCTDecoder::refineDC(Scan::Part&, int16_t* block) {
@@ -109,7 +109,7 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
 void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
   if (scan_.first > 0 || scan_.high > 0) return;
   if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});
-  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.sound) << scan_.low);
+  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.lastIntact) << scan_.low);
 }
 
 }  // namespace tovk

@@ -10,7 +10,7 @@ namespace tovk {
 namespace {
 
 /* MCU rows whose samples are kept: upsampling needs those above and below too. */
-constexpr uint32_t kept = 3;
+constexpr uint32_t keptMcuRows = 3;
 /* Decoding stops when lost MCUs outnumber good ones by more than this. */
 constexpr uint64_t mostUnitsLost = 1 << 16;
 /* A limit on how often the scans may pass over each coefficient. Valid scans carry each bit of a
@@ -21,17 +21,18 @@ constexpr uint64_t mostVisits = 16;
 
 /* ---- Scans ---- */
 
-void DCTDecoder::startRestartInterval() {
-  for (Scan::Part& part : scan_.parts) part.before = 0;
+/* Starts a restart interval, or a scan. */
+void DCTDecoder::DCTResetPredictors() {
+  for (Scan::Part& part : scan_.parts) part.predictor = 0;
   eobRun_ = 0;
   unitsToRestart_ = restartInterval_;
 }
 
 /* Starts an MCU. Returns whether there is data for it. */
 bool DCTDecoder::startUnit() {
-  if (lostUnits_ == 0 && restartInterval_ > 0 && unitsToRestart_ == 0) restart(true);
-  if (lostUnits_ > 0) {
-    --lostUnits_;
+  if (unitsToFill_ == 0 && restartInterval_ > 0 && unitsToRestart_ == 0) JpegDecodeRestart(true);
+  if (unitsToFill_ > 0) {
+    --unitsToFill_;
     return false;
   }
   if (restartInterval_ > 0) --unitsToRestart_;
@@ -41,34 +42,34 @@ bool DCTDecoder::startUnit() {
 /* Ends an MCU. Returns whether it was intact. */
 bool DCTDecoder::endUnit() {
   if (bits_.failed()) [[unlikely]] {
-    restart(false);
+    JpegDecodeRestart(false);
     return false;
   }
-  for (Scan::Part& part : scan_.parts) part.sound = part.before;
-  ++soundUnits_;
+  for (Scan::Part& part : scan_.parts) part.lastIntact = part.predictor;
+  ++intactUnits_;
   return true;
 }
 
-/* Continues at the next restart marker. After damage (`sound` is false), the marker's number, which counts
+/* Continues at the next restart marker. After damage (`intact` is false), the marker's number, which counts
  * modulo 8, tells how many restart intervals were lost. Without damage the number is not checked, since
  * some writers number their markers wrongly. */
-void DCTDecoder::restart(bool sound) {
-  sound = bits_.finish() && sound;
-  uint32_t marker = readMarker(), ahead = 0;
-  if (!sound)
-    for (;; marker = readMarker()) {
+void DCTDecoder::JpegDecodeRestart(bool intact) {
+  intact = bits_.JpegResetBitReader() && intact;
+  uint32_t marker = JpegNextMarker(), ahead = 0;
+  if (!intact)
+    for (;; marker = JpegNextMarker()) {
       ahead = (marker - RST0 - nextRestart_) & 7;
       if (marker < RST0 || marker > RST7 || ahead < 6) break;
-      bits_.finish(); /* an earlier restart number than expected: skip to the next marker */
+      bits_.JpegResetBitReader(); /* an earlier restart number than expected: skip to the next marker */
     }
-  lostUnits_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
-  unitsLost_ += lostUnits_;
-  if (!sound && !error) error = DCTError::badCode;
+  unitsToFill_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
+  unitsLost_ += unitsToFill_;
+  if (!intact && !error) error = DCTError::badCode;
   /* Give up when far more MCUs are lost than intact: a file of markers alone must not yield a large image. */
-  const bool hopeless = unitsLost_ > soundUnits_ + mostUnitsLost;
+  const bool hopeless = unitsLost_ > intactUnits_ + mostUnitsLost;
   if (marker >= RST0 && marker <= RST7 && restartInterval_ > 0 && !hopeless) {
     nextRestart_ = marker - RST0 + 1;
-    startRestartInterval();
+    DCTResetPredictors();
     return;
   }
   if (marker != endOfData) {
@@ -76,7 +77,7 @@ void DCTDecoder::restart(bool sound) {
     source_.Unget();
   }
   if (!error) error = DCTError::truncated;
-  lostUnits_ = UINT64_MAX;
+  unitsToFill_ = UINT64_MAX;
   scanOver_ = cutOff_ = true;
 }
 
@@ -92,13 +93,13 @@ DCTDecoder::BlockDecoder DCTDecoder::blockDecoder() const {
 }
 
 /* Decodes one row of MCUs of an interleaved scan. */
-void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
+void DCTDecoder::JpegDecodeBlocks(uint32_t row, BlockDecoder decode) {
   for (uint32_t unit = 0; unit < frame.unitsWide; ++unit) {
     auto eachBlock = [&](BlockDecoder use) {
       for (Scan::Part& part : scan_.parts) {
         DCTComponent& component = *part.component;
         for (uint32_t y = 0; y < component.v; ++y) {
-          int16_t* blocks = component.writeRow(row * component.v + y) + size_t{unit} * component.h * 64;
+          int16_t* blocks = component.writableRow(row * component.v + y) + size_t{unit} * component.h * 64;
           for (uint32_t x = 0; x < component.h; ++x) (this->*use)(part, blocks + 64 * x);
         }
       }
@@ -119,7 +120,7 @@ void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
   for (uint32_t y = 0; y < high && !scanOver_; ++y) {
     /* Only DC scans allocate rows; an AC scan of a row without DC coefficients is an error. Otherwise
      * empty blocks, which cost almost no bits, would allocate memory. */
-    int16_t* block = scan_.first == 0 ? part.component->writeRow(y) : part.component->row(y);
+    int16_t* block = scan_.first == 0 ? part.component->writableRow(y) : part.component->row(y);
     require(block, DCTError::badSegment);
     for (uint32_t x = 0; x < wide; ++x, block += 64) {
       if (startUnit()) {
@@ -131,7 +132,7 @@ void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
   }
 }
 
-void DCTDecoder::decodeScan() {
+void DCTDecoder::JpegDecodeScanToBuffer() {
   uint64_t blocks = 0;
   for (const Scan::Part& part : scan_.parts)
     blocks += uint64_t{part.component->blocksWide} * part.component->blocksHigh;
@@ -143,7 +144,7 @@ void DCTDecoder::decodeScan() {
   if (scan_.parts.size() == 1 && frame.components.size() > 1) {
     decodeOwnBlocks(decode);
   } else {
-    for (uint32_t row = 0; row < frame.unitsHigh && !scanOver_; ++row) decodeUnits(row, decode);
+    for (uint32_t row = 0; row < frame.unitsHigh && !scanOver_; ++row) JpegDecodeBlocks(row, decode);
   }
 }
 
@@ -160,16 +161,16 @@ void DCTDecoder::decodeAllScans() {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);
       /* Once a scan was cut off, skip the scans that refine AC coefficients (`high` and `first` both
        * nonzero): they cannot be decoded without the lost data. */
-      if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
-      bits_.finish();
-    } while (readSegments());
+      if (!cutOff_ || scan_.high == 0 || scan_.first == 0) JpegDecodeScanToBuffer();
+      bits_.JpegResetBitReader();
+    } while (JpegReadMarkers());
     require(ended_, DCTError::truncated); /* without EOI, scans may be missing */
   } catch (DCTError caught) {
     if (!error) error = caught;
   }
 }
 
-void DCTDecoder::decodeCoefficients() {
+void DCTDecoder::DCTDecodeForTranscode() {
   decodeAllScans();
   if (error) throw *error;
   constexpr DCTQuantTable ones = [] {
@@ -186,26 +187,26 @@ void DCTDecoder::decodeCoefficients() {
 
 /* ---- Samples ---- */
 
-bool DCTDecoder::decodeUnitRow() {
+bool DCTDecoder::DCTDecodeMcuRow() {
   if (row_ == 0 && samples_.empty()) {
     for (const DCTComponent& component : frame.components)
-      samples_.emplace_back(size_t{kept} * component.v * 8 * component.blocksWide * 8);
+      samples_.emplace_back(size_t{keptMcuRows} * component.v * 8 * component.blocksWide * 8);
     if (!isWhole()) decodeAllScans();
   }
   if (row_ >= frame.unitsHigh) return false;
   if (buffered_) {
     if (error && !hasCoefficients(row_)) return false;
   } else {
-    const uint64_t soundBefore = soundUnits_;
-    if (!scanOver_) decodeUnits(0, blockDecoder());
-    if (scanOver_ && soundUnits_ == soundBefore) return false;
+    const uint64_t intactBefore = intactUnits_;
+    if (!scanOver_) JpegDecodeBlocks(0, blockDecoder());
+    if (scanOver_ && intactUnits_ == intactBefore) return false;
   }
-  transformUnitRow(row_++);
+  DCTReconstructBlocks(row_++);
   if (row_ == frame.unitsHigh && !buffered_ && !scanOver_) {
     /* Skip to EOI without decoding: further scans could only repeat the data. */
     try {
-      bits_.finish();
-      while (readSegments()) bits_.finish();
+      bits_.JpegResetBitReader();
+      while (JpegReadMarkers()) bits_.JpegResetBitReader();
     } catch (DCTError) { /* ignored, since all samples are decoded */
     }
   }
@@ -217,11 +218,11 @@ bool DCTDecoder::hasCoefficients(uint32_t row) {
                              [&](DCTComponent& component) { return component.row(row * component.v); });
 }
 
-void DCTDecoder::transformUnitRow(uint32_t row) {
+void DCTDecoder::DCTReconstructBlocks(uint32_t row) {
   for (size_t i = 0; i < frame.components.size(); ++i) {
     DCTComponent& component = frame.components[i];
     const size_t stride = size_t{component.blocksWide} * 8;
-    uint8_t* out = samples_[i].data() + (row % kept) * component.v * 8 * stride;
+    uint8_t* out = samples_[i].data() + (row % keptMcuRows) * component.v * 8 * stride;
     for (uint32_t y = 0; y < component.v; ++y, out += 8 * stride) {
       const int16_t* blocks = component.row((buffered_ ? row * component.v : 0) + y);
       if (!blocks) {
@@ -236,7 +237,7 @@ void DCTDecoder::transformUnitRow(uint32_t row) {
 
 const uint8_t* DCTDecoder::line(size_t index, uint32_t y) const {
   const DCTComponent& component = frame.components[index];
-  return samples_[index].data() + size_t{y % (kept * component.v * 8)} * component.blocksWide * 8;
+  return samples_[index].data() + size_t{y % (keptMcuRows * component.v * 8)} * component.blocksWide * 8;
 }
 
 }  // namespace tovk

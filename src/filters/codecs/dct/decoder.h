@@ -23,8 +23,8 @@ class DCTDecoder {
   /* Tolerates an incomplete header: a frame without a height gets `height` rows, missing Huffman tables
    * are the standard's examples, and a quantizer of 0 counts as 1. */
   void fillGaps(uint32_t height) { assumedHeight_ = height; }
-  /* Reads up to the first scan. */
-  void readHeader();
+  /* Reads the header: all segments up to the data of the first scan. */
+  void DCTDecodeAdvance();
 
   /* What the header says. `color` is the color transform, if the file states one. */
   DCTFrame frame;
@@ -34,11 +34,11 @@ class DCTDecoder {
 
   /* Decodes the next row of MCUs. False when there is none, or damage ended the data. EOI is read with the
    * last row. */
-  bool decodeUnitRow();
+  bool DCTDecodeMcuRow();
   std::optional<DCTError> error; /* the first error, even if decoding recovered */
 
   /* Reads all coefficients into the frame, for transcoding, and their quantization tables. */
-  void decodeCoefficients();
+  void DCTDecodeForTranscode();
 
   /* Returns line `y` of a component's samples. It must lie in one of the last three decoded rows of MCUs. */
   const uint8_t* line(size_t component, uint32_t y) const;
@@ -48,8 +48,8 @@ class DCTDecoder {
     struct Part {
       DCTComponent* component;
       const DCTDecodeTable *dc, *ac;
-      int32_t before; /* the DC value of the previous block */
-      int32_t sound;  /* the DC value of the last intact block */
+      int32_t predictor;  /* the DC value of the previous block */
+      int32_t lastIntact; /* the DC value of the last intact block */
     };
     Vector<Part> parts;
     int first = 0, last = 63; /* spectral selection (Ss, Se), in zigzag order */
@@ -57,27 +57,28 @@ class DCTDecoder {
   };
   using BlockDecoder = void (DCTDecoder::*)(Scan::Part&, int16_t* block);
 
-  static constexpr uint32_t endOfData = 0x100; /* returned by readMarker when the data ends */
-  bool readSegments();
-  uint32_t readMarker();
+  static constexpr uint32_t endOfData = 0x100; /* returned by JpegNextMarker when the data ends */
+  bool JpegReadMarkers();
+  uint32_t JpegNextMarker();
   void readSegment(uint32_t marker);
-  void readFrame(uint32_t marker, const Vector<uint8_t>& data);
-  void readQuantTables(const Vector<uint8_t>& data);
-  void readHuffmanTables(const Vector<uint8_t>& data);
-  void readColor(const Vector<uint8_t>& data);
+  void JpegReadSOF(uint32_t marker, const Vector<uint8_t>& data);
+  void JpegReadDQT(const Vector<uint8_t>& data);
+  void JpegReadDHT(const Vector<uint8_t>& data);
+  void JpegReadAPP14(const Vector<uint8_t>& data);
   void readNotes(uint32_t marker, const Vector<uint8_t>& data);
-  void readScan(const Vector<uint8_t>& data);
+  void JpegReadSOS(const Vector<uint8_t>& data);
+  Scan::Part DCTSetupScanTables(const Scan& scan, uint8_t componentId, uint8_t tableNumbers);
 
   bool isWhole() const;
   void decodeAllScans();
-  void decodeScan();
-  void decodeUnits(uint32_t row, BlockDecoder decode);
+  void JpegDecodeScanToBuffer();
+  void JpegDecodeBlocks(uint32_t row, BlockDecoder decode);
   void decodeOwnBlocks(BlockDecoder decode);
   BlockDecoder blockDecoder() const;
   bool startUnit();
   bool endUnit();
-  void startRestartInterval();
-  void restart(bool sound);
+  void DCTResetPredictors();
+  void JpegDecodeRestart(bool intact);
 
   void readDC(Scan::Part& part);
   void decodeSequential(Scan::Part& part, int16_t* block);
@@ -88,7 +89,7 @@ class DCTDecoder {
   void loseBlock(Scan::Part& part, int16_t* block);
 
   bool hasCoefficients(uint32_t row);
-  void transformUnitRow(uint32_t row);
+  void DCTReconstructBlocks(uint32_t row);
 
   BXStmRec& source_;
   DCTBitReader bits_;
@@ -98,17 +99,17 @@ class DCTDecoder {
   std::optional<uint32_t> assumedHeight_; /* set by fillGaps */
   Scan scan_;
   uint32_t restartInterval_ = 0, unitsToRestart_ = 0, nextRestart_ = 0;
-  uint64_t lostUnits_ = 0;                  /* MCUs still to fill in before the data continues */
-  bool scanOver_ = false;                   /* no data is left for the scan */
-  bool cutOff_ = false;                     /* some scan ended early */
-  uint64_t soundUnits_ = 0, unitsLost_ = 0; /* totals of intact and of lost MCUs */
-  uint32_t eobRun_ = 0;                     /* EOBRUN, in progressive scans */
-  bool buffered_ = false;
-  bool ended_ = false; /* EOI was read */
-  uint32_t row_ = 0;
-  uint64_t blocksKept_ = 0; /* blocks of all components, when coefficients are collected */
+  uint64_t unitsToFill_ = 0;                 /* MCUs still to fill in before the data continues */
+  bool scanOver_ = false;                    /* no data is left for the scan */
+  bool cutOff_ = false;                      /* some scan ended early */
+  uint64_t intactUnits_ = 0, unitsLost_ = 0; /* totals of intact and of lost MCUs */
+  uint32_t eobRun_ = 0;                      /* EOBRUN, in progressive scans */
+  bool buffered_ = false;                    /* all coefficients were collected first */
+  bool ended_ = false;                       /* EOI was read */
+  uint32_t row_ = 0;                         /* the next row of MCUs */
+  uint64_t blocksKept_ = 0;                  /* blocks of all components, when coefficients are collected */
   uint64_t blocksVisited_ = 0, coefficientsVisited_ = 0; /* summed over all scans, to limit the work */
-  Vector<Vector<uint8_t>> samples_;
+  Vector<Vector<uint8_t>> samples_;                      /* for each component, the last three rows of MCUs */
 };
 
 }  // namespace tovk

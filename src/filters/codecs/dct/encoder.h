@@ -1,5 +1,5 @@
 /* Encodes pixels as JPEG images (ITU-T T.81). Sequential images are written row by row, unless their
- * Huffman tables are to be optimized; other images are buffered until finish(). */
+ * Huffman tables are to be optimized; other images are buffered until DCTEncodeFinish(). */
 #pragma once
 
 #include <array>
@@ -11,42 +11,48 @@
 
 namespace tovk {
 
-struct DCTEncodeParams : DCTFileOptions {
+struct DCTParams : DCTFileOptions {
   uint32_t width = 0, height = 0;
   uint32_t components = 0;
-  float coarseness = 0.76f; /* QFactor: 1 gives tables of medium quality, less is finer */
+  float qFactor = 0.76f; /* 1 gives tables of medium quality, less is finer */
   /* Sampling factors; h[0] == 0 means that all are 1. */
   std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1};
-  DCTColor color = DCTColor::ycc; /* ycc means ycck for four components; ignored for fewer than three */
+  /* `ycc` means YCCK for four components, and no transform for fewer than three. `ycck` needs four
+   * components, and picks pixels for subsampled components instead of averaging. */
+  DCTColor color = DCTColor::ycc;
 };
 
 class DCTRowWriter;
 
 class DCTEncoder {
  public:
-  DCTEncoder(BXStmRec& target, const DCTEncodeParams& params);
+  DCTEncoder(BXStmRec& target, const DCTParams& params);
   ~DCTEncoder();
 
-  /* One row of pixels, components interleaved. Rows beyond the height are left out. */
-  void writeRow(const uint8_t* row);
+  /* Takes one row of pixels, components interleaved. Rows beyond the height are left out. */
+  void DCTEncodeStep(const uint8_t* row);
   /* Completes the file. Returns false when rows were missing; those are written as gray. */
-  bool finish();
+  bool DCTEncodeFinish();
 
  private:
-  void makeQuantizer(size_t number);
-  void takePixels(const uint8_t* row, uint32_t y);
-  void finishUnitRow();
+  void DCTEncodeSetup();
+  void DCTScaleEncodeTables(size_t number);
+  void DCTFinishMcuRow(const uint8_t* lastRow);
+  void quantizeBlock(const uint8_t* samples, size_t stride, size_t table, int16_t* block) const;
+  void DCTConvertInputRow(const uint8_t* row, uint32_t y);
+  void DCTEncodeMcuRow();
   Vector<uint8_t>& downsample(size_t component, Vector<uint8_t>& samples);
-  void padBlockEdges(const DCTComponent& component, Vector<uint8_t>& samples) const;
+  void DCTPadBlockEdges(const DCTComponent& component, Vector<uint8_t>& samples) const;
 
   BXStmRec& target_;
-  DCTEncodeParams params_;
+  DCTParams params_;
   DCTFrame frame_;
   /* AC coefficients below half their threshold become 0; the others are quantized by `divisors_`, which
    * may be finer. Index 0 is for luminance, index 1 for chrominance. */
   std::array<DCTQuantTable, 4> divisors_{}, thresholds_{};
-  std::unique_ptr<DCTRowWriter> rowWriter_;
-  std::array<Vector<uint8_t>, 4> pixels_; /* one row of MCUs for each component, before subsampling */
+  std::unique_ptr<DCTRowWriter> rowWriter_; /* null when the image is buffered */
+  int largestAC_ = INT16_MAX;               /* the largest magnitude that the Huffman tables can code */
+  std::array<Vector<uint8_t>, 4> pixels_;   /* one row of MCUs for each component, before subsampling */
   uint32_t rows_ = 0;
 };
 

@@ -9,9 +9,10 @@ size_t DCTHuffmanSpec::size() const { return std::accumulate(counts.begin(), cou
 
 namespace {
 
-/* Assigns canonical Huffman codes: consecutive within a length, doubled for the next length. */
+/* Assigns canonical Huffman codes: consecutive within a length, doubled for the next length. Calls `use` with
+ * each code, its length, its value and that value's index in the table. */
 template <class F>
-void forEachCode(const DCTHuffmanSpec& spec, F&& use) {
+void JpegGenerateHuffCodes(const DCTHuffmanSpec& spec, F&& use) {
   uint32_t code = 0;
   size_t place = 0;
   for (int length = 1; length <= 16; ++length, code <<= 1)
@@ -56,7 +57,7 @@ void DCTBitReader::fill() {
     }
     if (byte < 0) {
       atMarker_ = true;
-      madeUp_ += 8;
+      padding_ += 8;
       byte = 0;
     }
     bits_ |= static_cast<uint64_t>(byte) << (56 - held_);
@@ -64,40 +65,40 @@ void DCTBitReader::fill() {
   }
 }
 
-bool DCTBitReader::finish() {
+bool DCTBitReader::JpegResetBitReader() {
   fill();
-  const bool clean = held_ - madeUp_ < 8;
+  const bool clean = held_ - padding_ < 8;
   while (!atMarker_) {
     held_ = 0;
     bits_ = 0;
     fill();
   }
   bits_ = 0;
-  held_ = madeUp_ = 0;
+  held_ = padding_ = 0;
   atMarker_ = bad_ = false;
   return clean;
 }
 
 DCTDecodeTable::DCTDecodeTable(const DCTHuffmanSpec& spec) : values_(spec.values) {
-  forEachCode(spec, [&](uint32_t code, int length, uint8_t value, size_t place) {
+  JpegGenerateHuffCodes(spec, [&](uint32_t code, int length, uint8_t value, size_t place) {
     limits_[static_cast<size_t>(length)] = (code + 1) << (16 - length);
     offsets_[static_cast<size_t>(length)] = static_cast<int32_t>(place) - static_cast<int32_t>(code);
-    if (length > quick) return;
-    std::fill_n(short_.begin() + (code << (quick - length)), 1 << (quick - length),
+    if (length > lookupBits) return;
+    std::fill_n(short_.begin() + (code << (lookupBits - length)), 1 << (lookupBits - length),
                 Entry{value, static_cast<uint8_t>(length)});
   });
   for (uint32_t bits = 0; bits < short_.size(); ++bits) {
     const Entry entry = short_[bits];
     const int size = entry.value & 15, length = entry.length + size;
-    if (entry.length == 0 || size == 0 || length > quick) continue;
-    const int32_t value = DCTBitReader::numberOf(bits >> (quick - length) & ((1u << size) - 1), size);
+    if (entry.length == 0 || size == 0 || length > lookupBits) continue;
+    const int32_t value = DCTBitReader::numberOf(bits >> (lookupBits - length) & ((1u << size) - 1), size);
     coefficients_[bits] = {static_cast<int16_t>(value), static_cast<uint8_t>(entry.value >> 4),
                            static_cast<uint8_t>(length)};
   }
 }
 
 uint8_t DCTDecodeTable::decodeLong(DCTBitReader& in, uint32_t bits) const {
-  for (size_t length = quick + 1; length <= 16; ++length)
+  for (size_t length = lookupBits + 1; length <= 16; ++length)
     if (bits < limits_[length]) {
       in.skip(static_cast<int>(length));
       return values_[static_cast<size_t>(static_cast<int32_t>(bits >> (16 - length)) + offsets_[length]) &
@@ -109,16 +110,19 @@ uint8_t DCTDecodeTable::decodeLong(DCTBitReader& in, uint32_t bits) const {
 
 /* ---- Writing ---- */
 
-DCTEncodeTable::DCTEncodeTable(const DCTHuffmanSpec& spec) {
-  forEachCode(spec, [&](uint32_t code, int length, uint8_t value, size_t) {
-    codes[value] = static_cast<uint16_t>(code);
-    lengths[value] = static_cast<uint8_t>(length);
+DCTEncodeTable JpegBuildEncodeTable(const DCTHuffmanSpec& spec) {
+  DCTEncodeTable table;
+  JpegGenerateHuffCodes(spec, [&](uint32_t code, int length, uint8_t value, size_t) {
+    table.codes[value] = static_cast<uint16_t>(code);
+    table.lengths[value] = static_cast<uint8_t>(length);
   });
+  return table;
 }
 
-/* ITU-T T.81, K.2: the two rarest groups are merged until one is left, and each merger makes the codes of
- * both groups longer by one bit. A 257th value reserves the code of all ones. */
-DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
+/* Returns the length of each symbol's code, by ITU-T T.81, K.2: the two rarest groups of symbols are merged
+ * until one is left, and each merger makes the codes of both groups longer by one bit. A 257th symbol
+ * reserves the code of all ones. */
+static std::array<int, 257> optimalCodeLengths(std::span<const uint32_t, 256> counts) {
   constexpr size_t reserved = 256;
   std::array<uint64_t, 257> weights{};
   std::copy(counts.begin(), counts.end(), weights.begin());
@@ -147,6 +151,11 @@ DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
       if (groups[i] == first) ++lengths[i];
     }
   }
+  return lengths;
+}
+
+DCTHuffmanSpec JpegOptimalHuffTable(std::span<const uint32_t, 256> counts) {
+  const std::array<int, 257> lengths = optimalCodeLengths(counts);
 
   std::array<int, 258> ofLength{};
   for (int length : lengths) ++ofLength[static_cast<size_t>(length)];

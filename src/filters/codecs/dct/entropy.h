@@ -50,11 +50,12 @@ class DCTBitReader {
   }
 
   /* Whether bits past the end were consumed, or an invalid code was read. */
-  bool failed() const { return bad_ || held_ < madeUp_; }
+  bool failed() const { return bad_ || held_ < padding_; }
   void fail() { bad_ = true; }
 
-  /* Skips to the next marker. False when more than the padding of a byte was skipped. */
-  bool finish();
+  /* Skips to the next marker, and readies the reader for the data after that marker. Returns false when more
+   * than the unused bits of one byte were skipped. */
+  bool JpegResetBitReader();
 
  private:
   void fill();
@@ -62,8 +63,8 @@ class DCTBitReader {
 
   BXStmRec& source_;
   uint64_t bits_ = 0; /* the buffered bits, the next one highest */
-  int held_ = 0;
-  int madeUp_ = 0;
+  int held_ = 0;      /* the number of buffered bits */
+  int padding_ = 0;   /* the number of zero bits that were appended past the end of the data */
   bool atMarker_ = false;
   bool bad_ = false;
 };
@@ -76,7 +77,7 @@ class DCTDecodeTable {
 
   uint8_t decode(DCTBitReader& in) const {
     uint32_t bits = in.peek(16);
-    Entry entry = short_[bits >> (16 - quick)];
+    Entry entry = short_[bits >> (16 - lookupBits)];
     if (entry.length > 0) {
       in.skip(entry.length);
       return entry.value;
@@ -90,17 +91,19 @@ class DCTDecodeTable {
     uint8_t zeros;  /* the run of zeros before the coefficient */
     uint8_t length; /* bits of code and value together; 0 when the fast path does not apply */
   };
-  Coefficient peekCoefficient(DCTBitReader& in) const { return coefficients_[in.peek(16) >> (16 - quick)]; }
+  Coefficient peekCoefficient(DCTBitReader& in) const {
+    return coefficients_[in.peek(16) >> (16 - lookupBits)];
+  }
 
  private:
-  static constexpr int quick = 10;
+  static constexpr int lookupBits = 10;
   struct Entry {
     uint8_t value, length;
   };
   uint8_t decodeLong(DCTBitReader& in, uint32_t bits) const;
 
-  std::array<Entry, 1 << quick> short_{};
-  std::array<Coefficient, 1 << quick> coefficients_{};
+  std::array<Entry, 1 << lookupBits> short_{};
+  std::array<Coefficient, 1 << lookupBits> coefficients_{};
   std::array<uint32_t, 17> limits_{}; /* for each length: one past its last code, left-aligned in 16 bits */
   std::array<int32_t, 17> offsets_{}; /* for each length: added to a code, gives its index in `values_` */
   std::array<uint8_t, 256> values_{};
@@ -110,7 +113,8 @@ class DCTBitWriter {
  public:
   explicit DCTBitWriter(BXStmRec& target) : target_(target) {}
 
-  void put(uint32_t bits, int count) {
+  /* Appends `count` bits; the higher bits of `bits` must be 0. */
+  void JpegPutBits(uint32_t bits, int count) {
     bits_ = bits_ << count | bits;
     for (held_ += count; held_ >= 8;) {
       uint8_t byte = static_cast<uint8_t>(bits_ >> (held_ -= 8));
@@ -120,7 +124,7 @@ class DCTBitWriter {
   }
   /* Fills the last byte with ones. */
   void finish() {
-    if (held_ > 0) put((1u << (8 - held_)) - 1, 8 - held_);
+    if (held_ > 0) JpegPutBits((1u << (8 - held_)) - 1, 8 - held_);
   }
 
  private:
@@ -129,15 +133,14 @@ class DCTBitWriter {
   int held_ = 0;
 };
 
+/* The code of each symbol, and its length in bits. */
 struct DCTEncodeTable {
-  explicit DCTEncodeTable(const DCTHuffmanSpec& spec);
-  void put(DCTBitWriter& out, uint8_t value) const { out.put(codes[value], lengths[value]); }
-
   std::array<uint16_t, 256> codes{};
   std::array<uint8_t, 256> lengths{};
 };
+DCTEncodeTable JpegBuildEncodeTable(const DCTHuffmanSpec& spec);
 
 /* The optimal table for these frequencies, with codes of at most 16 bits. */
-DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts);
+DCTHuffmanSpec JpegOptimalHuffTable(std::span<const uint32_t, 256> counts);
 
 }  // namespace tovk

@@ -11,19 +11,19 @@ namespace {
 
 using Bytes = Vector<uint8_t>;
 
-void put16(Bytes& data, size_t value) {
+void JpegPut2(Bytes& data, size_t value) {
   data.push_back(static_cast<uint8_t>(value >> 8));
   data.push_back(static_cast<uint8_t>(value));
 }
 
 void append(Bytes& data, const Bytes& more) { data.insert(data.end(), more.begin(), more.end()); }
 
-void putMarker(Bytes& file, DCTMarker marker) { file.insert(file.end(), {0xFF, marker}); }
+void JpegPutMarker(Bytes& file, DCTMarker marker) { file.insert(file.end(), {0xFF, marker}); }
 
 void putSegment(Bytes& file, DCTMarker marker, const Bytes& data) {
   require(data.size() <= 0xFFFD, DCTError::badSegment);
-  putMarker(file, marker);
-  put16(file, data.size() + 2);
+  JpegPutMarker(file, marker);
+  JpegPut2(file, data.size() + 2);
   append(file, data);
 }
 
@@ -32,57 +32,64 @@ void putDensity(Bytes& file, const DCTDensity& density) {
   require(density.unit <= 2, DCTError::badSegment);
   const bool known = density.x > 0 && density.y > 0;
   Bytes data = {'J', 'F', 'I', 'F', 0, 1, 2, known ? density.unit : uint8_t{0}};
-  put16(data, known ? density.x : 100);
-  put16(data, known ? density.y : 100);
+  JpegPut2(data, known ? density.x : 100);
+  JpegPut2(data, known ? density.y : 100);
   data.insert(data.end(), {0, 0});
   putSegment(file, APP0, data);
 }
 
 /* APP14 (ITU-T T.872): an identifier, version 100, two words of flags (the first bit: samples were
  * averaged), and the transform. Tagged blocks with the caption, scan ends and creator of `notes` follow. */
-void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
+void JpegWriteAPP14(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
   Bytes data = {0x41, 0x64, 0x6F, 0x62,
                 0x65, 0,    100,  static_cast<uint8_t>(averaged << 7),
                 0,    0,    0,    static_cast<uint8_t>(color)};
   if (!notes.caption.empty()) {
     data.push_back(DCTNotes::captionBlock);
-    put16(data, notes.caption.size());
+    JpegPut2(data, notes.caption.size());
     append(data, notes.caption);
   }
   if (notes.scanEnds.size() > 1) {
     data.push_back(DCTNotes::scansBlock);
-    put16(data, 1 + 5 * notes.scanEnds.size());
+    JpegPut2(data, 1 + 5 * notes.scanEnds.size());
     data.push_back(static_cast<uint8_t>(notes.scanEnds.size()));
     for (const DCTNotes::ScanEnd& end : notes.scanEnds) data.push_back(end.scan);
     for (const DCTNotes::ScanEnd& end : notes.scanEnds) {
-      put16(data, end.offset >> 16);
-      put16(data, end.offset);
+      JpegPut2(data, end.offset >> 16);
+      JpegPut2(data, end.offset);
     }
   }
   if (notes.creator > 0) {
     data.push_back(DCTNotes::creatorBlock);
-    put16(data, 2);
-    put16(data, notes.creator);
+    JpegPut2(data, 2);
+    JpegPut2(data, notes.creator);
   }
   putSegment(file, APP14, data);
 }
 
-/* Appends a table of a DQT segment. Returns whether it needs 16-bit values. */
-bool putQuantTable(Bytes& data, size_t number, const DCTQuantTable& table) {
-  const bool wide = std::ranges::max(table) > 255;
-  data.push_back(static_cast<uint8_t>(wide << 4 | number));
-  for (uint8_t at : DCTNaturalOrder) {
-    if (wide) data.push_back(static_cast<uint8_t>(table[at] >> 8));
-    data.push_back(static_cast<uint8_t>(table[at]));
+/* Writes the tables that the components use. Returns whether one of them needs 16-bit values. */
+bool JpegWriteDQT(Bytes& file, const DCTFrame& frame, const DCTQuantTables& tables) {
+  Bytes data;
+  bool anyWide = false;
+  for (uint8_t number = 0; number < tables.size(); ++number) {
+    if (std::ranges::count(frame.components, number, &DCTComponent::quantTable) == 0) continue;
+    const bool wide = std::ranges::max(tables[number]) > 255;
+    data.push_back(static_cast<uint8_t>(wide << 4 | number));
+    for (uint8_t at : DCTNaturalOrder) {
+      if (wide) data.push_back(static_cast<uint8_t>(tables[number][at] >> 8));
+      data.push_back(static_cast<uint8_t>(tables[number][at]));
+    }
+    anyWide |= wide;
   }
-  return wide;
+  putSegment(file, DQT, data);
+  return anyWide;
 }
 
-void putFrame(Bytes& file, const DCTFrame& frame) {
+void JpegWriteSOF(Bytes& file, const DCTFrame& frame) {
   Bytes data = {8};
-  put16(data, frame.height);
-  put16(data, frame.width);
+  JpegPut2(data, frame.height);
+  JpegPut2(data, frame.width);
   data.push_back(static_cast<uint8_t>(frame.components.size()));
   for (const DCTComponent& component : frame.components)
     data.insert(data.end(),
@@ -90,33 +97,30 @@ void putFrame(Bytes& file, const DCTFrame& frame) {
   putSegment(file, frame.process, data);
 }
 
-/* Everything up to the first scan. Chooses the simplest frame type that can hold the image. */
-Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color, const DCTFileOptions& options,
-                const DCTNotes& notes) {
+/* Returns the segments from SOI to DRI. Sets `frame.process` to the simplest frame type that can hold the
+ * image. */
+Bytes JpegWriteFrameHeader(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
+                           const DCTFileOptions& options, const DCTNotes& notes) {
   Bytes file;
-  putMarker(file, SOI);
+  JpegPutMarker(file, SOI);
   const bool jfifColors = frame.components.size() == 1 || color == DCTColor::ycc;
   if (notes.density && jfifColors) putDensity(file, *notes.density);
   if (!notes.comment.empty()) putSegment(file, COM, notes.comment);
-  putColor(file, color, options.averages, notes);
+  JpegWriteAPP14(file, color, options.averages, notes);
   bool extended = std::ranges::any_of(frame.components, [](auto& part) { return part.codeTable > 1; });
-  Bytes quantizers;
-  for (uint8_t i = 0; i < 4; ++i)
-    if (std::ranges::find(frame.components, i, &DCTComponent::quantTable) != frame.components.end())
-      extended |= putQuantTable(quantizers, i, tables[i]);
-  putSegment(file, DQT, quantizers);
+  extended |= JpegWriteDQT(file, frame, tables);
   frame.process = options.progression > 0 ? SOF2 : extended ? SOF1 : SOF0;
-  putFrame(file, frame);
+  JpegWriteSOF(file, frame);
   if (options.restarts) {
     Bytes interval;
-    put16(interval, frame.unitsWide);
+    JpegPut2(interval, frame.unitsWide);
     putSegment(file, DRI, interval);
   }
   return file;
 }
 
 /* One segment: all DC tables, then all AC tables. */
-void putCodes(Bytes& file, const DCTHuffmanSpecs& specs) {
+void JpegWriteDHT(Bytes& file, const DCTHuffmanSpecs& specs) {
   Bytes data;
   for (size_t isAC = 0; isAC < 2; ++isAC) {
     for (size_t i = isAC; i < specs.size(); i += 2) {
@@ -137,31 +141,38 @@ DCTHuffmanSpecs builtInCodes(const DCTFrame& frame, float qFactor) {
   return specs;
 }
 
-void putScan(Bytes& file, const DCTFrame& frame, const DCTScan& scan) {
+void JpegWriteSOS(Bytes& file, const DCTFrame& frame, const DCTScan& scan) {
   Bytes data = {static_cast<uint8_t>(scan.components.size())};
   for (size_t i : scan.components) {
     const DCTComponent& component = frame.components[i];
-    const int first = scan.first == 0 && scan.high == 0 ? component.codeTable : 0;
-    const int others = scan.last > 0 ? component.codeTable : 0;
-    data.insert(data.end(), {component.id, static_cast<uint8_t>(first << 4 | others)});
+    const int dcTable = scan.first == 0 && scan.high == 0 ? component.codeTable : 0;
+    const int acTable = frame.process == SOF2 ? scan.acTable : component.codeTable;
+    data.insert(data.end(), {component.id, static_cast<uint8_t>(dcTable << 4 | acTable)});
   }
   data.insert(data.end(), {scan.first, scan.last, static_cast<uint8_t>(scan.high << 4 | scan.low)});
   putSegment(file, SOS, data);
 }
 
-void writeBytes(BXStmRec& target, const Bytes& data) { target.Write(data.data(), data.size()); }
+void JpegPutBytes(BXStmRec& target, const Bytes& data) { target.Write(data.data(), data.size()); }
 
-void writeScan(BXStmRec& target, DCTFrame& frame, const DCTScan& scan, uint32_t interval) {
+/* Counts the symbols of all scans, and returns the Huffman tables that code them shortest. `interval` is the
+ * restart interval in MCUs, or 0. */
+DCTHuffmanSpecs DCTBuildOptimalTables(DCTFrame& frame, const Vector<DCTScan>& scans, uint32_t interval) {
   DCTCodeCounter counter;
-  DCTScanCoder(frame, scan, interval, counter).codeAll();
+  for (const DCTScan& scan : scans) DCTScanCoder(frame, scan, interval, counter).JpegEncodeScanFromBuffer();
   DCTHuffmanSpecs specs;
-  std::ranges::transform(counter.counts, specs.begin(), [](auto& counts) { return DCTOptimalTable(counts); });
+  std::ranges::transform(counter.counts, specs.begin(),
+                         [](auto& counts) { return JpegOptimalHuffTable(counts); });
+  return specs;
+}
+
+void writeScan(BXStmRec& target, DCTFrame& frame, const DCTScan& scan, const DCTHuffmanSpecs& specs,
+               uint32_t interval) {
   Bytes start;
-  putCodes(start, specs);
-  putScan(start, frame, scan);
-  writeBytes(target, start);
+  JpegWriteSOS(start, frame, scan);
+  JpegPutBytes(target, start);
   DCTCodeWriter codes(target, specs);
-  DCTScanCoder(frame, scan, interval, codes).codeAll();
+  DCTScanCoder(frame, scan, interval, codes).JpegEncodeScanFromBuffer();
   codes.out.finish();
 }
 
@@ -170,8 +181,8 @@ void writeScan(BXStmRec& target, DCTFrame& frame, const DCTScan& scan, uint32_t 
 void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize) {
   for (size_t i = 0; i < frame.components.size(); ++i) {
     DCTComponent& component = frame.components[i];
-    const bool coarser = component.h < frame.hMost || component.v < frame.vMost;
-    const bool second = color == DCTColor::plain ? coarser : i == 1 || i == 2;
+    const bool subsampled = component.h < frame.hMax || component.v < frame.vMax;
+    const bool second = color == DCTColor::plain ? subsampled : i == 1 || i == 2;
     component.codeTable = static_cast<uint8_t>(optimize == 2 ? i : second);
   }
 }
@@ -185,20 +196,27 @@ void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& table
   for (size_t i = 0; i < scans.size(); ++i)
     if (options.progression > 0 && scans[i].completesStep)
       notes.scanEnds.push_back({static_cast<uint8_t>(i), 0});
-  Bytes start = fileStart(frame, tables, color, options, notes);
+  Bytes start = JpegWriteFrameHeader(frame, tables, color, options, notes);
+
+  const uint32_t interval = options.restarts ? frame.unitsWide : 0;
+  const DCTHuffmanSpecs specs = DCTBuildOptimalTables(frame, scans, interval);
+  JpegWriteDHT(start, specs);
 
   Bytes coded;
   IOStm rest = BXVectorWriteStmNew(coded);
   auto end = notes.scanEnds.begin();
   for (size_t i = 0; i < scans.size(); ++i) {
-    writeScan(*rest, frame, scans[i], options.restarts ? frame.unitsWide : 0);
+    writeScan(*rest, frame, scans[i], specs, interval);
     if (end != notes.scanEnds.end() && end->scan == i)
       (end++)->offset = static_cast<uint32_t>(start.size() + rest->Tell());
   }
   rest->Flush();
-  putMarker(coded, EOI);
-  writeBytes(target, fileStart(frame, tables, color, options, notes));
-  writeBytes(target, coded);
+  JpegPutMarker(coded, EOI);
+  start = JpegWriteFrameHeader(frame, tables, color, options,
+                               notes); /* again, now with the offsets of the scan ends */
+  JpegWriteDHT(start, specs);
+  JpegPutBytes(target, start);
+  JpegPutBytes(target, coded);
 }
 
 DCTRowWriter::DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
@@ -206,10 +224,10 @@ DCTRowWriter::DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTabl
     : scan_(DCTScansOf(frame, 0)[0]),
       codes_(target, builtInCodes(frame, qFactor)),
       coder_(frame, scan_, options.restarts ? frame.unitsWide : 0, codes_) {
-  Bytes start = fileStart(frame, tables, color, options, options.notes);
-  putCodes(start, builtInCodes(frame, qFactor));
-  putScan(start, frame, scan_);
-  writeBytes(target, start);
+  Bytes start = JpegWriteFrameHeader(frame, tables, color, options, options.notes);
+  JpegWriteDHT(start, builtInCodes(frame, qFactor));
+  JpegWriteSOS(start, frame, scan_);
+  JpegPutBytes(target, start);
 }
 
 void DCTRowWriter::finish() {

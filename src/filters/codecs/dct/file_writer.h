@@ -10,7 +10,8 @@ namespace tovk {
 /* Quantization tables in natural order, indexed by DCTComponent::quantTable. */
 using DCTQuantTables = std::array<DCTQuantTable, 4>;
 
-/* Chooses each component's Huffman tables: chrominance and subsampled components share the second pair. */
+/* Chooses each component's pair of Huffman tables. Chrominance and subsampled components share the second
+ * pair, unless `optimize` is 2: then each component has its own. */
 void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize);
 
 /* Writes a whole file, with optimized Huffman tables. */
@@ -23,7 +24,7 @@ class DCTRowWriter {
   DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                const DCTFileOptions& options, float qFactor);
   /* Writes one row of MCUs, taken from row 0 of the components' coefficients. */
-  void write() { coder_.codeUnits(0); }
+  void write() { coder_.JpegEncodeBlocks(0); }
   void finish();
 
  private:

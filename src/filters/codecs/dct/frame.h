@@ -62,8 +62,9 @@ struct DCTComponent {
   uint32_t width = 0, height = 0;          /* in samples */
   uint32_t blocksWide = 0, blocksHigh = 0; /* including the padding of the last MCUs */
 
-  /* One row of blocks, 64 coefficients each in natural order. A row takes memory once it is written to. */
-  int16_t* writeRow(uint32_t y) {
+  /* Returns row `y` of the blocks for writing, and allocates it at the first call. Each block has 64
+   * coefficients in natural order. */
+  int16_t* writableRow(uint32_t y) {
     if (coefficients.size() <= y) coefficients.resize(y + 1);
     if (coefficients[y].empty()) coefficients[y].resize(size_t{blocksWide} * 64);
     return coefficients[y].data();
@@ -78,16 +79,16 @@ struct DCTComponent {
 struct DCTFrame {
   DCTMarker process = SOF0;
   uint32_t width = 0, height = 0;
-  uint8_t hMost = 1, vMost = 1;
+  uint8_t hMax = 1, vMax = 1; /* the largest sampling factors */
   /* The number of MCUs across and down; an MCU holds the blocks of all components for one piece of the
    * image. */
   uint32_t unitsWide = 0, unitsHigh = 0;
   Vector<DCTComponent> components;
 
   size_t rowBytes() const { return size_t{width} * components.size(); }
-
-  /* Computes all sizes from the image's size and the sampling factors. */
-  void layOut();
 };
+
+/* Checks the image's size and the sampling factors, and computes all other sizes of the frame from them. */
+void DCTSetupFrameGeometry(DCTFrame& frame);
 
 }  // namespace tovk

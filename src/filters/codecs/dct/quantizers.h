@@ -1,5 +1,5 @@
-/* Quantization tables of the encoder, in zigzag order: `differences` for chrominance and `brightness` for
- * luminance, each from fine to coarse. Larger images get coarser ones. */
+/* Quantization tables of the encoder, in zigzag order. Both lists run from fine to coarse. Larger images get
+ * coarser ones. */
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@ namespace tovk::dct {
 
 using Table = std::array<uint8_t, 64>;
 
-inline constexpr Table differences[] = {
+inline constexpr Table chrominance[] = {
     {17, 13, 13, 16, 13, 16, 19, 16, 16, 19, 22, 19, 21, 19, 22, 29, 26, 26, 26, 26, 29, 34,
      28, 30, 32, 30, 28, 34, 36, 33, 35, 37, 37, 35, 33, 36, 37, 37, 37, 37, 37, 37, 37, 45,
      45, 45, 45, 45, 45, 53, 53, 53, 53, 53, 62, 62, 62, 62, 69, 69, 69, 76, 76, 76},
@@ -29,7 +29,7 @@ inline constexpr Table differences[] = {
      144, 144, 103, 103, 103, 144, 144, 144, 144, 144, 103, 144, 144, 144, 144, 144,
      144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144, 144}};
 
-inline constexpr Table brightness[] = {
+inline constexpr Table luminance[] = {
     {16, 11, 11, 11, 11, 11, 16, 11, 11, 16, 21,  14,  14,  14,  21,  26,  19,  17,  17,  19, 26, 31,
      24, 25, 25, 25, 24, 31, 36, 31, 35, 34, 34,  35,  31,  36,  34,  47,  52,  52,  52,  47, 34, 63,
      68, 68, 68, 68, 63, 88, 92, 92, 92, 88, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103},
@@ -51,7 +51,7 @@ inline constexpr Table luminanceFloor = {
     255, 120, 120, 112, 110, 112, 95, 68, 68, 95, 66, 47, 47, 47, 66, 39, 28, 28, 28, 28, 39, 34,
     23,  23,  23,  23,  23,  34,  17, 12, 12, 12, 12, 12, 12, 17, 12, 12, 12, 12, 12, 12, 12, 12,
     12,  12,  12,  12,  12,  12,  12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12};
-inline constexpr Table differencesFloor = {255, 59, 59, 52, 38, 52, 34, 24, 24, 34, 20, 14, 14, 14, 20, 20,
+inline constexpr Table chrominanceFloor = {255, 59, 59, 52, 38, 52, 34, 24, 24, 34, 20, 14, 14, 14, 20, 20,
                                            14,  14, 14, 14, 20, 17, 12, 12, 12, 12, 12, 17, 17, 12, 12, 12,
                                            12,  12, 12, 17, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12,
                                            12,  12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12};

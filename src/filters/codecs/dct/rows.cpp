@@ -17,7 +17,7 @@ DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given)
     : decoder_(decoder), color_(colorOf(decoder, given)) {
   const DCTFrame& frame = decoder.frame;
   for (size_t i = 0; i < frame.components.size(); ++i)
-    wide_[i].resize(size_t{frame.unitsWide} * frame.hMost * 8);
+    wide_[i].resize(size_t{frame.unitsWide} * frame.hMax * 8);
 }
 
 namespace {
@@ -33,16 +33,16 @@ template <size_t count>
 TOVK_VECTORIZED void toColors(const uint8_t* const* from, size_t width, uint8_t* __restrict out) {
   constexpr uint8_t flip = count == 4 ? 255 : 0;
   constexpr int32_t one = 1 << 16, half = one / 2;
-  constexpr int16_t redByRed = 91881 - one, greenByRed = one - 46802, greenByBlue = -22554,
-                    blueByBlue = 116130 - 2 * one;
-  const uint8_t *bright = from[0], *blue = from[1], *red = from[2], *black = from[3];
+  constexpr int16_t redByCr = 91881 - one, greenByCr = one - 46802, greenByCb = -22554,
+                    blueByCb = 116130 - 2 * one;
+  const uint8_t *luma = from[0], *blue = from[1], *red = from[2], *black = from[3];
   for (size_t x = 0; x < width; ++x) {
-    const int16_t y = bright[x], b = static_cast<int16_t>(blue[x] - 128),
+    const int16_t y = luma[x], b = static_cast<int16_t>(blue[x] - 128),
                   r = static_cast<int16_t>(red[x] - 128);
-    out[x * count] = clamped(static_cast<int16_t>(y + r + ((redByRed * r + half) >> 16))) ^ flip;
+    out[x * count] = clamped(static_cast<int16_t>(y + r + ((redByCr * r + half) >> 16))) ^ flip;
     out[x * count + 1] =
-        clamped(static_cast<int16_t>(y - r + ((greenByBlue * b + greenByRed * r + half) >> 16))) ^ flip;
-    out[x * count + 2] = clamped(static_cast<int16_t>(y + 2 * b + ((blueByBlue * b + half) >> 16))) ^ flip;
+        clamped(static_cast<int16_t>(y - r + ((greenByCb * b + greenByCr * r + half) >> 16))) ^ flip;
+    out[x * count + 2] = clamped(static_cast<int16_t>(y + 2 * b + ((blueByCb * b + half) >> 16))) ^ flip;
     if (count == 4) out[x * count + 3] = black[x];
   }
 }
@@ -74,19 +74,26 @@ TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restr
 
 }  // namespace
 
-bool DCTRows::next(uint8_t* out) {
+bool DCTRows::DCTDecodeNextRow(uint8_t* out) {
   const DCTFrame& frame = decoder_.frame;
   if (row_ >= frame.height) return false;
   /* Decode one row of MCUs ahead: upsampling blends in the line of samples below, which may belong to that
    * next row. */
-  const uint32_t unitRow = row_ / (8 * frame.vMost);
-  while (unitRows_ < unitRow + 2 && unitRows_ < frame.unitsHigh && decoder_.decodeUnitRow()) ++unitRows_;
+  const uint32_t unitRow = row_ / (8 * frame.vMax);
+  while (unitRows_ < unitRow + 2 && unitRows_ < frame.unitsHigh && decoder_.DCTDecodeMcuRow()) ++unitRows_;
   if (unitRow >= unitRows_) return false;
 
+  DCTOutputRow(out);
+  ++row_;
+  return true;
+}
+
+/* Upsamples the components for row `row_`, converts the colors, and interleaves them into `out`. */
+void DCTRows::DCTOutputRow(uint8_t* out) {
+  const DCTFrame& frame = decoder_.frame;
   const size_t count = frame.components.size();
   const uint8_t* from[4] = {};
-  for (size_t i = 0; i < count; ++i) from[i] = widen(i, row_);
-  ++row_;
+  for (size_t i = 0; i < count; ++i) from[i] = upsample(i, row_);
   if (count == 1) {
     std::copy_n(from[0], frame.width, out);
   } else if (color_ == DCTColor::plain) {
@@ -96,18 +103,17 @@ bool DCTRows::next(uint8_t* out) {
   } else {
     toColors<4>(from, frame.width, out);
   }
-  return true;
 }
 
 /* Upsamples one line of a component to the full width. Factors of two use a triangle filter, horizontally
  * and vertically; other factors take the sample that a pixel's center lies in. */
-const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
+const uint8_t* DCTRows::upsample(size_t index, uint32_t y) {
   const DCTFrame& frame = decoder_.frame;
   const DCTComponent& component = frame.components[index];
-  const bool halfWide = component.h * 2 == frame.hMost, halfHigh = component.v * 2 == frame.vMost;
-  const bool fullWide = component.h == frame.hMost, fullHigh = component.v == frame.vMost;
-  const uint32_t line =
-      ((2 * y + 1) * component.v - 1) / (2 * frame.vMost); /* the component's line at the middle of row `y` */
+  const bool halfWide = component.h * 2 == frame.hMax, halfHigh = component.v * 2 == frame.vMax;
+  const bool fullWide = component.h == frame.hMax, fullHigh = component.v == frame.vMax;
+  /* The component's line at the middle of image row `y`. */
+  const uint32_t line = ((2 * y + 1) * component.v - 1) / (2 * frame.vMax);
   if (fullWide && fullHigh) return decoder_.line(index, line);
   uint8_t* out = wide_[index].data();
   const uint32_t last = component.width - 1;
@@ -122,7 +128,7 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
     for (uint32_t x = 0; x <= last; ++x) out[x] = static_cast<uint8_t>((blended_[x] + 1 + (y & 1)) >> 2);
   } else {
     const uint8_t* in = decoder_.line(index, line);
-    const uint32_t sample = 2 * frame.hMost;
+    const uint32_t sample = 2 * frame.hMax;
     for (uint32_t x = 0, middle = component.h; x < frame.width; ++x, middle += 2 * component.h) {
       const uint32_t at = middle / sample;
       const bool between = middle % sample == 0; /* the pixel's center lies on the border of two samples */

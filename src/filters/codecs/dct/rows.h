@@ -11,20 +11,22 @@ class DCTRows {
   DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given);
 
   /* Writes the next row, its components interleaved. False at the end; the decoder's `error` tells why. */
-  bool next(uint8_t* row);
+  bool DCTDecodeNextRow(uint8_t* row);
 
+  /* The color transform to undo: the file's, else `given`, else YCbCr for three components. */
   static DCTColor colorOf(const DCTDecoder& decoder, std::optional<DCTColor> given);
 
  private:
-  const uint8_t* widen(size_t component, uint32_t y);
+  void DCTOutputRow(uint8_t* out);
+  const uint8_t* upsample(size_t component, uint32_t y);
   void blendLines(const DCTComponent& component, size_t index, uint32_t y);
 
   DCTDecoder& decoder_;
   DCTColor color_;
   uint32_t row_ = 0;
-  uint32_t unitRows_ = 0; /* rows of MCUs decoded so far */
-  Vector<int16_t> blended_;
-  Vector<uint8_t> wide_[4];
+  uint32_t unitRows_ = 0;   /* rows of MCUs decoded so far */
+  Vector<int16_t> blended_; /* the result of blendLines, with two fractional bits */
+  Vector<uint8_t> wide_[4]; /* each component's line at the image's full width */
 };
 
 }  // namespace tovk

@@ -23,13 +23,14 @@ struct DCTCodeCounter {
 
 struct DCTCodeWriter {
   DCTCodeWriter(BXStmRec& target, const std::array<DCTHuffmanSpec, 8>& specs) : target(target), out(target) {
-    for (const DCTHuffmanSpec& spec : specs) tables.emplace_back(spec);
+    for (const DCTHuffmanSpec& spec : specs) tables.push_back(JpegBuildEncodeTable(spec));
   }
   void code(size_t table, int value, uint32_t extra, int size) {
-    tables[table].put(out, static_cast<uint8_t>(value));
-    if (size > 0) out.put(extra, size);
+    const auto symbol = static_cast<uint8_t>(value);
+    out.JpegPutBits(tables[table].codes[symbol], tables[table].lengths[symbol]);
+    if (size > 0) out.JpegPutBits(extra, size);
   }
-  void bits(uint32_t value, int size) { out.put(value, size); }
+  void bits(uint32_t value, int size) { out.JpegPutBits(value, size); }
   void restart(uint32_t number) {
     out.finish();
     target.PutByte(0xFF);
@@ -48,19 +49,19 @@ class DCTScanCoder {
   DCTScanCoder(DCTFrame& frame, const DCTScan& scan, uint32_t interval, Out& out)
       : frame_(frame), scan_(scan), interval_(interval), out_(out), coder_(coderFor(frame, scan)) {}
 
-  void codeAll() {
+  void JpegEncodeScanFromBuffer() {
     if (scan_.components.size() == 1 && frame_.components.size() > 1) {
       codeOwnBlocks();
     } else {
-      for (uint32_t row = 0; row < frame_.unitsHigh; ++row) codeUnits(row);
+      for (uint32_t row = 0; row < frame_.unitsHigh; ++row) JpegEncodeBlocks(row);
     }
-    endBands();
+    JpegFlushEobRun();
   }
 
   /* Codes one row of MCUs of an interleaved scan. */
-  void codeUnits(uint32_t row) {
+  void JpegEncodeBlocks(uint32_t row) {
     for (uint32_t unit = 0; unit < frame_.unitsWide; ++unit) {
-      startUnit();
+      JpegEncodeRestart();
       for (size_t i : scan_.components) {
         DCTComponent& component = frame_.components[i];
         for (uint32_t y = 0; y < component.v; ++y) {
@@ -75,12 +76,13 @@ class DCTScanCoder {
  private:
   using BlockCoder = void (DCTScanCoder::*)(size_t component, const int16_t* block);
   static constexpr int16_t empty[64] = {};
-  static constexpr uint32_t mostBands = 0x7FFF;
+  static constexpr int endOfBlock = 0x00, sixteenZeros = 0xF0; /* the AC symbols EOB and ZRL */
+  static constexpr uint32_t longestEobRun = 0x7FFF;
 
   static BlockCoder coderFor(const DCTFrame& frame, const DCTScan& scan) {
     if (frame.process != SOF2) return &DCTScanCoder::codeBlock;
-    if (scan.first == 0) return scan.high == 0 ? &DCTScanCoder::codeFirst : &DCTScanCoder::refineFirst;
-    return scan.high == 0 ? &DCTScanCoder::codeBand : &DCTScanCoder::refineBand;
+    if (scan.first == 0) return scan.high == 0 ? &DCTScanCoder::codeFirstDC : &DCTScanCoder::refineDC;
+    return scan.high == 0 ? &DCTScanCoder::codeFirstAC : &DCTScanCoder::refineAC;
   }
 
   /* Codes a non-interleaved scan, which has only the blocks that hold samples, without padding to whole
@@ -91,25 +93,26 @@ class DCTScanCoder {
     for (uint32_t y = 0; y < (component.height + 7) / 8; ++y) {
       const int16_t* blocks = component.row(y);
       for (uint32_t x = 0; x < (component.width + 7) / 8; ++x) {
-        startUnit();
+        JpegEncodeRestart();
         (this->*coder_)(i, blocks ? blocks + size_t{x} * 64 : empty);
       }
     }
   }
 
-  void startUnit() {
+  /* Starts an MCU. Writes a restart marker first, if one is due. */
+  void JpegEncodeRestart() {
     if (interval_ > 0 && units_ == interval_) {
-      endBands();
+      JpegFlushEobRun();
       out_.restart(restarts_++);
-      before_ = {};
+      predictors_ = {};
       units_ = 0;
     }
     ++units_;
   }
 
-  size_t tableFor(size_t component, bool others) const {
-    return 2 * size_t{frame_.components[component].codeTable} + others;
-  }
+  size_t dcTable(size_t component) const { return 2 * size_t{frame_.components[component].codeTable}; }
+  /* The AC table of a progressive scan. */
+  size_t bandTable() const { return 2 * size_t{scan_.acTable} + 1; }
 
   /* A symbol holds the run of zeros before the value, and the value's size in bits. */
   void putValue(size_t table, int zeros, int32_t value) {
@@ -119,14 +122,14 @@ class DCTScanCoder {
               static_cast<uint32_t>(value < 0 ? value - 1 : value) & ((1u << size) - 1), size);
   }
 
-  void putFirst(size_t component, int32_t value) {
-    putValue(tableFor(component, false), 0, value - before_[component]);
-    before_[component] = value;
+  void putDC(size_t component, int32_t value) {
+    putValue(dcTable(component), 0, value - predictors_[component]);
+    predictors_[component] = value;
   }
 
   void codeBlock(size_t component, const int16_t* block) {
-    putFirst(component, block[0]);
-    const size_t table = tableFor(component, true);
+    putDC(component, block[0]);
+    const size_t table = dcTable(component) + 1;
     int zeros = 0;
     for (size_t at = 1; at < 64; ++at) {
       const int32_t value = block[DCTNaturalOrder[at]];
@@ -134,21 +137,20 @@ class DCTScanCoder {
         ++zeros;
         continue;
       }
-      for (; zeros > 15; zeros -= 16) out_.code(table, 0xF0, 0, 0);
+      for (; zeros > 15; zeros -= 16) out_.code(table, sixteenZeros, 0, 0);
       putValue(table, zeros, value);
       zeros = 0;
     }
-    if (zeros > 0) out_.code(table, 0, 0, 0);
+    if (zeros > 0) out_.code(table, endOfBlock, 0, 0);
   }
 
   /* ---- Progressive ---- */
 
-  void codeFirst(size_t component, const int16_t* block) { putFirst(component, block[0] >> scan_.low); }
+  void codeFirstDC(size_t component, const int16_t* block) { putDC(component, block[0] >> scan_.low); }
 
-  void refineFirst(size_t, const int16_t* block) { out_.bits(block[0] >> scan_.low & 1, 1); }
+  void refineDC(size_t, const int16_t* block) { out_.bits(block[0] >> scan_.low & 1, 1); }
 
-  void codeBand(size_t component, const int16_t* block) {
-    bandTable_ = tableFor(component, true);
+  void codeFirstAC(size_t, const int16_t* block) {
     int zeros = 0;
     for (size_t at = scan_.first; at <= scan_.last; ++at) {
       const int32_t whole = block[DCTNaturalOrder[at]], size = std::abs(whole) >> scan_.low;
@@ -156,27 +158,26 @@ class DCTScanCoder {
         ++zeros;
         continue;
       }
-      endBands();
-      for (; zeros > 15; zeros -= 16) out_.code(bandTable_, 0xF0, 0, 0);
-      putValue(bandTable_, zeros, whole < 0 ? -size : size);
+      JpegFlushEobRun();
+      for (; zeros > 15; zeros -= 16) out_.code(bandTable(), sixteenZeros, 0, 0);
+      putValue(bandTable(), zeros, whole < 0 ? -size : size);
       zeros = 0;
     }
-    if (zeros > 0 && ++bands_ == mostBands) endBands();
+    if (zeros > 0 && ++eobRun_ == longestEobRun) JpegFlushEobRun();
   }
 
   /* AC refinement: a coefficient that is already nonzero gets one correction bit, written after the next
    * symbol. A newly nonzero coefficient is coded as 1 or -1. */
-  void refineBand(size_t component, const int16_t* block) {
-    bandTable_ = tableFor(component, true);
+  void refineAC(size_t, const int16_t* block) {
     auto sizeAt = [&](size_t at) { return std::abs(int32_t{block[DCTNaturalOrder[at]]}) >> scan_.low; };
     size_t newest = 0;
     for (size_t at = scan_.first; at <= scan_.last; ++at)
       if (sizeAt(at) == 1) newest = at;
     int zeros = 0;
     auto put = [&](int value, uint32_t extra, int size) {
-      endBands();
-      out_.code(bandTable_, value, extra, size);
-      putBits(refinements_);
+      JpegFlushEobRun();
+      out_.code(bandTable(), value, extra, size);
+      putBits(corrections_);
     };
     for (size_t at = scan_.first; at <= scan_.last; ++at) {
       const int32_t size = sizeAt(at);
@@ -184,27 +185,27 @@ class DCTScanCoder {
         ++zeros;
         continue;
       }
-      for (; zeros > 15 && at <= newest; zeros -= 16) put(0xF0, 0, 0);
+      for (; zeros > 15 && at <= newest; zeros -= 16) put(sixteenZeros, 0, 0);
       if (size > 1) {
-        refinements_.push_back(size & 1);
+        corrections_.push_back(size & 1);
       } else {
         put(zeros << 4 | 1, block[DCTNaturalOrder[at]] > 0, 1);
         zeros = 0;
       }
     }
-    if (zeros == 0 && refinements_.empty()) return;
-    bandRefinements_.insert(bandRefinements_.end(), refinements_.begin(), refinements_.end());
-    refinements_.clear();
-    if (++bands_ == mostBands) endBands();
+    if (zeros == 0 && corrections_.empty()) return;
+    eobRunCorrections_.insert(eobRunCorrections_.end(), corrections_.begin(), corrections_.end());
+    corrections_.clear();
+    if (++eobRun_ == longestEobRun) JpegFlushEobRun();
   }
 
   /* Writes the pending EOBRUN: the count of blocks with nothing more in this band. */
-  void endBands() {
-    if (bands_ == 0) return;
-    const int size = std::bit_width(bands_) - 1;
-    out_.code(bandTable_, size << 4, bands_ & ((1u << size) - 1), size);
-    bands_ = 0;
-    putBits(bandRefinements_);
+  void JpegFlushEobRun() {
+    if (eobRun_ == 0) return;
+    const int size = std::bit_width(eobRun_) - 1;
+    out_.code(bandTable(), size << 4, eobRun_ & ((1u << size) - 1), size);
+    eobRun_ = 0;
+    putBits(eobRunCorrections_);
   }
 
   void putBits(Vector<uint8_t>& bits) {
@@ -217,12 +218,12 @@ class DCTScanCoder {
   const uint32_t interval_;
   Out& out_;
   const BlockCoder coder_;
-  std::array<int32_t, 4> before_{};
+  std::array<int32_t, 4> predictors_{};
   uint32_t units_ = 0, restarts_ = 0;
-  uint32_t bands_ = 0;
-  size_t bandTable_ = 0;
-  /* Correction bits that wait for the next symbol or EOBRUN. */
-  Vector<uint8_t> refinements_, bandRefinements_;
+  uint32_t eobRun_ = 0;
+  /* Correction bits of the current block, which follow its next symbol, and of the blocks that the pending
+   * EOBRUN counts. */
+  Vector<uint8_t> corrections_, eobRunCorrections_;
 };
 
 }  // namespace tovk

@@ -11,6 +11,9 @@ namespace {
 struct Band {
   uint8_t first, last, high, low;
   const char* orders[3];
+  /* The number of the AC Huffman table: for an image of one component, for components 0 and 3, and for
+   * components 1 and 2. */
+  uint8_t acTables[3] = {};
 };
 
 /* In a string of Band::orders, "+" stands for one interleaved scan of all components, which is how DC
@@ -21,26 +24,26 @@ constexpr const char* togetherCompletes = "+*";
 constexpr Band byBand[] = {
     {0, 0, 0, 0, {togetherCompletes, together, together}},
     {1, 5, 0, 0, {"0*", "120*", "12*03*"}},
-    {6, 63, 0, 0, {"0*", "120*", "1203*"}},
+    {6, 63, 0, 0, {"0*", "120*", "1203*"}, {1, 1, 2}},
 };
 constexpr Band byOneBit[] = {
     {0, 0, 0, 0, {together, together, together}},
     {1, 5, 0, 1, {"0*", "120*", "1203*"}},
-    {6, 63, 0, 1, {"0*", "120*", "1203*"}},
-    {1, 63, 1, 0, {"0*", "120*", "1203*"}},
+    {6, 63, 0, 1, {"0*", "120*", "1203*"}, {1, 1, 2}},
+    {1, 63, 1, 0, {"0*", "120*", "1203*"}, {2, 3, 3}},
 };
 constexpr Band byTwoBits[] = {
     {0, 0, 0, 1, {together, together, together}},
     {1, 5, 0, 2, {"0*", "012*", "0312*"}},
-    {6, 63, 0, 2, {"0*", "120*", "1203*"}},
-    {1, 63, 2, 1, {"0", "012", "0312"}},
+    {6, 63, 0, 2, {"0*", "120*", "1203*"}, {1, 1, 2}},
+    {1, 63, 2, 1, {"0", "012", "0312"}, {2, 3, 3}},
     {0, 0, 1, 0, {togetherCompletes, togetherCompletes, togetherCompletes}},
-    {1, 63, 1, 0, {"0*", "012*", "0312*"}},
+    {1, 63, 1, 0, {"0*", "012*", "0312*"}, {2, 3, 3}},
 };
 constexpr Band byFourBands[] = {
-    {0, 0, 0, 0, {together, together, together}}, {1, 2, 0, 0, {"0*", "120*", "1203*"}},
-    {3, 5, 0, 0, {"0*", "120*", "1203*"}},        {6, 14, 0, 0, {"0*", "120*", "1203*"}},
-    {15, 63, 0, 0, {"0*", "120*", "1203*"}},
+    {0, 0, 0, 0, {together, together, together}},       {1, 2, 0, 0, {"0*", "120*", "1203*"}},
+    {3, 5, 0, 0, {"0*", "120*", "1203*"}, {1, 1, 1}},   {6, 14, 0, 0, {"0*", "120*", "1203*"}, {2, 2, 2}},
+    {15, 63, 0, 0, {"0*", "120*", "1203*"}, {3, 3, 3}},
 };
 constexpr std::span<const Band> progressions[] = {byBand, byOneBit, byTwoBits, byFourBands};
 
@@ -76,6 +79,7 @@ Vector<DCTScan> DCTScansOf(const DCTFrame& frame, int progression) {
         }
       } else if (const int component = *next - '0'; component < static_cast<int>(count)) {
         scan.components.push_back(static_cast<uint8_t>(component));
+        scan.acTable = band.acTables[count == 1 ? 0 : component == 0 || component == 3 ? 1 : 2];
         scans.push_back(std::move(scan));
       }
     }

@@ -10,6 +10,7 @@ struct DCTScan {
   uint8_t first = 0, last = 63; /* spectral selection (Ss, Se), in zigzag order */
   uint8_t high = 0, low = 0;    /* successive approximation (Ah, Al) */
   bool completesStep = false;   /* this scan completes a refinement of the whole image */
+  uint8_t acTable = 0;          /* in a progressive image, the number of the scan's AC Huffman table */
 };
 
 /* `progression` is 0 for a sequential image, or selects a script: 1 sends the AC coefficients in two

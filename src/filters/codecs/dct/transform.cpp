@@ -86,12 +86,12 @@ uint8_t flatSample(uint32_t first) {
 
 TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table,
                                          uint8_t* samples, size_t stride) {
-  const int waves = coefficients[1] | coefficients[2] | coefficients[3];
-  uint64_t words[15], moreWaves = 0;
+  const int firstACs = coefficients[1] | coefficients[2] | coefficients[3];
+  uint64_t words[15], otherACs = 0;
   std::memcpy(words, coefficients + 4, sizeof words);
 #pragma GCC unroll 15
-  for (const uint64_t word : words) moreWaves |= word;
-  if (waves == 0 && moreWaves == 0) {
+  for (const uint64_t word : words) otherACs |= word;
+  if (firstACs == 0 && otherACs == 0) {
     const uint8_t sample = flatSample(static_cast<uint32_t>(coefficients[0]) * table[0]);
     for (size_t y = 0; y < 8; ++y) std::memset(samples + y * stride, sample, 8);
     return;

@@ -22,6 +22,11 @@ const JBIG2MqState JBIG2MqStates[47] = {
 
 JBIG2MqDecoder::JBIG2MqDecoder(std::span<const uint8_t> data)
     : next_(data.data()), end_(data.data() + data.size()) {
+  JBIG2MqInitDecoder();
+}
+
+/* INITDEC of ITU-T T.88, E.3.5. */
+void JBIG2MqDecoder::JBIG2MqInitDecoder() {
   code_ = (next_ < end_ ? *next_ : 0xFFu) << 16;
   readByte();
   code_ <<= 7;
@@ -36,7 +41,7 @@ void JBIG2MqDecoder::readByte() {
   if (current == 0xFF && following > 0x8F) {
     code_ += 0xFF00;
     bitsLeft_ = 8;
-    ++madeUp_;
+    ++bytesPastEnd_;
     return;
   }
   ++next_;
@@ -66,10 +71,10 @@ void JBIG2MqEncoder::encode(uint8_t& context, int bit) {
       interval_ = state.estimate;
     context = static_cast<uint8_t>(state.afterLess << 1 | ((context & 1) ^ state.exchange));
   }
-  renormalise();
+  renormalize();
 }
 
-void JBIG2MqEncoder::renormalise() {
+void JBIG2MqEncoder::renormalize() {
   do {
     interval_ <<= 1;
     code_ <<= 1;
@@ -117,7 +122,8 @@ void JBIG2MqEncoder::finish() {
 
 namespace {
 
-/* How many bits follow each prefix of ones, and the value that they start from. */
+/* An integer's code is a sign, a prefix of up to five ones, and value bits. For each length of the prefix:
+ * the number of value bits, and the offset that is added to them. */
 constexpr struct {
   int bits;
   uint32_t offset;

@@ -16,9 +16,9 @@ namespace tovk {
 using JBIG2Contexts = Vector<uint8_t>;
 
 struct JBIG2MqState {
-  uint16_t estimate; /* Qe, the probability of the less probable symbol */
-  uint8_t afterMore, afterLess;
-  bool exchange;
+  uint16_t estimate;            /* Qe, the probability of the less probable symbol */
+  uint8_t afterMore, afterLess; /* the next state after the more and the less probable symbol */
+  bool exchange;                /* the less probable symbol becomes the more probable one */
 };
 extern const JBIG2MqState JBIG2MqStates[47];
 
@@ -65,22 +65,23 @@ class JBIG2MqDecoder {
   /* Whether the decoder has run too far past the end of truncated data. Past the end the decoder reads
    * made-up 1 bits, and only a few of those are tolerated. Data that ends with its marker is never
    * exhausted, since an encoder may strip any number of trailing 7F FF pairs. */
-  bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }
+  bool exhausted() const { return bytesPastEnd_ > 8 && end_ - next_ < 2; }
   /* Throws when the data is exhausted. Call it for each row of a region; the region's size bounds the
    * work. */
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
   /* Like checkData, but also limits the bytes supplied after a marker. Call it for each integer, since
    * nothing else bounds a list of integers. */
-  void checkListData() const { require(!exhausted() && madeUp_ <= 4096, JBIG2Error::damaged); }
+  void checkListData() const { require(!exhausted() && bytesPastEnd_ <= 4096, JBIG2Error::damaged); }
 
  private:
+  void JBIG2MqInitDecoder();
   void readByte();
 
   const uint8_t* next_;
   const uint8_t* end_;
   uint32_t code_ = 0, interval_ = 0x8000;
   int bitsLeft_ = 0;
-  uint32_t madeUp_ = 0;
+  uint32_t bytesPastEnd_ = 0;
 };
 
 class JBIG2MqEncoder {
@@ -92,14 +93,14 @@ class JBIG2MqEncoder {
   void finish();
 
  private:
-  void renormalise();
+  void renormalize();
   void writeByte();
 
   Vector<uint8_t>& out_;
   uint32_t code_ = 0, interval_ = 0x8000;
   int bitsLeft_ = 12;
   uint8_t byte_ = 0; /* the last output byte, held back for a possible carry */
-  bool any_ = false;
+  bool any_ = false; /* `byte_` holds output */
 };
 
 /* The kinds of integers, each with contexts of its own. */

@@ -6,27 +6,47 @@
 
 namespace tovk {
 
+JBIG2Bitmap JBIG2BitmapAlloc(uint32_t width, uint32_t height) {
+  const size_t stride = (size_t{width} + 7) / 8;
+  return {width, height, stride, Vector<uint8_t>(stride * height)};
+}
+
 JBIG2Bitmap JBIG2BitmapCreate(JBIG2Budget& budget, uint32_t width, uint32_t height, bool fill) {
-  uint64_t stride = (uint64_t{width} + 7) / 8;
-  budget.spend((stride + 1) * 8 * height); /* +1: rows of width 0 take time too */
-  JBIG2Bitmap bitmap;
-  bitmap.width = width;
-  bitmap.height = height;
-  bitmap.stride = stride;
-  bitmap.bytes.resize(stride * height, fill ? 0xFF : 0);
-  if (fill) JBIG2BitmapClearPadding(bitmap);
+  const uint64_t stride = (uint64_t{width} + 7) / 8;
+  require((stride + 1) * height <= limits::bitmapPixels,
+          JBIG2Error::damaged);             /* keeps the charge from wrapping */
+  budget.spendBytes((stride + 1) * height); /* +1: rows of width 0 take time too */
+  JBIG2Bitmap bitmap = JBIG2BitmapAlloc(width, height);
+  if (fill) JBIG2BitmapFill(bitmap);
   return bitmap;
 }
 
-void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap) {
-  for (uint8_t& byte : bitmap.bytes) byte = static_cast<uint8_t>(~byte);
-  JBIG2BitmapClearPadding(bitmap);
+void JBIG2BitmapFill(JBIG2Bitmap& bitmap) {
+  std::ranges::fill(bitmap.bytes, uint8_t{0xFF});
+  JBIG2BitmapSetPadding(bitmap, false);
 }
 
-void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap) {
+void JBIG2BitmapInvert(JBIG2Bitmap& bitmap) {
+  for (uint8_t& byte : bitmap.bytes) byte = static_cast<uint8_t>(~byte);
+}
+
+void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap) {
+  JBIG2BitmapInvert(bitmap);
+  JBIG2BitmapSetPadding(bitmap, false);
+}
+
+void JBIG2BitmapSetPadding(JBIG2Bitmap& bitmap, bool value) {
   if (bitmap.width % 8 == 0) return;
-  for (size_t y = 0; y < bitmap.height; ++y)
-    bitmap.row(y)[bitmap.stride - 1] &= static_cast<uint8_t>(0xFF00 >> bitmap.width % 8);
+  const uint8_t padding = static_cast<uint8_t>(0xFF >> bitmap.width % 8);
+  for (size_t y = 0; y < bitmap.height; ++y) {
+    uint8_t& last = bitmap.row(y)[bitmap.stride - 1];
+    last = static_cast<uint8_t>(value ? last | padding : last & ~padding);
+  }
+}
+
+void JBIG2BitmapSetOnePixel(JBIG2Bitmap& bitmap) {
+  bitmap = JBIG2BitmapAlloc(1, 1);
+  JBIG2BitmapSetPixel(bitmap, 0, 0);
 }
 
 JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,
@@ -60,8 +80,8 @@ void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int
   for (int64_t at = top; at < bottom; ++at) {
     const uint8_t* from = source.row(static_cast<size_t>(at - y));
     uint8_t* to = destination.row(static_cast<size_t>(at));
-    if (how == JBIG2Operator::or_ && x == 0 &&
-        source.width == destination.width) { /* fast path for a region as wide as the page */
+    /* The fast path, for a region as wide as the page. */
+    if (how == JBIG2Operator::or_ && x == 0 && source.width == destination.width) {
       std::transform(from, from + source.stride, to, to, std::bit_or<uint8_t>());
       continue;
     }

@@ -27,6 +27,10 @@ inline JBIG2Symbol makeSymbol(JBIG2Bitmap&& bitmap) {
 
 enum class JBIG2Operator : uint8_t { or_, and_, xor_, xnor, replace };
 
+/* Returns a white bitmap, of a size that the caller has checked. */
+JBIG2Bitmap JBIG2BitmapAlloc(uint32_t width, uint32_t height);
+/* Returns a bitmap of a size that the data asks for, and charges the budget. It is black with `fill`, else
+ * white. */
 JBIG2Bitmap JBIG2BitmapCreate(JBIG2Budget& budget, uint32_t width, uint32_t height, bool fill = false);
 
 /* Pixels outside read as 0. */
@@ -38,10 +42,16 @@ inline void JBIG2BitmapSetPixel(JBIG2Bitmap& bitmap, uint32_t y, uint32_t x) {
   bitmap.row(y)[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
 }
 
+/* Makes every pixel black. */
+void JBIG2BitmapFill(JBIG2Bitmap& bitmap);
 /* Inverts every pixel. */
 void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap);
-/* Clears the bits past the width. */
-void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap);
+/* Inverts every byte, with the bits past the width. For a bitmap that leaves the codec. */
+void JBIG2BitmapInvert(JBIG2Bitmap& bitmap);
+/* Sets the bits past the width to `value`. */
+void JBIG2BitmapSetPadding(JBIG2Bitmap& bitmap, bool value);
+/* Replaces the bitmap by a single black pixel. */
+void JBIG2BitmapSetOnePixel(JBIG2Bitmap& bitmap);
 
 /* Returns a copy of a rectangle of the bitmap. Pixels outside the bitmap are 0. */
 JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,

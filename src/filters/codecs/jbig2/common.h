@@ -32,8 +32,8 @@ inline void require(bool condition, JBIG2Error error) {
   if (!condition) throw error;
 }
 
-/* Limits the pixels that one image may process, and so its memory and time. A large sheet at a high
- * resolution needs a third of the limit. */
+/* Limits the memory and time that one image may take. The unit is the cost of one pixel. A large sheet at a
+ * high resolution needs a third of the limit. */
 class JBIG2Budget {
  public:
   JBIG2Budget() = default;
@@ -42,6 +42,14 @@ class JBIG2Budget {
     require(pixels <= left_, JBIG2Error::damaged);
     left_ -= pixels;
   }
+  /* Charges for memory other than pixels. */
+  void spendBytes(uint64_t bytes) { spend(8 * bytes); }
+  /* Charges for a short step, such as decoding a few integers or placing a symbol. */
+  void spendStep() { spend(64); }
+  /* Charges for the record and the allocations of a symbol or pattern. */
+  void spendRecord() { spendBytes(128); }
+  /* Charges the extra time that refining a bitmap takes, which is much slower per pixel. */
+  void spendRefinement(uint64_t width, uint64_t height) { spend(3 * width * height); }
 
  private:
   uint64_t left_ = limits::bitmapPixels;
@@ -55,11 +63,12 @@ class JBIG2ByteReader {
 
   /* `bits` reads up to 32 bits; `number` reads up to 4 bytes as one big-endian number. */
   uint32_t bits(int count) {
-    uint32_t value = bits_.Take(count);
-    require(!bits_.PastEnd(), JBIG2Error::damaged);
+    uint32_t value = bits_.take(count);
+    require(!bits_.pastEnd(), JBIG2Error::damaged);
     return value;
   }
   uint32_t number(int bytes) { return bits(8 * bytes); }
+  /* Reads one coordinate of an adaptive pixel. */
   int8_t offset() { return static_cast<int8_t>(bits(8)); }
 
   /* Skips the rest of a partly read byte, and returns the remaining data. */
@@ -72,7 +81,7 @@ class JBIG2ByteReader {
   }
   /* A stream at the same position, for other codecs to read from. */
   BXStmRec& stream() {
-    bits_.GiveBack();
+    BitReaderGiveBack(bits_);
     return *stream_;
   }
 

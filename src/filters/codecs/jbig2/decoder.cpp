@@ -15,7 +15,7 @@ struct RegionInfo {
   JBIG2Operator how;
 };
 
-RegionInfo readRegionInfo(JBIG2ByteReader& in) {
+RegionInfo JBIG2ReadRegionInfo(JBIG2ByteReader& in) {
   RegionInfo info;
   info.width = in.number(4);
   info.height = in.number(4);
@@ -26,27 +26,32 @@ RegionInfo readRegionInfo(JBIG2ByteReader& in) {
   return info;
 }
 
+/* A text region while it is decoded. */
+struct TextRegion {
+  JBIG2TextParameters parameters;
+  Vector<JBIG2Symbol> symbols;
+  JBIG2Bitmap& bitmap;
+  JBIG2Contexts refinementContexts = JBIG2Contexts(JBIG2RefinementContexts);
+  Vector<bool> used = {}; /* for each symbol, whether it occurs; only filled for JBIG2MarkUsedSymbols */
+};
+
 class Decoder {
  public:
   Decoder(JBIG2Segments& globals, JBIG2Segments& own, JBIG2Budget budget)
       : budget_(budget), globals_(globals), own_(own) {
-    note(globals_.error);
-    note(own_.error);
-    for (JBIG2Segments* segments : {&globals_, &own_})
-      for (Segment& segment : segments->list) order_.push_back(&segment);
-    resolveReferences();
+    JBIG2DecoderInit();
   }
 
-  std::optional<JBIG2Bitmap> decodeFirstPage() {
+  std::optional<JBIG2Bitmap> JBIG2DecodePage() {
     auto info = std::ranges::find(own_.list, Segment::pageInformation, &Segment::type);
     if (info == own_.list.end()) {
       note(JBIG2Error::damaged);
       return std::nullopt;
     }
-    guarded([&] { startPage(*info); });
+    guarded([&] { JBIG2DecodePageInfo(*info); });
     if (!page_) return std::nullopt;
     markNeeded([&](const Segment& segment) { return segment.isRegion() && segment.page == info->page; });
-    decodeNeeded();
+    JBIG2DecoderRun();
     return std::move(page_);
   }
 
@@ -55,13 +60,13 @@ class Decoder {
       if (segment.type == Segment::symbolDictionary) return false;
     used_ = &used;
     markNeeded([](const Segment& segment) { return segment.kind() == Segment::textRegion; });
-    decodeNeeded();
+    JBIG2DecoderRun();
     return error_ == JBIG2Error::none;
   }
 
   bool decodeDictionaries() {
     markNeeded([](const Segment& segment) { return segment.type == Segment::symbolDictionary; });
-    decodeNeeded();
+    JBIG2DecoderRun();
     return error_ == JBIG2Error::none;
   }
 
@@ -88,11 +93,17 @@ class Decoder {
 
   /* ---- Order ---- */
 
-  /* Segments refer only to earlier ones; the global ones come first. So one walk forwards resolves the
-   * references, one backwards finds the segments that are needed, and one forwards decodes them. */
-  void resolveReferences() {
+  /* Lists all segments in `order_`, the global ones first, and resolves their references. Segments refer only
+   * to earlier ones. So one walk backwards finds the segments that are needed, and one forwards decodes them.
+   */
+  void JBIG2DecoderInit() {
+    for (JBIG2Segments* segments : {&globals_, &own_}) {
+      note(segments->error);
+      for (Segment& segment : segments->list) order_.push_back(&segment);
+    }
     HashMap<uint32_t, Segment*> earlier;
     for (Segment* segment : order_) {
+      segment->sources.clear();
       for (uint32_t number : segment->references) {
         auto found = earlier.find(number);
         segment->sources.push_back(found == earlier.end() ? nullptr : found->second);
@@ -111,25 +122,30 @@ class Decoder {
     }
   }
 
-  void decodeNeeded() {
-    for (Segment* segment : order_)
-      if (segment->needed) guarded([&] { decodeSegment(*segment); });
+  void JBIG2DecoderRun() {
+    for (Segment* segment : order_) {
+      if (!segment->needed || segment->decoded) continue;
+      segment->decoded = true;
+      guarded([&] { decodeSegment(*segment); });
+    }
   }
 
   /* ---- Pages ---- */
 
-  void startPage(const Segment& segment) {
+  void JBIG2DecodePageInfo(const Segment& segment) {
     JBIG2ByteReader in(segment.data);
     uint32_t width = in.number(4), height = in.number(4);
     in.block(8); /* skip the page's resolution */
-    uint32_t flags = in.number(1), striping = in.number(2);
-    if (height == 0xFFFFFFFF) {
-      require(striping >> 15, JBIG2Error::heightMissing);
+    const uint32_t flags = in.number(1);
+    const bool striped = in.number(2) >> 15;
+    if (constexpr uint32_t unknown = 0xFFFFFFFF; height == unknown) {
+      require(striped, JBIG2Error::heightMissing);
       height = stripedHeight(segment.page);
     }
     pageOperator_ = static_cast<JBIG2Operator>(flags >> 3 & 3);
     regionsChoose_ = flags >> 6 & 1;
-    page_ = JBIG2BitmapCreate(budget_, width, height, flags >> 2 & 1);
+    const bool defaultPixel = flags >> 2 & 1;
+    page_ = JBIG2BitmapCreate(budget_, width, height, defaultPixel);
   }
 
   uint32_t stripedHeight(uint32_t page) {
@@ -148,9 +164,9 @@ class Decoder {
     switch (segment.type) {
       case Segment::symbolDictionary: decodeSymbolDictionary(segment); break;
       case Segment::patternDictionary:
-        segment.patterns = JBIG2PatternDictDecode(budget_, segment.data);
+        segment.patterns = JBIG2DecodePatternDict(budget_, segment.data);
         break;
-      case Segment::codeTable: segment.table = JBIG2HuffTableRead(segment.data); break;
+      case Segment::codeTable: segment.table = JBIG2DecodeTablesSegment(budget_, segment.data); break;
       default:
         if (segment.isRegion()) decodeRegion(segment);
     }
@@ -159,7 +175,7 @@ class Decoder {
   Vector<JBIG2Symbol> symbolsOf(const Segment& segment) {
     Vector<JBIG2Symbol> symbols;
     for (const Segment* source : segment.sources) {
-      budget_.spend(128 * source->symbols.symbols.size());
+      budget_.spendBytes(sizeof(JBIG2Symbol) * source->symbols.symbols.size());
       symbols.insert(symbols.end(), source->symbols.symbols.begin(), source->symbols.symbols.end());
     }
     require(symbols.size() <= limits::jbig2Symbols, JBIG2Error::damaged);
@@ -191,18 +207,18 @@ class Decoder {
   /* A region that fails halfway is still used, with the part that was decoded. */
   void decodeRegion(Segment& segment) {
     JBIG2ByteReader in(segment.data);
-    RegionInfo info = readRegionInfo(in);
+    RegionInfo info = JBIG2ReadRegionInfo(in);
     if (segment.rows) info.height = std::min(info.height, *segment.rows);
     JBIG2Bitmap region = JBIG2BitmapCreate(budget_, info.width, info.height);
     guarded([&] {
       switch (segment.kind()) {
-        case Segment::textRegion: decodeText(segment, in, region); break;
+        case Segment::textRegion: JBIG2DecodeTextRegion(segment, in, region); break;
         case Segment::halftoneRegion:
           require(segment.sources.size() == 1, JBIG2Error::wrongReference);
-          JBIG2HalftoneDecode(budget_, in, segment.sources[0]->patterns, region);
+          JBIG2DecodeHalftoneRegion(budget_, in, segment.sources[0]->patterns, region);
           break;
-        case Segment::genericRegion: decodeGeneric(in, region); break;
-        case Segment::refinementRegion: decodeRefinement(segment, info, in, region); break;
+        case Segment::genericRegion: JBIG2DecodeGenericRegion(in, region); break;
+        case Segment::refinementRegion: JBIG2DecodeRefinementRegion(segment, info, in, region); break;
       }
     });
     if (segment.isIntermediate()) {
@@ -215,9 +231,9 @@ class Decoder {
     }
   }
 
-  void decodeGeneric(JBIG2ByteReader& in, JBIG2Bitmap& region) {
+  void JBIG2DecodeGenericRegion(JBIG2ByteReader& in, JBIG2Bitmap& region) {
     uint32_t flags = in.number(1);
-    if (flags & 1) return JBIG2MmrDecode(in, region);
+    if (const bool mmr = flags & 1; mmr) return JBIG2MmrDecode(in, region);
     JBIG2GenericParameters parameters;
     parameters.pattern = flags >> 1 & 3;
     parameters.typical = flags >> 3 & 1;
@@ -230,8 +246,8 @@ class Decoder {
 
   /* Refines an intermediate region or, without one, the part of the page that this segment's region
    * covers. */
-  void decodeRefinement(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in,
-                        JBIG2Bitmap& region) {
+  void JBIG2DecodeRefinementRegion(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in,
+                                   JBIG2Bitmap& region) {
     uint32_t flags = in.number(1);
     JBIG2RefinementParameters parameters;
     parameters.pattern = flags & 1;
@@ -249,7 +265,7 @@ class Decoder {
               JBIG2Error::damaged);
     }
     const JBIG2Bitmap& reference = segment.sources.empty() ? below : *segment.sources[0]->region;
-    budget_.spend(uint64_t{info.width} * info.height * 3); /* refinement costs more per pixel */
+    budget_.spendRefinement(info.width, info.height);
     JBIG2MqDecoder decoder(in.rest());
     JBIG2Contexts contexts(JBIG2RefinementContexts);
     JBIG2RefinementDecode(decoder, contexts, parameters, reference, 0, 0, region);
@@ -257,7 +273,7 @@ class Decoder {
 
   /* ---- Text ---- */
 
-  void decodeText(const Segment& segment, JBIG2ByteReader& in, JBIG2Bitmap& region) {
+  void JBIG2DecodeTextRegion(const Segment& segment, JBIG2ByteReader& in, JBIG2Bitmap& region) {
     checkSources(segment);
     uint32_t flags = in.number(2);
     const bool huffman = flags & 1;
@@ -269,34 +285,35 @@ class Decoder {
     parameters.how = static_cast<JBIG2Operator>(flags >> 7 & 3);
     parameters.spacing = static_cast<int32_t>(flags << 17) >> 27; /* sign-extends bits 10 to 14 */
     parameters.refinement.pattern = flags >> 15 & 1;
-    if (flags >> 9 & 1) {
-      std::ranges::fill(region.bytes, uint8_t{0xFF});
-      JBIG2BitmapClearPadding(region);
-    }
+    if (const bool defaultPixel = flags >> 9 & 1; defaultPixel) JBIG2BitmapFill(region);
     uint32_t tableFlags = huffman ? in.number(2) : 0;
     if (parameters.refines && parameters.refinement.pattern == 0)
       for (JBIG2Offset& pixel : parameters.refinement.adaptive) pixel = {in.offset(), in.offset()};
     parameters.instances = in.number(4);
 
-    Vector<JBIG2Symbol> symbols = symbolsOf(segment);
-    JBIG2Contexts refinement(JBIG2RefinementContexts);
-    Vector<bool> used(used_ ? symbols.size() : 0);
-    auto decode = [&](JBIG2TextSource& source) {
-      JBIG2TextRegionDecode(budget_, source, parameters, symbols, region, used_ ? &used : nullptr);
-    };
-    if (huffman) {
-      JBIG2TextTables tables = selectTables(tableFlags, tablesOf(segment));
-      JBIG2HuffTable symbolCodes = readSymbolCodes(in, symbols.size());
-      tables.symbols = &symbolCodes;
-      JBIG2TextHuffman source(in, tables, refinement);
-      decode(source);
-    } else {
-      JBIG2MqDecoder decoder(in.rest());
-      JBIG2IntContexts integers(JBIG2CodeLength(symbols.size()));
-      JBIG2TextArithmetic source(decoder, integers, refinement);
-      decode(source);
-    }
-    if (used_) noteUsed(segment, used);
+    TextRegion text{parameters, symbolsOf(segment), region};
+    if (used_) text.used.resize(text.symbols.size());
+    if (huffman)
+      JBIG2TextRegionDecodeHuffman(in, selectTables(tableFlags, tablesOf(segment)), text);
+    else
+      JBIG2TextRegionDecodeArith(in, text);
+    if (used_) noteUsed(segment, text.used);
+  }
+
+  void JBIG2TextRegionDecodeHuffman(JBIG2ByteReader& in, JBIG2TextTables tables, TextRegion& text) {
+    const JBIG2HuffTable symbolCodes = readSymbolCodes(in, text.symbols.size());
+    tables.symbols = &symbolCodes;
+    JBIG2TextHuffman source(in, tables, text.refinementContexts);
+    JBIG2TextRegionDecode(budget_, source, text.parameters, text.symbols, text.bitmap,
+                          used_ ? &text.used : nullptr);
+  }
+
+  void JBIG2TextRegionDecodeArith(JBIG2ByteReader& in, TextRegion& text) {
+    JBIG2MqDecoder decoder(in.rest());
+    JBIG2IntContexts integers(JBIG2CodeLength(text.symbols.size()));
+    JBIG2TextArithmetic source(decoder, integers, text.refinementContexts);
+    JBIG2TextRegionDecode(budget_, source, text.parameters, text.symbols, text.bitmap,
+                          used_ ? &text.used : nullptr);
   }
 
   static JBIG2TextTables selectTables(uint32_t flags, Vector<const JBIG2HuffTable*> custom) {
@@ -321,7 +338,7 @@ class Decoder {
     JBIG2HuffTable runs = JBIG2HuffTableFromLengths(runLengths);
     Vector<uint8_t> lengths;
     while (lengths.size() < count) {
-      int32_t run = runs.decodeLine(in).low;
+      int32_t run = runs.JBIG2HuffDecodeSymbol(in).low;
       size_t times = 1;
       uint8_t length = 0;
       if (run < 32) {
@@ -340,6 +357,7 @@ class Decoder {
     return JBIG2HuffTableFromLengths(lengths);
   }
 
+  /* Distributes the flags of a text region's symbols to the dictionaries that these come from. */
   void noteUsed(const Segment& segment, const Vector<bool>& used) {
     auto next = used.begin();
     for (const Segment* source : segment.sources) {
@@ -364,21 +382,20 @@ class Decoder {
 
 JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                                JBIG2Budget budget) {
-  JBIG2Segments shared = JBIG2ParseSegments(globals), own = JBIG2ParseSegments(data);
+  JBIG2Segments shared = JBIG2DecoderParse(globals), own = JBIG2DecoderParse(data);
   Decoder decoder(shared, own, budget);
   JBIG2Image image;
-  image.bitmap = decoder.decodeFirstPage();
+  image.bitmap = decoder.JBIG2DecodePage();
   image.error = decoder.error();
   return image;
 }
 
-bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
-                          JBIG2UsedSymbols& used) {
-  JBIG2Segments shared = JBIG2ParseSegments(globals), own = JBIG2ParseSegments(data);
-  return Decoder(shared, own, {}).markUsedSymbols(used);
+bool JBIG2MarkUsedSymbols(JBIG2Segments& globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used) {
+  JBIG2Segments own = JBIG2DecoderParse(data);
+  return Decoder(globals, own, {}).markUsedSymbols(used);
 }
 
-bool JBIG2DecodeDictionaries(JBIG2Segments& segments) {
+bool JBIG2OptDecodeGlobals(JBIG2Segments& segments) {
   JBIG2Segments none;
   return Decoder(segments, none, {}).decodeDictionaries();
 }

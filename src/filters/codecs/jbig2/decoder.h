@@ -32,14 +32,14 @@ struct JBIG2Segment {
   uint8_t type = 0;
   uint32_t page = 0; /* 0: belongs to no page */
   Vector<uint32_t> references;
-  std::span<const uint8_t> header, data;
+  std::span<const uint8_t> data;
   /* The row count that follows the data of a generic region of unknown length. */
   std::optional<uint32_t> rows;
 
-  /* The segments that `references` name (null for a missing one), and whether this segment must be
-   * decoded. */
+  /* The segments that `references` name; null for a missing one. */
   Vector<JBIG2Segment*> sources;
-  bool needed = false;
+  bool needed = false; /* must be decoded */
+  bool decoded = false;
 
   /* The decoded result; the segment's type determines which of these is set. */
   JBIG2SymbolDict symbols;
@@ -55,12 +55,12 @@ struct JBIG2Segment {
   bool isIntermediate() const { return isRegion() && (type & 3) == 0; }
 };
 
-/* The result of JBIG2ParseSegments, which splits data into segments up to the first error. */
+/* The result of JBIG2DecoderParse, which splits data into segments up to the first error. */
 struct JBIG2Segments {
   Vector<JBIG2Segment> list;
   JBIG2Error error = JBIG2Error::none;
 };
-JBIG2Segments JBIG2ParseSegments(std::span<const uint8_t> data);
+JBIG2Segments JBIG2DecoderParse(std::span<const uint8_t> data);
 
 struct JBIG2Image {
   std::optional<JBIG2Bitmap> bitmap; /* the first page, as far as it could be decoded; 1 is black */
@@ -69,14 +69,14 @@ struct JBIG2Image {
 JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                                JBIG2Budget budget = {});
 
-/* For pruning shared dictionaries: flags the symbols that the text regions of an image use, for each
- * dictionary of the globals by its segment number. False when that cannot be told, because the image has
- * dictionaries of its own or is damaged. */
+/* For pruning shared dictionaries: flags the symbols that the text regions of the image `data` use. `used`
+ * gets one flag per symbol for each dictionary of `globals` that the image refers to, under the dictionary's
+ * segment number. Dictionaries that an earlier call decoded are not decoded again. Returns false when the
+ * image has dictionaries of its own or is damaged. */
 using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
-bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
-                          JBIG2UsedSymbols& used);
+bool JBIG2MarkUsedSymbols(JBIG2Segments& globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used);
 
 /* Decodes all symbol dictionaries among the segments, and returns whether that succeeded. */
-bool JBIG2DecodeDictionaries(JBIG2Segments& segments);
+bool JBIG2OptDecodeGlobals(JBIG2Segments& segments);
 
 }  // namespace tovk

@@ -18,12 +18,12 @@ struct JBIG2KeptContexts {
 struct JBIG2SymbolDictHeader {
   explicit JBIG2SymbolDictHeader(JBIG2ByteReader& in);
 
-  bool huffman, aggregates;
-  uint8_t heightTable, widthTable, sizeTable, instancesTable;
-  bool takesContexts, keepsContexts;
+  bool huffman, aggregates;                                   /* SDHUFF, SDREFAGG */
+  uint8_t heightTable, widthTable, sizeTable, instancesTable; /* selectors of Huffman tables */
+  bool takesContexts, keepsContexts; /* "bitmap coding context used" and "retained" */
   JBIG2GenericParameters generic;
   JBIG2RefinementParameters refinement;
-  uint32_t exported, added;
+  uint32_t exported, added; /* SDNUMEXSYMS, SDNUMNEWSYMS */
 };
 
 struct JBIG2SymbolDict {
@@ -39,10 +39,10 @@ JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8
 
 using JBIG2Patterns = Vector<JBIG2Bitmap>;
 
-JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
+JBIG2Patterns JBIG2DecodePatternDict(JBIG2Budget& budget, std::span<const uint8_t> data);
 
 /* `in` must be positioned after the region segment information field. */
-void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
-                         JBIG2Bitmap& bitmap);
+void JBIG2DecodeHalftoneRegion(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
+                               JBIG2Bitmap& bitmap);
 
 }  // namespace tovk

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-void writeNumber(Vector<uint8_t>& out, uint32_t value, int bytes) {
+void JBIG2WriteBigEndian(Vector<uint8_t>& out, uint32_t value, int bytes) {
   while (bytes-- > 0) out.push_back(static_cast<uint8_t>(value >> (8 * bytes)));
 }
 
@@ -23,12 +23,12 @@ void writeAdaptivePixels(Vector<uint8_t>& out, const JBIG2GenericParameters& par
 Vector<uint8_t> pageInformation(const JBIG2Bitmap& bitmap) {
   constexpr uint8_t lossless = 1;
   Vector<uint8_t> data;
-  writeNumber(data, bitmap.width, 4);
-  writeNumber(data, bitmap.height, 4);
-  writeNumber(data, 0, 4); /* the resolution is unknown */
-  writeNumber(data, 0, 4);
+  JBIG2WriteBigEndian(data, bitmap.width, 4);
+  JBIG2WriteBigEndian(data, bitmap.height, 4);
+  JBIG2WriteBigEndian(data, 0, 4); /* the resolution is unknown */
+  JBIG2WriteBigEndian(data, 0, 4);
   data.push_back(lossless);
-  writeNumber(data, 0, 2); /* no stripes */
+  JBIG2WriteBigEndian(data, 0, 2); /* no stripes */
   return data;
 }
 
@@ -73,10 +73,10 @@ Vector<uint8_t> genericRegion(const JBIG2Bitmap& bitmap, bool halftones) {
   parameters.typical = true;
   if (halftones) adaptToHalftones(bitmap, parameters);
   Vector<uint8_t> data;
-  writeNumber(data, bitmap.width, 4);
-  writeNumber(data, bitmap.height, 4);
-  writeNumber(data, 0, 4);
-  writeNumber(data, 0, 4);
+  JBIG2WriteBigEndian(data, bitmap.width, 4);
+  JBIG2WriteBigEndian(data, bitmap.height, 4);
+  JBIG2WriteBigEndian(data, 0, 4);
+  JBIG2WriteBigEndian(data, 0, 4);
   data.push_back(static_cast<uint8_t>(JBIG2Operator::or_));
   data.push_back(static_cast<uint8_t>(parameters.pattern << 1 | parameters.typical << 3));
   writeAdaptivePixels(data, parameters);
@@ -92,17 +92,17 @@ Vector<uint8_t> genericRegion(const JBIG2Bitmap& bitmap, bool halftones) {
 void JBIG2WriteSegment(Vector<uint8_t>& out, uint32_t number, uint8_t type,
                        std::span<const uint32_t> references, uint32_t page, std::span<const uint8_t> data) {
   const int numberSize = number <= 256 ? 1 : number <= 65536 ? 2 : 4;
-  writeNumber(out, number, 4);
+  JBIG2WriteBigEndian(out, number, 4);
   out.push_back(static_cast<uint8_t>(type | (page > 255 ? 0x40 : 0)));
   if (references.size() <= 4) {
     out.push_back(static_cast<uint8_t>(references.size() << 5));
   } else {
-    writeNumber(out, 7u << 29 | static_cast<uint32_t>(references.size()), 4);
+    JBIG2WriteBigEndian(out, 7u << 29 | static_cast<uint32_t>(references.size()), 4);
     out.insert(out.end(), (references.size() + 8) / 8, 0);
   }
-  for (uint32_t reference : references) writeNumber(out, reference, numberSize);
-  writeNumber(out, page, page > 255 ? 4 : 1);
-  writeNumber(out, checkedCast<uint32_t>(data.size()), 4);
+  for (uint32_t reference : references) JBIG2WriteBigEndian(out, reference, numberSize);
+  JBIG2WriteBigEndian(out, page, page > 255 ? 4 : 1);
+  JBIG2WriteBigEndian(out, checkedCast<uint32_t>(data.size()), 4);
   out.insert(out.end(), data.begin(), data.end());
 }
 
@@ -125,10 +125,10 @@ Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size
   require(added <= symbols.size(), err::badParameter);
   const JBIG2GenericParameters parameters;
   Vector<uint8_t> data;
-  writeNumber(data, 0, 2); /* flags: arithmetic coding, no refinement, template 0 */
+  JBIG2WriteBigEndian(data, 0, 2); /* flags: arithmetic coding, no refinement, template 0 */
   writeAdaptivePixels(data, parameters);
-  writeNumber(data, checkedCast<uint32_t>(symbols.size()), 4);
-  writeNumber(data, checkedCast<uint32_t>(added), 4);
+  JBIG2WriteBigEndian(data, checkedCast<uint32_t>(symbols.size()), 4);
+  JBIG2WriteBigEndian(data, checkedCast<uint32_t>(added), 4);
 
   JBIG2MqEncoder encoder(data);
   JBIG2Contexts contexts(JBIG2GenericContexts);

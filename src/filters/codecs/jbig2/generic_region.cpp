@@ -1,3 +1,4 @@
+/* Generic regions (ITU-T T.88, 6.2): each pixel is coded in the context of neighbors that precede it. */
 #include <algorithm>
 
 #include "filters/codecs/ccitt.h"
@@ -152,6 +153,8 @@ class ContextWalk {
   }
 
  private:
+  /* A neighbor that must be read from the bitmap: its offset, its bit number in the context, and its row of
+   * the bitmap (null above the top). */
   struct Fetched {
     int x, y, place;
     const uint8_t* row;
@@ -159,7 +162,8 @@ class ContextWalk {
   const JBIG2Bitmap& bitmap_;
   Vector<Neighbor> pixels_;
   Vector<Fetched> fetched_;
-  uint32_t shifted_ = 0, context_ = 0;
+  uint32_t shifted_ = 0; /* the bits of a context that come from the context to the left */
+  uint32_t context_ = 0;
 };
 
 }  // namespace
@@ -210,7 +214,7 @@ void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
 
 void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap) {
   if (bitmap.width == 0 || bitmap.height == 0) return;
-  CCITTFormat format;
+  CCITTFaxParams format;
   format.k = -1;
   format.columns = bitmap.width;
   format.rows = bitmap.height;

@@ -65,7 +65,7 @@ JBIG2HuffTable::JBIG2HuffTable(std::span<const JBIG2HuffLine> lines) {
   }
 }
 
-const JBIG2HuffLine& JBIG2HuffTable::decodeLine(JBIG2ByteReader& in) const {
+const JBIG2HuffLine& JBIG2HuffTable::JBIG2HuffDecodeSymbol(JBIG2ByteReader& in) const {
   uint64_t code = 0, first = 0;
   size_t line = 0;
   for (size_t length = 1; length < counts_.size() && line < lines_.size(); ++length) {
@@ -78,8 +78,8 @@ const JBIG2HuffLine& JBIG2HuffTable::decodeLine(JBIG2ByteReader& in) const {
   throw JBIG2Error::damaged;
 }
 
-std::optional<int32_t> JBIG2HuffTable::decode(JBIG2ByteReader& in) const {
-  const Line& line = decodeLine(in);
+std::optional<int32_t> JBIG2HuffTable::JBIG2HuffDecodeValue(JBIG2ByteReader& in) const {
+  const Line& line = JBIG2HuffDecodeSymbol(in);
   if (line.kind == Line::outOfBand) return std::nullopt;
   int64_t distance = in.bits(line.rangeLength);
   int64_t value = line.low + (line.kind == Line::below ? -distance : distance);
@@ -96,7 +96,7 @@ const JBIG2HuffTable& JBIG2StdTable(int number) {
   return tables[number - 1];
 }
 
-JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data) {
+JBIG2HuffTable JBIG2DecodeTablesSegment(JBIG2Budget& budget, std::span<const uint8_t> data) {
   JBIG2ByteReader in(data);
   uint32_t flags = in.number(1);
   const int prefixBits = static_cast<int>(flags >> 1 & 7) + 1,
@@ -108,6 +108,7 @@ JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data) {
   while (next < high) {
     uint8_t prefixLength = prefix(), rangeLength = static_cast<uint8_t>(in.bits(rangeBits));
     require(rangeLength <= 32, JBIG2Error::damaged);
+    budget.spendRecord();
     lines.push_back({prefixLength, rangeLength, static_cast<int32_t>(next)});
     next += int64_t{1} << rangeLength;
   }

@@ -27,22 +27,22 @@ class JBIG2HuffTable {
  public:
   explicit JBIG2HuffTable(std::span<const JBIG2HuffLine> lines);
 
-  /* The line whose code comes next. */
-  const JBIG2HuffLine& decodeLine(JBIG2ByteReader& in) const;
-  /* A value; empty for out of band (OOB). */
-  std::optional<int32_t> decode(JBIG2ByteReader& in) const;
+  /* Reads a code, and returns its line. */
+  const JBIG2HuffLine& JBIG2HuffDecodeSymbol(JBIG2ByteReader& in) const;
+  /* Reads a code and its range bits, and returns the value; empty for out of band (OOB). */
+  std::optional<int32_t> JBIG2HuffDecodeValue(JBIG2ByteReader& in) const;
 
  private:
-  std::vector<JBIG2HuffLine>
-      lines_; /* sorted by code; a std::vector, since the static standard tables outlive any thread's heap */
-  std::array<uint32_t, 33> counts_{};
+  /* Sorted by code. A std::vector, since the static standard tables outlive any thread's heap. */
+  std::vector<JBIG2HuffLine> lines_;
+  std::array<uint32_t, 33> counts_{}; /* the number of codes of each length */
 };
 
 /* Tables B.1 to B.15. */
 const JBIG2HuffTable& JBIG2StdTable(int number);
 
 /* The table of a code table segment. */
-JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data);
+JBIG2HuffTable JBIG2DecodeTablesSegment(JBIG2Budget& budget, std::span<const uint8_t> data);
 
 /* Codes for the numbers from 0 on, given by their lengths. */
 JBIG2HuffTable JBIG2HuffTableFromLengths(std::span<const uint8_t> lengths);

@@ -1,5 +1,7 @@
 #include "filters/codecs/jbig2/optimizer.h"
 
+#include <algorithm>
+
 #include "filters/codecs/jbig2/decoder.h"
 #include "filters/codecs/jbig2/encoder.h"
 
@@ -22,8 +24,8 @@ std::optional<size_t> ownSymbols(const Segment& segment) {
 }
 
 Vector<JBIG2Symbol> withoutUnused(const Segment& segment, const UsedSymbols& used) {
-  JBIG2Budget budget;
-  JBIG2Bitmap pixel = JBIG2BitmapCreate(budget, 1, 1, true);
+  JBIG2Bitmap pixel;
+  JBIG2BitmapSetOnePixel(pixel);
   const JBIG2Symbol unused = makeSymbol(std::move(pixel));
   Vector<JBIG2Symbol> symbols = segment.symbols.symbols;
   for (JBIG2Symbol& symbol : symbols)
@@ -31,7 +33,7 @@ Vector<JBIG2Symbol> withoutUnused(const Segment& segment, const UsedSymbols& use
   return symbols;
 }
 
-/* The dictionaries that the images refer to, and those that these refer to. */
+/* Returns the segment numbers of the dictionaries that the images refer to, directly or through others. */
 HashSet<uint32_t> neededDictionaries(const JBIG2Segments& segments, const JBIG2UsedSymbols& flags) {
   HashSet<uint32_t> needed;
   for (const auto& dictionary : flags) needed.insert(dictionary.first);
@@ -41,16 +43,16 @@ HashSet<uint32_t> neededDictionaries(const JBIG2Segments& segments, const JBIG2U
   return needed;
 }
 
-}  // namespace
+bool hasUniqueNumbers(const JBIG2Segments& segments) {
+  HashSet<uint32_t> numbers;
+  return std::ranges::all_of(segments.list,
+                             [&](const Segment& segment) { return numbers.insert(segment.number).second; });
+}
 
-std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> globals,
-                                                     std::span<const Vector<uint8_t>> images) {
-  JBIG2UsedSymbols flags;
-  for (const Vector<uint8_t>& image : images)
-    if (!JBIG2MarkUsedSymbols(globals, image, flags)) return std::nullopt;
-
-  JBIG2Segments segments = JBIG2ParseSegments(globals);
-  if (segments.error != JBIG2Error::none || !JBIG2DecodeDictionaries(segments)) return std::nullopt;
+/* Writes the dictionaries that `flags` names, with only the symbols flagged there. Empty when the segments
+ * cannot be rewritten. */
+std::optional<Vector<uint8_t>> JBIG2OptWriteGlobals(const JBIG2Segments& segments,
+                                                    const JBIG2UsedSymbols& flags) {
   /* Collect the used symbols by address: a dictionary that re-exports another's symbols shares their
    * bitmaps. */
   UsedSymbols used;
@@ -73,6 +75,18 @@ std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> gl
                       JBIG2SymbolDictEncode(withoutUnused(segment, used), *own));
   }
   return result;
+}
+
+}  // namespace
+
+std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> globals,
+                                                     std::span<const Vector<uint8_t>> images) {
+  JBIG2Segments segments = JBIG2DecoderParse(globals);
+  if (!hasUniqueNumbers(segments) || !JBIG2OptDecodeGlobals(segments)) return std::nullopt;
+  JBIG2UsedSymbols flags;
+  for (const Vector<uint8_t>& image : images)
+    if (!JBIG2MarkUsedSymbols(segments, image, flags)) return std::nullopt;
+  return JBIG2OptWriteGlobals(segments, flags);
 }
 
 }  // namespace tovk

@@ -19,10 +19,10 @@ struct JBIG2Offset {
 /* ---- Generic regions (6.2) ---- */
 
 struct JBIG2GenericParameters {
-  uint8_t pattern = 0; /* GBTEMPLATE: which neighbors make the context */
-  bool typical = false;
+  uint8_t pattern = 0;  /* GBTEMPLATE: which neighbors make the context */
+  bool typical = false; /* TPGDON: typical prediction */
   std::array<JBIG2Offset, 4> adaptive = {{{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}};
-  const JBIG2Bitmap* skip = nullptr;
+  const JBIG2Bitmap* skip = nullptr; /* if not null, its black pixels are not coded */
 };
 
 inline constexpr int JBIG2GenericContexts = 1 << 16;
@@ -39,13 +39,14 @@ void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap);
 /* ---- Refinement regions (6.3) ---- */
 
 struct JBIG2RefinementParameters {
-  uint8_t pattern = 0; /* GRTEMPLATE */
-  bool typical = false;
+  uint8_t pattern = 0;  /* GRTEMPLATE */
+  bool typical = false; /* TPGRON: typical prediction */
   std::array<JBIG2Offset, 2> adaptive = {{{-1, -1}, {-1, -1}}};
 };
 
 inline constexpr int JBIG2RefinementContexts = 1 << 13;
 
+/* The upper left corner of `reference` lies at pixel (x, y) of `bitmap`. */
 void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
                            const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
                            int64_t x, int64_t y, JBIG2Bitmap& bitmap);
@@ -55,13 +56,13 @@ void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
 struct JBIG2TextParameters {
   enum Corner : uint8_t { bottomLeft, topLeft, bottomRight, topRight };
 
-  bool refines = false;
-  uint8_t logStrips = 0;
-  Corner corner = topLeft;
-  bool transposed = false;
-  JBIG2Operator how = JBIG2Operator::or_;
-  int32_t spacing = 0;
-  uint32_t instances = 0;
+  bool refines = false;                   /* SBREFINE */
+  uint8_t logStrips = 0;                  /* LOGSBSTRIPS */
+  Corner corner = topLeft;                /* REFCORNER */
+  bool transposed = false;                /* the lines of text are vertical */
+  JBIG2Operator how = JBIG2Operator::or_; /* SBCOMBOP */
+  int32_t spacing = 0;                    /* SBDSOFFSET */
+  uint32_t instances = 0;                 /* SBNUMINSTANCES */
   JBIG2RefinementParameters refinement;
 };
 
@@ -121,7 +122,8 @@ class JBIG2TextHuffman : public JBIG2TextSource {
   JBIG2Contexts& refinement_;
 };
 
-/* With `used` nothing is drawn, and each symbol that occurs gets its flag set. */
+/* Draws the region's symbols into `bitmap`. If `used` is given, nothing is drawn; instead, each symbol that
+ * occurs gets its flag in `used` set. */
 void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
                            const JBIG2TextParameters& parameters, std::span<const JBIG2Symbol> symbols,
                            JBIG2Bitmap& bitmap, Vector<bool>* used = nullptr);

@@ -40,7 +40,7 @@ uint32_t referenceCount(JBIG2ByteReader& in) {
 
 /* Finds the data length of a generic region of unknown length: the data runs to an end marker and the
  * 4-byte row count after it. */
-size_t findLength(std::span<const uint8_t> data) {
+size_t JBIG2FindGenericRegionEnd(std::span<const uint8_t> data) {
   constexpr size_t flagsAt = 17;
   require(data.size() > flagsAt, JBIG2Error::damaged);
   const bool mmr = data[flagsAt] & 1;
@@ -53,9 +53,9 @@ size_t findLength(std::span<const uint8_t> data) {
   return static_cast<size_t>(found - data.begin()) + mark.size() + 4;
 }
 
-JBIG2Segment readSegment(JBIG2ByteReader& in, bool& cut) {
+/* Reads a segment's header and skips its data. Sets `cut` if the input ends inside the data. */
+JBIG2Segment JBIG2ReadSegmentHeader(JBIG2Budget& budget, JBIG2ByteReader& in, bool& cut) {
   JBIG2Segment segment;
-  std::span<const uint8_t> start = in.rest();
   segment.number = in.number(4);
   uint32_t flags = in.number(1);
   segment.type = flags & 0x3F;
@@ -63,15 +63,16 @@ JBIG2Segment readSegment(JBIG2ByteReader& in, bool& cut) {
   uint32_t count = referenceCount(in);
   const int size = segment.number <= 256 ? 1 : segment.number <= 65536 ? 2 : 4;
   require(count <= in.rest().size() / static_cast<size_t>(size), JBIG2Error::damaged);
+  /* Twice the size of a segment, since a growing list has spare room. */
+  budget.spendBytes(2 * sizeof segment + count * (sizeof(uint32_t) + sizeof(JBIG2Segment*)));
   for (; count > 0; --count) segment.references.push_back(in.number(size));
   segment.page = in.number(flags & 0x40 ? 4 : 1);
   uint32_t length = in.number(4);
   std::span<const uint8_t> rest = in.rest();
-  segment.header = start.first(start.size() - rest.size());
   size_t known = length;
   if (length == unknownLength) {
     require(segment.type == JBIG2Segment::genericRegion + 2, JBIG2Error::lengthMissing);
-    known = findLength(rest);
+    known = JBIG2FindGenericRegionEnd(rest);
     if (known <= rest.size()) segment.rows = JBIG2ByteReader(rest.subspan(known - 4, 4)).number(4);
   }
   segment.data = in.block(std::min(known, rest.size()));
@@ -81,14 +82,15 @@ JBIG2Segment readSegment(JBIG2ByteReader& in, bool& cut) {
 
 }  // namespace
 
-JBIG2Segments JBIG2ParseSegments(std::span<const uint8_t> data) {
+JBIG2Segments JBIG2DecoderParse(std::span<const uint8_t> data) {
   JBIG2Segments segments;
   try {
     JBIG2ByteReader in(data);
+    JBIG2Budget budget;
     skipFileHeader(in);
     while (!in.rest().empty()) {
       bool cut = false;
-      segments.list.push_back(readSegment(in, cut));
+      segments.list.push_back(JBIG2ReadSegmentHeader(budget, in, cut));
       require(!cut, JBIG2Error::damaged);
     }
   } catch (JBIG2Error error) {

@@ -40,10 +40,11 @@ class SymbolDictDecoder {
         in_(in),
         header_(header),
         symbols_(std::move(input)),
-        inputs_(symbols_.size()),
-        total_(inputs_ + uint64_t{header.added}),
+        total_(symbols_.size() + uint64_t{header.added}),
         codeLength_(JBIG2CodeLength(total_)),
         integers_(header.huffman ? 0 : codeLength_) {
+    budget.spend(integers_.symbols.size());
+    if (header.keepsContexts) budget.spendBytes(JBIG2GenericContexts + JBIG2RefinementContexts);
     if (contexts) {
       kept_ = *contexts;
     } else {
@@ -65,6 +66,7 @@ class SymbolDictDecoder {
   JBIG2SymbolDict decode() {
     int64_t height = 0;
     while (symbols_.size() < total_) {
+      budget_.spendStep();
       height += inBand(integer(IADH, heights_));
       require(height >= 0 && height <= INT32_MAX, JBIG2Error::damaged);
       decodeHeightClass(static_cast<uint32_t>(height));
@@ -82,7 +84,7 @@ class SymbolDictDecoder {
   }
 
   std::optional<int32_t> integer(JBIG2Integer kind, const JBIG2HuffTable* table) {
-    return header_.huffman ? table->decode(in_) : JBIG2IntDecode(*decoder_, integers_, kind);
+    return header_.huffman ? table->JBIG2HuffDecodeValue(in_) : JBIG2IntDecode(*decoder_, integers_, kind);
   }
 
   void decodeHeightClass(uint32_t height) {
@@ -93,11 +95,11 @@ class SymbolDictDecoder {
       width += *more;
       allWidths += width;
       require(width >= 0 && allWidths <= INT32_MAX, JBIG2Error::damaged);
+      budget_.spendRecord();
       if (header_.huffman && !header_.aggregates) {
         widths.push_back(static_cast<uint32_t>(width));
         continue;
       }
-      budget_.spend(64);
       JBIG2Bitmap symbol = JBIG2BitmapCreate(budget_, static_cast<uint32_t>(width), height);
       if (header_.aggregates)
         decodeAggregate(symbol);
@@ -111,19 +113,18 @@ class SymbolDictDecoder {
 
   /* A collective bitmap: the symbols of a class side by side, uncompressed or MMR coded. */
   void decodeCollective(uint32_t allWidths, uint32_t height, const Vector<uint32_t>& widths) {
-    int32_t size = inBand(sizes_->decode(in_));
+    int32_t size = inBand(sizes_->JBIG2HuffDecodeValue(in_));
     require(size >= 0, JBIG2Error::damaged);
     JBIG2Bitmap all = JBIG2BitmapCreate(budget_, allWidths, height);
     if (size == 0) {
       std::ranges::copy(in_.block(all.bytes.size()), all.bytes.begin());
-      JBIG2BitmapClearPadding(all);
+      JBIG2BitmapSetPadding(all, false);
     } else {
       JBIG2ByteReader coded(in_.block(static_cast<size_t>(size)));
       JBIG2MmrDecode(coded, all);
     }
     uint32_t x = 0;
     for (uint32_t width : widths) {
-      budget_.spend(64);
       symbols_.push_back(makeSymbol(JBIG2BitmapExtract(budget_, all, x, 0, width, height)));
       x += width;
     }
@@ -144,6 +145,7 @@ class SymbolDictDecoder {
     uint32_t id = text_->symbol();
     int32_t x = inBand(text_->integer(IARDX)), y = inBand(text_->integer(IARDY));
     require(id < symbols_.size(), JBIG2Error::damaged);
+    budget_.spendRefinement(symbol.width, symbol.height);
     text_->refine(header_.refinement, *symbols_[id], x, y, symbol);
   }
 
@@ -181,8 +183,7 @@ class SymbolDictDecoder {
   JBIG2ByteReader& in_;
   const JBIG2SymbolDictHeader& header_;
   Vector<JBIG2Symbol> symbols_;
-  size_t inputs_;
-  uint64_t total_;
+  uint64_t total_; /* the number of input and new symbols */
   int codeLength_;
   JBIG2IntContexts integers_;
   JBIG2KeptContexts kept_;

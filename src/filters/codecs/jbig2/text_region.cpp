@@ -17,27 +17,27 @@ void JBIG2TextArithmetic::refine(const JBIG2RefinementParameters& parameters, co
 
 std::optional<int32_t> JBIG2TextHuffman::integer(JBIG2Integer kind) {
   switch (kind) {
-    case IAFS: return tables_.firstS->decode(in_);
-    case IADS: return tables_.deltaS->decode(in_);
-    case IADT: return tables_.deltaT->decode(in_);
-    case IARDW: return tables_.refinedWidth->decode(in_);
-    case IARDH: return tables_.refinedHeight->decode(in_);
-    case IARDX: return tables_.refinedX->decode(in_);
-    case IARDY: return tables_.refinedY->decode(in_);
+    case IAFS: return tables_.firstS->JBIG2HuffDecodeValue(in_);
+    case IADS: return tables_.deltaS->JBIG2HuffDecodeValue(in_);
+    case IADT: return tables_.deltaT->JBIG2HuffDecodeValue(in_);
+    case IARDW: return tables_.refinedWidth->JBIG2HuffDecodeValue(in_);
+    case IARDH: return tables_.refinedHeight->JBIG2HuffDecodeValue(in_);
+    case IARDX: return tables_.refinedX->JBIG2HuffDecodeValue(in_);
+    case IARDY: return tables_.refinedY->JBIG2HuffDecodeValue(in_);
     default: throw JBIG2Error::damaged;
   }
 }
 
 uint32_t JBIG2TextHuffman::symbol() {
   if (!tables_.symbols) return in_.bits(tables_.symbolCodeLength);
-  return static_cast<uint32_t>(tables_.symbols->decodeLine(in_).low);
+  return static_cast<uint32_t>(tables_.symbols->JBIG2HuffDecodeSymbol(in_).low);
 }
 
 /* Even in a Huffman-coded region, a refinement is coded arithmetically, in a block of bytes preceded by
  * its size. */
 void JBIG2TextHuffman::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
                               int64_t x, int64_t y, JBIG2Bitmap& bitmap) {
-  int32_t size = tables_.refinedSize->decode(in_).value_or(-1);
+  int32_t size = tables_.refinedSize->JBIG2HuffDecodeValue(in_).value_or(-1);
   require(size >= 0, JBIG2Error::damaged);
   JBIG2MqDecoder decoder(in_.block(static_cast<size_t>(size)));
   JBIG2RefinementDecode(decoder, refinement_, parameters, reference, x, y, bitmap);
@@ -58,6 +58,21 @@ int64_t checked(int64_t position) {
   return position;
 }
 
+/* Decodes a refined instance of `symbol`. */
+JBIG2Bitmap refineInstance(JBIG2Budget& budget, JBIG2TextSource& source,
+                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& symbol) {
+  const int64_t deltaWidth = inBand(source.integer(IARDW)), deltaHeight = inBand(source.integer(IARDH));
+  const int64_t x = (deltaWidth >> 1) + inBand(source.integer(IARDX));
+  const int64_t y = (deltaHeight >> 1) + inBand(source.integer(IARDY));
+  const int64_t width = symbol.width + deltaWidth, height = symbol.height + deltaHeight;
+  require(width >= 0 && width <= INT32_MAX && height >= 0 && height <= INT32_MAX, JBIG2Error::damaged);
+  JBIG2Bitmap refined =
+      JBIG2BitmapCreate(budget, static_cast<uint32_t>(width), static_cast<uint32_t>(height));
+  budget.spendRefinement(refined.width, refined.height);
+  source.refine(parameters, symbol, x, y, refined);
+  return refined;
+}
+
 }  // namespace
 
 void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
@@ -68,8 +83,8 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
   const bool transposed = parameters.transposed;
   const bool right = corner == Parameters::topRight || corner == Parameters::bottomRight;
   const bool bottom = corner == Parameters::bottomLeft || corner == Parameters::bottomRight;
-  const bool cornerIsLast =
-      transposed ? bottom : right; /* the reference corner is at the symbol's far end along the line */
+  /* Whether the reference corner is at the symbol's far end along the line of text. */
+  const bool cornerIsLast = transposed ? bottom : right;
   const int64_t strips = int64_t{1} << parameters.logStrips;
 
   /* The coordinate S runs along the line of text, and T across it; both are in pixels of the region. */
@@ -85,19 +100,14 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
         s = checked(s + *distance + parameters.spacing);
       }
       require(instance++ < parameters.instances, JBIG2Error::damaged);
+      budget.spendStep();
       int64_t t = stripT + (strips > 1 ? source.stripPosition(parameters.logStrips) : 0);
       uint32_t id = source.symbol();
       require(id < symbols.size(), JBIG2Error::damaged);
       const JBIG2Bitmap* symbol = symbols[id].get();
       JBIG2Bitmap refined;
       if (parameters.refines && source.refined()) {
-        int64_t widthMore = inBand(source.integer(IARDW)), heightMore = inBand(source.integer(IARDH));
-        int64_t x = (widthMore >> 1) + inBand(source.integer(IARDX));
-        int64_t y = (heightMore >> 1) + inBand(source.integer(IARDY));
-        int64_t width = symbol->width + widthMore, height = symbol->height + heightMore;
-        require(width >= 0 && width <= INT32_MAX && height >= 0 && height <= INT32_MAX, JBIG2Error::damaged);
-        refined = JBIG2BitmapCreate(budget, static_cast<uint32_t>(width), static_cast<uint32_t>(height));
-        source.refine(parameters.refinement, *symbol, x, y, refined);
+        refined = refineInstance(budget, source, parameters.refinement, *symbol);
         symbol = &refined;
       }
       const int64_t length = (transposed ? symbol->height : symbol->width) - int64_t{1};
@@ -108,7 +118,7 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
         int64_t x = transposed ? t : s, y = transposed ? s : t;
         if (right) x -= symbol->width - int64_t{1};
         if (bottom) y -= symbol->height - int64_t{1};
-        budget.spend(64 + uint64_t{symbol->width} * symbol->height / 8);
+        budget.spend((symbol->stride + 1) * symbol->height);
         JBIG2BitmapCompose(bitmap, *symbol, x, y, parameters.how);
       }
       if (!cornerIsLast) s = checked(s + length);
