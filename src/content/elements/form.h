@@ -11,7 +11,7 @@ namespace tovk {
  * the form's elements. */
 struct InheritedState {
   FontRef font;
-  BXFixed fontSize = 0;
+  double fontSize = 0;
   double leading = 0;
   std::array<ColorSpaceRef, 2> spaces; /* the fill and the stroke color space */
 };
@@ -28,6 +28,6 @@ struct PDEFormRec final : tovk::PDEXObjectElement {
 
   tovk::ContentRef content;
   /* The text state that the form inherits, in addition to the graphics state. */
-  PDETextState textState = tovk::PDETextDefaultState;
+  tovk::ExactTextState textState;
   tovk::InheritedState inherited;
 };

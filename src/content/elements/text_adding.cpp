@@ -17,7 +17,7 @@ namespace {
 /* Builds consecutive runs, tracking the text position. */
 struct Pen {
   GStateRef gstate;
-  PDETextState tstate;
+  ExactTextState tstate;
   PDEDoubleMatrix matrix; /* the text matrix, translated to the origin of the next run */
   Vector<TextItemRef> runs;
 
@@ -85,7 +85,7 @@ void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::st
   const PDSysFontRec& sysFont = *composite.source->sysFont;
   PDEFontRec& font = PDEFontGetComponent(composite, component);
   const bool vertical = composite.wMode == 1;
-  const double fontSize = BXFixedToDouble(pen.tstate.fontSize);
+  const double fontSize = pen.tstate.fontSize;
   PDEDoubleMatrix scaling = PDSysFontGetKRTComponent(sysFont, component);
   if (vertical && PDSysFontGetCFMAFlags(sysFont) & cfmaSwapsOffsetsVertically)
     std::swap(scaling.e, scaling.f);

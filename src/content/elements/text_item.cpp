@@ -87,7 +87,7 @@ void splitGlyphs(const PDEGlyphData& glyphs, size_t offset, PDETextItemRec& head
 
 namespace tovk {
 
-PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& state,
+PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const ExactTextState& state,
                                    std::string_view codes) {
   double widths = 0;
   size_t count = 0, spaces = 0;
@@ -96,20 +96,15 @@ PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& s
     widths += font.widthOf(code);
     spaces += code.code == ' ' && code.bytes.size() == 1;
   }
-  const double advance = widths / 1000 * BXFixedToDouble(state.fontSize) +
-                         static_cast<double>(count) * BXFixedToDouble(state.charSpacing) +
-                         static_cast<double>(spaces) * BXFixedToDouble(state.wordSpacing);
+  const double advance = widths / 1000 * state.fontSize +
+                         static_cast<double>(count) * state.charSpacing +
+                         static_cast<double>(spaces) * state.wordSpacing;
   return font.isVertical ? PDEDoublePoint{0, advance}
-                         : PDEDoublePoint{advance * BXFixedToDouble(state.hScale) / 100, 0};
+                         : PDEDoublePoint{advance * state.hScale / 100, 0};
 }
 
-PDEDoublePoint stackedAdvance(const PDETextState& state) {
-  return {0, verticalAdvance * BXFixedToDouble(state.fontSize) / 1000 + BXFixedToDouble(state.charSpacing)};
-}
-
-PDEDoubleMatrix fontMatrixOf(const PDETextState& state) {
-  const double size = BXFixedToDouble(state.fontSize);
-  return {size * BXFixedToDouble(state.hScale) / 100, 0, 0, size, 0, BXFixedToDouble(state.textRise)};
+PDEDoublePoint stackedAdvance(const ExactTextState& state) {
+  return {0, verticalAdvance * state.fontSize / 1000 + state.charSpacing};
 }
 
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags) {
@@ -148,15 +143,6 @@ std::pair<TextItemRef, TextItemRef> PDETextItemSplit(const PDETextItemRec& item,
     place = {item.matrixAt(offset)};
   }
   return {head, tail};
-}
-
-PDETextState textStateFromClient(const PDETextState* given, size_t size) {
-  if (!given) return PDETextDefaultState;
-  PDETextState state = takeRecord(given, size);
-  state.renderMode &= textInvisible;
-  if (state.fontSize == 0) state.fontSize = PDETextDefaultState.fontSize;
-  if (state.hScale == 0) state.hScale = PDETextDefaultState.hScale;
-  return state;
 }
 
 std::string_view codesFromClient(const void* codes, int32_t length) {
@@ -198,7 +184,7 @@ void PDETextItemSetGState(PDETextItem item, const PDEGraphicState* state, uint32
 }
 
 void PDETextItemGetTextState(PDETextItem item, PDETextState* state, uint32_t size) {
-  edge([&] { giveRecord(checked(item).tstate, state, size); });
+  edge([&] { giveTextState(checked(item).tstate, state, size); });
 }
 
 void PDETextItemSetTextState(PDETextItem item, const PDETextState* state, uint32_t size) {

@@ -2,19 +2,10 @@
 #pragma once
 
 #include "content/elements/graphic_state.h"
+#include "content/elements/text_state.h"
 #include "content/fonts/font.h"
-#include "tovk/pde/text.h"
 
 namespace tovk {
-
-inline constexpr PDETextState PDETextDefaultState = {0, 0, 0, 0, fixedOne, 100 * fixedOne, 0};
-
-/* The values of Tr. Modes 4 to 7 are modes 0 to 3 plus clipping; a run stores only 0 to 3, and text that
- * clips is also put into the clip. */
-enum TextRenderMode : int32_t { textFill, textStroke, textFillStroke, textInvisible, textClipOnly = 7 };
-inline bool strokes(const PDETextState& state) {
-  return state.renderMode == textStroke || state.renderMode == textFillStroke;
-}
 
 /* Where a run begins: a text matrix and three offsets in text space. The offsets are kept apart, one for
  * each kind of operator that moves text, so that the writer can repeat those operators without relying on
@@ -41,15 +32,13 @@ struct PDEGlyphData : BXAlloc {
 };
 
 /* Returns the advance of `codes`, in text space. */
-PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& state, std::string_view codes);
+PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const ExactTextState& state, std::string_view codes);
 /* Returns the advance, in text space, of one glyph of a horizontal font that is used for vertical writing. */
-PDEDoublePoint stackedAdvance(const PDETextState& state);
+PDEDoublePoint stackedAdvance(const ExactTextState& state);
 /* Returns `m` with its translation replaced by `origin`. */
 inline PDEDoubleMatrix withOrigin(const PDEDoubleMatrix& m, PDEDoublePoint origin) {
   return {m.a, m.b, m.c, m.d, origin.x, origin.y};
 }
-/* Returns the matrix from the em square to text space. */
-PDEDoubleMatrix fontMatrixOf(const PDETextState& state);
 
 }  // namespace tovk
 
@@ -67,7 +56,7 @@ struct PDETextItemRec final : PDEObjectRec {
   tovk::String codes;
   tovk::FontRef font;
   tovk::GStateRef gstate; /* null for a run that is part of a clip */
-  PDETextState tstate = tovk::PDETextDefaultState;
+  tovk::ExactTextState tstate;
   tovk::PDETextPlacement placement;
   std::unique_ptr<tovk::PDEGlyphData> glyphs;
 };
@@ -96,8 +85,7 @@ TextItemRef PDETextItemCopy(const PDETextItemRec& item, uint32_t flags);
 /* Returns two new runs that together paint the same as `item`; the second begins with `character`. */
 std::pair<TextItemRef, TextItemRef> PDETextItemSplit(const PDETextItemRec& item, size_t character);
 
-/* Convert client arguments: a null state means the default state, null codes mean an empty string. */
-PDETextState textStateFromClient(const PDETextState* state, size_t size);
+/* Returns the `length` bytes at `codes`; an empty string if `codes` is null. */
 std::string_view codesFromClient(const void* codes, int32_t length);
 
 }  // namespace tovk

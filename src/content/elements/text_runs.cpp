@@ -22,13 +22,13 @@ constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasS
 
 /* Returns the text state to use once font size, horizontal scale and rise are folded into the text matrix:
  * size 1, with the spacings divided by the old size. */
-PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
-  PDETextState unit = PDETextDefaultState;
+ExactTextState PDETextItemGetNormalizedState(const ExactTextState& state) {
+  ExactTextState unit = PDETextDefaultState;
   unit.wasSetFlags = state.wasSetFlags & flagsOfUnitSize;
   unit.renderMode = state.renderMode;
   if (state.fontSize == 0) return unit;
-  unit.charSpacing = BXFixedDiv(state.charSpacing, state.fontSize);
-  unit.wordSpacing = BXFixedDiv(state.wordSpacing, state.fontSize);
+  unit.charSpacing = state.charSpacing / state.fontSize;
+  unit.wordSpacing = state.wordSpacing / state.fontSize;
   return unit;
 }
 
@@ -41,7 +41,7 @@ void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMat
 /* Sets the run's text state. Font size, horizontal scale and rise of the old state are first folded into
  * the run's matrix, unless `state` is null. */
 void PDETextItemSetTextStateNormalized(PDETextItemRec& item, const PDETextState* state, size_t size) {
-  const PDETextState given = textStateFromClient(state, size);
+  const ExactTextState given = textStateFromClient(state, size);
   item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};
   item.tstate = given;
   item.tstate.wasSetFlags &= flagsOfUnitSize;
@@ -104,7 +104,7 @@ void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix)
 }
 
 void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state, uint32_t size) {
-  edge([&] { giveRecord(PDETextItemGetNormalizedState(itemOf(text, flags, index)->tstate), state, size); });
+  edge([&] { giveTextState(PDETextItemGetNormalizedState(itemOf(text, flags, index)->tstate), state, size); });
 }
 
 void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size) {

@@ -74,7 +74,7 @@ void PDEContentParser::opExtGState() {
   charge(extGStates_.takeBytes());
   applyExtGStateFields(dict, state);
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
-    setFont(KelArrayGet(font, 0), BXFloatToFixed(asNumber(KelArrayGet(font, 1)).value_or(0)));
+    setFont(KelArrayGet(font, 0), asNumber(KelArrayGet(font, 1)).value_or(0));
 }
 
 /* ---- Colors ---- */

@@ -28,7 +28,7 @@ struct PDEParserGState {
    * called. */
   GStateRef graphics;
   ClipRef clip;
-  PDETextState text = PDETextDefaultState;
+  ExactTextState text;
   double leading = 0;
   double lineWidth = 1; /* the operand of `w`, before rounding to 16.16 */
   PDEFont font = nullptr;
@@ -110,8 +110,8 @@ class PDEContentParser : public BXAlloc {
   void paintPath(uint32_t paintOp);
 
   /* ---- text.cpp ---- */
-  PDETextState& changeText(uint32_t wasSet);
-  void setFont(KelObj dict, BXFixed size);
+  ExactTextState& changeText(uint32_t wasSet);
+  void setFont(KelObj dict, double size);
   void moveLine(PDEDoublePoint by);
   void setTextMatrix(const PDEDoubleMatrix& matrix);
   void showText(std::string_view codes);

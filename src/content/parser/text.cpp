@@ -10,12 +10,12 @@ constexpr int32_t firstClippingMode = 4;
 
 }  // namespace
 
-PDETextState& PDEContentParser::changeText(uint32_t wasSet) {
+ExactTextState& PDEContentParser::changeText(uint32_t wasSet) {
   state_.text.wasSetFlags |= wasSet;
   return state_.text;
 }
 
-void PDEContentParser::setFont(KelObj dict, BXFixed size) {
+void PDEContentParser::setFont(KelObj dict, double size) {
   changeText(kPDEFontSizeWasSet).fontSize = size;
   if (state_.font && sameBits(state_.font->kelObj(), dict)) return;
   state_.font = keep(PDEFontCreateFromKelDict(dict));
@@ -23,7 +23,7 @@ void PDEContentParser::setFont(KelObj dict, BXFixed size) {
 }
 
 void PDEContentParser::opFont() {
-  const BXFixed size = operands_.popFixed();
+  const double size = operands_.popNumber();
   const KelObj dict = resource(atoms::Font, operands_.popName());
   require(isDict(dict) || repairs_, err::namedResourceMissing);
   setFont(isDict(dict) ? dict : substituteFont(), size);
@@ -143,8 +143,8 @@ void PDEContentParser::opShowOnNextLine() {
 
 void PDEContentParser::opShowWithSpacing() {
   const std::string_view codes = operands_.popString();
-  changeText(kPDECharSpacingWasSet).charSpacing = operands_.popFixed();
-  changeText(kPDEWordSpacingWasSet).wordSpacing = operands_.popFixed();
+  changeText(kPDECharSpacingWasSet).charSpacing = operands_.popNumber();
+  changeText(kPDEWordSpacingWasSet).wordSpacing = operands_.popNumber();
   moveLine({0, -state_.leading});
   showText(codes);
 }

@@ -9,15 +9,14 @@ constexpr size_t longestJoinedString = 127;
 
 struct TextParameter {
   uint32_t bit;
-  int32_t PDETextState::*field;
+  double ExactTextState::*field;
   std::string_view name;
 };
 
-constexpr TextParameter textParameters[] = {{kPDECharSpacingWasSet, &PDETextState::charSpacing, "Tc "},
-                                            {kPDEWordSpacingWasSet, &PDETextState::wordSpacing, "Tw "},
-                                            {kPDETextRiseWasSet, &PDETextState::textRise, " Ts "},
-                                            {kPDEHScaleWasSet, &PDETextState::hScale, " Tz "},
-                                            {kPDERenderModeWasSet, &PDETextState::renderMode, "Tr "}};
+constexpr TextParameter textParameters[] = {{kPDECharSpacingWasSet, &ExactTextState::charSpacing, "Tc "},
+                                            {kPDEWordSpacingWasSet, &ExactTextState::wordSpacing, "Tw "},
+                                            {kPDETextRiseWasSet, &ExactTextState::textRise, " Ts "},
+                                            {kPDEHScaleWasSet, &ExactTextState::hScale, " Tz "}};
 
 Painting paintingOf(const PDETextItemRec& item) {
   Painting painting = {.state = item.gstate.get(), .text = &item.tstate};
@@ -34,18 +33,18 @@ bool needsSamePainting(const PDETextItemRec& a, const PDETextItemRec& b) {
 
 }  // namespace
 
-uint32_t ownTextParameters(const PDETextState& state) {
+uint32_t ownTextParameters(const ExactTextState& state) {
   uint32_t own = state.wasSetFlags;
   for (const TextParameter& parameter : textParameters)
     if (state.*parameter.field != PDETextDefaultState.*parameter.field) own |= parameter.bit;
-  return own;
+  return state.renderMode != textFill ? own | kPDERenderModeWasSet : own;
 }
 
 void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
   const PDETextItemRec* previous = nullptr;
   for (const TextItemRef& item : text.runs) {
     if (item->codes.empty() && !(item->glyphs && !item->glyphs->unicodes.empty())) continue;
-    PDETextState state = item->tstate;
+    ExactTextState state = item->tstate;
     if (use == TextUse::clip)
       state.renderMode = textClipOnly;
     else if (!previous || !needsSamePainting(*previous, *item))
@@ -55,10 +54,10 @@ void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
   }
 }
 
-void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextState& state) {
+void PDEContentWriterState::writeRun(const PDETextItemRec& item, const ExactTextState& state) {
   beginText();
   if (item.font != tracked_.font || state.fontSize != tracked_.text.fontSize) {
-    afterShowing().name(names_.nameOf(*item.font)).fixed(state.fontSize, exactDecimals).line("Tf");
+    afterShowing().name(names_.nameOf(*item.font)).number(state.fontSize, textStateDecimals).line("Tf");
     tracked_.font = item.font;
     tracked_.text.fontSize = state.fontSize;
   }
@@ -82,21 +81,24 @@ void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextSt
   if (!glyphs.unicodes.empty()) afterShowing().line("EMC ");
 }
 
-/* Writes the text state unrounded, since rounding errors would add up along a line. */
-void PDEContentWriterState::writeTextState(const PDETextState& state, bool forced) {
-  PDETextState& present = tracked_.text;
-  const uint32_t firstUse = (inheritsState_ ? ownTextParameters(state)
-                             : forced       ? ~0u
-                                            : 0) &
-                            ~present.wasSetFlags;
+/* Writes the text parameters that differ from the tracked ones. With `forced`, it also writes those that
+ * this stream has not set yet. In a form, `forced` is ignored: a parameter is written at its first use
+ * unless the form inherits it. */
+void PDEContentWriterState::writeTextState(const ExactTextState& state, bool forced) {
+  ExactTextState& present = tracked_.text;
+  uint32_t firstUse = forced ? ~0u : 0;
+  if (inheritsState_) firstUse = ownTextParameters(state);
+  firstUse &= ~present.wasSetFlags;
   for (const auto& [bit, field, name] : textParameters) {
     if (!(firstUse & bit) && state.*field == present.*field) continue;
-    (bit == kPDERenderModeWasSet ? afterShowing().integer(state.*field)
-                                 : afterShowing().fixed(state.*field, exactDecimals))
-        .text(name);
+    afterShowing().number(state.*field, textStateDecimals).text(name);
     present.*field = state.*field;
     present.wasSetFlags |= bit;
   }
+  if (!(firstUse & kPDERenderModeWasSet) && state.renderMode == present.renderMode) return;
+  afterShowing().integer(state.renderMode).text("Tr ");
+  present.renderMode = state.renderMode;
+  present.wasSetFlags |= kPDERenderModeWasSet;
 }
 
 void PDEContentWriterState::writeActualText(std::span<const uint32_t> unicodes) {
@@ -142,7 +144,7 @@ void PDEContentWriterState::writeMove(const TextMove& move) {
   if (move.adjustment == 0) return;
   if (!std::exchange(inArray_, true)) out_.text("[");
   writePendingString();
-  out_.bareFixed(BXFloatToFixed(move.adjustment), adjustmentDecimals);
+  out_.bareNumber(move.adjustment, adjustmentDecimals);
 }
 
 void PDEContentWriterState::writePendingString() {

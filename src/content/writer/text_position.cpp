@@ -10,15 +10,19 @@ constexpr double largestAdjustment = 32767;
  * in thousandths of the font size. */
 constexpr double largestKerning = 5000;
 
-/* The decimals of Td and TD operands for text that was parsed from a content stream. Text extractors find
- * word breaks by comparing gaps with thresholds, so a shift of even 0.001 units can change the words. Six
- * decimals preserve what content streams usually contain. */
+/* The decimals of the Tm, Td and TD operands for text that was parsed from a content stream. Text
+ * extractors find word breaks by comparing gaps and font sizes exactly, so the slightest rounding can
+ * change the words. A text matrix needs more decimals than a line move, because it includes the CTM. */
+constexpr int parsedMatrixDecimals = 11;
 constexpr int parsedLineDecimals = 6;
 
-/* Returns the decimals for writing a text matrix: enough for six significant digits, and at least four. */
-int decimalsOfMatrix(const PDEDoubleMatrix& matrix, int extraDecimals) {
-  const double factor = enlargement(matrix);
-  return std::max(4 + extraDecimals, 6 - decimalsFor(factor) + (factor > 0 ? decimalsFor(0.55 / factor) : 0));
+/* Returns the decimals for writing the target's text matrix. For text that a client made, that is enough
+ * for six significant digits, and at least four. */
+int decimalsOfMatrix(const TextTarget& target) {
+  const double factor = enlargement(target.placement.textMatrix);
+  const int forShrinking = factor > 0 ? decimalsFor(0.55 / factor) : 0;
+  if (target.placement.hasPlacement) return parsedMatrixDecimals + forShrinking;
+  return std::max(4 + target.extraDecimals, 6 - decimalsFor(factor) + forShrinking);
 }
 
 /* Decides whether a Tm is needed for the target's matrix, and updates the cursor. For text that was not
@@ -28,7 +32,7 @@ void takeMatrix(TextCursor& cursor, const TextTarget& target, TextMove& move) {
   if (place.hasPlacement && place.textMatrix == cursor.wantedMatrix &&
       std::fabs(cursor.wantedToWritten.e) + std::fabs(cursor.wantedToWritten.f) == 0)
     return;
-  move.matrixDecimals = decimalsOfMatrix(place.textMatrix, target.extraDecimals);
+  move.matrixDecimals = decimalsOfMatrix(target);
   const PDEDoubleMatrix written = PDEMatrixRound(
       place.hasPlacement ? place.textMatrix : PDEMatrixTranslate(place.textMatrix, place.origin()),
       move.matrixDecimals);

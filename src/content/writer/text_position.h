@@ -12,7 +12,10 @@
 namespace tovk {
 
 /* The decimals of the numbers in a TJ array. */
-inline constexpr int adjustmentDecimals = 2;
+inline constexpr int adjustmentDecimals = 5;
+/* The decimals of the font size and the other text parameters. They are practically not rounded, since the
+ * errors would add up along a line. */
+inline constexpr int textStateDecimals = 10;
 
 /* The text position that a viewer has after the operators written so far. */
 struct TextCursor {

@@ -96,15 +96,16 @@ ContentTokens& ContentTokens::bareFixed(BXFixed value, int decimals) {
 }
 
 /* Values beyond 32 bits are written as reals: viewers parse a number without a point as a 32-bit integer. */
-ContentTokens& ContentTokens::number(double value, int decimals) {
-  require(std::fabs(value) <= std::numeric_limits<float>::max(), err::outOfRange);
+ContentTokens& ContentTokens::bareNumber(double value, int decimals) {
+  constexpr double largest = std::numeric_limits<float>::max();
+  require(!std::isnan(value), err::outOfRange);
   if (std::fabs(value) > INT32_MAX) {
-    StmWriteFloat(out_, static_cast<float>(value));
+    StmWriteFloat(out_, static_cast<float>(std::clamp(value, -largest, largest)));
   } else {
     decimals = usableDecimals(value, decimals);
     decimal(std::llround(value * static_cast<double>(powerOfTen(decimals))), decimals);
   }
-  return text(" ");
+  return *this;
 }
 
 ContentTokens& ContentTokens::matrix(const PDEDoubleMatrix& matrix, int decimals) {

@@ -31,14 +31,16 @@ class ContentTokens {
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
   /* The next five functions append a space to what they write, and write numbers without trailing zeros. A
-   * value beyond the range of a float raises outOfRange. */
+   * number beyond the range of a float is clamped; NaN raises outOfRange. */
   ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
-  ContentTokens& number(double value, int decimals);
+  ContentTokens& number(double value, int decimals) { return bareNumber(value, decimals).text(" "); }
   ContentTokens& matrix(const PDEDoubleMatrix& matrix, int decimals);
   ContentTokens& name(BXAtom name);
 
+  /* These append no space. */
   ContentTokens& bareInteger(int64_t value);
+  ContentTokens& bareNumber(double value, int decimals);
   ContentTokens& bareFixed(BXFixed value, int decimals);
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
   ContentTokens& literalString(std::string_view bytes);

@@ -116,7 +116,7 @@ void PDEContentWriterState::writeForm(PDEFormRec& form) {
                 form.matrix, OwnLevel::always);
   writeTextState(form.textState, false);
   if (form.inherited.font && mayUseInheritedFont(*form.xObject)) {
-    out_.name(names_.nameOf(*form.inherited.font)).fixed(form.inherited.fontSize, exactDecimals).text("Tf ");
+    out_.name(names_.nameOf(*form.inherited.font)).number(form.inherited.fontSize, textStateDecimals).text("Tf ");
     out_.number(form.inherited.leading, exactDecimals).line("TL");
   }
   out_.name(names_.nameOf(*form.xObject, PDEResourceKind::form)).line("Do");

@@ -42,7 +42,7 @@ struct PDEWriterTrackedState {
   /* Keep alive the objects of the fill and stroke color in `graphics`. */
   std::array<GStateRef, 2> colorOwners;
   const WrittenExtGState* extGState = nullptr;
-  PDETextState text = PDETextDefaultState;
+  ExactTextState text;
   FontRef font;
   std::optional<double> leading; /* the leading set by the last TD, if any */
 };
@@ -54,13 +54,13 @@ struct Painting {
    * ExtGState are always needed, whatever these bits say. */
   uint32_t parameters = 0;
   uint32_t passedOn = 0; /* the bits of the parameters that an invoked form or Type 3 glyph may inherit */
-  const PDETextState* text = nullptr;
+  const ExactTextState* text = nullptr;
   const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
   bool matrixLast = false;            /* write `cm` after the other state operators, not before them */
 };
 
-/* Returns the text parameters that are not inherited, as bits of PDETextState.wasSetFlags. */
-uint32_t ownTextParameters(const PDETextState& state);
+/* Returns the text parameters that are not inherited, as wasSetFlags bits. */
+uint32_t ownTextParameters(const ExactTextState& state);
 
 class PDEContentWriterState : public BXAlloc {
  public:
@@ -121,8 +121,8 @@ class PDEContentWriterState : public BXAlloc {
   /* ---- text.cpp ---- */
   enum class TextUse { paint, clip };
   void writeText(const PDETextRec& text, TextUse use);
-  void writeRun(const PDETextItemRec& item, const PDETextState& state);
-  void writeTextState(const PDETextState& state, bool forced);
+  void writeRun(const PDETextItemRec& item, const ExactTextState& state);
+  void writeTextState(const ExactTextState& state, bool forced);
   void writeActualText(std::span<const uint32_t> unicodes);
   void writePiece(const PDETextItemRec& item, const PDETextPlacement& placement, std::string_view codes);
   void writeMove(const TextMove& move);
