@@ -126,6 +126,8 @@ static void rewritePage(void* data) {
 
 static void rewriteDocument(void* data) {
   Job* job = data;
+  const uint16_t on = 1;
+  PDEPrefSet(BXAtomFromString("OptimizeForSpeed"), &on);
   job->doc = openDocument(job->file, job->password, true);
   PageRange pages = pagesOf(job->doc, ALL_PAGES);
   int32_t missing = 0;

@@ -78,20 +78,25 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
-/* Clears the object cache if the document will continue with the saved file: the save drops unreferenced
+/* Resets the object cache if the document will continue with the saved file: the save drops unreferenced
  * objects, which may include cached copies. */
 void documentWillSave(PDDoc doc, void* params, void*) {
   const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
   PDEDocData* data = findDocData(doc->kel);
-  if (data && (save.flags & kPDSaveAdopt || !save.path)) data->cache = {};
+  if (data && (save.flags & kPDSaveAdopt || !save.path)) PDEObjCacheReset(data->cache);
+}
+
+void documentDidSave(PDDoc doc, BXErrorCode, void*) {
+  if (PDEDocData* data = findDocData(doc->kel)) PDEObjCacheDropDestroyed(data->cache);
 }
 
 void documentWasReadAgain(PDDoc doc, void*) {
   if (PDEDocData* data = findDocData(doc->kel)) data->cache = {};
 }
 
-/* Makes documentWillSave run after the listeners of clients, which may still edit the document. */
-constexpr int32_t lastPriority = INT32_MAX;
+/* The listeners of clients may edit the document. So documentWillSave runs after them, and documentDidSave
+ * before them. */
+constexpr int32_t firstPriority = INT32_MIN, lastPriority = INT32_MAX;
 
 }  // namespace
 
@@ -127,6 +132,7 @@ void PDEDocDataInit() {
   kelState().willClose = kelDocCloses;
   BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr,
                          lastPriority);
+  BXNotificationRegister(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr, firstPriority);
   BXNotificationRegister(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain), nullptr, 0);
 }
 
@@ -134,6 +140,7 @@ void PDEDocDataTerm() {
   kelState().willClose = nullptr;
   BWExtensionMgrUnregisterNotification(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave),
                                        nullptr);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain),
                                        nullptr);
   PDDocClose(contentState().scratch);

@@ -23,6 +23,18 @@ void PDEObjCacheRemove(PDEObjCache& cache, PDEObject object) {
 
 }  // namespace
 
+void PDEObjCacheReset(PDEObjCache& cache) {
+  std::erase_if(cache.kelToPDE, [&](const auto& pair) { return !cache.fontCodeUse.contains(pair.second); });
+  std::erase_if(cache.pdeToKel, [&](const auto& pair) { return !cache.fontCodeUse.contains(pair.first); });
+}
+
+void PDEObjCacheDropDestroyed(PDEObjCache& cache) {
+  Vector<PDEObject> destroyed;
+  for (const auto& [object, obj] : cache.pdeToKel)
+    if (isNull(obj)) destroyed.push_back(object);
+  for (const PDEObject object : destroyed) PDEObjCacheRemove(cache, object);
+}
+
 PDEObject PDEObjCacheLookup(KelObj obj, PDEType type) {
   const PDEObjCache* cache = cacheOf(obj);
   if (!cache) return nullptr;

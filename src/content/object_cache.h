@@ -20,6 +20,11 @@ struct PDEObjCache {
   HashMap<PDEObject, PDEFontCodeUse> fontCodeUse;
 };
 
+/* Empties the cache, except for the fonts in `fontCodeUse`: their pending work can still be done later. */
+void PDEObjCacheReset(PDEObjCache& cache);
+/* Removes the entries whose KelObj no longer exists, before a new object can take its number. */
+void PDEObjCacheDropDestroyed(PDEObjCache& cache);
+
 /* Returns the PDE object of `type` that wraps `obj`, or null. */
 PDEObject PDEObjCacheLookup(KelObj obj, PDEType type);
 /* Returns all PDE objects that wrap `obj`, of any type. */

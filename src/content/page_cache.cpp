@@ -200,10 +200,7 @@ void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
   const ContentRef content = entry->content;
   PDEFilters filters;
   for (BXAtom name : entry->filters) filters.push_back({.name = name});
-  const WrittenContent written =
-      writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters);
-  KelDictPut(entry->page, atoms::Contents, written.stream);
-  KelDictPut(entry->page, atoms::Resources, written.resources);
+  putIntoPage(writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters), entry->page);
   if (KelDictKnown(entry->page, atoms::PieceInfo)) PDPageSetLastModified(entry->page);
   entry->changed = false;
   entry->lastUse = ++useCounter_;

@@ -13,7 +13,7 @@ KelObj PDEResource::copyKelObjToDoc(KelDoc target) {
     noteCopy(obj_, copy);
   }
   if (!KelObjIsNullValue(inheritedResources_) && isDictOrStream(copy) &&
-      !KelDictKnown(copy, atoms::Resources))
+      !isDict(entryOf(copy, atoms::Resources)))
     KelDictPut(copy, atoms::Resources, neededResources(inheritedResources_, target));
   return copy;
 }
@@ -34,7 +34,7 @@ void PDEResource::put(BXAtom key, KelObj value) {
 
 void PDEResource::inheritResources(KelObj resources) {
   if (!KelObjIsNullValue(inheritedResources_) || !isDictOrStream(obj_) ||
-      KelDictKnown(obj_, atoms::Resources))
+      isDict(entryOf(obj_, atoms::Resources)))
     return;
   if (isDict(resources) && PDEKelObjGetDoc(resources) == doc()) inheritedResources_ = resources;
 }

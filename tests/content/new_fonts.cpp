@@ -92,6 +92,26 @@ TEST(NewFonts, EachDocumentGetsItsOwnSubsetAndNewCodesAskForAnother) {
   EXPECT_RAISE(0, PDEFontCreateWidthsNow(font.get(), unused.kel));
 }
 
+TEST(NewFonts, AFontCanBeEmbeddedAfterASave) {
+  const FontRef font = newFont(installed("DejaVuSans"), codePage(1251), 0);
+  for (const bool isReferenced : {true, false}) {
+    const ContentPage page("");
+    const auto writeText = [&](std::string_view codes) {
+      return write(newContent({ElementRef(newText(font, codes).get())}), page.kel());
+    };
+    const Written written = writeText("ab");
+    if (isReferenced) KelDictPut(page.object(ContentPage::pageObject), atoms::Resources, written.resources);
+    PDDocSave(page.doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
+    writeText("c");
+    PDEFontSubsetNow(font.get(), page.kel());
+    const KelObj dict = PDEDocFontCopy(*font, page.kel());
+    EXPECT_EQ(unicodeOf(asRead(dict), newText(font, "abcd")->runs[0]->codes), u"abc");
+    if (isReferenced) {
+      EXPECT_TRUE(KelObjEqual(written.resource(atoms::Font, "C2_0"), dict));
+    }
+  }
+}
+
 TEST(NewFonts, ANewSubsetSparesTheFontsThatMergingHasJoinedToIt) {
   for (const uint32_t codes : {0u, uint32_t{kPDEFontCreateTwoByteCodes}}) {
     const NewDocument document;

@@ -69,13 +69,16 @@ class ContentPage {
       : doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
              {2,
               "<</Type/Pages/Kids[3 0 R]/Count 1/Resources<<"
-              "/Font<</F 5 0 R/T3 8 0 R/V 12 0 R>>/XObject<</Fm 6 0 R/Im 7 0 R/Mask 14 0 R>>/Properties<</L "
+              "/Font<</Bare<</Subtype/TrueType/BaseFont/X>>/Few<</Subtype/TrueType/FirstChar 97/LastChar 97"
+              "/Widths[500]/FontDescriptor<</MissingWidth 900>>>>"
+              "/F 5 0 R/T3 8 0 R/V 12 0 R>>/XObject<</Fm 6 0 R/Im 7 0 R/Mask 14 0 R>>/Properties<</L "
               "11 0 R>>"
               "/ColorSpace<</Spot[/Separation/Gold/DeviceRGB 10 0 R]/Inks[/DeviceN[/A/B]/DeviceRGB 10 0 R]"
               "/Stencil[/Pattern/DeviceRGB]/Loop 15 0 R>>/Pattern<</P 13 0 R>>"
               "/Shading<</Sh<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function 10 0 R>>>>"
               "/ExtGState<</Half<</ca 0.5>>/Multiply<</BM/Multiply>>/Thick<</LW 5/D[[2 1]0]/CA 0.5>>"
-              "/Masked<</SMask<</S/Alpha/G 6 0 R>>>>/Sized<</Font[5 0 R 7]>>/Both 5 0 R>>>>>>"},
+              "/Wrong<</ca/x>>/Masked<</SMask<</S/Alpha/G 6 0 R>>>>/Sized<</Font[5 0 R 7]>>/Both 5 0 "
+              "R>>>>>>"},
              {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>"},
              {4, streamObject("", content)},
              {5, "<</Type/Font/Subtype/Type1/BaseFont/Courier/Name/Old>>"},

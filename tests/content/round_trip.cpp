@@ -34,6 +34,19 @@ const Case pageCases[] = {
     {"W without a path", "W n 0 0 1 1 re f 0 0 2 2 re f", "0 0 1 1 re f 0 0 2 2 re f"},
     {"coordinates beyond 16.16", "0.1 0 0 0.1 0 0 cm 8 w 0 0 m 33000 10 l S",
      "q 0.2 0 0 0.2 0 0 cm 4 w 0 0 m 16500 5 l S Q"},
+    {"small coordinates beside huge ones", "0.3 0.7 m 2000000000 9 l W S 0 0 1 1 re f",
+     "0.3 0.7 m 2000000000 9 l S q 0.3 0.7 m 2000000000 9 l W n 0 0 1 1 re f Q"},
+    {"a doubled minus sign and a form feed", "--20\f0 1 1 re f", "-20 0 1 1 re f"},
+    {"text parameters outside 16.16", "BT /F 60000 Tf 0.000002 Tc (a)Tj ET",
+     "BT /T1_0 60000 Tf 0.000002 Tc (a)Tj ET"},
+    {"a CTM is not rounded into a text matrix",
+     "0.70711 0 0 1 0 0 cm BT /F 9 Tf 0.12345 0 0 1 0 0 Tm (a)Tj ET",
+     "BT /T1_0 9 Tf 0.0872927295 0 0 1 0 0 Tm (a)Tj ET"},
+    {"a font without widths keeps its text object",
+     "BT /Bare 9 Tf (a)Tj /Half gs (b)Tj /A BMC (c)Tj EMC (d)Tj ET",
+     "BT /TT0 9 Tf (a)Tj /GS0 gs (b)Tj /A BMC (c)Tj EMC (d)Tj ET"},
+    {"MissingWidth moves the pen", "BT /Few 10 Tf (ab)Tj /Half gs (c)Tj ET",
+     "BT /TT0 10 Tf (ab)Tj ET /GS0 gs BT /TT0 10 Tf 14 0 Td (c)Tj ET"},
     {"a line width beyond 16.16", "0.001 0 0 0.001 0 0 cm 40000 w 0 0 m 8 8 l S",
      "q 0.002 0 0 0.002 0 0 cm 20000 w 0 0 m 4 4 l S Q"},
     {"an inline image with a real width and an array for its space",
@@ -175,6 +188,31 @@ TEST(RoundTrip, ParsingChangesNoObjectAndWritingGivesResourcesToWhatBorrowedThem
   EXPECT_FALSE(KelDictKnown(ofFont.resources, atoms::XObject));
 }
 
+TEST(RoundTrip, IllTypedExtGStateValuesAreIgnored) {
+  const ContentPage page("/Half gs /Wrong gs 0 0 1 1 re f");
+  const KelObj state = write(page.parse(), page.kel()).resource(atoms::ExtGState, "GS0");
+  EXPECT_EQ(asNumber(entryOf(state, atoms::ca)), 0.5);
+}
+
+TEST(RoundTrip, SoftMasksAndAppearancesKeepTheResourcesThatTheyBorrowed) {
+  for (const bool isMask : {true, false}) {
+    const ContentPage page(isMask ? "/Masked gs 0 0 1 1 re f" : "", "/Im Do");
+    const KelObj form = page.object(ContentPage::form);
+    if (!isMask) {
+      const KelObj annot = KelNewDict(page.kel(), true, 0), annots = KelNewArray(page.kel(), false, 0);
+      KelDictPut(annot, atoms::AP, KelNewDict(page.kel(), false, 0));
+      KelDictPut(KelDictGet(annot, atoms::AP), atoms::N, form);
+      KelArrayPut(annots, 0, annot);
+      KelDictPut(page.object(ContentPage::pageObject), atoms::Annots, annots);
+    }
+    PDPageAcquirePDEContent(page.page, nullptr);
+    PDPageSetPDEContentCanRaise(page.page, nullptr);
+    PDPageReleasePDEContent(page.page, nullptr);
+    const Written ofForm = {{}, KelDictGet(form, atoms::Resources)};
+    EXPECT_TRUE(KelObjEqual(ofForm.resource(atoms::XObject, "Im"), page.object(ContentPage::image)));
+  }
+}
+
 TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
   const struct {
     std::string content;
@@ -195,6 +233,9 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"BI /W 1/H 1/BPC 8/CS/None ID ( EI 0 0 1 1 re f", err::badColorSpace, "0 0 1 1 re f"},
       {"l 1.2.3 w re", err::tooFewPathOperands, nullptr},
       {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "[0 0]0 d 0 0 1 1 re S"},
+      {"[1 2 3 4 5 6 7 8 9 10 11 12] 0 d 0 0 1 1 re S [1 2 3 4 5 6 7 8 9 10 11 13] 0 d 0 0 1 1 re S",
+       err::invalidDash,
+       "[1 2 3 4 5 6 7 8 9 10 11 12]0 d 0 0 1 1 re S [1 2 3 4 5 6 7 8 9 10 11 13]0 d 0 0 1 1 re S"},
       {"/Loop cs", err::unknownPDEColorSpace, ""},
       {"/Inks cs 1 scn", err::tooFewArguments, ""},
       {"BT /Missing 9 Tf (a)Tj", err::namedResourceMissing, "BT /Missing 9 Tf (a)Tj ET"},

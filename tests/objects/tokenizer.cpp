@@ -58,7 +58,7 @@ TEST(Tokenizer, Tokens) {
        "r0.10000000000000001|r123456.78901234567|r3.4028234663852888|"},
       {"1e5 true/Name[/A#20B/C#2 ]>>", "w1e5|wtrue|w/Name|w[|w/A B|w/C#2|w]|w>>|"},
       {"<</K<</L(x)>>>>{}", "w<<|w/K|w<<|w/L|sx|w>>|w>>|w{|w}|"},
-      {"a\fb \f c", "wa\fb|wc|"},
+      {"a\fb \f c", "wa|wb|wc|"},
       {"(a(b)c\\)\\(\\\\) (\\101\\1234\\7z) (a\\\r\nb\\\nc\\n\\q)", "sa(b)c)(\\|sAS4\az|sabc\nq|"},
       {"(a\rb\r\nc\nd)()", "sa\nb\nc\nd|s|"},
       {"<41 4> <> <4a4B>", "hA@|h|hJK|"},

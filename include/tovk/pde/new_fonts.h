@@ -10,9 +10,9 @@
  * for them: for each document, after its last text is written and before it is saved. The functions that do
  * so return at once when their work is not pending, and may be called again after more text.
  *
- * A save does not do that work: without PDEFontSubsetNow the font is silently left out of the file. Nor can
- * it be made up for afterwards, since a save, like PDEPurgeCache, forgets the copy: later text gets a new
- * one.
+ * A save does not do that work: without PDEFontSubsetNow the font program is missing from the saved file.
+ * As long as the client holds the font, it can still call PDEFontSubsetNow and save again. PDEPurgeCache
+ * ends that: it forgets the copy, and later text gets a new one.
  *
  * Text beyond WinAnsiEncoding is given in a code page (PDSysEncodingCreateFromCodePage), in a CMap for a
  * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is no encoding of fonts.

@@ -107,7 +107,7 @@ TOVK_API void PDEPurgeCache(PDDoc doc);
 
 /* Stores a preference of the thread, which is 0 at first. Returns false for an unknown key or a NULL `value`.
  *
- * OptimizeForSpeed: content is written without temporary files.
+ * OptimizeForSpeed: content is written without temporary files, and is compressed faster but less.
  *
  * RepairContent: where the parser would raise, it goes on as viewers do. It skips damaged operators, which
  * are lost when the content is written, and reads malformed words as far as they make sense. Content that has

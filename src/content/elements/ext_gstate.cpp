@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "content/elements/xobject.h"
 #include "content/kel_copy.h"
 #include "objects/lifetime.h"
 
@@ -22,22 +23,28 @@ KelObj name() {
   return nameObj(value);
 }
 
+bool isFlag(KelObj value) { return asBoolean(value).has_value(); }
+bool isNumeric(KelObj value) { return asNumber(value).has_value(); }
+bool isBlendMode(KelObj value) { return isName(value) || isArray(value); }
+bool isSoftMask(KelObj value) { return isDict(value) || isName(value, atoms::None); }
+bool isNameOrContainer(KelObj value) { return isName(value) || isArray(value) || isDictOrStream(value); }
+
 constexpr ExtGStateParameter parameters[] = {
-    {atoms::SA, BXAtomNull, boolean<false>},
-    {atoms::OP, BXAtomNull, boolean<false>},
-    {atoms::op, BXAtomNull, boolean<false>},
-    {atoms::OPM, BXAtomNull, integer<0>},
-    {atoms::TK, BXAtomNull, boolean<true>},
-    {atoms::BG2, atoms::BG, name<atoms::Default>},
-    {atoms::UCR2, atoms::UCR, name<atoms::Default>},
-    {atoms::TR2, atoms::TR, name<atoms::Default>},
-    {atoms::HT, BXAtomNull, name<atoms::Default>},
-    {atoms::SM, BXAtomNull, integer<1>},
-    {atoms::CA, BXAtomNull, integer<1>},
-    {atoms::ca, BXAtomNull, integer<1>},
-    {atoms::SMask, BXAtomNull, name<atoms::None>},
-    {atoms::AIS, BXAtomNull, boolean<false>},
-    {atoms::BM, BXAtomNull, name<atoms::Normal>},
+    {atoms::SA, BXAtomNull, boolean<false>, isFlag},
+    {atoms::OP, BXAtomNull, boolean<false>, isFlag},
+    {atoms::op, BXAtomNull, boolean<false>, isFlag},
+    {atoms::OPM, BXAtomNull, integer<0>, isNumeric},
+    {atoms::TK, BXAtomNull, boolean<true>, isFlag},
+    {atoms::BG2, atoms::BG, name<atoms::Default>, isNameOrContainer},
+    {atoms::UCR2, atoms::UCR, name<atoms::Default>, isNameOrContainer},
+    {atoms::TR2, atoms::TR, name<atoms::Default>, isNameOrContainer},
+    {atoms::HT, BXAtomNull, name<atoms::Default>, isNameOrContainer},
+    {atoms::SM, BXAtomNull, integer<1>, isNumeric},
+    {atoms::CA, BXAtomNull, integer<1>, isNumeric},
+    {atoms::ca, BXAtomNull, integer<1>, isNumeric},
+    {atoms::SMask, BXAtomNull, name<atoms::None>, isSoftMask},
+    {atoms::AIS, BXAtomNull, boolean<false>, isFlag},
+    {atoms::BM, BXAtomNull, name<atoms::Normal>, isBlendMode},
 };
 
 constexpr BXAtom fieldKeys[] = {atoms::LW, atoms::LC, atoms::LJ, atoms::ML,
@@ -47,17 +54,9 @@ bool has(KelObj dict, BXAtom key) { return key != BXAtomNull && !isNull(entryOf(
 
 /* Whether `dict` sets the parameter. An OP entry also counts as setting op, the fill overprint. */
 bool sets(KelObj dict, const ExtGStateParameter& parameter) {
-  return has(dict, parameter.key) || has(dict, parameter.olderKey) ||
-         (parameter.key == atoms::op && has(dict, atoms::OP));
-}
-
-void applyDash(KelObj pattern, PDEGraphicState& state) {
-  if (lengthOf(pattern) != 2) return;
-  Vector<double> lengths;
-  for (KelObj length : elementsOf(KelArrayGet(pattern, 0))) lengths.push_back(asNumber(length).value_or(0));
-  if (!isValidDash(lengths)) return;
-  state.dash = makeDash(lengths, asNumber(KelArrayGet(pattern, 1)).value_or(0));
-  state.wasSetFlags |= kPDEDashWasSet;
+  const auto holds = [&](BXAtom key) { return !isNull(parameter.valueIn(dict, key)); };
+  return holds(parameter.key) || holds(parameter.olderKey) ||
+         (parameter.key == atoms::op && holds(atoms::OP));
 }
 
 }  // namespace
@@ -81,6 +80,17 @@ void PDEExtGStateRec::put(BXAtom key, KelObj value) {
   if (withoutFields_) withoutFields_->put(key, PDEResourceValueForDoc(withoutFields_->doc(), value));
 }
 
+void PDEExtGStateRec::inheritMaskResources(KelObj resources) {
+  const KelObj form = entryOf(entryOf(kelObj(), atoms::SMask), atoms::G);
+  if (maskForm_ || !isStream(form) || isDict(entryOf(form, atoms::Resources))) return;
+  maskForm_ = PDERef<PDEResource>(PDEXObjectNew(form).get());
+  maskForm_->inheritResources(resources);
+}
+
+void PDEExtGStateRec::completeMaskForm(KelDoc target) {
+  if (maskForm_) maskForm_->copyKelObjToDoc(target);
+}
+
 PDEExtGState PDEExtGStateRec::withoutFields() {
   if (!setsGraphicStateFields(kelObj())) return this;
   if (!withoutFields_) {
@@ -95,43 +105,15 @@ PDEExtGState PDEExtGStateRec::withoutFields() {
 
 namespace tovk {
 
+KelObj ExtGStateParameter::valueIn(KelObj dict, BXAtom whichKey) const {
+  const KelObj value = whichKey == BXAtomNull ? kelNullObj : entryOf(dict, whichKey);
+  return accepts(value) ? value : kelNullObj;
+}
+
 std::span<const ExtGStateParameter> extGStateParameters() { return parameters; }
 
 bool setsGraphicStateFields(KelObj dict) {
   return std::any_of(std::begin(fieldKeys), std::end(fieldKeys), [&](BXAtom key) { return has(dict, key); });
-}
-
-void applyExtGStateFields(KelObj dict, PDEGraphicState& state) {
-  const auto apply = [&](BXAtom key, uint32_t flag, int32_t& field, int32_t (*convert)(double)) {
-    const auto number = asNumber(entryOf(dict, key));
-    if (!number) return;
-    field = convert(*number);
-    state.wasSetFlags |= flag;
-  };
-  apply(atoms::LW, kPDELineWidthWasSet, state.lineWidth, BXFloatToFixed);
-  apply(atoms::ML, kPDEMiterLimitWasSet, state.miterLimit, BXFloatToFixed);
-  apply(atoms::FL, kPDEFlatnessWasSet, state.flatness, BXFloatToFixed);
-  apply(atoms::LC, kPDELineCapWasSet, state.lineCap, saturate<int32_t>);
-  apply(atoms::LJ, kPDELineJoinWasSet, state.lineJoin, saturate<int32_t>);
-  applyDash(entryOf(dict, atoms::D), state);
-  if (const BXAtom intent = nameOf(dict, atoms::RI); intent != BXAtomNull) {
-    state.renderIntent = intent;
-    state.wasSetFlags |= kPDERenderIntentWasSet;
-  }
-}
-
-bool isValidDash(std::span<const double> lengths) {
-  if (lengths.empty()) return true;
-  const auto [shortest, longest] = std::minmax_element(lengths.begin(), lengths.end());
-  return lengths.size() <= kPDEMaxDashes && *shortest >= 0 && *longest > 0;
-}
-
-PDEDash makeDash(std::span<const double> lengths, double phase) {
-  require(lengths.size() <= kPDEMaxDashes, err::invalidDash);
-  PDEDash dash = {BXFloatToFixed(phase), 0, {}};
-  for (double length : lengths)
-    dash.lengths[dash.count++] = length > 0 ? std::max(1, BXFloatToFixed(length)) : BXFloatToFixed(length);
-  return dash;
 }
 
 ExtGStateRef newOwnedExtGState(KelDoc doc) {

@@ -18,6 +18,11 @@ struct PDEExtGStateRec final : tovk::PDEResource {
    * on), or this object itself if it sets none of them. */
   PDEExtGState withoutFields();
 
+  /* Calls inheritResources for the form of the soft mask, if there is one. */
+  void inheritMaskResources(KelObj resources);
+  /* Gives the form of the soft mask, or its copy in `target`, the resources that it has inherited. */
+  void completeMaskForm(KelDoc target);
+
   /* The CTM at the `gs` operator that set the soft mask, which fixes the mask's position. */
   tovk::PDEDoubleMatrix maskMatrix;
   /* True if the dictionary is direct, is in no array or dictionary, and is destroyed with this object. */
@@ -25,6 +30,7 @@ struct PDEExtGStateRec final : tovk::PDEResource {
 
  private:
   tovk::PDERef<PDEExtGStateRec> withoutFields_;
+  tovk::PDERef<tovk::PDEResource> maskForm_; /* null unless the soft mask's form has inherited resources */
 };
 
 namespace tovk {
@@ -36,17 +42,16 @@ struct ExtGStateParameter {
   BXAtom key;
   BXAtom olderKey; /* older key for the same parameter, overridden by `key`; or BXAtomNull */
   KelObj (*initialValue)();
+  bool (*accepts)(KelObj value); /* whether `value` has a type that the parameter allows */
+
+  /* Returns the value of `dict` under `whichKey`, which is `key` or `olderKey`. Returns the null object for a
+   * value of a wrong type, which viewers ignore. */
+  KelObj valueIn(KelObj dict, BXAtom whichKey) const;
 };
 std::span<const ExtGStateParameter> extGStateParameters();
 
 /* Whether the dictionary sets a font, or any parameter that PDEGraphicState has a field for. */
 bool setsGraphicStateFields(KelObj dict);
-/* Copies the parameters that PDEGraphicState has fields for into `state`. Malformed ones are ignored. */
-void applyExtGStateFields(KelObj dict, PDEGraphicState& state);
-/* False for too many lengths, negative ones, or nothing but zeros. */
-bool isValidDash(std::span<const double> lengths);
-/* Converts a dash pattern to fixed point. Raises invalidDash for more than kPDEMaxDashes lengths. */
-PDEDash makeDash(std::span<const double> lengths, double phase);
 
 /* A new object that owns a new, empty dictionary of `doc`. */
 ExtGStateRef newOwnedExtGState(KelDoc doc);

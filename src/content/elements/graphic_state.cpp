@@ -8,6 +8,9 @@
 namespace tovk {
 namespace {
 
+/* Keeps a graphics state small, since the parser and the writer copy it often. */
+constexpr size_t mostDashLengths = 256;
+
 template <class Visit>
 void forEachObject(const PDEGraphicState& state, Visit visit) {
   const PDEObject objects[] = {
@@ -33,9 +36,42 @@ void checkColor(PDEColorSpec& color) {
   checkedOrNull(color.value.pattern);
 }
 
+/* Applies the D entry of an ExtGState, unless it is malformed. */
+void applyDash(KelObj pattern, FullGState& state) {
+  if (lengthOf(pattern) != 2) return;
+  Vector<double> lengths;
+  for (KelObj length : elementsOf(KelArrayGet(pattern, 0))) lengths.push_back(asNumber(length).value_or(0));
+  if (!isValidDash(lengths)) return;
+  state.setDash(lengths, asNumber(KelArrayGet(pattern, 1)).value_or(0));
+  state.wasSetFlags |= kPDEDashWasSet;
+}
+
+/* Converts a length to 16.16, without rounding a positive one to 0. */
+BXFixed lengthToFixed(double length) {
+  return length > 0 ? std::max(1, BXFloatToFixed(length)) : BXFloatToFixed(length);
+}
+
 }  // namespace
 
-SharedGState::SharedGState(const PDEGraphicState& state) : PDEGraphicState(state) {
+Vector<BXFixed> FullGState::dashLengths() const {
+  Vector<BXFixed> all(dash.lengths, dash.lengths + dash.count);
+  all.insert(all.end(), moreDashLengths.begin(), moreDashLengths.end());
+  return all;
+}
+
+void FullGState::setDash(std::span<const double> lengths, double phase) {
+  require(lengths.size() <= mostDashLengths, err::tooComplex);
+  dash = {BXFloatToFixed(phase), 0, {}};
+  moreDashLengths.clear();
+  for (double length : lengths) {
+    if (dash.count < kPDEMaxDashes)
+      dash.lengths[dash.count++] = lengthToFixed(length);
+    else
+      moreDashLengths.push_back(lengthToFixed(length));
+  }
+}
+
+SharedGState::SharedGState(const FullGState& state) : FullGState(state) {
   forEachObject(*this, [](PDEObjectRec& object) { object.AddReference(); });
 }
 
@@ -46,13 +82,14 @@ void SharedGState::DropReference() const noexcept {
   delete this;
 }
 
-size_t PDEAttrTable::Hash::operator()(const PDEGraphicState* state) const noexcept {
+size_t PDEAttrTable::Hash::operator()(const FullGState* state) const noexcept {
   uint64_t hash = state->wasSetFlags;
   const auto mix = [&](auto value) { hash = (hash ^ static_cast<uint64_t>(value)) * 0x9E3779B97F4A7C15; };
   forEachObject(*state, [&](PDEObjectRec& object) { mix(reinterpret_cast<uintptr_t>(&object)); });
   for (BXFixed value : state->fill.value.color) mix(value);
   for (BXFixed value : state->stroke.value.color) mix(value);
   for (int32_t i = 0; i < state->dash.count; ++i) mix(state->dash.lengths[i]);
+  for (BXFixed length : state->moreDashLengths) mix(length);
   for (int32_t value : {state->dash.phase, state->lineWidth, state->miterLimit, state->flatness,
                         state->lineCap, state->lineJoin})
     mix(value);
@@ -60,14 +97,14 @@ size_t PDEAttrTable::Hash::operator()(const PDEGraphicState* state) const noexce
   return hash ^ hash >> 32;
 }
 
-bool PDEAttrTable::Equal::operator()(const PDEGraphicState* a, const PDEGraphicState* b) const noexcept {
+bool PDEAttrTable::Equal::operator()(const FullGState* a, const FullGState* b) const noexcept {
   return a->wasSetFlags == b->wasSetFlags && sameFields(a->fill, b->fill) &&
-         sameFields(a->stroke, b->stroke) && sameDash(a->dash, b->dash) && a->lineWidth == b->lineWidth &&
+         sameFields(a->stroke, b->stroke) && sameDash(*a, *b) && a->lineWidth == b->lineWidth &&
          a->miterLimit == b->miterLimit && a->flatness == b->flatness && a->lineCap == b->lineCap &&
          a->lineJoin == b->lineJoin && a->renderIntent == b->renderIntent && a->extGState == b->extGState;
 }
 
-GStateRef PDEAttrIntern(const PDEGraphicState& state) {
+GStateRef PDEAttrIntern(const FullGState& state) {
   auto& states = contentState().graphicStates->states;
   if (const auto found = states.find(&state); found != states.end())
     return GStateRef(static_cast<const SharedGState*>(*found));
@@ -77,7 +114,7 @@ GStateRef PDEAttrIntern(const PDEGraphicState& state) {
 }
 
 GStateRef graphicStateFromClient(const PDEGraphicState* given, size_t size) {
-  PDEGraphicState state = takeRecord(given, size);
+  FullGState state = takeRecord(given, size);
   require(state.dash.count >= 0 && state.dash.count <= kPDEMaxDashes);
   checkColor(state.fill);
   checkColor(state.stroke);
@@ -96,19 +133,45 @@ PDEGraphicState defaultGraphicState() {
   return state;
 }
 
-bool sameDash(const PDEDash& a, const PDEDash& b) {
-  return a.phase == b.phase && a.count == b.count && std::equal(a.lengths, a.lengths + a.count, b.lengths);
+void applyExtGStateFields(KelObj dict, FullGState& state) {
+  const auto apply = [&](BXAtom key, uint32_t flag, int32_t& field, int32_t (*convert)(double)) {
+    const auto number = asNumber(entryOf(dict, key));
+    if (!number) return;
+    field = convert(*number);
+    state.wasSetFlags |= flag;
+  };
+  apply(atoms::LW, kPDELineWidthWasSet, state.lineWidth, BXFloatToFixed);
+  apply(atoms::ML, kPDEMiterLimitWasSet, state.miterLimit, BXFloatToFixed);
+  apply(atoms::FL, kPDEFlatnessWasSet, state.flatness, BXFloatToFixed);
+  apply(atoms::LC, kPDELineCapWasSet, state.lineCap, saturate<int32_t>);
+  apply(atoms::LJ, kPDELineJoinWasSet, state.lineJoin, saturate<int32_t>);
+  applyDash(entryOf(dict, atoms::D), state);
+  if (const BXAtom intent = nameOf(dict, atoms::RI); intent != BXAtomNull) {
+    state.renderIntent = intent;
+    state.wasSetFlags |= kPDERenderIntentWasSet;
+  }
 }
 
-GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth) {
-  PDEGraphicState scaled = state;
-  const auto scale = [&](BXFixed& length) {
-    if (length > 0) length = std::max(1, BXFloatToFixed(BXFixedToDouble(length) * factor));
-  };
+bool isValidDash(std::span<const double> lengths) {
+  if (lengths.empty()) return true;
+  const auto [shortest, longest] = std::minmax_element(lengths.begin(), lengths.end());
+  return *shortest >= 0 && *longest > 0;
+}
+
+bool sameDash(const FullGState& a, const FullGState& b) {
+  return a.dash.phase == b.dash.phase && a.dash.count == b.dash.count &&
+         std::equal(a.dash.lengths, a.dash.lengths + a.dash.count, b.dash.lengths) &&
+         a.moreDashLengths == b.moreDashLengths;
+}
+
+GStateRef scaleLines(const FullGState& state, double factor, std::optional<double> lineWidth) {
+  FullGState scaled = state;
+  const auto scale = [&](BXFixed& length) { length = lengthToFixed(BXFixedToDouble(length) * factor); };
   scale(scaled.lineWidth);
-  if (lineWidth > 0.0) scaled.lineWidth = std::max(1, BXFloatToFixed(*lineWidth * factor));
+  if (lineWidth > 0.0) scaled.lineWidth = lengthToFixed(*lineWidth * factor);
   scale(scaled.dash.phase);
   for (BXFixed& length : scaled.dash.lengths) scale(length);
+  for (BXFixed& length : scaled.moreDashLengths) scale(length);
   return PDEAttrIntern(scaled);
 }
 
@@ -147,7 +210,7 @@ void PDEAttrEnumTable(PDEAttrEnumProc procedure, void* clientData) {
   edge([&] {
     require(procedure);
     Vector<GStateRef> states;
-    for (const PDEGraphicState* state : contentState().graphicStates->states)
+    for (const FullGState* state : contentState().graphicStates->states)
       states.emplace_back(static_cast<const SharedGState*>(state));
     for (const GStateRef& state : states) {
       const PDEGraphicState* record = state.get();

@@ -9,9 +9,22 @@
 
 namespace tovk {
 
-class SharedGState final : public PDEGraphicState, public BXAlloc {
+/* A PDEGraphicState with room for a dash pattern of any length. Only a repairing parser makes patterns of
+ * more than kPDEMaxDashes lengths; clients see just the first kPDEMaxDashes. */
+struct FullGState : PDEGraphicState {
+  FullGState(const PDEGraphicState& state = {}) : PDEGraphicState(state) {}
+
+  /* Returns all lengths of the dash pattern. */
+  Vector<BXFixed> dashLengths() const;
+  /* Converts the numbers to 16.16. A positive length never becomes 0. */
+  void setDash(std::span<const double> lengths, double phase);
+
+  Vector<BXFixed> moreDashLengths; /* the lengths that follow those in `dash` */
+};
+
+class SharedGState final : public FullGState, public BXAlloc {
  public:
-  explicit SharedGState(const PDEGraphicState& state);
+  explicit SharedGState(const FullGState& state);
   SharedGState(const SharedGState&) = delete;
   SharedGState& operator=(const SharedGState&) = delete;
 
@@ -27,28 +40,34 @@ class PDEAttrTable : public BXAlloc {
  public:
   /* Hash and Equal work field by field, since the padding bytes of equal states may differ. */
   struct Hash {
-    size_t operator()(const PDEGraphicState* state) const noexcept;
+    size_t operator()(const FullGState* state) const noexcept;
   };
   struct Equal {
-    bool operator()(const PDEGraphicState* a, const PDEGraphicState* b) const noexcept;
+    bool operator()(const FullGState* a, const FullGState* b) const noexcept;
   };
-  HashSet<const PDEGraphicState*, Hash, Equal> states;
+  HashSet<const FullGState*, Hash, Equal> states;
 };
 
 /* Interns `state`. It must have both color spaces, and its ExtGState must not set parameters that
  * PDEGraphicState has fields for. */
-GStateRef PDEAttrIntern(const PDEGraphicState& state);
+GStateRef PDEAttrIntern(const FullGState& state);
 /* Validates a client's graphics state, normalizes it for PDEAttrIntern and interns it. A missing color
  * space becomes DeviceGray. */
 GStateRef graphicStateFromClient(const PDEGraphicState* state, size_t size);
 /* Returns the values of PDEDefaultGState, without acquiring references. */
 PDEGraphicState defaultGraphicState();
 
-bool sameDash(const PDEDash& a, const PDEDash& b);
+/* Copies from the ExtGState dictionary `dict` the parameters that PDEGraphicState has fields for.
+ * Malformed ones are ignored. */
+void applyExtGStateFields(KelObj dict, FullGState& state);
+
+/* False for a pattern with a negative length, or with nothing but zeros. */
+bool isValidDash(std::span<const double> lengths);
+bool sameDash(const FullGState& a, const FullGState& b);
 /* Returns `state` with its line width and dashes scaled by `factor`, for a path or text whose coordinates
  * were multiplied by that factor. `lineWidth`, if given, is the state's line width before rounding to
  * 16.16. */
-GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth = {});
+GStateRef scaleLines(const FullGState& state, double factor, std::optional<double> lineWidth = {});
 
 /* `visit` is called for each resource that the elements use, possibly more than once. */
 struct PDEResourceVisitor {

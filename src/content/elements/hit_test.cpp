@@ -63,8 +63,7 @@ graphics::LineStyle lineStyleOf(const GStateRef& state) {
   style.cap = static_cast<graphics::LineCap>(known(state->lineCap));
   style.join = static_cast<graphics::LineJoin>(known(state->lineJoin));
   style.phase = BXFixedToDouble(state->dash.phase);
-  for (int32_t i = 0; i < state->dash.count; ++i)
-    style.dashes.push_back(BXFixedToDouble(state->dash.lengths[i]));
+  for (BXFixed length : state->dashLengths()) style.dashes.push_back(BXFixedToDouble(length));
   return style;
 }
 

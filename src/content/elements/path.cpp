@@ -60,6 +60,7 @@ BXFixedRect PDEPathRec::bbox() {
 ElementRef PDEPathRec::copy(uint32_t flags) {
   const auto path = PDEObjectCreate<PDEPathRec>();
   path->data = data;
+  path->unscaled = unscaled;
   path->paintOp = paintOp;
   path->matrix = matrix;
   return flags & kPDECopyForClip ? ElementRef(path.get()) : completeCopy(*path, flags);
@@ -92,6 +93,7 @@ void PDEPathAddSegment(PDEPath path, uint32_t segment, BXFixed x1, BXFixed y1, B
     require(segment <= kPDEClosePath);
     const int32_t words[] = {static_cast<int32_t>(segment), x1, y1, x2, y2, x3, y3};
     data.insert(data.end(), words, words + 1 + pathSegmentKinds[segment].operands);
+    path->unscaled.reset();
   });
 }
 
@@ -110,6 +112,7 @@ void PDEPathSetData(PDEPath path, const int32_t* data, uint32_t size) {
     const std::span words(data, size / sizeof *data);
     forEachSegment(words, [](PDEPathSegment, std::span<const BXFixed>) {});
     path->data.assign(words.begin(), words.end());
+    path->unscaled.reset();
   });
 }
 

@@ -89,18 +89,11 @@ namespace tovk {
 
 PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const ExactTextState& state,
                                    std::string_view codes) {
-  double widths = 0;
-  size_t count = 0, spaces = 0;
-  for (; !codes.empty(); ++count) {
-    const PDEFontCode code = font.next(codes);
-    widths += font.widthOf(code);
-    spaces += code.code == ' ' && code.bytes.size() == 1;
-  }
-  const double advance = widths / 1000 * state.fontSize +
-                         static_cast<double>(count) * state.charSpacing +
-                         static_cast<double>(spaces) * state.wordSpacing;
-  return font.isVertical ? PDEDoublePoint{0, advance}
-                         : PDEDoublePoint{advance * state.hScale / 100, 0};
+  const PDETextMeasure measure = font.measure(codes);
+  const double advance = measure.width / 1000 * state.fontSize +
+                         static_cast<double>(measure.codes) * state.charSpacing +
+                         static_cast<double>(measure.spaces) * state.wordSpacing;
+  return font.isVertical ? PDEDoublePoint{0, advance} : PDEDoublePoint{advance * state.hScale / 100, 0};
 }
 
 PDEDoublePoint stackedAdvance(const ExactTextState& state) {

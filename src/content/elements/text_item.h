@@ -32,7 +32,8 @@ struct PDEGlyphData : BXAlloc {
 };
 
 /* Returns the advance of `codes`, in text space. */
-PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const ExactTextState& state, std::string_view codes);
+PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const ExactTextState& state,
+                                   std::string_view codes);
 /* Returns the advance, in text space, of one glyph of a horizontal font that is used for vertical writing. */
 PDEDoublePoint stackedAdvance(const ExactTextState& state);
 /* Returns `m` with its translation replaced by `origin`. */

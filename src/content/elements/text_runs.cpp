@@ -104,7 +104,8 @@ void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix)
 }
 
 void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state, uint32_t size) {
-  edge([&] { giveTextState(PDETextItemGetNormalizedState(itemOf(text, flags, index)->tstate), state, size); });
+  edge(
+      [&] { giveTextState(PDETextItemGetNormalizedState(itemOf(text, flags, index)->tstate), state, size); });
 }
 
 void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size) {

@@ -1,7 +1,7 @@
 #include "content/fonts/font.h"
 
+#include "content/borrowed_resources.h"
 #include "content/fonts/pending_work.h"
-#include "content/fonts/type3_resources.h"
 #include "content/kel_copy.h"
 #include "fonts/codes/font_cmaps.h"
 

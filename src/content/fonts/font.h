@@ -32,11 +32,20 @@ struct PDEFontCode {
   uint16_t cid;           /* in a simple font, equal to `code` */
 };
 
+struct PDETextMeasure {
+  double width = 0;  /* in thousandths of the font size */
+  size_t codes = 0;  /* the number of codes */
+  size_t spaces = 0; /* the number of one-byte codes 32, to which word spacing applies */
+};
+
 struct PDEFontWidths : BXAlloc {
   std::array<float, 256> simple = {};
+  /* The codes that the Widths array covers. Viewers give the others `missingWidth`. */
+  int32_t firstChar = 0, lastChar = UINT8_MAX;
+  float missingWidth = 0;
   double scale = 1; /* converts `simple` to thousandths of the font size; 1 except in Type 3 fonts */
   PDFontCIDWidths byCID;
-  BXErrorCode damage = 0;
+  BXErrorCode damage = 0; /* the error that stopped the reading of the widths, or 0 */
 };
 
 }  // namespace tovk
@@ -65,7 +74,11 @@ struct PDEFontRec final : tovk::PDEResource {
   tovk::PDEFontCode next(std::string_view& text) const;
   /* The advance in the direction of writing, in thousandths of the font size. */
   double widthOf(const tovk::PDEFontCode& code) const;
+  /* Returns the sum of `widthOf` over the codes of `text`, and counts them. */
+  tovk::PDETextMeasure measure(std::string_view text) const;
   const tovk::PDEFontWidths& widths() const;
+  /* Whether the dictionary lacks usable widths, so that each viewer makes up its own. */
+  bool lacksWidths() const { return isStandIn || (!source && widths().damage != 0); }
   /* Clears the cached widths and glyph box. Call it after changing the dictionary. */
   void forgetMetrics();
   /* Returns the font's bounding box in thousandths of the font size, relative to the glyph origin of its

@@ -35,7 +35,8 @@ void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths&
 
 /* Reads the Widths array, or the built-in widths of a standard 14 font without that array. A bad LastChar
  * raises an error, but only after the usable widths have been stored. */
-void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
+void PDEFontLoadSimpleWidths(const PDEFontRec& font, PDEFontWidths& table) {
+  SimpleWidths& widths = table.simple;
   const KelObj dict = font.kelObj();
   const KelObj array = arrayOf(dict, atoms::Widths);
   if (isNull(array))
@@ -43,6 +44,10 @@ void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
   const int32_t first = asInteger(entryOf(dict, atoms::FirstChar)).value_or(-1);
   const int32_t last = asInteger(entryOf(dict, atoms::LastChar)).value_or(-1);
   require(first >= 0);
+  table.firstChar = first;
+  table.lastChar = last;
+  table.missingWidth =
+      static_cast<float>(asNumber(entryOf(font.descriptor(), atoms::MissingWidth)).value_or(0));
   for (int32_t code = first; code <= std::min(last, UINT8_MAX); ++code)
     widths[static_cast<size_t>(code)] =
         static_cast<float>(asNumber(KelArrayGet(array, code - first)).value_or(0));
@@ -63,6 +68,16 @@ double widthScale(const PDEFontRec& font) {
   return font.subtype == atoms::Type3 ? PDEFontGetType3Matrix(font).a * 1000 : 1;
 }
 
+double simpleWidth(const PDEFontWidths& table, uint16_t code) {
+  const bool isListed = code >= table.firstChar && code <= table.lastChar;
+  return (isListed ? table.simple[code] : table.missingWidth) * table.scale;
+}
+
+double cidWidth(const PDEFontWidths& table, uint16_t cid, bool vertical) {
+  return vertical ? PDFontCIDVerticalMetrics(table.byCID, cid).width : PDFontCIDWidth(table.byCID, cid);
+}
+
+/* Whether the widths come from the system font instead of the dictionary. */
 bool measuresGlyphs(const PDEFontRec& font) { return font.source && font.source->suppliesWidths; }
 
 void PDEFontEnsureWidths(const PDEFontRec& font) {
@@ -90,7 +105,7 @@ const PDEFontWidths& PDEFontRec::widths() const {
   loaded->damage = unlessDamaged([&] {
     if (isMultiByte()) return PDEFontLoadCIDWidths(descendant(), loaded->byCID);
     loaded->scale = widthScale(*this);
-    PDEFontLoadSimpleWidths(*this, loaded->simple);
+    PDEFontLoadSimpleWidths(*this, *loaded);
   });
   widths_ = std::move(loaded);
   return *widths_;
@@ -100,9 +115,35 @@ double PDEFontRec::widthOf(const PDEFontCode& code) const {
   if (measuresGlyphs(*this))
     return isVertical ? verticalAdvance : PDEFontGlyphWidth(*this, glyphOf(*this, code));
   const PDEFontWidths& table = widths();
-  if (!isMultiByte()) return table.simple[code.cid] * table.scale;
-  return isVertical ? PDFontCIDVerticalMetrics(table.byCID, code.cid).width
-                    : PDFontCIDWidth(table.byCID, code.cid);
+  return isMultiByte() ? cidWidth(table, code.cid, isVertical) : simpleWidth(table, code.cid);
+}
+
+/* The first two cases are shortcuts for the usual fonts; parsing and writing spend much of their time here.
+ */
+PDETextMeasure PDEFontRec::measure(std::string_view text) const {
+  PDETextMeasure sum;
+  if (!measuresGlyphs(*this) && !isMultiByte()) {
+    const PDEFontWidths& table = widths();
+    for (char byte : text) {
+      sum.width += simpleWidth(table, static_cast<uint8_t>(byte));
+      sum.spaces += byte == ' ';
+    }
+    sum.codes = text.size();
+  } else if (!measuresGlyphs(*this) && reader.isIdentity() && text.size() % 2 == 0) {
+    const PDEFontWidths& table = widths();
+    for (size_t i = 0; i < text.size(); i += 2) {
+      const int cid = static_cast<uint8_t>(text[i]) << 8 | static_cast<uint8_t>(text[i + 1]);
+      sum.width += cidWidth(table, static_cast<uint16_t>(cid), isVertical);
+    }
+    sum.codes = text.size() / 2;
+  } else {
+    for (; !text.empty(); ++sum.codes) {
+      const PDEFontCode code = next(text);
+      sum.width += widthOf(code);
+      sum.spaces += code.bytes == " ";
+    }
+  }
+  return sum;
 }
 
 PDEDoubleMatrix tovk::PDEFontGetType3Matrix(const PDEFontRec& font) {

@@ -15,7 +15,7 @@ std::array<uint64_t, 6> bitsOf(const PDEDoubleMatrix& matrix) {
 /* Appends the entry of `dict` for `parameter` to `entries`. Returns whether there is one. */
 bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
   for (BXAtom key : {parameter.key, parameter.olderKey}) {
-    const KelObj value = key == BXAtomNull ? kelNullObj : entryOf(dict, key);
+    const KelObj value = parameter.valueIn(dict, key);
     if (isNull(value)) continue;
     entries.push_back({key, value});
     return true;
@@ -23,11 +23,13 @@ bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
   return false;
 }
 
+/* Returns the parameters in force after `dict` is applied on top of `earlier`. OP without op sets both. */
 Entries mergedEntries(KelObj earlier, KelObj dict) {
   Entries entries;
   for (const ExtGStateParameter& parameter : extGStateParameters()) {
     if (take(dict, parameter, entries)) continue;
-    if (const KelObj both = entryOf(dict, atoms::OP); parameter.key == atoms::op && !isNull(both))
+    const KelObj both = parameter.key == atoms::op ? parameter.valueIn(dict, atoms::OP) : kelNullObj;
+    if (!isNull(both))
       entries.push_back({atoms::op, both});
     else
       take(earlier, parameter, entries);
@@ -49,9 +51,9 @@ size_t bytesOfCopy(KelObj value) {
 
 PDEExtGState ExtGStateMerger::apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm) {
   const KelObj mask = entryOf(dict, atoms::SMask);
-  const PDEDoubleMatrix& maskMatrix = isDict(mask)              ? ctm
-                                      : isNull(mask) && earlier ? earlier->maskMatrix
-                                                                : identityMatrix;
+  PDEDoubleMatrix maskMatrix = earlier ? earlier->maskMatrix : identityMatrix;
+  if (isDict(mask)) maskMatrix = ctm;
+  if (isName(mask, atoms::None)) maskMatrix = identityMatrix;
   std::array<uint64_t, 8> step = {reinterpret_cast<uintptr_t>(earlier), KelObjIdentity(dict)};
   std::copy_n(bitsOf(maskMatrix).begin(), 6, step.begin() + 2);
   auto found = steps_.find(step);

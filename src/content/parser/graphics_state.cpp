@@ -8,19 +8,24 @@ namespace tovk {
 const GStateRef& PDEContentParser::graphics() {
   if (!state_.graphics) {
     state_.graphics = PDEAttrIntern(working_);
-    if (state_.graphics->references == 1) charge(sizeof(SharedGState));
+    if (state_.graphics->references == 1)
+      charge(sizeof(SharedGState) + working_.moreDashLengths.size() * sizeof(BXFixed));
   }
   return state_.graphics;
 }
 
-PDEGraphicState& PDEContentParser::changeGraphics(uint32_t wasSet) {
+FullGState& PDEContentParser::changeGraphics(uint32_t wasSet) {
   state_.graphics = nullptr;
   working_.wasSetFlags |= wasSet;
   return working_;
 }
 
+/* Repair mode allows any number of open q operators that fits in memory: some producers never write Q. */
 void PDEContentParser::opSave() {
-  require(saved_.size() < limits::parsedSaveLevels, err::tooComplex);
+  if (saved_.size() >= limits::parsedSaveLevels) {
+    require(repairs_, err::tooComplex);
+    charge(2 * sizeof(PDEParserGState)); /* a growing vector may allocate twice its size */
+  }
   flushText();
   markPainting();
   graphics();
@@ -50,8 +55,8 @@ double PDEContentParser::exactLineWidth() const {
   return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
 }
 
-/* In repair mode (`repairs_`), an invalid dash pattern is kept as it is, because viewers differ on how to
- * draw it. */
+/* In repair mode (`repairs_`), a dash pattern that is invalid or too long is kept as it is, because viewers
+ * differ on how to draw it. */
 void PDEContentParser::opDash() {
   const double phase = operands_.popNumber();
   Vector<double> lengths;
@@ -59,19 +64,19 @@ void PDEContentParser::opDash() {
     require(length.kind == PDEParserOperand::number, err::expectedNumber);
     lengths.push_back(length.value);
   }
-  require(lengths.size() <= kPDEMaxDashes, repairs_ ? err::tooComplex : err::invalidDash);
-  require(repairs_ || isValidDash(lengths), err::invalidDash);
-  changeGraphics(kPDEDashWasSet).dash = makeDash(lengths, phase);
+  require(repairs_ || (isValidDash(lengths) && lengths.size() <= kPDEMaxDashes), err::invalidDash);
+  changeGraphics(kPDEDashWasSet).setDash(lengths, phase);
 }
 
 void PDEContentParser::opExtGState() {
   const KelObj dict = resource(atoms::ExtGState, operands_.popName());
   if (!isDict(dict)) return;
   if (const KelObj dash = entryOf(dict, atoms::D); lengthOf(dash) == 2)
-    require(lengthOf(KelArrayGet(dash, 0)) <= kPDEMaxDashes, repairs_ ? err::tooComplex : err::invalidDash);
-  PDEGraphicState& state = changeGraphics(kPDEExtGStateWasSet);
+    require(lengthOf(KelArrayGet(dash, 0)) <= kPDEMaxDashes || repairs_, err::invalidDash);
+  FullGState& state = changeGraphics(kPDEExtGStateWasSet);
   state.extGState = extGStates_.apply(state.extGState, dict, state_.ctm);
   charge(extGStates_.takeBytes());
+  if (state.extGState) state.extGState->inheritMaskResources(resources_);
   applyExtGStateFields(dict, state);
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
     setFont(KelArrayGet(font, 0), asNumber(KelArrayGet(font, 1)).value_or(0));
@@ -129,16 +134,19 @@ PDEColorSpace PDEContentParser::presentSpace(Paint paint) const {
   return paint == fill ? working_.fill.space : working_.stroke.space;
 }
 
+/* A missing pattern leaves the color as it is. */
+void PDEContentParser::setPattern(PDEColorSpec& color, KelObj pattern) {
+  if (!isDictOrStream(pattern)) return;
+  color.value.pattern = keep(PDEResourceFor<PDEPatternRec>(pattern));
+  if (isStream(pattern)) color.value.pattern->inheritResources(resources_);
+}
+
 void PDEContentParser::setColor(Paint paint) {
   const PDEColorSpace space = presentSpace(paint);
   PDEColorSpec& color = changeColor(paint);
   color.space = space;
-  if (operands_.topIs(PDEParserOperand::name)) {
-    if (const KelObj pattern = resource(atoms::Pattern, operands_.popName()); isDictOrStream(pattern)) {
-      color.value.pattern = keep(PDEResourceFor<PDEPatternRec>(pattern));
-      if (isStream(pattern)) color.value.pattern->inheritResources(resources_);
-    }
-  }
+  if (operands_.topIs(PDEParserOperand::name))
+    setPattern(color, resource(atoms::Pattern, operands_.popName()));
   std::fill(std::begin(color.value.color), std::end(color.value.color), 0);
   const size_t count = operands_.size();
   if (color.space->hasDeviceNColors() && (count > 0 || color.space->family == atoms::DeviceN)) {

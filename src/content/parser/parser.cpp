@@ -140,6 +140,7 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
   /* Truncate overlong names, because the keys of resource dictionaries were truncated when they were
    * parsed. */
   token_.cutsLongNames = true;
+  token_.mergesMinusSigns = true;
   token_.guesses = repairs_;
   readDefaultSpaces();
   if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);

@@ -88,9 +88,10 @@ class PDEContentParser : public BXAlloc {
 
   /* ---- graphics_state.cpp ---- */
   const GStateRef& graphics();
-  PDEGraphicState& changeGraphics(uint32_t wasSet);
+  FullGState& changeGraphics(uint32_t wasSet);
   PDEColorSpec& changeColor(Paint paint);
   PDEColorSpace colorSpace(std::string_view name);
+  void setPattern(PDEColorSpec& color, KelObj pattern);
   void setColorSpace(Paint paint, PDEColorSpace space);
   void setDeviceNColors(Paint paint, Vector<BXFixed> values);
   PDEColorSpace presentSpace(Paint paint) const;
@@ -107,6 +108,7 @@ class PDEContentParser : public BXAlloc {
   void addSegment(PDEPathSegment segment);
   void dropLastMove();
   void closeAndPaint(uint32_t paintOp);
+  PDERef<PDEPathRec> takePath(double scale);
   void paintPath(uint32_t paintOp);
 
   /* ---- text.cpp ---- */
@@ -166,7 +168,7 @@ class PDEContentParser : public BXAlloc {
 
   PDEParserGState state_;
   /* The current graphics state; `kept_`, `deviceNColors_` or `restored_` hold the objects it points to. */
-  PDEGraphicState working_;
+  FullGState working_;
   std::array<PDERef<PDEDeviceNColorsRec>, 2> deviceNColors_;
   GStateRef restored_;
   Vector<PDEParserGState> saved_;

@@ -5,6 +5,8 @@ namespace tovk {
 namespace {
 
 constexpr double largestCoordinate = 32767;
+/* If coordinates are scaled down further than this, their rounding to 16.16 would be visible. */
+constexpr double smallestExactScale = 1.0 / 64;
 /* If the CTM scales by more than this, the rounding of 16.16 coordinates would be visible. */
 constexpr double largestEnlargement = 1024;
 
@@ -27,7 +29,7 @@ void PDEContentParser::addSegment(PDEPathSegment segment) {
   const size_t count = pathSegmentKinds[segment].operands;
   require(operands_.size() >= count, err::tooFewPathOperands);
   charge((count + 1) * (sizeof(double) + sizeof(int32_t)));
-  double numbers[6];
+  double numbers[mostPathOperands];
   for (size_t i = count; i > 0; --i) numbers[i - 1] = operands_.popNumber();
   if (segment == kPDEMoveTo) dropLastMove();
   path_.segments.push_back(segment);
@@ -46,14 +48,8 @@ void PDEContentParser::closeAndPaint(uint32_t paintOp) {
   paintPath(paintOp);
 }
 
-void PDEContentParser::paintPath(uint32_t paintOp) {
-  const uint32_t clipOp = std::exchange(path_.clipOp, 0);
-  if (path_.segments.empty()) return;
-  if (path_.segments.size() > 1) dropLastMove();
-
-  const double lineWidth = paintOp & kPDEStroke ? std::max(exactLineWidth(), 0.0) : 0;
-  const double scale = scaleToFit(path_.operands, state_.ctm, lineWidth);
-  const PDEDoubleMatrix matrix = PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
+/* Turns the segments collected so far into a path element, with coordinates multiplied by `scale`. */
+PDERef<PDEPathRec> PDEContentParser::takePath(double scale) {
   const auto path = PDEObjectCreate<PDEPathRec>();
   path->data.reserve(path_.segments.size() + path_.operands.size());
   auto operand = path_.operands.begin();
@@ -62,16 +58,29 @@ void PDEContentParser::paintPath(uint32_t paintOp) {
     for (size_t i = 0; i < pathSegmentKinds[segment].operands; ++i)
       path->data.push_back(BXFloatToFixed(*operand++ * scale));
   }
+  if (scale < smallestExactScale && exactLineWidth() <= largestCoordinate)
+    path->unscaled = std::make_shared<UnscaledPath>(
+        UnscaledPath{scale, path_.operands, graphics(), scaleLines(*graphics(), scale, exactLineWidth())});
   path_.segments.clear();
   path_.operands.clear();
+  return path;
+}
 
+void PDEContentParser::paintPath(uint32_t paintOp) {
+  const uint32_t clipOp = std::exchange(path_.clipOp, 0);
+  if (path_.segments.empty()) return;
+  if (path_.segments.size() > 1) dropLastMove();
+
+  const double lineWidth = paintOp & kPDEStroke ? std::max(exactLineWidth(), 0.0) : 0;
+  const double scale = scaleToFit(path_.operands, state_.ctm, lineWidth);
+  const PDERef<PDEPathRec> path = takePath(scale);
   const bool isElement = paintOp != kPDEInvisible || clipOp == 0;
   if (isElement) {
     path->paintOp = paintOp;
     appendPainted(*path);
     if (scale != 1) path->gstate = scaleLines(*path->gstate, scale, exactLineWidth());
   }
-  path->matrix = matrix;
+  path->matrix = scale == 1 ? state_.ctm : PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
   if (clipOp == 0) return;
   const ElementRef outline = isElement ? path->copy(kPDECopyForClip) : ElementRef(path.get());
   static_cast<PDEPathRec&>(*outline).paintOp = clipOp;

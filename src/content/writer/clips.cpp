@@ -102,16 +102,18 @@ bool PDEContentWriterState::writeClipElement(PDEElementRec& element, ClipNesting
  * which would also undo the clip. */
 void PDEContentWriterState::writeClipPath(const PDEPathRec& path) {
   endText();
-  const PDEDoubleMatrix& matrix = path.matrix;
+  const PDEDoubleMatrix matrix = path.exactMatrix();
   const int decimals = coordinateDecimals(identityMatrix);
   const auto writePoint = [&](PDEDoublePoint point) {
-    for (double value : {point.x, point.y})
-      std::fabs(value) < INT16_MAX ? out_.fixed(BXFloatToFixed(value), decimals) : out_.number(value, 0);
+    for (double value : {point.x, point.y}) {
+      if (std::fabs(value) < INT16_MAX)
+        out_.fixed(BXFloatToFixed(value), decimals);
+      else
+        out_.number(value, 0);
+    }
   };
-  forEachSegment(path.data, [&](PDEPathSegment segment, std::span<const BXFixed> operands) {
-    const auto pair = [&](size_t i) {
-      return PDEDoublePoint{BXFixedToDouble(operands[i]), BXFixedToDouble(operands[i + 1])};
-    };
+  path.forEachExactSegment([&](PDEPathSegment segment, std::span<const double> operands) {
+    const auto pair = [&](size_t i) { return PDEDoublePoint{operands[i], operands[i + 1]}; };
     if (segment != kPDERect) {
       for (size_t i = 0; i < operands.size(); i += 2) writePoint(matrix.map(pair(i)));
       out_.line(pathSegmentKinds[segment].contentOperator);

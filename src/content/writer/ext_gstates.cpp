@@ -25,6 +25,7 @@ WrittenExtGStates::Step WrittenExtGStates::step(const WrittenExtGState* present,
   if (!present && !wanted) return {nullptr, false};
   if (const auto found = steps_.find({present, wanted}); found != steps_.end()) return found->second.first;
 
+  if (wanted) wanted->completeMaskForm(doc_);
   const KelObj own = wanted ? wanted->kelObj() : kelNullObj;
   const PDEDoubleMatrix& maskMatrix = wanted ? wanted->maskMatrix : identityMatrix;
   Step step = {present, present && leavesParameterBehind(present->dict, own)};

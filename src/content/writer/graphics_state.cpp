@@ -168,7 +168,7 @@ void PDEContentWriterState::writeMatrix(const PDEDoubleMatrix& matrix) {
 /* A parameter is written when it differs from `tracked_`. It is also written on its first use (`forced`),
  * since this stream may be appended to other streams that leave the parameter at any value. */
 void PDEContentWriterState::writeParameters(const Painting& painting) {
-  const PDEGraphicState& state = *painting.state;
+  const FullGState& state = *painting.state;
   const uint32_t written = tracked_.graphics.wasSetFlags;
   uint32_t wanted = painting.parameters | painting.passedOn;
   if (inheritsState_) wanted &= ownParameters(painting) | written;
@@ -209,8 +209,7 @@ void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which
   tracked_.graphics.wasSetFlags |= which;
 }
 
-void PDEContentWriterState::writeLineParameters(const PDEGraphicState& state, uint32_t wanted,
-                                                uint32_t forced) {
+void PDEContentWriterState::writeLineParameters(const FullGState& state, uint32_t wanted, uint32_t forced) {
   static constexpr struct {
     uint32_t bit;
     int32_t PDEGraphicState::*field;
@@ -221,7 +220,7 @@ void PDEContentWriterState::writeLineParameters(const PDEGraphicState& state, ui
                     {kPDEMiterLimitWasSet, &PDEGraphicState::miterLimit, true, "M "},
                     {kPDELineJoinWasSet, &PDEGraphicState::lineJoin, false, "j "},
                     {kPDELineCapWasSet, &PDEGraphicState::lineCap, false, "J "}};
-  PDEGraphicState& present = tracked_.graphics;
+  FullGState& present = tracked_.graphics;
   uint32_t written = 0;
   for (const auto& [bit, field, isFixed, name] : parameters) {
     if (!(wanted & bit) || (!(forced & bit) && state.*field == present.*field)) continue;
@@ -230,10 +229,13 @@ void PDEContentWriterState::writeLineParameters(const PDEGraphicState& state, ui
     present.*field = state.*field;
     written |= bit;
   }
-  if (wanted & kPDEDashWasSet && (forced & kPDEDashWasSet || !sameDash(state.dash, present.dash))) {
-    const std::span lengths(state.dash.lengths, static_cast<size_t>(state.dash.count));
-    afterShowing().fixedArray(lengths, exactDecimals).fixed(state.dash.phase, exactDecimals).text("d ");
+  if (wanted & kPDEDashWasSet && (forced & kPDEDashWasSet || !sameDash(state, present))) {
+    afterShowing()
+        .fixedArray(state.dashLengths(), exactDecimals)
+        .fixed(state.dash.phase, exactDecimals)
+        .text("d ");
     present.dash = state.dash;
+    present.moreDashLengths = state.moreDashLengths;
     written |= kPDEDashWasSet;
   }
   if (written) out_.line("");
@@ -250,8 +252,8 @@ void PDEContentWriterState::writeIntent(BXAtom intent) {
 
 void PDEContentWriterState::writeExtGState(const WrittenExtGState* state) {
   if (state == tracked_.extGState) return;
-  endText();
-  out_.name(names_.nameOf(state->dict, PDEResourceKind::extGState)).line("gs");
+  if (!penIsUnknown()) endText();
+  afterShowing().name(names_.nameOf(state->dict, PDEResourceKind::extGState)).line("gs");
   tracked_.extGState = state;
 }
 

@@ -31,6 +31,11 @@ bool needsSamePainting(const PDETextItemRec& a, const PDETextItemRec& b) {
          ownTextParameters(a.tstate) == ownTextParameters(b.tstate);
 }
 
+bool endsInsideCode(const PDEFontRec& font, std::string_view codes) {
+  if (!font.isMultiByte()) return false;
+  return font.reader.isIdentity() ? codes.size() % 2 != 0 : font.reader.completeLength(codes) != codes.size();
+}
+
 }  // namespace
 
 uint32_t ownTextParameters(const ExactTextState& state) {
@@ -127,7 +132,7 @@ void PDEContentWriterState::writePiece(const PDETextItemRec& item, const PDEText
   if (pendingCodes_.size() + codes.size() > longestJoinedString) writePendingString();
   pendingCodes_ += codes;
   /* End the string after an incomplete code, which would otherwise consume a byte of the next string. */
-  if (font.isMultiByte() && font.reader.completeLength(codes) != codes.size()) writePendingString();
+  if (endsInsideCode(font, codes)) writePendingString();
   cursor_.pen = cursor_.pen + PDETextCodesAdvance(font, item.tstate, codes);
 }
 
@@ -166,6 +171,12 @@ void PDEContentWriterState::beginText() {
   cursor_ = {};
   tracked_.font = nullptr;
   procSets_ |= textProcSet;
+}
+
+/* True after text in a font that lacks widths. Only the viewer knows where such text ends, so text that
+ * follows on its line stays in place only if the text object is kept open. */
+bool PDEContentWriterState::penIsUnknown() const {
+  return inText_ && tracked_.font && tracked_.font->lacksWidths();
 }
 
 void PDEContentWriterState::endText() {

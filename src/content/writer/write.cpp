@@ -1,7 +1,9 @@
 /* Turns the writer's output into a stream object, for a whole content and for a PDEWriter. */
 #include "content/writer/write.h"
 
+#include "content/borrowed_resources.h"
 #include "content/kel_copy.h"
+#include "content/state.h"
 #include "content/writer/writer.h"
 #include "document/document.h"
 #include "document/pages/page_matrices.h"
@@ -10,6 +12,20 @@
 
 namespace tovk {
 namespace {
+
+/* With the preference OptimizeForSpeed, gives a Flate filter without parameters a low Effort. That takes
+ * less than half the time of the default, and makes content streams about a fifth larger. */
+PDEFilters withPreferredEffort(PDEFilters filters, KelDoc doc) {
+  constexpr int32_t lowEffort = 2;
+  if (!contentState().optimizeForSpeed) return filters;
+  for (PDEFilterSpec& filter : filters) {
+    if (filter.name != atoms::FlateDecode || !isNull(filter.encodeParms) || !isNull(filter.decodeParms))
+      continue;
+    filter.encodeParms = KelNewDict(doc, false, 1);
+    KelDictPut(filter.encodeParms, atoms::Effort, KelNewInteger(doc, false, lowEffort));
+  }
+  return filters;
+}
 
 WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t flags,
                                       const PDEContentAttrs& attrs, const PDEFilters& filters) {
@@ -20,7 +36,8 @@ WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t fl
     KelDictPut(dict, atoms::BBox, PDEKelRectToArray(doc, attrs.bbox));
     if (attrs.flags & kPDEFormMatrix) KelDictPut(dict, atoms::Matrix, PDEKelMatrixToArray(doc, attrs.matrix));
   }
-  return {newStream(dict, filters, writer.finish(), StreamData::decoded), writer.resources()};
+  return {newStream(dict, withPreferredEffort(filters, doc), writer.finish(), StreamData::decoded),
+          writer.resources()};
 }
 
 void writeAll(PDEContentWriterState& writer, const PDEContentRec& content) {
@@ -38,6 +55,12 @@ WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const 
   return PDEContentWriterFinish(writer, flags, attrs, filters);
 }
 
+void putIntoPage(const WrittenContent& written, KelObj page) {
+  unlessDamaged([&] { giveResourcesToAppearances(page); });
+  KelDictPut(page, atoms::Contents, written.stream);
+  KelDictPut(page, atoms::Resources, written.resources);
+}
+
 void writeIntoStream(const PDEContentRec& content, KelObj stream) {
   const KelObj dict = KelStreamDict(stream);
   const bool isGlyph = content.attrs.flags & (kPDESetCacheDevice | kPDESetCharWidth);
@@ -51,7 +74,8 @@ void writeIntoStream(const PDEContentRec& content, KelObj stream) {
     KelDictPut(dict, atoms::Filter, filter);
     KelDictPut(dict, atoms::DecodeParms, decodeParms);
   });
-  const KelObj encodeParms = putFilters(dict, contentFiltersOf(stream));
+  const KelObj encodeParms =
+      putFilters(dict, withPreferredEffort(contentFiltersOf(stream), KelObjGetDoc(stream)));
   KelStreamSetDataInternal(stream, data, -1, true, dict, encodeParms, -1, false);
   KelDictRemove(dict, atoms::F); /* F names an external file, which no longer holds the data */
   KelDictPut(dict, atoms::Resources, writer.resources());
@@ -139,9 +163,7 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
-    const WrittenContent written = writer->finish(0, {});
-    KelDictPut(writer->pageObj, atoms::Contents, written.stream);
-    KelDictPut(writer->pageObj, atoms::Resources, written.resources);
+    putIntoPage(writer->finish(0, {}), writer->pageObj);
     if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
       const auto release = onExit([&] { PDPageRelease(page); });
       PDPageNotifyContentsDidChange(page);

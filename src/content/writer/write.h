@@ -14,6 +14,9 @@ struct WrittenContent {
 WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const PDEContentAttrs& attrs,
                             KelDoc doc, const PDEFilters& filters);
 
+/* Makes `written` the Contents and Resources of the page dictionary `page`. */
+void putIntoPage(const WrittenContent& written, KelObj page);
+
 /* Replaces the data and the Resources of a stream, such as a form's. */
 void writeIntoStream(const PDEContentRec& content, KelObj stream);
 

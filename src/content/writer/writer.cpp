@@ -66,11 +66,7 @@ void PDEContentWriterState::write(PDEElementRec& element) {
     case kPDEPlace: writePlace(asMarkedContent(element)->mark); break;
     case kPDEBeginContainer: beginSequence(asMarkedContent(element)->mark); break;
     case kPDEEndContainer: endSequence(); break;
-    case kPDEContainer:
-      beginSequence(asMarkedContent(element)->mark);
-      PDEContentWriterWriteElems(element.innerContent());
-      endSequence();
-      break;
+    case kPDEContainer: writeContainer(element); break;
     default: PDEContentWriterWriteElems(element.innerContent());
   }
   closeElementLevel();
@@ -88,14 +84,27 @@ void PDEContentWriterState::writeSegments(std::span<const int32_t> data, int dec
   });
 }
 
+void PDEContentWriterState::writeUnscaledSegments(const PDEPathRec& path) {
+  const int decimals = coordinateDecimals(path.exactMatrix());
+  path.forEachExactSegment([&](PDEPathSegment segment, std::span<const double> operands) {
+    for (double operand : operands) out_.number(operand, decimals);
+    out_.line(pathSegmentKinds[segment].contentOperator);
+  });
+}
+
 void PDEContentWriterState::writePath(const PDEPathRec& path) {
   if (path.data.empty()) return;
   endText();
   uint32_t parameters = 0;
   if (path.paintOp & kPDEStroke) parameters |= strokeParameters;
   if (path.paintOp & (kPDEFill | kPDEEoFill)) parameters |= fillParameters;
-  beginPainting({path.gstate.get(), parameters}, path.matrix, OwnLevel::ifNeeded);
-  writeSegments(path.data, coordinateDecimals(path.matrix));
+  if (path.unscaled && path.unscaled->scaledGState == path.gstate) {
+    beginPainting({path.unscaled->gstate.get(), parameters}, path.exactMatrix(), OwnLevel::ifNeeded);
+    writeUnscaledSegments(path);
+  } else {
+    beginPainting({path.gstate.get(), parameters}, path.matrix, OwnLevel::ifNeeded);
+    writeSegments(path.data, coordinateDecimals(path.matrix));
+  }
   out_.line(paintingOperator(path.paintOp));
 }
 
@@ -116,7 +125,9 @@ void PDEContentWriterState::writeForm(PDEFormRec& form) {
                 form.matrix, OwnLevel::always);
   writeTextState(form.textState, false);
   if (form.inherited.font && mayUseInheritedFont(*form.xObject)) {
-    out_.name(names_.nameOf(*form.inherited.font)).number(form.inherited.fontSize, textStateDecimals).text("Tf ");
+    out_.name(names_.nameOf(*form.inherited.font))
+        .number(form.inherited.fontSize, textStateDecimals)
+        .text("Tf ");
     out_.number(form.inherited.leading, exactDecimals).line("TL");
   }
   out_.name(names_.nameOf(*form.xObject, PDEResourceKind::form)).line("Do");
@@ -153,6 +164,30 @@ void PDEContentWriterState::beginSequence(const PDEMark& mark) {
 void PDEContentWriterState::endSequence() {
   endText();
   out_.line("EMC ");
+}
+
+/* Whether the container holds only text that can be written without q or Q, which would end the text
+ * object. */
+bool PDEContentWriterState::fitsInTextObject(const PDEElementRec& container) const {
+  const PDEContent content = container.innerContent();
+  if (!content || inheritsState_) return false;
+  const auto hasNoMaskMatrix = [](const TextItemRef& run) {
+    return !run->gstate || !run->gstate->extGState || run->gstate->extGState->maskMatrix == identityMatrix;
+  };
+  return std::ranges::all_of(content->elements, [&](const ElementRef& element) {
+    const PDEText text = PDEObjectAs<PDETextRec>(element.get());
+    return text && (text->clip ? text->clip->elements.identity() : nullptr) == clip_.identity() &&
+           std::ranges::all_of(text->runs, hasNoMaskMatrix);
+  });
+}
+
+void PDEContentWriterState::writeContainer(PDEElementRec& container) {
+  const bool staysInText = penIsUnknown() && fitsInTextObject(container);
+  if (!staysInText) endText();
+  writeMark(asMarkedContent(container)->mark, "BMC ", "BDC ");
+  PDEContentWriterWriteElems(container.innerContent());
+  if (!staysInText) endText();
+  afterShowing().line("EMC ");
 }
 
 void PDEContentWriterState::writePlace(const PDEMark& mark) { writeMark(mark, "MP", "DP"); }

@@ -38,7 +38,7 @@ inline constexpr uint32_t inheritedParameters = fillColor | strokeColor | linePa
 
 /* A viewer's state at one q level. The wasSetFlags of `graphics` and `text` say what has been written. */
 struct PDEWriterTrackedState {
-  PDEGraphicState graphics;
+  FullGState graphics;
   /* Keep alive the objects of the fill and stroke color in `graphics`. */
   std::array<GStateRef, 2> colorOwners;
   const WrittenExtGState* extGState = nullptr;
@@ -83,12 +83,15 @@ class PDEContentWriterState : public BXAlloc {
   void writeGlyphMetrics(const PDEContentAttrs& attrs);
   void writePath(const PDEPathRec& path);
   void writeSegments(std::span<const int32_t> data, int decimals);
+  void writeUnscaledSegments(const PDEPathRec& path);
   bool mayUseInheritedFont(PDEXObjectRec& form);
   void writeForm(PDEFormRec& form);
   void writeShading(PDEXObjectElement& shading);
   void writeMark(const PDEMark& mark, std::string_view bare, std::string_view withProperties);
   void beginSequence(const PDEMark& mark);
   void endSequence();
+  bool fitsInTextObject(const PDEElementRec& container) const;
+  void writeContainer(PDEElementRec& container);
   void writePlace(const PDEMark& mark);
   int coordinateDecimals(const PDEDoubleMatrix& matrix) const;
 
@@ -103,7 +106,7 @@ class PDEContentWriterState : public BXAlloc {
   void writeState(const Painting& painting, const WrittenExtGState* extGState);
   void writeParameters(const Painting& painting);
   void writeColor(const SharedGState& owner, uint32_t which, bool forced);
-  void writeLineParameters(const PDEGraphicState& state, uint32_t wanted, uint32_t forced);
+  void writeLineParameters(const FullGState& state, uint32_t wanted, uint32_t forced);
   void writeIntent(BXAtom intent);
   void writeExtGState(const WrittenExtGState* state);
 
@@ -127,6 +130,7 @@ class PDEContentWriterState : public BXAlloc {
   void writePiece(const PDETextItemRec& item, const PDETextPlacement& placement, std::string_view codes);
   void writeMove(const TextMove& move);
   void beginText();
+  bool penIsUnknown() const;
   void endText();
   void writePendingString();
   /* Finishes any pending Tj or TJ, and returns the output for the next operator. */

@@ -54,6 +54,7 @@ ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, cons
     : input_(std::move(input)), doc_(doc), resources_(resources), listener_(listener), out_(out), path_(out) {
   /* So that long names match the keys of resource dictionaries, which are truncated too. */
   token_.cutsLongNames = true;
+  token_.mergesMinusSigns = true;
 }
 
 void ContentCompiler::compile(Operator op) {

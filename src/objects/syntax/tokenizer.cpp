@@ -18,7 +18,7 @@ constexpr auto makeCharClasses() {
     for (char c : members) classes[static_cast<uint8_t>(c) + 1u] |= bits;
   };
   using namespace std::literals;
-  add(kelEndsToken, "\0\t\n\r %()/<>[]{}"sv);
+  add(kelEndsToken, "\0\t\n\f\r %()/<>[]{}"sv);
   add(kelWhiteSpace, "\0\t\n\f\r "sv);
   add(kelHexDigit, "0123456789ABCDEFabcdef"sv);
   add(kelNameEscape, "#"sv);
@@ -60,7 +60,9 @@ void setInteger(KelToken& token, std::string_view text) {
   const uint64_t largest = negative ? 0x80000000 : 0x7FFFFFFF;
   uint64_t value = 0;
   bool wide = false;
-  for (size_t n = negative || text[0] == '+'; n < text.size() && isDigit(text[n]); ++n) {
+  size_t n = negative || text[0] == '+';
+  while (negative && token.mergesMinusSigns && n < text.size() && text[n] == '-') ++n;
+  for (; n < text.size() && isDigit(text[n]); ++n) {
     value = value * 10 + static_cast<uint64_t>(text[n] - '0');
     wide |= value > largest;
   }

@@ -37,6 +37,8 @@ struct KelToken {
   KelTokenType type = kelTokenNone;
   /* Set by the caller: truncate a name longer than kelLongestName, instead of raising. */
   bool cutsLongNames = false;
+  /* Set by the caller: "--20" is -20, as viewers read it in content streams, instead of 0. */
+  bool mergesMinusSigns = false;
   /* Set by the caller: a malformed number, name, keyword or hexadecimal string is read as far as it makes
    * sense, instead of raising. */
   bool guesses = false;
