@@ -62,7 +62,7 @@ Vector<KelObj> appearancesWithoutResources(KelObj page) {
 /* An appearance gets all the resources, not only those that it names, since it may paint a form that
  * borrows resources too. */
 void giveResourcesToAppearances(KelObj page) {
-  const KelObj resources = inheritedEntry(page, atoms::Resources);
+  const KelObj resources = KelDictGetInherited(page, atoms::Resources);
   if (!isDict(resources)) return;
   KelObj copy = kelNullObj;
   for (KelObj stream : appearancesWithoutResources(page)) {

@@ -4,7 +4,7 @@
 
 namespace tovk {
 
-KelObj inheritedEntry(KelObj node, BXAtom key) {
+KelObj KelDictGetInherited(KelObj node, BXAtom key) {
   KelObj entry = kelNullObj;
   findAlong(node, atoms::Parent, [&](KelObj ancestor) {
     entry = KelDictGet(ancestor, key);

@@ -50,7 +50,7 @@ void forEachAlong(KelObj start, BXAtom key, Visit&& visit) {
 
 /* Returns the value of `key` in `node`, or else in the nearest ancestor by Parent that has the key; else
  * the null object. */
-KelObj inheritedEntry(KelObj node, BXAtom key);
+KelObj KelDictGetInherited(KelObj node, BXAtom key);
 
 /* Visits a tree depth first, parents before their kids, each indirect node once. `visit(node, kids)` appends
  * the node's kids in order to `kids`, which is empty, and returns whether to go on. Returns false when it was

@@ -26,7 +26,7 @@ std::string listFields(PDDoc doc) {
     for (KelObj kid : elementsOf(isArray(node) ? node : entryOf(node, atoms::Kids))) next.push_back(kid);
     if (!next.empty()) return true;
     auto& [value, widgets] = fields[std::string(FormFieldFullName(node))];
-    value = stringBytes(inheritedEntry(node, atoms::V));
+    value = stringBytes(KelDictGetInherited(node, atoms::V));
     ++widgets;
     return true;
   });

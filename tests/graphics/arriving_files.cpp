@@ -15,10 +15,15 @@ class ArrivingFile : public testing::Test {
 
   void SetUp() override {
     const std::string padding(300000, ' ');
-    bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
-                     {2, "<</Type/Pages/Count 1/Kids[3 0 R]>>"},
-                     {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R>>"},
-                     {4, streamOf("", padding + fillLeft + padding)}});
+    bytes = makePDF(
+        {{1, "<</Type/Catalog/Pages 2 0 R>>"},
+         {2, "<</Type/Pages/Count 1/Kids[3 0 R]>>"},
+         {3,
+          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R"
+          "/Resources<</XObject<</I 5 0 R>>>>>>"},
+         {4, streamOf("", padding + fillLeft + "10 0 0 20 10 0 cm /I Do" + padding)},
+         {5, streamOf("/Subtype/Image/Width 1000/Height 1000/ColorSpace/DeviceGray/BitsPerComponent 8",
+                      std::string(1000000, 'd'))}});
     mode = 0;
     requestError = 0;
     requests = &pending_;
@@ -32,12 +37,18 @@ class ArrivingFile : public testing::Test {
     BXFileClose(file);
   }
 
-  int drawLeftHalf() {
+  /* The grays of the left half, a path, and of the right half, an image. */
+  std::vector<int> drawHalves(uint32_t flags = 0) {
     Picture picture{20};
     PDPixelBuffer buffer = picture.buffer();
     const BXFixedMatrix matrix = picture.matrix();
-    PDPageDrawContentsToWindow(page_, &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr);
-    return picture.at(5, 10);
+    PDPageDrawContentsToWindowEx(page_, &buffer, nullptr, false, &matrix, flags, nullptr, nullptr, nullptr);
+    return {picture.at(5, 10), picture.at(15, 10)};
+  }
+  int drawLeftHalf() { return drawHalves()[0]; }
+  static void deliverRequestedBytes() {
+    for (const BXFileRange& range : std::exchange(*requests, {}))
+      BXFilePushData(file, bytes.data() + range.offset, range.offset, range.length);
   }
 
  private:
@@ -64,10 +75,7 @@ class ArrivingFile : public testing::Test {
       if (!requestError) requests->insert(requests->end(), ranges, ranges + count);
       return requestError;
     };
-    procs.yield = [](BXMDFile) {
-      for (const BXFileRange& range : std::exchange(*requests, {}))
-        BXFilePushData(file, bytes.data() + range.offset, range.offset, range.length);
-    };
+    procs.yield = [](BXMDFile) { deliverRequestedBytes(); };
     return procs;
   }
 
@@ -81,6 +89,16 @@ TEST_F(ArrivingFile, DrawingWaitsForItsBytes) {
   mode = kBXFileNoWait;
   EXPECT_EQ(drawLeftHalf(), 0);
   EXPECT_EQ(mode, kBXFileNoWait);
+}
+
+TEST_F(ArrivingFile, DrawingWithoutWaitingShowsMoreAsTheBytesArrive) {
+  std::vector<std::vector<int>> stages;
+  for (int round = 0; round < 1000 && stages.size() < 3; ++round) {
+    const std::vector<int> halves = drawHalves(kPDDrawWithoutWaiting);
+    if (stages.empty() || stages.back() != halves) stages.push_back(halves);
+    deliverRequestedBytes();
+  }
+  EXPECT_EQ(stages, (std::vector<std::vector<int>>{{200, 200}, {0, 200}, {0, 'd'}}));
 }
 
 TEST_F(ArrivingFile, APageThatCouldNotBeReadIsNotDamaged) {

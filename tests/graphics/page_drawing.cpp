@@ -30,6 +30,45 @@ TEST(PageDrawing, TilesGiveThePixelsOfTheWhole) {
     EXPECT_EQ(int{tiled.pixels[n]}, whole.pixels[n]) << n % 80 << ", " << n / 80;
 }
 
+TEST(PageDrawing, TwoPassesDrawXObjectsLastAndTheTextOverThemAgain) {
+  /* A path at the top, a gray form on the left, and a bar (the letter I) over each half. */
+  DrawnPage page(
+      "0 18 20 2 re f /X Do BT /H 20 Tf 1.2 0 0 .5 2 1 Tm (I)Tj ET BT 12 0 0 .1 70 70 Tm (I)Tj ET"
+      " q 4 0 0 4 14 2 cm BI /W 1/H 1/IM true ID \x01 EI Q",
+      "/XObject<</X 11 0 R>>", {formOf(".5 g 0 0 10 15 re f", "/BBox[0 0 10 15]")});
+  const auto marks = [&](uint32_t flags) {
+    const Picture picture = page.draw(80, flags);
+    return std::vector{picture.at(15, 19), picture.at(1, 12), picture.at(5.3, 4), picture.at(16, 4)};
+  };
+  EXPECT_EQ(marks(0), (std::vector{0, 128, 0, 0}));
+  EXPECT_EQ(marks(kPDDrawSkipXObjects), (std::vector{0, 200, 0, 0}));
+  EXPECT_EQ(marks(kPDDrawXObjectsOnly), (std::vector{200, 128, 0, 200}));
+  EXPECT_EQ(marks(kPDDrawSkipXObjects | kPDDrawIgnorePortError), marks(0));
+}
+
+TEST(PageDrawing, DropsOnlyClipsNearTheEdgesOfThePageAndOnlyOnRequest) {
+  const auto corner = [](const std::string& clip, uint32_t flags) {
+    DrawnPage page(clip + " W n 0 0 20 20 re f", "", {}, "/MediaBox[0 0 200 200]");
+    return page.draw(20, flags).at(5, 5);
+  };
+  EXPECT_EQ(corner("37 37 126 126 re", kPDDrawDropPageClips), 0);
+  EXPECT_EQ(corner("37 37 126 126 re", 0), 200);
+  EXPECT_EQ(corner("38 37 126 126 re", kPDDrawDropPageClips), 200);
+  EXPECT_EQ(corner("1 0 0 1 1 0 cm 30 30 140 140 re", kPDDrawDropPageClips), 200);
+}
+
+TEST(PageDrawing, APlacedPageDoesNotBlendWithWhatLiesBelow) {
+  DrawnPage page("/M gs .5 g" + fillLeft, "/ExtGState<</M<</BM/Multiply>>>>");
+  EXPECT_NEAR(page.draw(20, kPDDrawPlaced).at(5, 10), 128, 1);
+}
+
+TEST(PageDrawing, AGroupInAKnockoutPageStaysOneObject) {
+  DrawnPage page("/X Do", "/XObject<</X 11 0 R>>/ExtGState<</A<</ca .5>>>>",
+                 {formOf("/A gs" + fillLeft + fillLeft, "/Group<</S/Transparency>>")},
+                 "/Group<</S/Transparency/K true>>");
+  EXPECT_NEAR(page.draw().at(5, 10), 64, 2);
+}
+
 TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
   DrawnPage page("0 0 20 10 re f", "", {}, "/CropBox[0 0 10 20]");
   const Picture whole = page.draw();

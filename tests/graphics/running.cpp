@@ -187,6 +187,10 @@ class ListeningPrinter : public PrintPort {
     heard += "<" + static_cast<VYSString&>(*info.Get("GroupType")).value;
   }
   void EndGroup(const CTAVStringAtom&) override { heard += ">"; }
+  void StartTransparencyGroup(const graphics::Rect&, graphics::ColorSpaceRef, bool isolated, bool) override {
+    heard += isolated ? "[isolated" : "[";
+  }
+  void EndTransparencyGroup() override { heard += "]"; }
   bool StartOPI(KelObj) override { return !heard.append(" opi").empty(); }
   void EndOPI(KelObj) override { heard += " /opi"; }
   void DoPSXObject(KelObj) override { heard += " ps"; }
@@ -207,6 +211,20 @@ TEST(Running, WhatAPrintPortIsTold) {
   EXPECT_TRUE(machine.Draw().finished);
   EXPECT_EQ(port->heard,
             "<PDFDoc<PDFPage<MarkedContent opi<OPI<Form rect<MarkedContent>>> /opi ps<MarkedContent>>>>");
+}
+
+TEST(Running, WhatThePortOfAPlacedPageIsTold) {
+  DrawnPage page("/A gs /A BMC /X Do EMC", formX + halfAlpha, {formOf(fillLeft, "/OPI<</2.0<</F(f)>>>>")},
+                 "/Group<</S/Transparency/I true>>");
+  const auto heard = [&](uint32_t flags) {
+    const auto port = TAVMake<ListeningPrinter>();
+    PDPageDrawContentsPlaced(page.handle, static_cast<graphics::Port*>(port.get()), nullptr, 0x10000, flags,
+                             nullptr, nullptr, nullptr);
+    return port->heard;
+  };
+  EXPECT_EQ(heard(0), "[isolated]");
+  EXPECT_EQ(heard(kPDDrawReportOPI), "[isolated<OPI>]");
+  EXPECT_EQ(heard(kPDDrawReportMarkedContent), "[isolated<PDFDoc<PDFPage<MarkedContent<Form>>>>]");
 }
 
 struct Ballast : CachedRes {

@@ -53,26 +53,41 @@ enum { kPDAntialiasText = 0x1, kPDAntialiasLineArt = 0x2, kPDAntialiasImages = 0
 
 /* The `flags` of the drawing functions. Bits without a name are ignored. */
 enum {
-  kPDDrawBackground = 0x1,       /* paint the page in the paper color first */
-  kPDDrawIgnorePortError = 0x10, /* a port that ends with an error is not reported */
+  kPDDrawBackground = 0x1, /* paint the page in the paper color first */
+  /* These two draw a page in two passes, so that its text appears before its images are decoded. The first
+   * leaves out forms and image XObjects. The second draws those, and again the text and inline images that
+   * lie over them. Paths that lie over an XObject stay covered by it. */
+  kPDDrawSkipXObjects = 0x4,
+  kPDDrawXObjectsOnly = 0x8,
+  /* A port that ends with an error is not reported. Also turns the two flags above off. */
+  kPDDrawIgnorePortError = 0x10,
+  /* In a file that is still arriving, drawing ends quietly at the first content stream, font or image whose
+   * data have not arrived. Without this flag it waits for them. */
+  kPDDrawWithoutWaiting = 0x20,
   kPDDrawAnnotations = 0x40,
-  kPDDrawForPrinting = 0x80,          /* with form fields, and annotations only as they print */
-  kPDDrawOverprintPreview = 0x100,    /* simulate overprint and spot inks */
-  kPDDrawAnnotationsOnly = 0x200,     /* when printing: form fields without the contents */
-  kPDDrawProgressiveImages = 0x400,   /* no effect: images always come at full quality */
-  kPDDrawDeviceDependent = 0x800,     /* no effect on pixel buffers: text is never hinted */
-  kPDDrawPrinterMarks = 0x2000,       /* TrapNet and PrinterMark annotations too */
-  kPDDrawConvertComposite = 0x4000,   /* convert simulated inks for a CMYK target too */
-  kPDDrawForPrinter = 0x8000,         /* as kPDDrawForPrinting */
-  kPDDrawPlaced = 0x10000,            /* added by PDPageDrawContentsPlaced; no effect */
-  kPDDrawNoBuiltFonts = 0x200000,     /* build no temporary fonts for a plain printer */
-  kPDDrawNoEmbeddedFonts = 0x400000,  /* nor install embedded ones for it */
-  kPDDrawNotifyChange = 0x800000,     /* tell listeners that the contents changed, before and after */
-  kPDDrawNeverComposite = 0x2000000,  /* simulate no inks; when printing, no page group either */
-  kPDDrawPrintColors = 0x4000000,     /* treat colors as printing does, but not annotations */
-  kPDDrawStamps = 0x8000000,          /* when printing: stamps, watermarks and 3D annotations too */
-  kPDDrawZeroWidthLines = 0x10000000, /* every stroke as thin as the device can draw */
-  kPDDrawPrinterProfile = 0x40000000  /* when printing: colors go through the printer's profile */
+  kPDDrawForPrinting = 0x80,        /* with form fields, and annotations only as they print */
+  kPDDrawOverprintPreview = 0x100,  /* simulate overprint and spot inks */
+  kPDDrawAnnotationsOnly = 0x200,   /* when printing: form fields without the contents */
+  kPDDrawProgressiveImages = 0x400, /* no effect: images always come at full quality */
+  kPDDrawDeviceDependent = 0x800,   /* no effect on pixel buffers: text is never hinted */
+  kPDDrawDropPageClips = 0x1000,    /* ignore rectangular clips within 37 points of the crop box */
+  kPDDrawPrinterMarks = 0x2000,     /* TrapNet and PrinterMark annotations too */
+  kPDDrawConvertComposite = 0x4000, /* convert simulated inks for a CMYK target too */
+  kPDDrawForPrinter = 0x8000,       /* as kPDDrawForPrinting */
+  kPDDrawPlaced = 0x10000,          /* a page with transparency is always one transparency group */
+  /* These three tell the port what it is drawing, by groups with the tag TOVK_MCMETA. They have no effect on
+   * pixel buffers. */
+  kPDDrawReportMetadata = 0x40000,      /* the XMP metadata of the document, page and XObjects */
+  kPDDrawReportMarkedContent = 0x80000, /* marked and optional content */
+  kPDDrawReportOPI = 0x100000,          /* the OPI dictionaries of forms and images */
+  kPDDrawNoBuiltFonts = 0x200000,       /* build no temporary fonts for a plain printer */
+  kPDDrawNoEmbeddedFonts = 0x400000,    /* nor install embedded ones for it */
+  kPDDrawNotifyChange = 0x800000,       /* tell listeners that the contents changed, before and after */
+  kPDDrawNeverComposite = 0x2000000,    /* simulate no inks; when printing, no page group either */
+  kPDDrawPrintColors = 0x4000000,       /* treat colors as printing does, but not annotations */
+  kPDDrawStamps = 0x8000000,            /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawZeroWidthLines = 0x10000000,   /* every stroke as thin as the device can draw */
+  kPDDrawPrinterProfile = 0x40000000    /* when printing: colors go through the printer's profile */
 };
 /* With kPDDrawPrinterProfile: so does the white of the paper. */
 #define kPDDrawPaperThroughProfile 0x80000000u
@@ -150,12 +165,13 @@ typedef struct PDDrawProcs {
 } PDDrawProcs;
 
 /* Draws the page into a port whose matrix the caller has set; a NULL port draws nothing. `scale` is the zoom,
- * which decides what text is too small to read. `drawProcs` may be NULL. Raises kBXErrNotPermitted unless the
- * document may be exported. */
+ * which decides what text is too small to read. `drawProcs` may be NULL. kPDDrawPlaced is added to `flags`.
+ * Raises kBXErrNotPermitted unless the document may be exported. */
 TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
                                        uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
                                        void* cancelData);
-/* The same with an optional-content context; NULL is the document's. */
+/* As PDPageDrawContentsPlaced, but uses `flags` as they are and takes an optional-content context; NULL is
+ * the document's. */
 TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
                                          uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
                                          void* cancelData, PDOCContext ocContext);
@@ -164,9 +180,10 @@ TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawPr
 
 /* The box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. */
 TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
-/* The same, joined with the rectangles of the annotations that are drawn. */
+/* As PDPageGetBBox, joined with the rectangles of the annotations that are drawn. */
 TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);
-/* Only of what `ocContext` shows; NULL is the document's context. */
+/* As PDPageGetBBox or PDPageGetBBoxWithAnnots, but leaves out what `ocContext` hides. NULL is the document's
+ * context. */
 TOVK_API void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnnotations,
                                    BXFixedRect* box);
 

@@ -15,7 +15,7 @@ void toFixed(std::span<const float> values, BXFixed* fixed) {
 
 PDFont handOutFont(const IPMachine& machine) {
   const PDFont font = machine.state().text.font;
-  font->ownerResources = machine.context().resources;
+  font->ownerResources = machine.execContext().resources;
   return font;
 }
 
@@ -117,16 +117,12 @@ BXBool PDTextEnum(PDText text, PDStringEnumProc procedure, void* clientData) {
 void PDPathEnum(PDPath path, const PathEnumMonitor* monitor, void* clientData) {
   edge([&] {
     const PathRecord& record = pathOf(path);
-    const CompiledContent& content = path->event.operands.content();
-    const float* coordinate = content.coordinates.data() + record.firstCoordinate;
-    for (const Operator segment : content.segmentsOf(record)) {
+    path->event.operands.content().EnumPathRecord(record, [&](Operator segment, const float* coordinates) {
       BXFixedPoint points[3];
-      for (int i = 0; i < coordinateCount(segment) / 2; ++i) {
-        points[i] = {BXFloatToFixed(coordinate[0]), BXFloatToFixed(coordinate[1])};
-        coordinate += 2;
-      }
-      if (!reportSegment(segment, points, required(monitor), clientData)) return;
-    }
+      for (int i = 0; i < coordinateCount(segment) / 2; ++i)
+        points[i] = {BXFloatToFixed(coordinates[2 * i]), BXFloatToFixed(coordinates[2 * i + 1])};
+      return reportSegment(segment, points, required(monitor), clientData);
+    });
   });
 }
 

@@ -60,7 +60,7 @@ int32_t lookupTableLength(KelObj indexed) {
 
 InlineImageRecord& recordOf(PDInlineImage image) {
   const Operands& operands = checkedHandle(image, HandleType::inlineImage).event.operands;
-  return *operands.content().inlineImages[operands.record()];
+  return operands.content().IPParserGetInlineImage(operands.record());
 }
 
 /* Returns the image's color space: the unabbreviated name of a device space, the ColorSpace resource for

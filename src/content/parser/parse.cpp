@@ -11,7 +11,7 @@ ContentSource contentSourceOf(KelObj contents, KelObj resources) {
   require(!doc || isNull(resources) || PDEKelObjGetDoc(resources) == doc);
   if (!isDict(contents)) return {contents, resources};
   return {entryOf(contents, atoms::Contents),
-          isNull(resources) ? inheritedEntry(contents, atoms::Resources) : resources};
+          isNull(resources) ? KelDictGetInherited(contents, atoms::Resources) : resources};
 }
 
 ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedState& inherited) {

@@ -214,7 +214,7 @@ bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc pr
   return !isDict(entries) || KelObjEnum(entries, procedure, clientData);
 }
 
-KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) { return inheritedEntry(page, key); }
+KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) { return KelDictGetInherited(page, key); }
 
 bool PDPageHasInheritedAttr(KelObj page, BXAtom key) { return !isNull(PDPageGetInheritedAttr(page, key)); }
 

@@ -25,7 +25,7 @@ void dropMissingKidsOf(KelObj field) {
 bool hasExportValuesByKid(KelObj field) {
   const KelObj options = entryOf(field, atomFromText("Opt"));
   return isArray(options) && lengthOf(options) == lengthOf(entryOf(field, atoms::Kids)) &&
-         isName(inheritedEntry(field, atoms::FT), atomFromText("Btn"));
+         isName(KelDictGetInherited(field, atoms::FT), atomFromText("Btn"));
 }
 
 void dropMissingKids(const PDMergeCtx& context) {

@@ -47,7 +47,7 @@ CQELColorSpace MakeDefaultWorkingSpace(int32_t selector) {
       profile = mainMonitorProfile();
       require(static_cast<bool>(profile), err::internal);
       break;
-    case workingCMYK: profile = builtInCMYKProfile(); break;
+    case workingCMYK: profile = GetDefaultCMYKProfile(); break;
     default: return {};
   }
   return profile ? MakeWorkingSpaceFromUMVProfile(profile)

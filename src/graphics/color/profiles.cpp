@@ -25,7 +25,7 @@ CUMVProfile profileFromData(std::span<const uint8_t> iccData) {
   });
 }
 
-CUMVProfile builtInCMYKProfile() {
+CUMVProfile GetDefaultCMYKProfile() {
   const CUMVProfile profile = profileFromDescription("U.S. Web Coated (SWOP) v2");
   return profile ? profile : profileFromDescription("U.S. Web Coated (SWOP)");
 }

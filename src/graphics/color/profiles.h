@@ -33,7 +33,7 @@ CUMVProfile profileFromDescription(const UMVString* description);
 CUMVProfile profileFromDescription(const char* description);
 CUMVProfile profileFromData(std::span<const uint8_t> iccData);
 /* Returns the built-in CMYK press profile, the fallback when no other is set. */
-CUMVProfile builtInCMYKProfile();
+CUMVProfile GetDefaultCMYKProfile();
 
 CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
 

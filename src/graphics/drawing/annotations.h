@@ -22,8 +22,8 @@ bool isPartOfDocument(PDAnnot annot);
 /* Returns the page's total number of annotations if at least one would be drawn, else 0. */
 int32_t PDPageCountDrawableAnnots(PDPage page, bool countAll, bool stampsToo);
 
-/* Whether every annotation of the page, if any, is a link without an appearance. Reads only the
- * dictionaries; no PDAnnot is loaded. */
+/* Whether every annotation of the page, if any, is a link without an appearance. The dictionaries are read
+ * without being added to the object cache. */
 bool hasOnlyBareLinks(PDPage page);
 
 Vector<PDAnnot> PDPageGetAnnotsInPageOrder(PDPage page);

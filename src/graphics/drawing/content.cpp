@@ -1,6 +1,7 @@
 #include "graphics/drawing/content.h"
 
 #include "document/document.h"
+#include "document/preferences.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/resources/ext_gstate.h"
 #include "graphics/state.h"
@@ -9,6 +10,7 @@
 namespace tovk {
 namespace {
 
+/* Stops at a blend mode whose result on white paper differs from that on a transparent backdrop. */
 class BlendingDetector : public ResourceEnumerator {
  public:
   using ResourceEnumerator::ResourceEnumerator;
@@ -70,6 +72,8 @@ ContentRef PDPageAcquirePDContent(PDPage page, bool keep) {
   const PDPageRec& record = checked(page);
   const CacheKey key = CacheKeyInit(record.page, PDContent::kind);
   if (CachedRes* kept = CachedResLookup(key)) return ContentRef(static_cast<PDContent*>(kept));
+  /* Asking for the type loads the object, and raises if it is damaged. Otherwise the run reports that. */
+  if (PDPrefGetRaiseContentErrors()) KelObjGetType(KelDictGet(record.page, atoms::Contents));
   const ContentRef content = PDContentCreate(record.doc, record.page);
   content->box = toRect(record.cropBox).normalised();
   if (keep) keepAsRecentPage(key, *content);

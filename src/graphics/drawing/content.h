@@ -31,6 +31,7 @@ class PDContent : public CachedRes {
   /* The character codes that the page shows in Type 3 fonts; filled by runs with RunOptions::preloadFonts. */
   PageT3Usage type3Usage;
   std::optional<graphics::Rect> marksBox; /* cached bounding box of the marks */
+  /* As marksBox, without hidden optional content. Valid for the state that visibleMarksStamp identifies. */
   std::optional<graphics::Rect> visibleMarksBox;
   OCContextStamp visibleMarksStamp;
 
@@ -74,8 +75,8 @@ struct RunOptions {
   RunCallbacks callbacks;                 /* errorProc is ignored */
   bool reportErrors = true;               /* record content errors on the document */
   bool mustFinish = false;                /* raise if drawing fails midway, as when printing */
-  bool measure = false;
-  bool preloadFonts = false;
+  bool measure = false;                   /* compute RunResult::marksBBox */
+  bool preloadFonts = false;              /* see RunSettings */
   bool replaceColors = true;        /* apply the high-contrast colors of the preferences, if any are set */
   CQELColorSpace outputIntentSpace; /* overrides PDContent::outputIntentSpace */
   PDOCContext ocContext = nullptr;  /* null: the document's optional-content context */
@@ -84,7 +85,7 @@ struct RunOptions {
   RunBudget* budget = nullptr; /* limit on repeated work; null: the run has its own */
 
   /* The following fields apply only to pages. */
-  bool layerOrder = true;
+  bool layerOrder = true; /* false: the annotations are run in the order of the Annots array */
   /* Paper size in points, for fixed-print watermarks; 0 when unknown. */
   uint32_t pageWidth = 0, pageHeight = 0;
   /* Display lists replayed into the port before the contents and before each annotation, to set its matrix
@@ -95,7 +96,7 @@ struct RunOptions {
   AnnotationProc annotationProc = nullptr;
 
   /* The following fields apply only to an annotation's appearance. */
-  graphics::Matrix clientMatrix;
+  graphics::Matrix clientMatrix; /* from the appearance's space to the page's default user space */
   KelObj annotation = {};
   KelObj resources = {};             /* the page's resources, for an appearance that has none */
   PageT3Usage* type3Usage = nullptr; /* the PDContent::type3Usage of the annotation's page */
@@ -104,7 +105,7 @@ struct RunOptions {
 };
 
 struct RunResult : PDContentDrawResult {
-  graphics::Rect marks = noBounds; /* bounding box of the marks; set only with RunOptions::measure */
+  graphics::Rect marksBBox = noBounds; /* bounding box of the marks; set only with RunOptions::measure */
 };
 
 /* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),

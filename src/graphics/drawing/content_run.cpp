@@ -1,4 +1,6 @@
 /* Builds the interpreter for one run of a content, and handles the run's result and errors. */
+#include <bit>
+
 #include "document/document.h"
 #include "document/preferences.h"
 #include "graphics/drawing/content.h"
@@ -27,21 +29,31 @@ NotedProblem problemOf(BXErrorCode code) {
   }
 }
 
+RunMode runModeOf(uint32_t flags) {
+  if (flags & kPDDrawIgnorePortError) return RunMode::normal;
+  if (flags & kPDDrawSkipXObjects) return RunMode::skipXObjects;
+  return flags & kPDDrawXObjectsOnly ? RunMode::xobjectsOnly : RunMode::normal;
+}
+
 RunSettings settingsOf(const RunOptions& options) {
-  constexpr int fontOptionsShift = 21;
+  constexpr int fontOptionsShift = std::countr_zero(uint32_t{kPDDrawNoBuiltFonts});
   const auto has = [&](uint32_t flag) { return (options.flags & flag) != 0; };
   return {.measureBBox = options.measure,
           .preloadFonts = options.preloadFonts,
+          .allowBytesNotReady = has(kPDDrawWithoutWaiting),
+          .runMode = runModeOf(options.flags),
           .paintPageBackground = has(kPDDrawBackground),
           .overprintPreview = has(kPDDrawOverprintPreview),
           .printing = options.printing() || has(kPDDrawPrintColors),
           .useRectFill = has(kPDDrawPrintColors),
           .zeroWidthLines = has(kPDDrawZeroWidthLines),
-          .progressiveImages = has(kPDDrawProgressiveImages),
           .printFlag3 = has(kPDDrawPrinterProfile),
           .printFlag4 = has(kPDDrawPaperThroughProfile),
           .fontRealizeFlags =
-              (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
+              (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift,
+          .reportMetadata = has(kPDDrawReportMetadata),
+          .reportMarkedContent = has(kPDDrawReportMarkedContent),
+          .reportOPI = has(kPDDrawReportOPI)};
 }
 
 DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOptions& options) {
@@ -52,6 +64,7 @@ DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOp
     drawing.deviceBounds = unboundedRect;
   drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);
   drawing.deviceDependentRendering |= (options.flags & kPDDrawDeviceDependent) != 0;
+  drawing.dropsPageClips |= (options.flags & kPDDrawDropPageClips) != 0;
   if (options.replaceColors) drawing.replacement = preferredColorReplacement();
   if (options.drawProcs && options.drawProcs->willDraw) options.drawProcs->willDraw(options.drawProcs);
   return drawing;
@@ -63,6 +76,9 @@ std::unique_ptr<IPMachine> PDContentMakeMachine(PDContent& content, const RunOpt
   IPMachine& machine = *made;
   if (options.budget) machine.budget = options.budget;
   machine.settings = settingsOf(options);
+  machine.settings.pageGroupOn = (options.flags & kPDDrawPlaced) &&
+                                 machine.port().GetPortType() != graphics::Port::raster &&
+                                 content.IPHasTransparencyCached(options.printing() ? kPDWalkForPrinting : 0);
   machine.callbacks = options.callbacks;
   machine.callbacks.errorData = options.reportErrors ? content.doc : nullptr;
   machine.callbacks.errorProc = [](void* doc, BXErrorCode code, const char* detail) {
@@ -73,7 +89,7 @@ std::unique_ptr<IPMachine> PDContentMakeMachine(PDContent& content, const RunOpt
   if (void* preferred = preferences().blendingColorSpace)
     machine.outputIntentSpace = static_cast<qel::ColorSpace*>(preferred);
   machine.clientMatrix = options.clientMatrix;
-  machine.context().annotation = options.annotation;
+  machine.execContext().annotation = options.annotation;
   if (options.preloadFonts)
     machine.type3Usage = options.type3Usage ? options.type3Usage : &content.type3Usage;
   return made;
@@ -93,7 +109,7 @@ RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunO
   CachedResResize(content);
   require(error == 0 || machine.draws(), error);
   if (error) failOrNote(content.doc, options, error);
-  result.marks = machine.markBBox;
+  result.marksBBox = machine.markBBox;
   return result;
 }
 
@@ -107,7 +123,7 @@ void PDDocNoteDrawError(PDDoc doc, BXErrorCode code, const char* detail) {
 }
 
 void checkPortError(PDDoc doc, const RunOptions& options) {
-  if (options.port && options.port->GetTAVError() && !(options.flags & kPDDrawIgnorePortError))
+  if (options.port && options.port->HasError() && !(options.flags & kPDDrawIgnorePortError))
     failOrNote(doc, options, err::drawingFailed);
 }
 

@@ -8,22 +8,25 @@
 namespace tovk {
 namespace {
 
-graphics::Rect measureMarks(PDContent& content, PDOCContext context, bool visibleOnly) {
+/* Runs the contents without drawing, and returns the bounding box of their marks. */
+graphics::Rect PDPageRunContentsToDisplayList(PDContent& content, PDOCContext context, bool visibleOnly) {
   const OCContextHolder copy(PDOCContextMakeCopy(context));
   PDOCContextSetFlags(copy.get(), kOCSkipHiddenContent, visibleOnly);
-  return PDContentDraw(content, {.measure = true, .ocContext = copy.get(), .useOCAsIs = true}).marks;
+  return PDContentDraw(content, {.measure = true, .ocContext = copy.get(), .useOCAsIs = true}).marksBBox;
 }
 
 graphics::Rect marksOf(PDPage page) {
   const ContentRef content = PDPageAcquirePDContent(page);
-  if (!content->marksBox) content->marksBox = measureMarks(*content, PDDocGetOCContext(page->doc), false);
+  if (!content->marksBox)
+    content->marksBox = PDPageRunContentsToDisplayList(*content, PDDocGetOCContext(page->doc), false);
   return *content->marksBox;
 }
 
 graphics::Rect visibleMarksOf(PDPage page, PDOCContext context) {
   const ContentRef content = PDPageAcquirePDContent(page);
   if (PDOCContextCheckChanged(context, &content->visibleMarksStamp)) content->visibleMarksBox.reset();
-  if (!content->visibleMarksBox) content->visibleMarksBox = measureMarks(*content, context, true);
+  if (!content->visibleMarksBox)
+    content->visibleMarksBox = PDPageRunContentsToDisplayList(*content, context, true);
   return *content->visibleMarksBox;
 }
 

@@ -6,13 +6,16 @@
 #include "graphics/drawing/page_run.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/port_colors.h"
-#include "objects/type_tests.h"
+#include "interactive/handler_list.h"
+#include "support/files/file_classes.h"
+#include "tovk/pd/annotation_handlers.h"
 
 namespace tovk {
 namespace {
 
 using graphics::Port;
 
+/* One drawing of a page on a raster port. */
 class RasterPage {
  public:
   RasterPage(PDPage page, CQELRasterPort target, const RunOptions& options);
@@ -23,8 +26,8 @@ class RasterPage {
   void clipToPixels(Port& port) const;
   bool simulatesInks() const;
   bool needsPageGroup(const CQELColorSpace& space) const;
-  void drawInto(const CQELPort& port);
-  void drawThroughInks();
+  SeparationImages PDPageSetupCompositing();
+  void drawContents(const CQELColorSpace& space);
   void paintComposite(const SeparationImages& inks);
 
   const PDPage page_;
@@ -40,10 +43,11 @@ graphics::Rect areaOf(const graphics::IntRect& pixels) {
   return {1.0 * pixels.x0, 1.0 * pixels.y0, 1.0 * pixels.x1, 1.0 * pixels.y1};
 }
 
-bool IPParserGroupIsKnockout(const IPParser& parser) {
-  const KelObj group = dictOf(parser.owner(), atoms::Group);
-  return nameOf(group, atoms::S) == atoms::Transparency &&
-         asBoolean(entryOf(group, atoms::K)).value_or(false);
+/* Whether a client's handler expects to be asked for the drawing layer of each link, even of one that draws
+ * nothing. */
+bool linkHandlerHasInfo() {
+  const PDAnnotHandler* handler = PDGetAnnotHandlerByName(atoms::Link);
+  return TOVK_HAS_PROC(handler, GetInfo);
 }
 
 RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& options)
@@ -54,7 +58,7 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
       toDevice_(target_->state().matrix),
       walk_(options.printing() ? kPDWalkAnnotations | kPDWalkForPrinting : 0) {
   if (!options.printing() && has(kPDDrawAnnotations)) {
-    if (hasOnlyBareLinks(page))
+    if (!linkHandlerHasInfo() && hasOnlyBareLinks(page))
       options_.flags &= ~kPDDrawAnnotations;
     else
       walk_ = kPDWalkAnnotations;
@@ -83,11 +87,10 @@ void RasterPage::draw() {
   clipToPixels(*target_);
   if (has(kPDDrawBackground)) IPEraseToPaperColor(*target_, areaOf(pixels_), false);
   options_.flags &= ~kPDDrawBackground;
-  if (simulatesInks()) {
-    drawThroughInks();
-  } else {
-    drawInto(target_);
-  }
+  const SeparationImages inks = PDPageSetupCompositing();
+  if (inks.images.empty()) return drawContents(PDPageGetOutputIntentSpace(page_));
+  drawContents({});
+  paintComposite(inks);
 }
 
 bool RasterPage::simulatesInks() const {
@@ -99,19 +102,19 @@ bool RasterPage::simulatesInks() const {
 }
 
 /* By the standard a page is an isolated group that is composited onto the paper. Returns whether that
- * group is needed; usually painting directly onto the paper gives the same result. */
+ * group is needed; usually painting directly onto the paper gives the same result. A placed page needs it
+ * more often, because what lies below it may not be white. */
 bool RasterPage::needsPageGroup(const CQELColorSpace& space) const {
   if (options_.printing() && has(kPDDrawNeverComposite)) return false;
   const bool knockout = IPParserGroupIsKnockout(*content_->parser);
   const bool otherFamily = space && space->family != PortBlendSpace(options_.port)->family;
-  return ((knockout || otherFamily) && content_->IPHasTransparencyCached(walk_)) ||
+  return ((knockout || otherFamily || has(kPDDrawPlaced)) && content_->IPHasTransparencyCached(walk_)) ||
          content_->hasPaperDependentBlending(walk_);
 }
 
-void RasterPage::drawInto(const CQELPort& port) {
-  options_.port = port;
-  const CQELColorSpace space =
-      port == CQELPort(target_) ? PDPageGetOutputIntentSpace(page_) : CQELColorSpace();
+/* Runs the page into options_.port, within a page group that blends in `space` if one is needed. */
+void RasterPage::drawContents(const CQELColorSpace& space) {
+  const CQELPort port = options_.port;
   const bool opensGroup = needsPageGroup(space);
   if (opensGroup) {
     IPSetPortColorDefaults(*port);
@@ -123,23 +126,26 @@ void RasterPage::drawInto(const CQELPort& port) {
   PDPageRunContentsAndAnnots(page_, options_);
 }
 
-/* Renders the page into one plane per ink, then composites the planes into the target. */
-void RasterPage::drawThroughInks() {
+/* If inks are simulated, makes one plane per ink and points options_.port at a port that draws into them.
+ * Returns the planes; none when the page is drawn directly into the target. */
+SeparationImages RasterPage::PDPageSetupCompositing() {
+  if (!simulatesInks()) return {};
   CQELColorSpace process = PDPageGetOutputIntentSpace(page_);
   if (!process || process->family != qel::ColorSpace::cmyk)
     process = PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   const SeparationImages inks = IPNewCompositeBitmap(pixels_, content_->spotColors(walk_), process);
-  if (inks.images.empty()) return drawInto(target_);
+  if (inks.images.empty()) return inks;
   const CQELRasterPort planes = QELNewCompositePort(inks.images, inks.mask);
   require(static_cast<bool>(planes), err::outOfMemory);
   planes->SetMatrix(toDevice_);
   options_.outputIntentSpace = process;
-  drawInto(planes);
-  planes->Flush();
-  paintComposite(inks);
+  options_.port = planes;
+  return inks;
 }
 
+/* Combines the ink planes, into which options_.port has drawn, and paints the result on the target. */
 void RasterPage::paintComposite(const SeparationImages& inks) {
+  QELPortAs<qel::RasterPort>(options_.port)->Flush();
   const CQELPaint colors = QELNewCompositeServer(inks.images);
   const CQELPaint opacity = QELNewImageServer(inks.mask, {}, 0);
   require(colors && opacity, err::outOfMemory);
@@ -162,6 +168,8 @@ void RasterPage::paintComposite(const SeparationImages& inks) {
 void PDPageDrawContentsCore(PDPage page, RunOptions options) {
   PDPageCheckValid(page);
   if (!options.port) return;
+  /* The page's dictionaries are always waited for, also with kPDDrawWithoutWaiting. */
+  const BXFileModeScope waitForBytes(page->doc->file, false, page->doc->file != nullptr);
   const bool notifies = options.flags & kPDDrawNotifyChange;
   if (notifies) PDPageNotifyContentsDidChangeEx(page, true);
   if (const CQELRasterPort raster = QELPortAs<qel::RasterPort>(options.port)) {

@@ -12,7 +12,7 @@ bool PDPageContentsHaveEncryptKey(PDPage page) {
 }
 
 KelObj PDGetInheritedResources(KelObj owner, BXAtom category, KelObj name) {
-  const KelObj entries = dictOf(inheritedEntry(owner, atoms::Resources), category);
+  const KelObj entries = dictOf(KelDictGetInherited(owner, atoms::Resources), category);
   return isNull(entries) ? kelNullObj : KelDictGetKey(entries, name);
 }
 

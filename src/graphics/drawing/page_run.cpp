@@ -101,6 +101,7 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   const bool isFixedPrint = PDAnnotGetRectEx(annot, &fixedRect, options_.pageWidth, options_.pageHeight);
   if (toRect(fixedRect) == graphics::Rect{}) return {};
   if (KelObj fitted; PDAnnotHandlerGetAppearance(annot, mode(), &fixedRect, &fitted)) form = fitted;
+  if (!isStream(form)) return {};
 
   FloatRect rect, clip, formBox;
   FloatMatrix matrix;

@@ -83,6 +83,6 @@ void PDImageSelAdjustMatrix(void* context, BXFixedMatrix matrix) {
   edge([&] {
     IPMachine& machine = machineOf(context);
     const std::optional<qel::Matrix> back = machine.state().ctm.inverse();
-    if (back && !machine.settings.printing) machine.Concat(toMatrix(matrix) * *back);
+    if (back && !machine.settings.printing) machine.IPMachineConcat(toMatrix(matrix) * *back);
   });
 }

@@ -84,7 +84,7 @@ void PaintImage(IPMachine& machine, const Image& image) {
 
   for (const KelImageProducer* producer : producers)
     require(producer->lastError == 0 || isDamage(producer->lastError), producer->lastError);
-  require(!machine.port().GetTAVError(), err::drawingFailed);
+  require(!machine.port().HasError(), err::drawingFailed);
   for (const KelImageProducer* producer : producers)
     if (producer->lastError) machine.ReportError(producer->lastError);
 }

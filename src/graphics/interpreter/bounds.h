@@ -9,6 +9,7 @@ namespace tovk {
 inline constexpr graphics::Rect unboundedRect = {-1e30, -1e30, 1e30, 1e30};
 inline constexpr graphics::Rect noBounds = {1e30, 1e30, -1e30, -1e30};
 
+/* Whether the box contains no point at all, as noBounds and the intersection of disjoint boxes do. */
 inline bool holdsNothing(const graphics::Rect& box) { return !(box.x0 <= box.x1 && box.y0 <= box.y1); }
 inline bool isUnbounded(const graphics::Rect& box) { return box.width() >= 1e29 || box.height() >= 1e29; }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "graphics/interpreter/compiled_content.h"
-#include "graphics/text/text_buffers.h"
+#include "graphics/text/text_args.h"
 
 namespace tovk {
 
@@ -22,6 +22,7 @@ struct TextItem {
   graphics::Point end;                /* the origin that a further glyph would have, in user space */
 };
 
+/* One operator, as reported to a MonitorProc. */
 struct MonitorEvent {
   enum Kind {
     showText = 1,

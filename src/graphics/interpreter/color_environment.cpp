@@ -72,7 +72,7 @@ class ProfileChooser {
   explicit ProfileChooser(const IPMachine& machine) : settings_(machine.settings) {
     if (settings_.printFlag1)
       if (const CQELColorSpace space = PortBlendSpace(machine.drawingContext.port))
-        portFamily_ = space->family;
+        blendFamily = space->family;
     if (PDAcquireColorSettings()->GetUseOutputIntents())
       if (const Resource<ColorSpace> intent = outputIntentOf(machine.document())) intent_ = intent->space;
     if (onPrinterPath()) printer_ = IPMachineGetCMYKSpace(machine);
@@ -90,13 +90,16 @@ class ProfileChooser {
  private:
   bool onPrinterPath() const { return settings_.printing && settings_.printFlag3; }
 
+  /* Whether device colors of `family` are interpreted through the output intent or a working space. */
+  bool IPMachineColorCheck(int32_t family) const {
+    return settings_.printFlag1 ? blendFamily != family : !settings_.printing && family != workingGray;
+  }
+
   CQELColorSpace spaceOf(int32_t family) const {
     const auto suits = [&](const CQELColorSpace& space) {
       return space && space->profile && static_cast<int32_t>(space->family) == family;
     };
-    const bool converts =
-        settings_.printFlag1 ? portFamily_ != family : !settings_.printing && family != workingGray;
-    if (!converts)
+    if (!IPMachineColorCheck(family))
       return !onPrinterPath() ? CQELColorSpace() : suits(printer_) ? printer_ : workingSpace(family);
     if (suits(intent_)) return intent_;
     /* For printing and overprint preview, DeviceGray is the black ink and gets no profile. */
@@ -105,7 +108,7 @@ class ProfileChooser {
   }
 
   const RunSettings& settings_;
-  int32_t portFamily_ = workingCMYK;
+  int32_t blendFamily = workingCMYK; /* of the space that the port renders in */
   CQELColorSpace intent_, printer_;
 };
 
@@ -135,15 +138,20 @@ void applyDefaultSpace(KelObj object, int32_t selector, ColorEnvironment::Family
   family.selected = family.usesDefault ? space : deviceColorSpace(components);
 }
 
+/* Enters the source profile for device colors of `family`, which may be empty, into a port's options. */
+void IPPutColorSpaceOption(qel::Dictionary& options, int32_t family, const CQELColorProfile& profile) {
+  options.Set(familyNames[family].portOption, {profile});
+}
+
 void sendConvertOptions(const ColorEnvironment& environment, graphics::Port& port) {
   const CQELDictionary options = TAVMake<qel::Dictionary>();
   for (int32_t family = 0; family < workingSpaces; ++family)
-    options->Set(familyNames[family].portOption, {environment.families[family].profile});
+    IPPutColorSpaceOption(*options, family, environment.families[family].profile);
   port.SetColorConvertOptions(options);
 }
 
 void chooseBlendSpace(IPMachine& machine, KelObj owner) {
-  IPExecContext& context = machine.context();
+  IPExecContext& context = machine.execContext();
   const KelObj group = dictOf(owner, atoms::Group);
   const CQELColorSpace given =
       nameOf(group, atoms::S) == atoms::Transparency ? readBlendingSpace(group) : CQELColorSpace();
@@ -163,12 +171,12 @@ void chooseBlendSpace(IPMachine& machine, KelObj owner) {
 }  // namespace
 
 void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner) {
-  IPExecContext& context = machine.context();
+  IPExecContext& context = machine.execContext();
   std::optional<ColorEnvironment> changed;
   if (!context.colors) changed = makeEnvironment(machine);
-  const KelObj spaces = machine.draws() ? dictOf(context.resources, atoms::ColorSpace) : kelNullObj;
+  const KelObj csDict = machine.draws() ? dictOf(context.resources, atoms::ColorSpace) : kelNullObj;
   for (int32_t family = 0; family < workingSpaces; ++family) {
-    const KelObj object = entryOf(spaces, familyNames[family].defaultName);
+    const KelObj object = entryOf(csDict, familyNames[family].defaultName);
     if (isNull(object)) continue;
     if (!changed) changed = *context.colors;
     applyDefaultSpace(object, family, changed->families[family]);
@@ -181,7 +189,7 @@ void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner) {
 }
 
 CQELColorSpace IPMachineGetCMYKSpace(const IPMachine& machine) {
-  const IPExecContext& context = machine.context();
+  const IPExecContext& context = machine.execContext();
   return machine.outputIntentSpace && !context.blendSpaceFromGroup ? machine.outputIntentSpace
                                                                    : context.blendSpace;
 }
@@ -237,13 +245,13 @@ ColorEngineScope::ColorEngineScope(const IPMachine& machine) {
   if (engine != state.engine || module != state.engineModule) UMVSetEngine(engine, module);
   state.engine = engine;
   state.engineModule = module;
-  UMVGetOption(compensationOption, &savedCompensation_.emplace(1));
+  UMVGetOption(compensationOption, &savedColourOption.emplace(1));
   const bool printing = machine.settings.printing || machine.settings.printFlag3;
   UMVSetOption(compensationOption, !printing || settings->GetBlackPointCompensation());
 }
 
 ColorEngineScope::~ColorEngineScope() {
-  if (savedCompensation_) UMVSetOption(compensationOption, *savedCompensation_);
+  if (savedColourOption) UMVSetOption(compensationOption, *savedColourOption);
 }
 
 }  // namespace tovk

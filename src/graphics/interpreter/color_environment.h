@@ -32,7 +32,7 @@ class ColorEnvironment {
   bool suppressesOverprintMode() const { return families[workingCMYK].usesDefault; }
 };
 
-/* Sets `colors` and `blendSpace` in machine.context(), and sends the settings to the port. `owner` is the
+/* Sets `colors` and `blendSpace` in machine.execContext(), and sends the settings to the port. `owner` is the
  * page or stream whose content is about to run. A nested content without default color spaces of its own
  * keeps the environment that it has inherited. */
 void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner);
@@ -60,7 +60,8 @@ class ColorEngineScope {
   ColorEngineScope& operator=(const ColorEngineScope&) = delete;
 
  private:
-  std::optional<uint32_t> savedCompensation_; /* empty for a machine that does not draw */
+  /* The engine's black point compensation before the run; empty for a machine that does not draw. */
+  std::optional<uint32_t> savedColourOption;
 };
 
 }  // namespace tovk

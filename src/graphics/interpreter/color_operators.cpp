@@ -44,7 +44,7 @@ void setColor(IPMachine& machine, InstalledColor which, const Resource<ColorSpac
 
 void setDeviceColor(IPMachine& machine, InstalledColor which, WorkingSpace family, Operands operands) {
   if (maySetColor(machine))
-    setColor(machine, which, machine.context().colors->families[family].selected, operands.numbers());
+    setColor(machine, which, machine.execContext().colors->families[family].selected, operands.numbers());
 }
 
 /* Returns the color space that cs or CS names. Reports an error and returns empty when there is none. */
@@ -69,7 +69,7 @@ void SetColorSpace(IPMachine& machine, InstalledColor which, KelObj name) {
   const Resource<ColorSpace> space = lookUpSpace(machine, name);
   if (!space) return;
   IEColorRec& color = changeColor(machine, which);
-  color.space = machine.context().colors->substitute(space);
+  color.space = machine.execContext().colors->substitute(space);
   color.pattern = nullptr;
   space->InitialColor(color.components);
 }
@@ -151,7 +151,7 @@ void IPMachine::OpShFill(Operands operands) {
   const graphics::Rect clip = state().userClipBounds();
   const graphics::Rect bounds = clip & shading->paint->parts.box.value_or(unboundedRect);
   if (holdsNothing(bounds)) return;
-  AddToMarkBBox(bounds);
+  IPMachineAddToMarkBBox(bounds);
   if (!draws() || !contentVisible() || IPRectOutsideVisible(bounds)) return;
   chargeForArea(bounds, cost::ofComplexPaint);
 

@@ -20,8 +20,8 @@ class InlineImage;
 struct Instruction {
   Operator op;
   uint8_t numberCount;
-  uint32_t firstNumber;
-  uint32_t record; /* index into the CompiledContent table that `op` uses: names, paths, texts... */
+  uint32_t firstNumber; /* index into CompiledContent::numbers */
+  uint32_t record;      /* index into the CompiledContent table that `op` uses: names, paths, texts... */
 };
 
 struct PathRecord {
@@ -63,7 +63,8 @@ struct TextRecord {
   bool isArray;
 };
 
-/* An operand as the parser read it. An array or a dictionary is a range of CompiledContent::operands. */
+/* An operand as the parser read it. An array or a dictionary is a range of CompiledContent::operands. A
+ * `mark` is an opening [ or << that is not closed yet. */
 struct Operand {
   enum Type : uint8_t { integer, real, name, string, array, dictionary, constant, mark };
   Type type;
@@ -93,6 +94,17 @@ struct InlineImageRecord {
   std::shared_ptr<InlineImage> image; /* made when the image is first drawn */
 };
 
+/* How many numbers a path segment has. */
+constexpr int coordinateCount(Operator segment) {
+  switch (segment) {
+    case Operator::closePath: return 0;
+    case Operator::moveTo:
+    case Operator::lineTo: return 2;
+    case Operator::curveTo: return 6;
+    default: return 4;
+  }
+}
+
 struct CompiledContent {
   Vector<Instruction> instructions;
   Vector<float> numbers;
@@ -112,25 +124,25 @@ struct CompiledContent {
   std::span<const Operator> segmentsOf(const PathRecord& path) const {
     return {segments.data() + path.firstSegment, path.segmentCount};
   }
+  /* Calls `visit(segment, coordinates)` for each segment of `path`, until it returns false. `coordinates`
+   * points to coordinateCount(segment) numbers. */
+  template <class Visit>
+  void EnumPathRecord(const PathRecord& path, Visit&& visit) const {
+    const float* next = coordinates.data() + path.firstCoordinate;
+    for (const Operator segment : segmentsOf(path)) {
+      if (!visit(segment, next)) return;
+      next += coordinateCount(segment);
+    }
+  }
   std::span<const TextElement> elementsOf(const TextRecord& text) const {
     return {textElements.data() + text.firstElement, text.elementCount};
   }
   std::string_view bytesOf(const TextElement& element) const {
     return {bytes.data() + element.firstByte, element.length};
   }
+  InlineImageRecord& IPParserGetInlineImage(uint32_t index) const { return *inlineImages[index]; }
   size_t memorySize() const;
 };
-
-/* How many numbers a path segment has. */
-constexpr int coordinateCount(Operator segment) {
-  switch (segment) {
-    case Operator::closePath: return 0;
-    case Operator::moveTo:
-    case Operator::lineTo: return 2;
-    case Operator::curveTo: return 6;
-    default: return 4;
-  }
-}
 
 /* The operands passed to an operator's handler. */
 class Operands {

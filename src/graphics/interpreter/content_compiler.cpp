@@ -29,6 +29,12 @@ uint16_t paintFlags(Operator op) {
   }
 }
 
+/* Returns the value of an operand that must be a number. */
+float CoerceOperand(const Operand& operand) {
+  require(operand.isNumber(), err::wrongOperandType);
+  return operand.number();
+}
+
 /* Brackets and constants are in the table of operators, but only build operands. */
 bool buildsOperand(Operator op) {
   return (op >= Operator::beginArray && op <= Operator::endDictionary) || op == Operator::constantTrue ||
@@ -109,6 +115,8 @@ void ContentCompiler::ParseMark() {
   ++openMarks_;
 }
 
+/* Replaces the innermost `opening` bracket on the stack, and the operands after it, by one operand of
+ * `type`. */
 void ContentCompiler::closeCollection(Operator opening, Operand::Type type) {
   require(openMarks_ > 0, err::wrongOperandType);
   auto first = stack_.end();
@@ -138,6 +146,7 @@ void ContentCompiler::ParseConstant() {
 
 /* ---- Operators of the graphics state ---- */
 
+/* Compiles an operator whose operands are all given by its signature (operators.def). */
 void ContentCompiler::ParsePlain() {
   const auto operands = takeOperands(signature_.size());
   const char first = signature_.empty() ? 'f' : signature_[0];
@@ -146,8 +155,8 @@ void ContentCompiler::ParsePlain() {
     return emit(op_, operands.subspan(1), operands[0].index);
   }
   if (first != 'f') {
-    const float value = operands[0].number();
-    require(operands[0].isNumber() && value == std::floor(value), err::wrongOperandType);
+    const float value = CoerceOperand(operands[0]);
+    require(value == std::floor(value), err::wrongOperandType);
     require(value >= 0, err::numberOutOfRange);
     require(value <= static_cast<float>(first - '0'), err::operandTooLarge);
   }
@@ -157,7 +166,7 @@ void ContentCompiler::ParsePlain() {
 void ContentCompiler::ParseNumberAtLeast() {
   const auto operands = takeOperands(1);
   const float least = op_ == Operator::setMiterLimit ? 1 : 0;
-  require(!operands[0].isNumber() || operands[0].number() >= least, err::numberOutOfRange);
+  require(CoerceOperand(operands[0]) >= least, err::numberOutOfRange);
   emit(op_, operands);
 }
 
@@ -171,9 +180,9 @@ void ContentCompiler::ParseDash() {
   bool marks = array.length == 0;
   for (uint32_t n = 0; n < array.length; ++n) {
     numbers[n] = out_.operands[array.index + n];
-    require(numbers[n].isNumber(), err::wrongOperandType);
-    require(numbers[n].number() >= 0, err::invalidDash);
-    marks |= numbers[n].number() > 0;
+    const float length = CoerceOperand(numbers[n]);
+    require(length >= 0, err::invalidDash);
+    marks |= length > 0;
   }
   require(marks, err::invalidDash);
   numbers[array.length] = operands[1];
@@ -202,10 +211,7 @@ void ContentCompiler::ParsePathSegment() {
   expectText(false);
   float coordinates[6];
   float* next = coordinates;
-  for (const Operand& operand : takeOperands(signature_.size())) {
-    require(operand.isNumber(), err::wrongOperandType);
-    *next++ = operand.number();
-  }
+  for (const Operand& operand : takeOperands(signature_.size())) *next++ = CoerceOperand(operand);
   path_.add(op_, coordinates);
 }
 
@@ -327,12 +333,19 @@ void ContentCompiler::ParseEMC() {
 
 void ContentCompiler::ParseBI() {
   expectText(false);
-  auto image = std::make_unique<InlineImageRecord>();
-  if (const BXErrorCode fault = unlessDamaged([&] { image->dict = KelReadInlineImageDict(doc_, input_); })) {
+  KelObj dict = {};
+  if (const BXErrorCode fault = unlessDamaged([&] { dict = KelReadInlineImageDict(doc_, input_); })) {
     skipToEndOfInlineImage(*input_);
     BXRaise(fault);
   }
-  auto destroy = onFailure([&] { KelObjDestroyUnacquired(image->dict, true); });
+  ParseID(dict);
+}
+
+/* Reads the data of an inline image, which follow ID, up to and including EI. Takes ownership of `dict`. */
+void ContentCompiler::ParseID(KelObj dict) {
+  auto destroy = onFailure([&] { KelObjDestroyUnacquired(dict, true); });
+  auto image = std::make_unique<InlineImageRecord>();
+  image->dict = dict;
   image->data = readInlineImage(input_, image->dict, resources_, InlineSamples::keep);
   if (image->data.fault) listener_.report(image->data.fault, nullptr);
   out_.inlineImageBytes += sizeof(InlineImageRecord) + image->data.samples.size();

@@ -21,7 +21,7 @@ class ContentCompiler {
   static const Syntax syntaxOf[];
 
   /* ---- Tokens (content_tokens.cpp) ---- */
-  bool readSome();
+  bool Parse();
   bool readWithTokenizer();
   const uint8_t* readPlainToken(const uint8_t* start, const uint8_t* end, Operator& op);
   bool skipBrokenToken();
@@ -60,6 +60,7 @@ class ContentCompiler {
   void ParseDictEnd();
   void ParseConstant();
   void ParseBI();
+  void ParseID(KelObj dict);
   void ParseBX();
   void ParseEX();
   void ParsePS();

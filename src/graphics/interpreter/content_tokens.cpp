@@ -13,7 +13,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t bytesPerStep = 1 << 16; /* bytes read between two cancel checks */
-constexpr int exactDigits = 15;
+constexpr int exactDigits = 15;          /* a double holds so many decimal digits exactly */
 
 std::string_view textOf(const uint8_t* start, const uint8_t* end) {
   return {reinterpret_cast<const char*>(start), static_cast<size_t>(end - start)};
@@ -67,7 +67,7 @@ const uint8_t* plainStringEnd(const uint8_t* at, const uint8_t* end) {
 void ContentCompiler::run() {
   for (bool more = true; more;) {
     require(!listener_.cancels || !listener_.cancels(), err::userCanceled);
-    const BXErrorCode fault = unlessDamaged([&] { more = readSome(); });
+    const BXErrorCode fault = unlessDamaged([&] { more = Parse(); });
     if (fault) {
       const bool brokenToken = std::exchange(inTokenizer_, false);
       listener_.report(fault, brokenToken ? nullptr : operatorName(op_));
@@ -81,8 +81,8 @@ void ContentCompiler::run() {
   EndOfContent();
 }
 
-/* Returns false at the end of the data. */
-bool ContentCompiler::readSome() {
+/* Compiles about bytesPerStep bytes of the content. Returns false at the end of the data. */
+bool ContentCompiler::Parse() {
   const uint64_t stop = input_->Tell() + bytesPerStep;
   while (input_->Tell() < stop) {
     const uint8_t* start;

@@ -30,10 +30,12 @@ DrawingContext::DrawingContext(CQELPort target, std::optional<qel::Rect> bounds,
     : port(std::move(target)), scale(zoom) {
   require(static_cast<bool>(port), err::drawingFailed);
   if (const qel::DrawingState* state = port->drawingState()) matrix = state->matrix;
-  deviceBounds = bounds.value_or(unboundedRect) & imageBounds(port, matrix);
+  contentBox = bounds.value_or(unboundedRect);
+  deviceBounds = contentBox & imageBounds(port, matrix);
   greekLevel = preferences().greekLevel;
   antialiasLevel = preferences().antialiasLevel;
-  deviceDependentRendering = preferences().deviceDependentRendering;
+  deviceDependentRendering = PDPrefGetDDR();
+  dropsPageClips = PDPrefGetSecondDrawOption();
 }
 
 DrawingContext::DrawingContext(const DrawingContext& other, CQELPort target) : DrawingContext(other) {
@@ -41,6 +43,7 @@ DrawingContext::DrawingContext(const DrawingContext& other, CQELPort target) : D
   port = std::move(target);
   matrix = {};
   deviceBounds = unboundedRect;
+  contentBox = unboundedRect;
 }
 
 ColorReplacement preferredColorReplacement() {

@@ -20,7 +20,8 @@ struct ColorReplacement {
 struct DrawingContext {
   /* A null port, with the options of the thread's preferences. */
   DrawingContext();
-  /* Uses the port's current matrix. Without `bounds`, a raster port's image gives the bounds. */
+  /* Uses the port's current matrix. `bounds` becomes contentBox. deviceBounds is that box, limited to the
+   * image of a raster port. */
   explicit DrawingContext(graphics::PortRef port, std::optional<graphics::Rect> bounds = {},
                           double scale = 0);
   /* Copies the options of `other`, for a pattern cell or a soft mask that is recorded on `port`. */
@@ -30,14 +31,16 @@ struct DrawingContext {
   /* From base space (the user space that the run starts in) to the device. */
   graphics::Matrix matrix;
   graphics::Rect deviceBounds = unboundedRect; /* the area being drawn, in base space */
+  graphics::Rect contentBox = unboundedRect;   /* the page's crop box or the form's BBox, in base space */
   /* The zoom factor. Together with greekLevel it decides when small text is drawn as gray bars. */
   double scale = 0;
 
   float greekLevel = 0;
-  uint32_t antialiasLevel = 0; /* bits of graphics::Port::Options */
-  bool deviceDependentRendering = false;
-  bool imagePlaceholders = false;
-  bool blackOnly = false;
+  uint32_t antialiasLevel = 0;           /* bits of graphics::Port::Options */
+  bool deviceDependentRendering = false; /* the port may fit filled text to its pixels */
+  bool dropsPageClips = false;           /* ignore rectangular clips that lie near the edges of contentBox */
+  bool imagePlaceholders = false;        /* draw black rectangles instead of images */
+  bool blackOnly = false;                /* paint every mark in black */
   ColorReplacement replacement;
 };
 

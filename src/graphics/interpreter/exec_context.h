@@ -11,18 +11,30 @@ class PageFontInfo;
 
 enum class ContentKind : uint8_t { topLevel, form, glyph };
 
+/* A viewer can draw a page in two passes, so that the text appears before the images are decoded. */
+enum class RunMode : uint8_t {
+  normal,
+  skipXObjects, /* the first pass: everything but forms and image XObjects */
+  xobjectsOnly  /* the second pass: those XObjects, and the text and inline images painted over them */
+};
+
 struct IPExecContext {
   IPExecContext() = default;
   IPExecContext(const IPExecContext&) = delete;
   IPExecContext& operator=(const IPExecContext&) = delete;
   ~IPExecContext() { CachedResRemoveForContext(this); }
 
+  /* Sets the context up for a top-level content. `fallbackResources` is used when neither the parser's owner
+   * nor its parents have Resources. */
+  void Reset(ParserRef content, KelObj fallbackResources);
+  /* Sets the context up for content nested in `enclosing`, whose resources and colors it inherits. */
+  void Assign(IPExecContext& enclosing);
+
   ContentKind kind = ContentKind::topLevel;
   IPExecContext* outer = nullptr; /* the enclosing content on the same machine */
   ParserRef parser;
-  const Instruction* invokingRecord = nullptr; /* the operator of `outer` that runs this content */
-  const Instruction* current = nullptr;
-  bool repeated = false; /* this stream has already run on this page; see run_budget.h */
+  const Instruction* current = nullptr; /* the operator that is being executed */
+  bool repeated = false;                /* this stream has already run on this page; see run_budget.h */
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
   KelObj annotation = {};    /* the annotation, if this content is its appearance */
@@ -39,6 +51,10 @@ struct IPExecContext {
   std::shared_ptr<const ColorEnvironment> colors;
   graphics::ColorSpaceRef blendSpace;
   bool blendSpaceFromGroup = false;
+
+  RunMode runMode = RunMode::normal; /* always normal in nested content */
+  /* In RunMode::xobjectsOnly, the bounding boxes of the XObjects drawn so far, in base space. */
+  Vector<graphics::Rect> xobjectBounds;
 
   bool inKnockoutGroup = false; /* marks go directly into a knockout group */
   bool inTextObject = false;

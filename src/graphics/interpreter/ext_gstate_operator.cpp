@@ -74,7 +74,7 @@ void sendParameters(const EGState& source, IPMachine& machine) {
     port.SetLineWidth(machine.settings.zeroWidthLines ? 0 : state.lineWidth);
   if (source.has(EGState::miterLimit)) port.SetMiterLimit(state.miterLimit);
   if (source.has(EGState::overprintMode))
-    port.SetOverPrintMode(machine.context().colors->suppressesOverprintMode() ? 0 : state.overprintMode);
+    port.SetOverPrintMode(machine.execContext().colors->suppressesOverprintMode() ? 0 : state.overprintMode);
   if (source.has(EGState::intent)) port.SetRenderIntent(state.intent);
   if (source.has(EGState::strokeAdjust) && port.GetPortType() != graphics::Port::raster)
     port.SetStrokeAdjust(state.strokeAdjust);
@@ -105,8 +105,8 @@ void IPMachine::ApplyExtGState(const EGState& source) {
   if (source.has(EGState::softMask) && draws()) applySoftMask(source);
   copyParameters(source, changeState());
   if (draws()) sendParameters(source, *this);
-  if (!source.has(EGState::textKnockout) || source.values.text.knockout == state().text.knockout) return;
-  if (context().inTextObject) return ReportError(err::operatorInText, "TK");
+  if (!source.has(EGState::textKnockout)) return;
+  if (execContext().inTextObject) return ReportError(err::operatorInText, "TK");
   changeState().text.knockout = source.values.text.knockout;
 }
 

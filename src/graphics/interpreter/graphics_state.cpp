@@ -8,6 +8,13 @@ constexpr BXAtom intentNames[] = {atoms::Perceptual, atoms::RelativeColorimetric
 
 }  // namespace
 
+bool IEGStateRec::IEGStateConcat(const graphics::Matrix& matrix) {
+  ctm = matrix * ctm;
+  if (ctm.inverse()) return true;
+  clipBounds = noBounds;
+  return false;
+}
+
 bool IEGStateRec::hasInitialLineStyle() const {
   const graphics::LineStyle initial;
   return lineWidth == initial.width && miterLimit == initial.miterLimit && lineCap == initial.cap &&
@@ -22,8 +29,8 @@ void IEGStateRec::ResetTransparency() {
 }
 
 IEGStackRec::IEGStackRec() {
-  levels_.push_back(std::make_unique<Level>());
-  top_ = levels_[0].get();
+  gstatePool.push_back(std::make_unique<Level>());
+  top_ = gstatePool[0].get();
 }
 
 void IEGStackRec::Push() {
@@ -37,13 +44,13 @@ void IEGStackRec::Pop() {
   if (top_->sharingSaves > 0) {
     --top_->sharingSaves;
   } else {
-    top_ = levels_[--topIndex_].get();
+    top_ = gstatePool[--topIndex_].get();
   }
 }
 
 void IEGStackRec::unshare() {
-  if (topIndex_ + 1 == levels_.size()) levels_.push_back(std::make_unique<Level>());
-  Level* copy = levels_[++topIndex_].get();
+  if (topIndex_ + 1 == gstatePool.size()) gstatePool.push_back(std::make_unique<Level>());
+  Level* copy = gstatePool[++topIndex_].get();
   copy->state = top_->state;
   copy->sharingSaves = 0;
   --top_->sharingSaves;

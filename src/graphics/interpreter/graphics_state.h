@@ -54,10 +54,9 @@ struct TextParameters {
   bool knockout = true;
 
   graphics::Matrix lineMatrix;
-  graphics::Point
-      /* The origin of the next glyph, in user space. The text matrix is lineMatrix with this point as its
-       * translation. */
-      position;
+  /* The origin of the next glyph, in user space. The text matrix is lineMatrix with this point as its
+   * translation. */
+  graphics::Point position;
 
   bool fills() const { return static_cast<int>(renderMode) % 2 == 0; }
   bool strokes() const {
@@ -108,6 +107,13 @@ struct IEGStateRec : BXAlloc {
   bool inGlyph = false; /* in a Type 3 glyph: halftone and transfer are not sent to the port */
 
   graphics::Rect userClipBounds() const { return unmapBounds(clipBounds, ctm); }
+  /* Multiplies the CTM as the cm operator does. Returns false, and empties clipBounds, when the CTM becomes
+   * singular: nothing can be visible then. */
+  bool IEGStateConcat(const graphics::Matrix& matrix);
+  /* Intersects clipBounds with `rect`, which is in user space, after growing it by `margin` in base space. */
+  void IEGStateUpdateClipBounds(const graphics::Rect& rect, double margin = 0) {
+    clipBounds = clipBounds & outset(ctm.map(rect), margin);
+  }
   bool hasInitialLineStyle() const;
   /* After this, the next mark sends its color to the port again. */
   void ForgetInstalledColor() { installedColor = InstalledColor::none; }
@@ -141,11 +147,11 @@ class IEGStackRec {
  private:
   struct Level : BXAlloc {
     IEGStateRec state;
-    size_t sharingSaves = 0;
+    size_t sharingSaves = 0; /* how many saved states are this record too */
   };
   void unshare();
 
-  Vector<std::unique_ptr<Level>> levels_;
+  Vector<std::unique_ptr<Level>> gstatePool;
   size_t topIndex_ = 0;
   Level* top_ = nullptr;
   size_t depth_ = 0;

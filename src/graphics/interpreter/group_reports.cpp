@@ -53,6 +53,12 @@ CVYSObject DocIDValue(PDDoc doc) {
   return ids;
 }
 
+/* Returns the dictionary for one version, "1.3" or "2.0", of an OPI dictionary; empty when it has none. */
+CVYSObject OPIVersionValue(KelObj opi, const char* version) {
+  const KelObj dict = KelDictGetKeyString(opi, version);
+  return isDict(dict) ? KelObjToVYS(dict) : CVYSObject();
+}
+
 }  // namespace
 
 BeginEndGroupInfo::BeginEndGroupInfo(const char* groupType) : properties_(TAVMake<VYSDict>()) {
@@ -92,7 +98,7 @@ GroupReport GroupReport::ofDocument(IPMachine& machine) {
 
 GroupReport GroupReport::ofPage(IPMachine& machine) {
   if (!IPMachineWantsMarkedContent(machine)) return {};
-  const KelObj owner = machine.context().owner;
+  const KelObj owner = machine.execContext().owner;
   const int32_t number =
       isDict(owner) && nameOf(owner, atoms::Type) == atoms::Page ? PDPageNumFromKelObj(owner) : -1;
   BeginEndGroupInfo info(number >= 0 ? "PDFPage" : "Unknown");
@@ -116,11 +122,11 @@ GroupReport GroupReport::ofXObject(IPMachine& machine, KelObj stream, const char
 GroupReport GroupReport::ofOPI(IPMachine& machine, KelObj stream) {
   const KelObj opi = machine.settings.reportOPI ? dictOf(stream, atoms::OPI) : kelNullObj;
   if (isNull(opi)) return {};
-  const KelObj older = KelDictGetKeyString(opi, "1.3");
-  const KelObj version = isDict(older) ? older : KelDictGetKeyString(opi, "2.0");
-  require(isDict(version), err::expectedOperandType);
+  const CVYSObject older = OPIVersionValue(opi, "1.3");
+  const CVYSObject version = older ? older : OPIVersionValue(opi, "2.0");
+  require(static_cast<bool>(version), err::expectedOperandType);
   BeginEndGroupInfo info("OPI");
-  info.PutProperty(isDict(older) ? "OPI_13" : "OPI_20", KelObjToVYS(version));
+  info.PutProperty(older ? "OPI_13" : "OPI_20", version);
   return {machine.port(), info};
 }
 

@@ -7,8 +7,9 @@
 #include "graphics/interpreter/print_port.h"
 #include "graphics/state.h"
 #include "objects/document.h"
-#include "objects/guarded_walks.h"
+#include "objects/type_tests.h"
 #include "optional_content/error_codes.h"
+#include "support/files/error_codes.h"
 #include "support/files/file_classes.h"
 
 namespace tovk {
@@ -17,11 +18,6 @@ namespace {
 using PortOptions = graphics::Port::OptionsChange;
 
 constexpr double cullMarginInPixels = 2;
-
-KelObj nearestResourceOwner(KelObj start) {
-  return findAlong(start, atoms::Parent,
-                   [](KelObj node) { return isDict(KelDictGet(node, atoms::Resources)); });
-}
 
 double cullMargin(const DrawingContext& drawing) {
   const auto toBase = drawing.matrix.inverse();
@@ -35,7 +31,8 @@ double cullMargin(const DrawingContext& drawing) {
 IPMachine::IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources, PDOCContext ocContext,
                      bool shareOC)
     : drawingContext(std::move(drawing)) {
-  attach(std::move(parser), resources);
+  topContext_.Reset(std::move(parser), resources);
+  UpdateRunFlags();
   IPMachineSetupOCContext(ocContext, shareOC);
 }
 
@@ -51,23 +48,19 @@ IPMachine::IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port
       budget(parent.budget),
       run_(parent.run_) {
   settings.measureBBox = false;
+  settings.runMode = RunMode::normal;
   settings.paintPageBackground = false;
+  settings.pageGroupOn = false;
   settings.printFlag4 = false;
-  attach(std::move(parser), parent.context().resources);
+  topContext_.Reset(std::move(parser), parent.execContext().resources);
+  UpdateRunFlags();
   IPMachineSetupOCContext(ocContext ? ocContext : parent.ocContext_, false);
 }
 
 IPMachine::~IPMachine() = default;
 
-void IPMachine::attach(ParserRef parser, KelObj resources) {
-  IPExecContext& context = topContext_;
-  context.parser = std::move(parser);
-  context.owner = context.parser->owner();
-  context.resourceOwner = nearestResourceOwner(context.owner);
-  context.resources =
-      isNull(context.resourceOwner) ? resources : KelDictGet(context.resourceOwner, atoms::Resources);
-  if (isNull(context.resourceOwner)) context.resourceOwner = context.owner;
-
+/* Caches what the handlers need to know about the port. */
+void IPMachine::UpdateRunFlags() {
   draws_ = port().GetPortType() != graphics::Port::null;
   printPort_ = dynamic_cast<PrintPort*>(&port());
   cullMargin_ = cullMargin(drawingContext);
@@ -88,11 +81,16 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
   if (std::exchange(finished_, true)) return {.finished = true};
   const bool wasPrinting = std::exchange(graphicsState().printing, settings.printing);
   IPMachine* const outer = std::exchange(graphicsState().runningMachine, this);
-  const BXErrorCode error = attempt([&] { DrawContent(bounds); });
+  const BXErrorCode error = attempt([&] { Step(bounds); });
   graphicsState().runningMachine = outer;
   graphicsState().printing = wasPrinting;
+  return IPMachineGetRunState(error);
+}
 
+/* Returns the result of a run that ended with `error`, which is 0 for none. Raises if the run failed. */
+PDContentDrawResult IPMachine::IPMachineGetRunState(BXErrorCode error) const {
   if (!run_->stopped) {
+    if (error == err::bytesNotReady && settings.allowBytesNotReady && !isRecording()) return {};
     require(error == 0, error);
     return {.finished = true};
   }
@@ -101,26 +99,32 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
   return {.interrupted = true};
 }
 
-void IPMachine::DrawContent(const graphics::Rect& bounds) {
+void IPMachine::Step(const graphics::Rect& bounds) {
   /* Only streams are guarded against recursion: a callback may run the same page again. */
   const RecursionGuard guard(isStream(topContext_.owner) ? topContext_.owner : kelNullObj, atoms::Contents);
   const BXFile file = PDOCContextGetPDDoc(ocContext_)->file;
-  const BXFileModeScope waitForBytes(file, false, file != nullptr);
+  const BXFileModeScope fileMode(file, settings.allowBytesNotReady, file != nullptr);
   compileAndCharge(*topContext_.parser);
   if (settings.preloadFonts) preloadFonts();
+  topContext_.runMode = draws_ ? settings.runMode : RunMode::normal;
 
   const SavedState saved(*this);
   const ColorEngineScope engine(*this);
   BeginContent(bounds);
+  const bool groupOpen = BeginPageGroup();
+  const auto endGroup = onExit([&] {
+    if (groupOpen) port().EndTransparencyGroup();
+  });
   const GroupReport documentGroup = GroupReport::ofDocument(*this);
   const GroupReport pageGroup = GroupReport::ofPage(*this);
-  RunContext();
+  ExecuteParsed();
 }
 
 void IPMachine::BeginContent(const graphics::Rect& bounds) {
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
   IEGStateRec& start = changeState();
-  start.clipBounds = start.clipBounds & drawingContext.deviceBounds & bounds;
+  const graphics::Rect visibleRect = drawingContext.deviceBounds & bounds;
+  start.clipBounds = start.clipBounds & visibleRect;
   start.ForgetInstalledColor();
   if (draws_) {
     if (port().GetPortType() == graphics::Port::raster) port().SetStrokeAdjust(true);
@@ -140,9 +144,21 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
     PaintPageBackground(state().userClipBounds(), true);
 }
 
+/* Opens the page's transparency group if the settings ask for it, and returns whether it did. On a raster
+ * port the caller has opened that group already. */
+bool IPMachine::BeginPageGroup() {
+  if (!draws_ || isStream(topContext_.owner)) return false;
+  const IPParser& page = *topContext_.parser;
+  topContext_.inKnockoutGroup = IPParserGroupIsKnockout(page);
+  if (!settings.pageGroupOn) return false;
+  port().StartTransparencyGroup(drawingContext.contentBox & state().clipBounds, topContext_.blendSpace,
+                                IPParserGroupIsIsolated(page), topContext_.inKnockoutGroup);
+  return true;
+}
+
 void IPMachine::Parse(IPParser& parser) {
   if (parser.parsed()) return;
-  parser.ParseAll(context_->resources,
+  parser.ParseAll(execContext_->resources,
                   {.onError = [this](BXErrorCode code, const char* detail) { tellErrorProc(code, detail); },
                    .cancels = [this] { return CheckCancel(); }});
 }
@@ -150,7 +166,7 @@ void IPMachine::Parse(IPParser& parser) {
 KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
   /* The enclosing contexts are searched too: many forms use resources that only the page has, though the
    * standard no longer allows that. */
-  for (const IPExecContext* context = context_; context; context = context->outer) {
+  for (const IPExecContext* context = execContext_; context; context = context->outer) {
     const KelObj entries = dictOf(context->resources, category);
     if (isNull(entries)) continue;
     if (const KelObj found = KelDictGetKey(entries, name); !isNull(found)) return found;
@@ -165,7 +181,7 @@ bool IPMachine::IPMachineOCDrawsAll() const {
   return !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent);
 }
 
-void IPMachine::AddToMarkBBox(const graphics::Rect& bounds) {
+void IPMachine::IPMachineAddToMarkBBox(const graphics::Rect& bounds) {
   if (!settings.measureBBox || !(contentVisible_ || IPMachineOCDrawsAll())) return;
   const graphics::Rect seen = mapBounds(bounds, state().ctm) & state().clipBounds;
   if (!holdsNothing(seen)) markBBox = unite(markBBox, seen);
@@ -173,10 +189,10 @@ void IPMachine::AddToMarkBBox(const graphics::Rect& bounds) {
 
 graphics::Rect IPMachine::MeasureSilently(const std::function<void()>& run) {
   const auto before = std::tuple(draws_, settings, callbacks, markBBox, shownCharCount);
-  stack_.Push();
+  gstateStack.Push();
   const auto restore = onExit([&] {
     std::tie(draws_, settings, callbacks, markBBox, shownCharCount) = before;
-    stack_.Pop();
+    gstateStack.Pop();
   });
   draws_ = false;
   settings = {.measureBBox = true};
@@ -191,7 +207,7 @@ graphics::Rect IPMachine::MeasureSilently(const std::function<void()>& run) {
 
 bool IPMachine::IPRectOutsideVisible(const graphics::Rect& bounds) const {
   const graphics::Rect& clip = state().clipBounds;
-  return holdsNothing(clip) || holdsNothing(outset(state().ctm.map(bounds), cullMargin_) & clip);
+  return holdsNothing(clip) || holdsNothing(outset(IPMachineRectToDevice(bounds), cullMargin_) & clip);
 }
 
 }  // namespace tovk

@@ -14,7 +14,7 @@
 #include "graphics/interpreter/drawing_context.h"
 #include "graphics/interpreter/exec_context.h"
 #include "graphics/interpreter/run_budget.h"
-#include "graphics/text/text_buffers.h"
+#include "graphics/text/text_args.h"
 #include "optional_content/visibility.h"
 
 namespace tovk {
@@ -27,17 +27,20 @@ class PageT3Usage;
 struct RunSettings {
   bool measureBBox = false;  /* accumulate the bounds of the marks in IPMachine::markBBox */
   bool preloadFonts = false; /* visit all fonts, and note the codes of Type 3 fonts that are used */
+  /* In a file that is still arriving, end the run at the first missing byte instead of waiting for it. */
+  bool allowBytesNotReady = false;
+  RunMode runMode = RunMode::normal;
   bool paintPageBackground = false;
+  bool pageGroupOn = false; /* enclose the content in its transparency group */
   bool overprintPreview = false;
   bool printing = false;
-  bool useRectFill = false;
+  bool useRectFill = false; /* fill rectangles with PrintPort::RectFill */
   bool zeroWidthLines = false;
-  bool progressiveImages = false;
   bool ignoreWorkingSpaces = false;
-  bool printFlag1 = false; /* do not convert device colors of the port's blending family */
-  bool printFlag3 = false; /* convert colors through the printer's profile */
-  bool printFlag4 = false; /* convert the paper white through the printer's profile too */
-  uint32_t fontRealizeFlags = 0;
+  bool printFlag1 = false;       /* do not convert device colors of the port's blending family */
+  bool printFlag3 = false;       /* convert colors through the printer's profile */
+  bool printFlag4 = false;       /* convert the paper white through the printer's profile too */
+  uint32_t fontRealizeFlags = 0; /* which temporary fonts a printer without PostScript must not get */
   /* Which information is sent to the port as groups (group_reports.h). No groups are sent unless
    * reportMetadata or reportMarkedContent is set. */
   bool reportMetadata = false;
@@ -47,7 +50,7 @@ struct RunSettings {
 
 struct PDContentDrawResult {
   bool interrupted = false; /* ended by the cancel callback, or by another callback that returned false */
-  bool finished = false;
+  bool finished = false;    /* false also when the run ended at bytes that have not arrived */
 };
 
 class IPMachine : public BXAlloc {
@@ -75,10 +78,10 @@ class IPMachine : public BXAlloc {
   graphics::ColorSpaceRef outputIntentSpace; /* empty when there is none */
   graphics::Matrix clientMatrix;             /* base space to the page, for an annotation's appearance */
   graphics::Rect markBBox = noBounds;        /* bounding box of the marks, in base space */
-  uint32_t shownCharCount = 0;
-  PageT3Usage* type3Usage = nullptr; /* filled while fonts are preloaded */
-  String actualText;                 /* ActualText of the current Span; set only on a recording port */
-  RunBudget* budget = &ownBudget_;   /* may be shared by the machines of one page */
+  uint32_t shownCharCount = 0;               /* the bytes of all strings met so far, painted or not */
+  PageT3Usage* type3Usage = nullptr;         /* filled while fonts are preloaded */
+  String actualText;               /* ActualText of the current Span; set only on a recording port */
+  RunBudget* budget = &ownBudget_; /* may be shared by the machines of one page */
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */
   double replayCost = 0;
@@ -90,18 +93,18 @@ class IPMachine : public BXAlloc {
   bool draws() const { return draws_; }
   graphics::Port& port() const { return *drawingContext.port; }
   PrintPort* printPort() const { return printPort_; } /* null unless the port is a PrintPort */
-  IPExecContext& context() const { return *context_; }
+  IPExecContext& execContext() const { return *execContext_; }
   const IPExecContext& topContext() const { return topContext_; }
-  KelDoc document() const { return context_->parser->document(); }
+  KelDoc document() const { return execContext_->parser->document(); }
   PDOCContext ocContext() const { return ocContext_; }
 
   /* changeState() invalidates references returned by state(). */
-  const IEGStateRec& state() const { return stack_.Top(); }
-  IEGStateRec& changeState() { return stack_.ChangeTop(); }
-  /* These three change the state and the port together. */
+  const IEGStateRec& state() const { return gstateStack.Top(); }
+  IEGStateRec& changeState() { return gstateStack.ChangeTop(); }
+  /* These three do what q, Q and cm do, to both the graphics state and the port. */
   void GSave();
   void GRestore();
-  void Concat(const graphics::Matrix& matrix);
+  void IPMachineConcat(const graphics::Matrix& matrix);
   /* Clips both the graphics state and the port to a rectangle in user space. */
   void ClipToRect(const graphics::Rect& rect);
 
@@ -117,8 +120,10 @@ class IPMachine : public BXAlloc {
 
   /* Whether the current operator is visible, that is, not hidden by optional content. */
   bool contentVisible() const { return contentVisible_; }
+  /* Returns the bounding box in base space of a rectangle in user space. */
+  graphics::Rect IPMachineRectToDevice(const graphics::Rect& rect) const { return state().ctm.map(rect); }
   /* Adds a mark's bounds, in user space, to markBBox if settings.measureBBox is set. */
-  void AddToMarkBBox(const graphics::Rect& bounds);
+  void IPMachineAddToMarkBBox(const graphics::Rect& bounds);
   /* Whether a mark with these bounds, in user space, is entirely outside the visible area. */
   bool IPRectOutsideVisible(const graphics::Rect& bounds) const;
   /* Returns the bounds, in current user space, of the marks that `run` makes. Neither the port nor the
@@ -180,18 +185,21 @@ class IPMachine : public BXAlloc {
   };
 
   /* ---- Running (machine.cpp, run_loop.cpp) ---- */
-  void attach(ParserRef parser, KelObj resources);
+  void UpdateRunFlags();
   void IPMachineSetupOCContext(PDOCContext ocContext, bool shareOC);
   void PushExecContext(IPExecContext& context, ContentKind kind, KelObj owner);
-  void PopExecContext() { context_ = context_->outer; }
-  void DrawContent(const graphics::Rect& bounds);
+  void PopExecContext() { execContext_ = execContext_->outer; }
+  void Step(const graphics::Rect& bounds);
   void BeginContent(const graphics::Rect& bounds);
+  bool BeginPageGroup();
+  PDContentDrawResult IPMachineGetRunState(BXErrorCode error) const;
   void Parse(IPParser& parser);
-  void RunContext();
+  void ExecuteParsed();
   void PDContentInterpRun(std::span<const Instruction> instructions);
   void execute(const Instruction*& next, const Instruction* end);
-  void unwindContext() noexcept;
+  void EndContent() noexcept;
   void tellErrorProc(BXErrorCode code, const char* detail);
+  /* Stops the run if a callback raised `failure`, or returned false for `goOn`. */
   void stopUnless(BXErrorCode failure, bool goOn);
   bool monitors() const { return callbacks.monitorProc && contentVisible_; }
   void Monitor(const MonitorEvent& event);
@@ -200,7 +208,8 @@ class IPMachine : public BXAlloc {
 
   /* ---- The budget (run_budget.cpp) ---- */
   bool isRecording() const { return run_ != &ownRun_; } /* true for a pattern cell or a soft mask */
-  bool countsMarks() const { return draws_ && (context_->repeated || isRecording()); }
+  /* Whether painted areas are charged to the budget, or added to replayCost. */
+  bool countsMarks() const { return draws_ && (execContext_->repeated || isRecording()); }
   void spend(double units);
   /* Adds `units` to replayCost, and spends them from the budget if the current content has run before. */
   void charge(double units);
@@ -224,7 +233,7 @@ class IPMachine : public BXAlloc {
 
   /* ---- Paths (path_painting.cpp) ---- */
   void OpPaintPath(Operands operands);
-  graphics::Rect paintedBounds(const PathRecord& path, bool strokes) const;
+  graphics::Rect IPMachineMeasurePath(const PathRecord& path, bool strokes) const;
   void RunPathSegments(const PathRecord& path);
   void FillPath(const PathRecord& path);
   void StrokePath(const PathRecord& path);
@@ -233,11 +242,16 @@ class IPMachine : public BXAlloc {
   void chargeForPath(const PathRecord& path, const graphics::Rect& bounds);
   bool fillAsHairline(const PathRecord& path);
   double visibleLineWidth(double width) const;
+  bool dropsClip(const PathRecord& path) const;
   bool IPPathCoversDeviceBounds(const PathRecord& path) const;
 
   /* ---- XObjects and inline images (xobjects.cpp) ---- */
   void OpDo(Operands operands);
   void ExecInlineImage(Operands operands);
+  KelObj ResolveXObject(KelObj name);
+  void DoXObject(KelObj stream, Operands operands);
+  void noteXObjectBounds(const graphics::Rect& bounds);
+  bool IPVisibleRectsIntersect(const graphics::Rect& bounds) const;
   void DoImage(KelObj stream, Operands operands);
   void chargeForImage(double samples);
   void DoForm(KelObj stream, Operands operands);
@@ -253,8 +267,8 @@ class IPMachine : public BXAlloc {
   void OpBDCDP(Operands operands, bool isPoint);
   void endMarkedContent();
   void tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag = BXAtomNull, KelObj properties = {});
-  void pushMembership(PDOCMD membership);
-  void popMembership();
+  void IPMachinePushOCMD(PDOCMD membership);
+  void IPMachinePopOCMD();
   bool IPMachineOCDrawsAll() const;
 
   /* ---- Text (graphics/text) ---- */
@@ -285,11 +299,12 @@ class IPMachine : public BXAlloc {
   void ApplyTextClip();
   void IPMachineMeasureText();
   void ShowText(Operands operands, MonitorEvent::Kind kind);
-  void reportStrings(bool fromArray);
+  void ShowString();
+  void ShowTextArrayElements(bool fromArray);
 
-  IEGStackRec stack_;
+  IEGStackRec gstateStack;
   IPExecContext topContext_;
-  IPExecContext* context_ = &topContext_;
+  IPExecContext* execContext_ = &topContext_;
   RunBudget ownBudget_;
   Run ownRun_;
   Run* run_ = &ownRun_;
@@ -302,7 +317,7 @@ class IPMachine : public BXAlloc {
   bool draws_ = false;
   bool contentVisible_ = true;
   bool finished_ = false;
-  TextBuffers textBuffers_;
+  IETextArgs textArgs_;
 };
 
 /* Saves the graphics state of the machine and its port, and restores it on destruction. */

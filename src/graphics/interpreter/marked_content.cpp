@@ -5,13 +5,21 @@
 #include "objects/type_tests.h"
 
 namespace tovk {
+namespace {
 
-void IPMachine::pushMembership(PDOCMD membership) {
+/* Returns the membership that the property list of an OC sequence stands for; null if the list is missing. */
+PDOCMD IPMachineLookupOCMD(KelObj properties) {
+  return isDict(properties) ? PDOCMDGetFromKelObj(properties) : nullptr;
+}
+
+}  // namespace
+
+void IPMachine::IPMachinePushOCMD(PDOCMD membership) {
   PDOCContextPushOCMD(ocContext_, membership);
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
 }
 
-void IPMachine::popMembership() {
+void IPMachine::IPMachinePopOCMD() {
   PDOCContextPopOCMD(ocContext_);
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
 }
@@ -19,7 +27,7 @@ void IPMachine::popMembership() {
 void IPMachine::tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag, KelObj properties) {
   if (!callbacks.sequenceProc || run_->stopped) return;
   const MonitorEvent event = {
-      kind, {context_->parser->content(), *context_->current}, noBounds, tag, properties};
+      kind, {execContext_->parser->content(), *execContext_->current}, noBounds, tag, properties};
   bool goOn = true;
   const BXErrorCode failure =
       attempt([&] { goOn = callbacks.sequenceProc(*this, event, callbacks.monitorData); });
@@ -29,8 +37,8 @@ void IPMachine::tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag, KelObj pro
 void IPMachine::OpBMC(Operands operands) {
   if (monitors())
     Monitor({MonitorEvent::beginMarkedContent, operands, noBounds, KelNameValue(operands.name()), {}});
-  pushMembership(nullptr);
-  ++context_->markedContentDepth;
+  IPMachinePushOCMD(nullptr);
+  ++execContext_->markedContentDepth;
   tellSequenceProc(MonitorEvent::beginMarkedContent, KelNameValue(operands.name()));
   if (IPMachineWantsMarkedContent(*this))
     beginMarkedContentGroup(*this, {.tag = settings.reportMarkedContent ? operands.name() : kelNullObj});
@@ -56,9 +64,9 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
   const BXErrorCode fault = unlessDamaged([&] {
     if (!isOptional && !mayReplaceText && !monitors() && !callbacks.sequenceProc && !settings.reportMetadata)
       return;
-    info.properties = context_->parser->properties(operands.record());
+    info.properties = execContext_->parser->properties(operands.record());
     if (named) info.properties = IPMachineLookupResource(atoms::Properties, info.properties);
-    if (isOptional && isDict(info.properties)) info.membership = PDOCMDGetFromKelObj(info.properties);
+    if (isOptional) info.membership = IPMachineLookupOCMD(info.properties);
   });
   if (monitors()) {
     const auto kind =
@@ -66,8 +74,8 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
     Monitor({kind, operands, noBounds, KelNameValue(info.tag), info.properties});
   }
   if (!isPoint) {
-    pushMembership(info.membership);
-    ++context_->markedContentDepth;
+    IPMachinePushOCMD(info.membership);
+    ++execContext_->markedContentDepth;
     tellSequenceProc(MonitorEvent::beginMarkedContentWithProperties, KelNameValue(info.tag), info.properties);
   }
   if (IPMachineWantsMarkedContent(*this)) beginMarkedContentGroup(*this, info);
@@ -76,15 +84,15 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
 }
 
 void IPMachine::OpEMC(Operands operands) {
-  if (context_->markedContentDepth == 0) return;
+  if (execContext_->markedContentDepth == 0) return;
   endMarkedContent();
   if (monitors()) Monitor(MonitorEvent::endMarkedContent, operands);
 }
 
 void IPMachine::endMarkedContent() {
-  --context_->markedContentDepth;
+  --execContext_->markedContentDepth;
   tellSequenceProc(MonitorEvent::endMarkedContent);
-  popMembership();
+  IPMachinePopOCMD();
   if (IPMachineWantsMarkedContent(*this)) BeginEndGroupInfo::End(port());
   actualText.clear();
 }

@@ -5,25 +5,15 @@
 namespace tovk {
 
 void IPMachine::PushExecContext(IPExecContext& context, ContentKind kind, KelObj owner) {
-  IPExecContext& outer = *context_;
+  context.Assign(*execContext_);
   context.kind = kind;
-  context.outer = &outer;
-  context.parser = outer.parser;
-  context.invokingRecord = outer.current;
   context.owner = owner;
-  context.annotation = outer.annotation;
-  context.resources = dictOf(owner, atoms::Resources);
-  context.resourceOwner = owner;
-  if (isNull(context.resources)) {
-    context.resources = outer.resources;
-    context.resourceOwner = outer.resourceOwner;
-    context.pageFonts = outer.pageFonts;
+  if (const KelObj own = dictOf(owner, atoms::Resources); !isNull(own)) {
+    context.resources = own;
+    context.resourceOwner = owner;
+    context.pageFonts = nullptr;
   }
-  context.startState = outer.startState;
-  context.colors = outer.colors;
-  context.blendSpace = outer.blendSpace;
-  context.inKnockoutGroup = outer.inKnockoutGroup;
-  context_ = &context;
+  execContext_ = &context;
 }
 
 void NestedContent::run(const ParserRef& parser) {
@@ -36,7 +26,7 @@ void NestedContent::run(const ParserRef& parser) {
   const RecursionGuard guard(stream, atoms::Contents);
   machine_.compileAndCharge(*parser);
   context_.parser = parser;
-  machine_.RunContext();
+  machine_.ExecuteParsed();
 }
 
 }  // namespace tovk

@@ -28,15 +28,23 @@ struct Slot {
   Operator op = Operator::none;
 };
 
-constexpr auto slots = [] {
-  std::array<Slot, 256> table = {};
-  for (size_t index = 1; index < std::size(keywords); ++index) {
-    uint8_t place = IPOperatorNameHash(pack(keywords[index]));
-    while (table[place].keyword != 0) ++place;
-    table[place] = {pack(keywords[index]), static_cast<Operator>(index)};
-  }
+/* A hash table with linear probing. A uint8_t index wraps around by itself. */
+using OperatorTable = std::array<Slot, 256>;
+
+constexpr void IPRegisterOperator(OperatorTable& table, std::string_view keyword, Operator op) {
+  uint8_t place = IPOperatorNameHash(pack(keyword));
+  while (table[place].keyword != 0) ++place;
+  table[place] = {pack(keyword), op};
+}
+
+constexpr OperatorTable IPRegisterOperators() {
+  OperatorTable table = {};
+  for (size_t index = 1; index < std::size(keywords); ++index)
+    IPRegisterOperator(table, keywords[index], static_cast<Operator>(index));
   return table;
-}();
+}
+
+constexpr OperatorTable slots = IPRegisterOperators();
 
 }  // namespace
 

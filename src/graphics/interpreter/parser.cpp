@@ -63,6 +63,11 @@ KelObj OperandToKelObj(KelDoc doc, const CompiledContent& content, const Operand
   }
 }
 
+bool groupFlag(KelObj owner, BXAtom key) {
+  const KelObj group = dictOf(owner, atoms::Group);
+  return nameOf(group, atoms::S) == atoms::Transparency && asBoolean(entryOf(group, key)).value_or(false);
+}
+
 }  // namespace
 
 size_t CompiledContent::memorySize() const {
@@ -129,5 +134,8 @@ KelObj IPParser::properties(uint32_t record) {
   if (KelObjIsNullValue(list)) list = OperandToKelObj(document_, content_, operand);
   return list;
 }
+
+bool IPParserGroupIsIsolated(const IPParser& parser) { return groupFlag(parser.owner(), atoms::I); }
+bool IPParserGroupIsKnockout(const IPParser& parser) { return groupFlag(parser.owner(), atoms::K); }
 
 }  // namespace tovk

@@ -62,4 +62,8 @@ class IPParser : public BXAlloc {
 
 using ParserRef = CountedPointer<IPParser>;
 
+/* Whether the parser's page or form has a transparency group whose I (isolated) or K (knockout) is true. */
+bool IPParserGroupIsIsolated(const IPParser& parser);
+bool IPParserGroupIsKnockout(const IPParser& parser);
+
 }  // namespace tovk

@@ -4,6 +4,14 @@
 #include "support/float_geometry.h"
 
 namespace tovk {
+namespace {
+
+void RectAddPoint(FloatRect& box, BXRealPoint point) {
+  box = {std::min(box.x0, point.x), std::min(box.y0, point.y), std::max(box.x1, point.x),
+         std::max(box.y1, point.y)};
+}
+
+}  // namespace
 
 void PathBuilder::add(Operator segment, const float* coordinates) {
   if (!isOpen()) {
@@ -20,28 +28,38 @@ void PathBuilder::add(Operator segment, const float* coordinates) {
   ++path_.segmentCount;
 
   switch (segment) {
-    case Operator::closePath: return addLine(subpathStart_);
-    case Operator::lineTo: return addLine({coordinates[0], coordinates[1]});
+    case Operator::closePath: return IEGStateClosePath();
+    case Operator::moveTo: return IEGStateMoveTo({coordinates[0], coordinates[1]});
+    case Operator::lineTo: return IEGStateLineTo({coordinates[0], coordinates[1]});
     case Operator::rectangle:
-      addPoint({coordinates[0] + coordinates[2], coordinates[1] + coordinates[3]});
-      [[fallthrough]];
-    case Operator::moveTo: subpathStart_ = {coordinates[0], coordinates[1]}; return addPoint(subpathStart_);
-    default:
-      path_.isRectilinear = false;
-      for (int n = 0; n < count; n += 2) addPoint({coordinates[n], coordinates[n + 1]});
+      return IEGStateRect({coordinates[0], coordinates[1]}, coordinates[2], coordinates[3]);
+    default: return IEGStateCurveTo({coordinates, static_cast<size_t>(count)});
   }
 }
 
-void PathBuilder::addPoint(BXRealPoint point) {
-  FloatRect& box = path_.bounds;
-  box = {std::min(box.x0, point.x), std::min(box.y0, point.y), std::max(box.x1, point.x),
-         std::max(box.y1, point.y)};
-  current_ = point;
+inline void PathBuilder::IEGStateMoveTo(BXRealPoint to) {
+  RectAddPoint(path_.bounds, to);
+  current_ = subpathStart_ = to;
 }
 
-void PathBuilder::addLine(BXRealPoint to) {
+void PathBuilder::IEGStateLineTo(BXRealPoint to) {
   if (to.x != current_.x && to.y != current_.y) path_.isRectilinear = false;
-  addPoint(to);
+  RectAddPoint(path_.bounds, to);
+  current_ = to;
+}
+
+/* The control points count for the bounds too, so the bounds may be larger than the curve. */
+inline void PathBuilder::IEGStateCurveTo(std::span<const float> coordinates) {
+  path_.isRectilinear = false;
+  for (size_t n = 0; n < coordinates.size(); n += 2) {
+    current_ = {coordinates[n], coordinates[n + 1]};
+    RectAddPoint(path_.bounds, current_);
+  }
+}
+
+inline void PathBuilder::IEGStateRect(BXRealPoint corner, float width, float height) {
+  RectAddPoint(path_.bounds, {corner.x + width, corner.y + height});
+  IEGStateMoveTo(corner);
 }
 
 /* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. */
@@ -65,7 +83,7 @@ bool PathBuilder::IPPathIsRect() const {
 
 uint32_t PathBuilder::finish(uint16_t flags) {
   path_.flags = flags;
-  if (flags & PathRecord::close) addLine(subpathStart_);
+  if (flags & PathRecord::close) IEGStateClosePath();
   path_.isRectangle = IPPathIsRect();
   out_.paths.push_back(std::exchange(path_, {}));
   return static_cast<uint32_t>(out_.paths.size() - 1);

@@ -17,8 +17,13 @@ class PathBuilder {
   uint32_t finish(uint16_t flags);
 
  private:
-  void addPoint(BXRealPoint point);
-  void addLine(BXRealPoint to);
+  /* Each notes one segment in the path's bounds and in the current point. */
+  void IEGStateMoveTo(BXRealPoint to);
+  void IEGStateLineTo(BXRealPoint to);
+  void IEGStateCurveTo(std::span<const float> coordinates);
+  void IEGStateRect(BXRealPoint corner, float width, float height);
+  void IEGStateClosePath() { IEGStateLineTo(subpathStart_); }
+
   bool IPPathIsRect() const;
 
   CompiledContent& out_;

@@ -26,16 +26,24 @@ class WholePixels {
 
 bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
 
+/* Whether no edge of `rect`, rounded outward, lies more than a margin of about half an inch inside `page`. */
+bool IPRectWithinMargin(const graphics::Rect& page, const graphics::Rect& rect) {
+  constexpr double margin = 37; /* points */
+  return IPRectContains(outset(roundOutward(rect), margin), page);
+}
+
 }  // namespace
 
 void IPMachine::OpPaintPath(Operands operands) {
   const PathRecord& path = operands.content().paths[operands.record()];
   if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
+  if (!execContext_->textClipItems.empty()) ReportError(err::operatorInTextClip);
   const bool marks = path.fills() || path.strokes();
-  const graphics::Rect bounds = paintedBounds(path, path.strokes());
-  if (marks && settings.measureBBox) AddToMarkBBox(bounds);
-  if (monitors()) Monitor({MonitorEvent::path, operands, state().ctm.map(bounds), 0, {}});
+  const graphics::Rect bounds = IPMachineMeasurePath(path, path.strokes());
+  if (marks && settings.measureBBox) IPMachineAddToMarkBBox(bounds);
+  if (monitors()) Monitor({MonitorEvent::path, operands, IPMachineRectToDevice(bounds), 0, {}});
 
+  if (execContext_->runMode == RunMode::xobjectsOnly && !path.clips()) return;
   if (draws_ && marks && contentVisible_ && !IPRectOutsideVisible(bounds)) {
     if (countsMarks()) chargeForPath(path, bounds);
     const auto clipAnyway = onFailure([&] {
@@ -64,7 +72,8 @@ void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& boun
     charge(cost::ofSegment * std::min(mostDashes, dash.count * (box.width() + box.height()) / period));
 }
 
-graphics::Rect IPMachine::paintedBounds(const PathRecord& path, bool strokes) const {
+/* Returns a box in user space around the path, wide enough for its stroke if `strokes` is set. */
+graphics::Rect IPMachine::IPMachineMeasurePath(const PathRecord& path, bool strokes) const {
   constexpr double thinnestLine = 0.25;
   if (!strokes) return toRect(path.bounds);
   const IEGStateRec& s = state();
@@ -75,10 +84,8 @@ graphics::Rect IPMachine::paintedBounds(const PathRecord& path, bool strokes) co
 }
 
 void IPMachine::RunPathSegments(const PathRecord& path) {
-  const CompiledContent& content = context_->parser->content();
   Port& target = port();
-  const float* c = content.coordinates.data() + path.firstCoordinate;
-  for (const Operator segment : content.segmentsOf(path)) {
+  execContext_->parser->content().EnumPathRecord(path, [&](Operator segment, const float* c) {
     switch (segment) {
       case Operator::moveTo: target.MoveTo({c[0], c[1]}); break;
       case Operator::lineTo: target.LineTo({c[0], c[1]}); break;
@@ -88,8 +95,8 @@ void IPMachine::RunPathSegments(const PathRecord& path) {
       case Operator::rectangle: target.Rectangle(c[0], c[1], double{c[0]} + c[2], double{c[1]} + c[3]); break;
       default: target.ClosePath();
     }
-    c += coordinateCount(segment);
-  }
+    return true;
+  });
   if (path.flags & PathRecord::close) target.ClosePath();
 }
 
@@ -113,6 +120,7 @@ void IPMachine::FillPath(const PathRecord& path) {
 void IPMachine::StrokePath(const PathRecord& path) {
   const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
   const double visible = visibleLineWidth(width);
+  /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
                             !adjustsAnyway && path.isRectilinear && !path.fills() && isUpright(state().ctm));
@@ -129,16 +137,23 @@ void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<KnockoutGroup> group;
   if (IPStateIsTransparent(state())) {
     const bool overprints = state().stroke.overprint && state().stroke.alpha == state().fill.alpha;
-    group.emplace(*this, outset(paintedBounds(path, true), visibleLineWidth(0)), !overprints);
+    group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)), !overprints);
   }
   FillPath(path);
   StrokePath(path);
 }
 
+/* Whether the clip is ignored on the client's request: it is a rectangle that only cuts off the page's
+ * margins. */
+bool IPMachine::dropsClip(const PathRecord& path) const {
+  return drawingContext.dropsPageClips && path.isRectangle && state().ctm == graphics::Matrix{} &&
+         IPRectWithinMargin(drawingContext.contentBox, toRect(path.bounds));
+}
+
 void IPMachine::ClipPath(const PathRecord& path) {
+  if (dropsClip(path)) return;
   IEGStateRec& current = changeState();
-  current.clipBounds =
-      current.clipBounds & outset(current.ctm.map(toRect(path.bounds)), draws_ ? cullMargin_ : 0);
+  current.IEGStateUpdateClipBounds(toRect(path.bounds), draws_ ? cullMargin_ : 0);
   /* Once the clip is empty no mark is sent to the port, so the port does not need the clip either. */
   if (!draws_ || holdsNothing(current.clipBounds)) return;
   if (!path.isRectangle || !isUpright(current.ctm)) chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
@@ -203,7 +218,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 /* Whether the path is a rectangle that covers more than half of the page. */
 bool IPMachine::IPPathCoversDeviceBounds(const PathRecord& path) const {
   const graphics::Rect& page = drawingContext.deviceBounds;
-  const graphics::Rect covered = state().ctm.map(toRect(path.bounds)) & page;
+  const graphics::Rect covered = IPMachineRectToDevice(toRect(path.bounds)) & page;
   return path.isRectangle && !covered.empty() &&
          covered.width() * covered.height() > page.width() * page.height() / 2;
 }

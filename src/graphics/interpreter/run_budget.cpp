@@ -24,20 +24,20 @@ void IPMachine::spend(double units) {
 
 void IPMachine::charge(double units) {
   replayCost += units;
-  if (context_->repeated) spend(units);
+  if (execContext_->repeated) spend(units);
 }
 
 void IPMachine::compileAndCharge(IPParser& parser) {
-  context_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
+  execContext_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
   if (!parser.parsed()) {
     charge(0); /* spends nothing, but stops the run here if the budget is already used up */
     require(!run_->stopped, err::userCanceled);
     Parse(parser);
-    if (context_->repeated) spend(cost::ofParsedByte * parser.content().sourceBytes);
+    if (execContext_->repeated) spend(cost::ofParsedByte * parser.content().sourceBytes);
   }
   const double units = cost::ofRunning(parser.content());
   replayCost += units;
-  if (context_->repeated) spend(isRecording() ? units * cost::recordingFactor : units);
+  if (execContext_->repeated) spend(isRecording() ? units * cost::recordingFactor : units);
 }
 
 void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count) {

@@ -17,26 +17,29 @@ const IPMachine::Handler IPMachine::handlers[] = {
 #undef OPERATOR
 };
 
-void IPMachine::RunContext() {
-  IPExecContext& context = *context_;
+/* Runs all instructions of the current context, which is compiled already. */
+void IPMachine::ExecuteParsed() {
+  IPExecContext& context = *execContext_;
   context.startState = &state();
-  stack_.Push(); /* keeps *startState unchanged: the operators work on a copy */
-  context.stackFloor = stack_.depth();
-  const auto unwind = onExit([&] { unwindContext(); });
+  gstateStack.Push(); /* keeps *startState unchanged: the operators work on a copy */
+  context.stackFloor = gstateStack.depth();
+  const auto unwind = onExit([&] { EndContent(); });
   PDContentInterpRun(context.parser->content().instructions);
 }
 
-void IPMachine::unwindContext() noexcept {
-  IPExecContext& context = *context_;
+/* Closes the text object, marked-content sequences and saved states that the content left open. */
+void IPMachine::EndContent() noexcept {
+  IPExecContext& context = *execContext_;
   if (context.textGroupOpen) ignoreErrors([&] { endTextKnockout(); });
   context.textClipItems.clear();
   context.textClipGlyphs = 0;
   context.ignoredSaves = 0;
   while (context.markedContentDepth > 0) ignoreErrors([&] { endMarkedContent(); });
-  while (stack_.depth() > context.stackFloor) GRestore();
-  stack_.Pop();
+  while (gstateStack.depth() > context.stackFloor) GRestore();
+  gstateStack.Pop();
 }
 
+/* Runs `instructions`. One that raises for a fault in the file is reported, and the next one follows. */
 void IPMachine::PDContentInterpRun(std::span<const Instruction> instructions) {
   const Instruction* next = instructions.data();
   const Instruction* const end = next + instructions.size();
@@ -47,7 +50,7 @@ void IPMachine::PDContentInterpRun(std::span<const Instruction> instructions) {
 }
 
 void IPMachine::execute(const Instruction*& next, const Instruction* end) {
-  IPExecContext& context = *context_;
+  IPExecContext& context = *execContext_;
   const CompiledContent& content = context.parser->content();
   while (next != end && !run_->stopped) {
     if (callbacks.cancelProc && CheckCancel()) return;
@@ -85,7 +88,7 @@ void IPMachine::Monitor(const MonitorEvent& event) {
 
 void IPMachine::ReportError(BXErrorCode code, const char* detail) {
   charge(cost::ofFault);
-  warnOfContent(context_->parser->owner(), code, detail);
+  warnOfContent(execContext_->parser->owner(), code, detail);
   tellErrorProc(code, detail);
 }
 

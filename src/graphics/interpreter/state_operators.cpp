@@ -4,29 +4,22 @@
 namespace tovk {
 
 void IPMachine::GSave() {
-  stack_.Push();
+  gstateStack.Push();
   if (draws_) port().GSave();
 }
 
 void IPMachine::GRestore() {
-  stack_.Pop();
+  gstateStack.Pop();
   if (draws_) port().GRestore();
 }
 
-void IPMachine::Concat(const graphics::Matrix& matrix) {
+void IPMachine::IPMachineConcat(const graphics::Matrix& matrix) {
   if (matrix == graphics::Matrix{}) return;
-  IEGStateRec& current = changeState();
-  current.ctm = matrix * current.ctm;
-  if (!current.ctm.inverse()) {
-    current.clipBounds = noBounds; /* singular matrix: nothing can be visible */
-  } else if (draws_) {
-    port().Concat(matrix);
-  }
+  if (changeState().IEGStateConcat(matrix) && draws_) port().Concat(matrix);
 }
 
 void IPMachine::ClipToRect(const graphics::Rect& rect) {
-  IEGStateRec& current = changeState();
-  current.clipBounds = current.clipBounds & current.ctm.map(rect);
+  changeState().IEGStateUpdateClipBounds(rect);
   if (!draws_) return;
   port().Rectangle(rect.x0, rect.y0, rect.x1, rect.y1);
   port().Clip();
@@ -34,8 +27,8 @@ void IPMachine::ClipToRect(const graphics::Rect& rect) {
 }
 
 void IPMachine::OpGSave(Operands operands) {
-  if (stack_.depth() >= limits::savedStates) {
-    ++context_->ignoredSaves;
+  if (gstateStack.depth() >= limits::savedStates) {
+    ++execContext_->ignoredSaves;
     return ReportError(err::tooComplex);
   }
   GSave();
@@ -43,18 +36,18 @@ void IPMachine::OpGSave(Operands operands) {
 }
 
 void IPMachine::OpGRestore(Operands operands) {
-  if (context_->ignoredSaves > 0) {
-    --context_->ignoredSaves;
+  if (execContext_->ignoredSaves > 0) {
+    --execContext_->ignoredSaves;
     return;
   }
-  if (stack_.depth() <= context_->stackFloor) return ReportError(err::invalidRestore);
+  if (gstateStack.depth() <= execContext_->stackFloor) return ReportError(err::invalidRestore);
   GRestore();
   if (monitors()) Monitor(MonitorEvent::restore, operands);
 }
 
 void IPMachine::DoConcat(Operands m) {
   const graphics::Matrix matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
-  Concat(matrix);
+  IPMachineConcat(matrix);
   if (matrix.determinant() == 0) ReportError(err::wrongOperandType);
 }
 

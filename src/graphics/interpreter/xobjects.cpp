@@ -36,10 +36,20 @@ bool inheritsNothing(const IEGStateRec& state) {
 }  // namespace
 
 void IPMachine::OpDo(Operands operands) {
-  KelObj stream = kelNullObj;
-  unlessDamaged([&] { stream = IPMachineLookupResource(atoms::XObject, operands.name()); });
-  if (!isStream(stream)) return ReportError(err::xObjectNotFound, operands.name());
+  if (execContext_->runMode == RunMode::skipXObjects) return;
+  if (const KelObj stream = ResolveXObject(operands.name()); !isNull(stream)) DoXObject(stream, operands);
+}
 
+/* Returns the XObject of that name. Reports an error and returns the null object when there is none. */
+KelObj IPMachine::ResolveXObject(KelObj name) {
+  KelObj stream = kelNullObj;
+  unlessDamaged([&] { stream = IPMachineLookupResource(atoms::XObject, name); });
+  if (isStream(stream)) return stream;
+  ReportError(err::xObjectNotFound, name);
+  return kelNullObj;
+}
+
+void IPMachine::DoXObject(KelObj stream, Operands operands) {
   switch (const BXAtom kind = xObjectKind(stream)) {
     case atoms::Image: return DoImage(stream, operands);
     case atoms::Form: return DoForm(stream, operands);
@@ -51,15 +61,35 @@ void IPMachine::OpDo(Operands operands) {
   }
 }
 
+/* ---- RunMode::xobjectsOnly. All `bounds` are in user space. ---- */
+
+/* Notes the area of an XObject that is about to be drawn. Past a limit, further areas are joined to the last
+ * one, so that IPVisibleRectsIntersect stays quick. */
+void IPMachine::noteXObjectBounds(const graphics::Rect& bounds) {
+  constexpr size_t mostAreas = 256;
+  if (execContext_->runMode != RunMode::xobjectsOnly) return;
+  Vector<graphics::Rect>& areas = execContext_->xobjectBounds;
+  if (areas.size() < mostAreas) areas.push_back(noBounds);
+  areas.back() = unite(areas.back(), roundOutward(IPMachineRectToDevice(bounds)));
+}
+
+/* Whether a mark lies over an XObject that was drawn before it, and so has to be drawn again. */
+bool IPMachine::IPVisibleRectsIntersect(const graphics::Rect& bounds) const {
+  const graphics::Rect mark = mapBounds(bounds, state().ctm);
+  return std::ranges::any_of(execContext_->xobjectBounds,
+                             [&](const graphics::Rect& area) { return !holdsNothing(area & mark); });
+}
+
 /* ---- Images ---- */
 
 void IPMachine::DoImage(KelObj stream, Operands operands) {
   if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
   const bool visible = contentVisible_ && PDOCContextXObjectIsVisible(ocContext_, stream);
-  if (visible || IPMachineOCDrawsAll()) AddToMarkBBox(unitSquare);
+  if (visible || IPMachineOCDrawsAll()) IPMachineAddToMarkBBox(unitSquare);
   if (!visible) return;
-  Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(unitSquare)), 0, stream});
+  Monitor({MonitorEvent::xObject, operands, roundOutward(IPMachineRectToDevice(unitSquare)), 0, stream});
   if (!draws_ || IPRectOutsideVisible(unitSquare)) return;
+  noteXObjectBounds(unitSquare);
   const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(stream, key)).value_or(0)); };
   if (countsMarks()) chargeForImage(side(atoms::Width) * side(atoms::Height));
 
@@ -69,11 +99,12 @@ void IPMachine::DoImage(KelObj stream, Operands operands) {
 }
 
 void IPMachine::ExecInlineImage(Operands operands) {
-  AddToMarkBBox(unitSquare);
+  IPMachineAddToMarkBBox(unitSquare);
   if (monitors())
-    Monitor({MonitorEvent::inlineImage, operands, roundOutward(state().ctm.map(unitSquare)), 0, {}});
+    Monitor({MonitorEvent::inlineImage, operands, roundOutward(IPMachineRectToDevice(unitSquare)), 0, {}});
   if (!draws_ || !contentVisible_ || IPRectOutsideVisible(unitSquare)) return;
-  InlineImageRecord& image = *operands.content().inlineImages[operands.record()];
+  if (execContext_->runMode == RunMode::xobjectsOnly && !IPVisibleRectsIntersect(unitSquare)) return;
+  InlineImageRecord& image = operands.content().IPParserGetInlineImage(operands.record());
   chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height);
   DrawInlineImage(image);
 }
@@ -88,13 +119,14 @@ void IPMachine::chargeForImage(double samples) {
 void IPMachine::DoForm(KelObj stream, Operands operands) {
   const Resource<Form> form(stream);
   const graphics::Rect bounds = form->matrix.map(form->bounds);
-  pushMembership(PDOCFormXObjectGetOCMD(stream));
-  const auto pop = onExit([&] { popMembership(); });
-  AddToMarkBBox(bounds);
+  IPMachinePushOCMD(PDOCFormXObjectGetOCMD(stream));
+  const auto pop = onExit([&] { IPMachinePopOCMD(); });
+  IPMachineAddToMarkBBox(bounds);
   if (!contentVisible_) return;
 
   if (monitors())
-    Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(bounds)), 0, stream});
+    Monitor({MonitorEvent::xObject, operands, roundOutward(IPMachineRectToDevice(bounds)), 0, stream});
+  noteXObjectBounds(bounds);
   const bool isRead = callbacks.textProc || callbacks.monitorProc || settings.preloadFonts;
   if (isRead || (draws_ && !IPRectOutsideVisible(bounds))) RunForm(*form);
 }
@@ -118,12 +150,12 @@ void IPMachine::runFormContent(const Form& form) {
   const SavedState saved(*this);
   /* A transparency group is `neutral` when grouping cannot affect the result. Its marks are then painted
    * directly onto the backdrop. */
-  const bool neutral = !form.isolated && !form.knockout && !context_->inKnockoutGroup &&
+  const bool neutral = !form.isolated && !form.knockout && !execContext_->inKnockoutGroup &&
                        state().fill.alpha == 1 && !state().softMask &&
                        state().blendMode == graphics::BlendMode::normal;
   const bool opensGroup = draws_ && form.isTransparencyGroup && !neutral;
   if (opensGroup) SendFillColor(false);
-  Concat(form.matrix);
+  IPMachineConcat(form.matrix);
   ClipToRect(form.bounds);
   if (opensGroup) chargeForArea(form.bounds, cost::ofGroup);
 
@@ -131,10 +163,10 @@ void IPMachine::runFormContent(const Form& form) {
   IPMachineSetupColorEnvironment(*this, stream);
   if (form.isTransparencyGroup) changeState().ResetTransparency();
   if (opensGroup) {
-    const bool ownSpace = form.isolated && context_->blendSpaceFromGroup;
-    port().StartTransparencyGroup(form.bounds, ownSpace ? context_->blendSpace : nullptr, form.isolated,
+    const bool ownSpace = form.isolated && execContext_->blendSpaceFromGroup;
+    port().StartTransparencyGroup(form.bounds, ownSpace ? execContext_->blendSpace : nullptr, form.isolated,
                                   form.knockout);
-    context_->inKnockoutGroup = form.knockout;
+    execContext_->inKnockoutGroup = form.knockout;
   }
   const auto endGroup = onExit([&] {
     if (opensGroup) port().EndTransparencyGroup();

@@ -1,14 +1,16 @@
 #include "graphics/resources/cache.h"
 
 #include "document/document.h"
+#include "document/globals.h"
 #include "graphics/state.h"
 #include "objects/document.h"
 
 namespace tovk {
 namespace {
 
-constexpr size_t budget = 16 << 20;
-constexpr size_t entryOverhead = 160;
+constexpr size_t budget = 16 << 20;   /* bytes */
+constexpr size_t entryOverhead = 160; /* bytes that the cache itself needs for each entry */
+constexpr int32_t purgePriority = 110;
 
 ResourceCache& cache() { return graphicsState().cache; }
 
@@ -32,12 +34,14 @@ bool hasLastingIdentity(KelObj object) {
   return !KelObjIsDirectTableHeld(object) || object.generation != UINT16_MAX;
 }
 
+BXBool purgeForMemory(size_t, void*) { return ResCachePurgeAll(); }
+
 }  // namespace
 
 /* ---- Keys ---- */
 
-CacheKey CacheKeyInit(KelObj object, BXAtom kind, const IPExecContext* context) {
-  CacheKey key{object, kind, 0, 0, context};
+CacheKey CacheKeyInit(KelObj object, BXAtom kind) {
+  CacheKey key{object, kind};
   if (KelObjIsDirectScalar(object)) return key;
   if (KelDoc doc = KelDocFromIndex(object.value)) {
     key.document = KelDocGetSerial(doc);
@@ -195,5 +199,16 @@ void CachedResRemoveForContext(const IPExecContext* context) noexcept { cache().
 void CachedResResize(const CachedRes& resource) { cache().resize(resource); }
 void ResCachePurgeDoc(KelDoc doc) { cache().removeForDocument(KelDocGetSerial(doc)); }
 bool ResCachePurgeAll() { return !cache().busy() && cache().clear(); }
+
+void ResCacheInit() {
+  BXMemoryPurgeProcAdd(purgeForMemory, nullptr, purgePriority);
+  globals().purgeResources = ResCachePurgeDoc;
+}
+
+void ResCacheTerm() {
+  BXMemoryPurgeProcRemove(purgeForMemory, nullptr);
+  globals().purgeResources = nullptr;
+  ResCachePurgeAll();
+}
 
 }  // namespace tovk

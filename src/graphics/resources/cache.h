@@ -47,4 +47,9 @@ class ResourceCache {
   bool busy_ = false;
 };
 
+/* Has the thread's cache purged when memory runs short or the contents of a page change. */
+void ResCacheInit();
+/* Undoes ResCacheInit and empties the cache. */
+void ResCacheTerm();
+
 }  // namespace tovk

@@ -101,13 +101,13 @@ CQELPaint TilingPatternPrototype::MakePaint(const IEGStateRec& state, bool zeroW
 }
 
 Resource<MadePattern> MadePattern::of(KelObj object, IPMachine& machine) {
-  return Resource<MadePattern>::inContext(&machine.context(), object, machine);
+  return Resource<MadePattern>::inContext(&machine.execContext(), object, machine);
 }
 
 Resource<MadePattern> MadePatternResCreate(KelObj object, IPMachine& machine) {
   const Resource<MadePattern> made = makeResource<MadePattern>();
   made->prototype = Resource<BXPatternPrototype>::inContext(&machine.topContext(), object, machine);
-  const IEGStateRec& start = *machine.context().startState;
+  const IEGStateRec& start = *machine.execContext().startState;
   made->paint = made->prototype->MakePaint(start, machine.settings.zeroWidthLines);
   made->matrix = start.ctm;
   made->hasInitialLineStyle = start.hasInitialLineStyle();

@@ -40,7 +40,13 @@ struct CacheKey {
   friend bool operator==(const CacheKey& a, const CacheKey& b);
 };
 
-CacheKey CacheKeyInit(KelObj object, BXAtom kind, const IPExecContext* context = nullptr);
+CacheKey CacheKeyInit(KelObj object, BXAtom kind);
+/* As CacheKeyInit, for a resource that is valid only in `context`. A null `context` stands for all. */
+inline CacheKey CacheKeyInitForDoc(KelObj object, BXAtom kind, const IPExecContext* context) {
+  CacheKey key = CacheKeyInit(object, kind);
+  key.context = context;
+  return key;
+}
 
 class CachedRes : public BXAlloc {
  public:
@@ -123,7 +129,7 @@ class Resource {
    * context ends. */
   template <class... Arguments>
   static Resource inContext(const IPExecContext* context, KelObj object, Arguments&&... arguments) {
-    const CacheKey key = CacheKeyInit(object, T::kind, context);
+    const CacheKey key = CacheKeyInitForDoc(object, T::kind, context);
     if (CachedRes* found = CachedResLookup(key)) return Resource(static_cast<T*>(found));
     const RecursionGuard guard(object, T::kind);
     raiseIfDamaged(key);

@@ -82,7 +82,7 @@ void KelResourceEnumerator::EnumDocument(KelDoc doc) {
 
 void KelResourceEnumerator::EnumPage(KelObj page) {
   enter(page, [&] {
-    skippingDamage([&] { EnumResourcesDict(inheritedEntry(page, atoms::Resources)); });
+    skippingDamage([&] { EnumResourcesDict(KelDictGetInherited(page, atoms::Resources)); });
     if (!stopped) enumGroupOf(page);
     if (!stopped) enumAnnotsOf(page);
   });

@@ -7,7 +7,16 @@ namespace {
 
 using graphics::Point;
 
-constexpr double adjustmentUnit = 0.001;
+constexpr double adjustmentUnit = 0.001; /* the numbers of a TJ array are thousandths of the font size */
+
+/* The line along which the glyphs of one operator are placed. A `pen` is a distance along it, in text
+ * space. */
+struct Baseline {
+  Point start;     /* in user space, including the text rise */
+  Point direction; /* one unit of text space in the writing direction, in user space */
+
+  Point at(double pen) const { return start + direction * pen; }
+};
 
 /* Appends `string` to `bytes`, without an incomplete last code and cleaned by PDFontTrimLineEnds. Returns
  * the appended part. */
@@ -19,6 +28,46 @@ std::string_view appendCleaned(String& bytes, std::string_view string, const PDF
   const size_t kept = PDFontTrimLineEnds(font, {bytes.data() + start, string.size()}, inArray);
   if (!inArray && kept < string.size()) bytes.resize(start + kept);
   return std::string_view(bytes).substr(start);
+}
+
+/* Appends the codes of `string` to `out`, the first one at `pen`. Returns the pen after the last one. */
+double IPTextGlyphPositions(const TextParameters& text, const PDFontWidthsRec& widths,
+                            std::string_view string, Baseline line, double pen, Vector<PlacedCode>& out) {
+  const double size = text.fontSize;
+  while (!string.empty()) {
+    const ShownCode shown = widths.next(string);
+    out.push_back({shown, line.at(pen)});
+    pen += shown.width * size + text.charSpacing + (shown.isSpace() ? text.wordSpacing : 0);
+  }
+  return pen;
+}
+
+/* Appends the strings of `record` to `out`; Tj counts as an array of one string. Returns the total advance,
+ * in text space. */
+double WalkTextArray(const TextParameters& text, const PDFontWidthsRec& widths,
+                     const CompiledContent& content, const TextRecord& record, Baseline line,
+                     IETextArgs& out) {
+  double pen = 0;
+  for (const TextElement& element : content.elementsOf(record)) {
+    pen -= element.adjustment * adjustmentUnit * text.fontSize;
+    const auto firstByte = static_cast<uint32_t>(out.bytes.size());
+    const auto firstCode = static_cast<uint32_t>(out.codes.size());
+    const std::string_view string =
+        appendCleaned(out.bytes, content.bytesOf(element), *text.font, widths, record.isArray);
+    if (string.empty()) continue;
+    pen = IPTextGlyphPositions(text, widths, string, line, pen, out.codes);
+    out.strings.push_back({firstByte, static_cast<uint32_t>(string.size()), firstCode,
+                           static_cast<uint32_t>(out.codes.size()) - firstCode, element.adjustment,
+                           line.at(pen)});
+  }
+  return pen;
+}
+
+/* Maps a box in units of the font size to user space, relative to the origin of a glyph. */
+graphics::Rect IPTextBoxToUserRect(const TextParameters& text, const graphics::Rect& box) {
+  graphics::Matrix toUser = IPTextGetRenderingMatrix(text);
+  toUser.e = toUser.f = 0;
+  return toUser.map(box);
 }
 
 }  // namespace
@@ -48,38 +97,19 @@ graphics::Matrix IPTextGetRenderingMatrix(const TextParameters& text) {
   return {m.a * width, m.b * width, m.c * height, m.d * height, origin.x, origin.y};
 }
 
-Point layOutText(const TextParameters& text, const CompiledContent& content, const TextRecord& record,
-                 TextBuffers& out) {
+Point BuildTextArgs(const TextParameters& text, const CompiledContent& content, const TextRecord& record,
+                    IETextArgs& out) {
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(text.font);
   const Point direction =
       text.lineMatrix.mapVector(widths.isVertical() ? Point{0, 1} : Point{text.horizontalScale, 0});
   const Point start = text.position + text.lineMatrix.mapVector({0, text.rise});
-  const double size = text.fontSize;
   out.bytes.clear();
   out.codes.clear();
   out.strings.clear();
-
-  double pen = 0; /* distance along the writing direction, in text space */
-  for (const TextElement& element : content.elementsOf(record)) {
-    pen -= element.adjustment * adjustmentUnit * size;
-    const auto firstByte = static_cast<uint32_t>(out.bytes.size());
-    const auto firstCode = static_cast<uint32_t>(out.codes.size());
-    std::string_view rest =
-        appendCleaned(out.bytes, content.bytesOf(element), *text.font, widths, record.isArray);
-    if (rest.empty()) continue;
-    while (!rest.empty()) {
-      const ShownCode shown = widths.next(rest);
-      out.codes.push_back({shown, start + direction * pen});
-      pen += shown.width * size + text.charSpacing + (shown.isSpace() ? text.wordSpacing : 0);
-    }
-    out.strings.push_back({firstByte, static_cast<uint32_t>(out.bytes.size()) - firstByte, firstCode,
-                           static_cast<uint32_t>(out.codes.size()) - firstCode, element.adjustment,
-                           start + direction * pen});
-  }
-  return text.position + direction * pen;
+  return text.position + direction * WalkTextArray(text, widths, content, record, {start, direction}, out);
 }
 
-graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& placed) {
+graphics::Rect IPTextStringBounds(const IEGStateRec& state, const IETextArgs& placed) {
   constexpr double leastAscent = 1, leastDescent = -0.5;
   if (placed.codes.empty()) return noBounds;
   graphics::Rect origins = noBounds;
@@ -91,9 +121,7 @@ graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& p
   box = unite(box, {0, leastDescent, 0, leastAscent});
   const BXRealPoint shift = placed.codes[0].shown.origin;
   box = unite(box, {box.x0 - shift.x, box.y0 - shift.y, box.x1 - shift.x, box.y1 - shift.y});
-  graphics::Matrix toUser = IPTextGetRenderingMatrix(state.text);
-  toUser.e = toUser.f = 0;
-  box = toUser.map(box);
+  box = IPTextBoxToUserRect(state.text, box);
   const graphics::Rect bounds = {origins.x0 + box.x0, origins.y0 + box.y0, origins.x1 + box.x1,
                                  origins.y1 + box.y1};
   return state.text.strokes() ? outset(bounds, std::max(1.0f, state.lineWidth * state.miterLimit / 2))

@@ -4,7 +4,7 @@
 
 #include "graphics/interpreter/compiled_content.h"
 #include "graphics/interpreter/graphics_state.h"
-#include "graphics/text/text_buffers.h"
+#include "graphics/text/text_args.h"
 
 namespace tovk {
 
@@ -12,11 +12,11 @@ namespace tovk {
 graphics::Matrix IPTextGetRenderingMatrix(const TextParameters& text);
 
 /* Lays out the strings into `out`, and returns the text position after the last one. */
-graphics::Point layOutText(const TextParameters& text, const CompiledContent& content,
-                           const TextRecord& record, TextBuffers& out);
+graphics::Point BuildTextArgs(const TextParameters& text, const CompiledContent& content,
+                              const TextRecord& record, IETextArgs& out);
 
 /* Returns a box in user space around the glyphs of `placed`, estimated from the font's bounding box. */
-graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& placed);
+graphics::Rect IPTextStringBounds(const IEGStateRec& state, const IETextArgs& placed);
 
 /* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length of
  * `text` without the line-end characters that the font lacks. With `blank`, those line ends are replaced

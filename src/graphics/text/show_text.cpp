@@ -25,8 +25,8 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   require(font, err::fontNotSet);
   const CompiledContent& content = operands.content();
   const graphics::Point end =
-      layOutText(state().text, content, content.texts[operands.record()], textBuffers_);
-  shownCharCount += static_cast<uint32_t>(textBuffers_.bytes.size());
+      BuildTextArgs(state().text, content, content.texts[operands.record()], textArgs_);
+  shownCharCount += static_cast<uint32_t>(textArgs_.bytes.size());
   const auto advance = onExit([&] { changeState().text.position = end; });
 
   if (settings.measureBBox) IPMachineMeasureText();
@@ -34,37 +34,47 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   if (monitors())
     Monitor({kind,
              operands,
-             roundOutward(mapBounds(IPTextStringBounds(state(), textBuffers_), state().ctm)),
+             roundOutward(mapBounds(IPTextStringBounds(state(), textArgs_), state().ctm)),
              0,
              {}});
-  if (type3Usage && font->isType3()) type3Usage->AddCodes(font->tableIndex, textBuffers_.bytes);
-  if (callbacks.textProc) reportStrings(kind == MonitorEvent::showTextArray);
+  if (type3Usage && font->isType3()) type3Usage->AddCodes(font->tableIndex, textArgs_.bytes);
+  if (callbacks.textProc) ShowTextArrayElements(kind == MonitorEvent::showTextArray);
+  if (draws_ || (settings.preloadFonts && font->isType3())) ShowString();
+}
 
-  const bool marks = !textBuffers_.codes.empty() && state().text.renderMode != TextRenderMode::invisible;
-  if (marks && (draws_ || (settings.preloadFonts && font->isType3()))) TextPainter(*this).ShowRequest();
+/* Paints the strings in textArgs_, unless they are invisible or the run mode leaves them out. */
+void IPMachine::ShowString() {
+  const TextParameters& text = state().text;
+  if (textArgs_.codes.empty() || text.renderMode == TextRenderMode::invisible) return;
+  if (execContext_->runMode == RunMode::xobjectsOnly && !text.clips() &&
+      !IPVisibleRectsIntersect(IPTextStringBounds(state(), textArgs_)))
+    return;
+  TextPainter(*this).ShowRequest();
 }
 
 void IPMachine::IPMachineMeasureText() {
   const PDFont font = state().text.font;
-  if (font->isType3() && PDFontHasEmptyBBox(font)) {
-    /* The layout is moved out of textBuffers_ during the call, because glyph procedures may show text and
+  const bool emptyBBox = font->isType3() && PDFontHasEmptyBBox(font);
+  if (emptyBBox) {
+    /* The layout is moved out of textArgs_ during the call, because glyph procedures may show text and
      * overwrite those buffers. */
-    TextBuffers placed = std::move(textBuffers_);
+    IETextArgs placed = std::move(textArgs_);
     IPExecType3Glyph(*this, font, placed.bytes);
-    textBuffers_ = std::move(placed);
+    textArgs_ = std::move(placed);
   }
-  AddToMarkBBox(IPTextStringBounds(state(), textBuffers_));
+  IPMachineAddToMarkBBox(IPTextStringBounds(state(), textArgs_));
 }
 
-void IPMachine::reportStrings(bool fromArray) {
+/* Calls the text callback for each string in textArgs_. */
+void IPMachine::ShowTextArrayElements(bool fromArray) {
   TextItem item = {
       .font = state().text.font, .fromArray = fromArray, .matrix = IPTextGetRenderingMatrix(state().text)};
   bool goOn = !run_->stopped;
   const BXErrorCode failure = attempt([&] {
-    for (size_t n = 0; goOn && n < textBuffers_.strings.size(); ++n) {
-      const PlacedString& string = textBuffers_.strings[n];
-      item.codes = std::string_view(textBuffers_.bytes).substr(string.firstByte, string.length);
-      item.glyphs = std::span(textBuffers_.codes).subspan(string.firstCode, string.codeCount);
+    for (size_t n = 0; goOn && n < textArgs_.strings.size(); ++n) {
+      const PlacedString& string = textArgs_.strings[n];
+      item.codes = std::string_view(textArgs_.bytes).substr(string.firstByte, string.length);
+      item.glyphs = std::span(textArgs_.codes).subspan(string.firstCode, string.codeCount);
       item.firstCharacter = string.firstByte;
       item.adjustment = string.adjustment;
       item.matrix.e = item.glyphs[0].origin.x;

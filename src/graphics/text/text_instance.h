@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "graphics/text/text_buffers.h"
+#include "graphics/text/text_args.h"
 
 namespace tovk {
 

@@ -34,13 +34,13 @@ void IPMachine::OpBeginText(Operands operands) {
   TextParameters& text = changeState().text;
   text.lineMatrix = {};
   text.position = {};
-  context_->inTextObject = true;
+  execContext_->inTextObject = true;
   if (draws_ && text.knockout && IPStateIsTransparent(state())) beginTextKnockout(operands.instruction());
 }
 
 void IPMachine::OpEndText(Operands) {
-  context_->inTextObject = false;
-  if (context_->textGroupOpen) endTextKnockout();
+  execContext_->inTextObject = false;
+  if (execContext_->textGroupOpen) endTextKnockout();
   ApplyTextClip();
 }
 
@@ -60,27 +60,27 @@ void IPMachine::beginTextKnockout(const Instruction& begin) {
   if (holdsNothing(bounds) || IPRectOutsideVisible(bounds)) return;
   /* Enlarge the bounds, since FontBBox is not always correct. */
   KnockoutGroup::begin(*this, outset(bounds, std::min(bounds.width(), bounds.height()) / 2), true);
-  context_->textGroupOpen = true;
+  execContext_->textGroupOpen = true;
 }
 
 void IPMachine::endTextKnockout() {
-  context_->textGroupOpen = false;
+  execContext_->textGroupOpen = false;
   KnockoutGroup::end(*this);
   IPMachineApplyStrokeParams(state(), port(), settings.zeroWidthLines);
 }
 
 void IPMachine::QueueTextClip(graphics::TextRef text, size_t glyphCount) {
-  require(context_->textClipGlyphs + glyphCount <= limits::clippingGlyphs, err::tooComplex);
-  context_->textClipItems.push_back(std::move(text));
-  context_->textClipGlyphs += glyphCount;
+  require(execContext_->textClipGlyphs + glyphCount <= limits::clippingGlyphs, err::tooComplex);
+  execContext_->textClipItems.push_back(std::move(text));
+  execContext_->textClipGlyphs += glyphCount;
 }
 
 void IPMachine::ApplyTextClip() {
-  graphics::TextList& items = context_->textClipItems;
+  graphics::TextList& items = execContext_->textClipItems;
   if (items.empty()) return;
   port().TextClip(items);
   items.clear();
-  context_->textClipGlyphs = 0;
+  execContext_->textClipGlyphs = 0;
 }
 
 }  // namespace tovk

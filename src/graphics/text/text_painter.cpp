@@ -30,7 +30,7 @@ double largestScale(const graphics::Matrix& m) {
 TextPainter::TextPainter(IPMachine& machine)
     : machine_(machine),
       port_(machine.port()),
-      placed_(machine.textBuffers_),
+      placed_(machine.textArgs_),
       text_(machine.state().text),
       matrix_(IPTextGetRenderingMatrix(text_)),
       onRaster_(port_.GetPortType() == Port::raster) {}
@@ -45,8 +45,7 @@ void TextPainter::ShowRequest() {
 
   PDRealizedFont& realized = *realizedFontOf(text_.font);
   if (text_.fills() || text_.strokes()) ShowRun(realized);
-  if (text_.clips())
-    machine_.QueueTextClip(makeText(realized, placed_.codes, placed_.bytes), placed_.codes.size());
+  if (text_.clips()) BuildTextClip(realized);
   if (realized.warnings.empty()) return;
   realized.warnings.ReportToDocument();
   realized.warnings.Report();
@@ -61,22 +60,27 @@ bool TextPainter::isOutOfSight() const {
          machine_.IPRectOutsideVisible(outset(IPTextStringBounds(machine_.state(), placed_), reach));
 }
 
+/* Whether the text is no higher on the device than the greek level. `fontHeight` is in units of the font
+ * size. */
+bool TextPainter::IsTextTooSmall(double fontHeight) const {
+  const double height = length((matrix_ * machine_.state().ctm).mapVector({0, fontHeight}));
+  const DrawingContext& drawing = machine_.drawingContext;
+  return height * (drawing.scale > 0 ? drawing.scale : drawing.matrix.scale()) <= drawing.greekLevel;
+}
+
 /* Draws text that is too small to read as a gray bar. Returns false when the text must be drawn normally. */
 bool TextPainter::GreekText() {
   constexpr float gray[] = {0.5f};
   const IEGStateRec& state = machine_.state();
   if (!onRaster_ || state.inGlyph || text_.clips()) return false;
   const graphics::Rect box = toRect(PDFontGetFloatBBox(text_.font)).normalised();
-  const double height = length((matrix_ * state.ctm).mapVector({0, box.empty() ? 1 : box.height()}));
-  const DrawingContext& drawing = machine_.drawingContext;
-  if (height * (drawing.scale > 0 ? drawing.scale : drawing.matrix.scale()) > drawing.greekLevel)
-    return false;
+  if (!IsTextTooSmall(box.empty() ? 1 : box.height())) return false;
   if (placed_.bytes == " ") return true;
 
   const bool vertical = text_.font->wMode == 1;
   const Point advance = matrix_.inverse().value_or(graphics::Matrix{}).map(placed_.strings.back().end);
   const SavedState saved(machine_);
-  machine_.Concat(matrix_);
+  machine_.IPMachineConcat(matrix_);
   machine_.SendFillColor(false);
   machine_.SendDeviceColor(gray, atoms::DeviceGray);
   if (vertical) {
@@ -105,6 +109,11 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
   paint(makeText(realized, placed_.codes, placed_.bytes));
 }
 
+/* Adds the glyphs to the clip that takes effect at the end of the text object. */
+void TextPainter::BuildTextClip(PDRealizedFont& realized) {
+  machine_.QueueTextClip(makeText(realized, placed_.codes, placed_.bytes), placed_.codes.size());
+}
+
 void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
   const IEGStateRec& state = machine_.state();
   const bool needsGroup = text_.fills() && text_.strokes() && IPStateIsTransparent(state);
@@ -124,7 +133,8 @@ void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
 void TextPainter::paint(const graphics::TextRef& text) {
   if (text_.fills()) {
     machine_.SendFillColorText();
-    port_.Show({text}, Port::showFill, {});
+    const int option = machine_.drawingContext.deviceDependentRendering ? Port::showDeviceDependent : 0;
+    port_.Show({text}, static_cast<Port::ShowMode>(Port::showFill | option), {});
   }
   if (text_.strokes()) {
     machine_.SendStrokeColorText();
@@ -150,6 +160,7 @@ const TemporaryFont* TextPainter::temporaryFont(PDRealizedFont& realized, std::s
   return WinFontTempInstall(realized, bytes, {!(flags & noBuiltFonts), !(flags & noEmbeddedPrograms)});
 }
 
+/* Looks up the glyph of each code, and leaves the glyphs with their origins in placed_.glyphs. */
 void TextPainter::BindRun(PDRealizedFont& realized, Codes codes, const TemporaryFont* temporary) {
   placed_.glyphs.clear();
   for (const PlacedCode& code : codes) {

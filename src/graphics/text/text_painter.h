@@ -20,8 +20,10 @@ class TextPainter {
   using Codes = std::span<const PlacedCode>;
 
   bool isOutOfSight() const;
+  bool IsTextTooSmall(double fontHeight) const;
   bool GreekText();
   void ShowRun(PDRealizedFont& realized);
+  void BuildTextClip(PDRealizedFont& realized);
   void showGlyphByGlyph(PDRealizedFont& realized);
   void paint(const graphics::TextRef& text);
   graphics::Matrix outlineMatrix(const PDRealizedFont& realized) const;
@@ -42,7 +44,7 @@ class TextPainter {
 
   IPMachine& machine_;
   graphics::Port& port_;
-  TextBuffers& placed_;
+  IETextArgs& placed_;
   const TextParameters text_;
   const graphics::Matrix matrix_; /* the text rendering matrix */
   const bool onRaster_;

@@ -26,8 +26,8 @@ void moveLine(TextParameters& text, graphics::Point offset) {
 /* ---- Fonts ---- */
 
 PDFont IPMachine::GetPageFont(KelObj name) {
-  if (!context_->pageFonts) context_->pageFonts = std::make_shared<PageFontInfo>();
-  auto& fonts = context_->pageFonts->fonts;
+  if (!execContext_->pageFonts) execContext_->pageFonts = std::make_shared<PageFontInfo>();
+  auto& fonts = execContext_->pageFonts->fonts;
   const auto key = std::bit_cast<uint64_t>(name);
   if (const auto known = fonts.find(key); known != fonts.end()) return known->second;
 
@@ -46,7 +46,7 @@ PDFont IPMachine::GetPageFont(KelObj name) {
 }
 
 void IPMachine::preloadFonts() {
-  const KelObj fonts = dictOf(context_->resources, atoms::Font);
+  const KelObj fonts = dictOf(execContext_->resources, atoms::Font);
   if (isNull(fonts)) return;
   for (const KelDictItem& item : KelDictItems(fonts)) GetPageFont(KelNameFromKey(document(), item.key));
 }
@@ -97,7 +97,7 @@ void IPMachine::OpSetCharWidth(Operands operands) { Monitor(MonitorEvent::charWi
 
 void IPMachine::OpSetCacheDevice(Operands operands) {
   /* An owner stream that is not a form is a glyph procedure, run directly and not through its font. */
-  const KelObj owner = context_->owner;
+  const KelObj owner = execContext_->owner;
   if (state().inGlyph || (isStream(owner) && nameOf(owner, atoms::Subtype) != atoms::Form))
     changeState().colorIgnored = true;
   Monitor(MonitorEvent::cacheDevice, operands);

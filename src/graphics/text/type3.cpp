@@ -46,7 +46,7 @@ const ParserRef& Type3Procedures::procedureOf(uint8_t code) {
   return procedures_[code];
 }
 
-Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record) {
+Type3Procedures* Type3FontCreateParser(IPMachine& machine, PDFont font, Type3Font& record) {
   if (!record.glyphs && !record.unusable) {
     record.unusable = unlessDamaged([&] { record.glyphs = std::make_unique<Type3Procedures>(font); }) != 0;
     if (record.unusable) machine.ReportError(err::invalidType3Font);
@@ -56,7 +56,7 @@ Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& rec
 
 bool IPExecType3Glyph(IPMachine& caller, PDFont font, std::string_view codes) {
   const Type3Lock record = PDFontAcquireType3Font(font);
-  Type3Procedures* procedures = type3Procedures(caller, font, *record);
+  Type3Procedures* procedures = Type3FontCreateParser(caller, font, *record);
   if (!procedures) return false;
   for (const uint8_t code : codes) {
     if (procedures->measured[code] || !procedures->procedureOf(code)) continue;

@@ -19,7 +19,7 @@ class Type3Procedures : public Type3Glyphs {
 
   const graphics::Matrix fontMatrix;
   const TAVRef<Type3Outlines> outlines = TAVMake<Type3Outlines>();
-  std::bitset<256> measured;
+  std::bitset<256> measured; /* the codes whose marks IPExecType3Glyph has measured */
 
  private:
   const PDFont font_;
@@ -28,9 +28,9 @@ class Type3Procedures : public Type3Glyphs {
   std::bitset<256> lookedUp_;
 };
 
-/* Returns the glyph procedures of `font`; the caller holds `record` from PDFontAcquireType3Font. Reports
- * an error and returns null for an unusable font. */
-Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record);
+/* Returns the glyph procedures of `font`, which the first call sets up. The caller holds `record` from
+ * PDFontAcquireType3Font. Reports an error and returns null for an unusable font. */
+Type3Procedures* Type3FontCreateParser(IPMachine& machine, PDFont font, Type3Font& record);
 
 /* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their
  * marks. Returns false for a font that cannot be used. */

@@ -10,8 +10,7 @@ namespace {
 constexpr uint64_t largestMask = 1 << 15; /* bytes */
 
 void readPath(const CompiledContent& content, const PathRecord& record, graphics::Path& path) {
-  const float* c = content.coordinates.data() + record.firstCoordinate;
-  for (const Operator segment : content.segmentsOf(record)) {
+  content.EnumPathRecord(record, [&](Operator segment, const float* c) {
     switch (segment) {
       case Operator::moveTo: path.moveTo({c[0], c[1]}); break;
       case Operator::lineTo: path.lineTo({c[0], c[1]}); break;
@@ -21,8 +20,8 @@ void readPath(const CompiledContent& content, const PathRecord& record, graphics
       case Operator::rectangle: path.rect(c[0], c[1], c[0] + c[2], c[1] + c[3]); break;
       default: path.closePath();
     }
-    c += coordinateCount(segment);
-  }
+    return true;
+  });
 }
 
 }  // namespace
@@ -63,7 +62,7 @@ bool Type3Outlines::readShape(const CompiledContent& procedure, Shape& shape) {
         break;
       case Operator::inlineImage:
         if (std::exchange(marked, true) || restored ||
-            !readMask(*procedure.inlineImages[instruction.record], shape))
+            !readMask(procedure.IPParserGetInlineImage(instruction.record), shape))
           return false;
         break;
       case Operator::path: {

@@ -48,8 +48,8 @@ class TextPainter::PrintedGlyphs final : public Type3Source {
   /* Saves only the machine's state, not the port's: the PostScript glyph procedure has its own graphics
    * state. */
   void paint(uint8_t code) override {
-    machine_.stack_.Push();
-    const auto restore = onExit([&] { machine_.stack_.Pop(); });
+    machine_.gstateStack.Push();
+    const auto restore = onExit([&] { machine_.gstateStack.Pop(); });
     IEGStateRec& state = machine_.changeState();
     state.ctm = procedures_.fontMatrix * IPTextGetRenderingMatrix(state.text) * state.ctm;
     state.clipBounds = unboundedRect;

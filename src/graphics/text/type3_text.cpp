@@ -9,7 +9,7 @@ namespace tovk {
 
 void TextPainter::ShowType3Text() {
   const Type3Lock record = PDFontAcquireType3Font(text_.font);
-  Type3Procedures* procedures = type3Procedures(machine_, text_.font, *record);
+  Type3Procedures* procedures = Type3FontCreateParser(machine_, text_.font, *record);
   if (!procedures) return;
   machine_.SendFillColorText();
   if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
@@ -39,7 +39,7 @@ void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
     const ParserRef& procedure = procedures.procedureOf(static_cast<uint8_t>(code.shown.code));
     if (!procedure) continue;
     const SavedState saved(machine_);
-    machine_.Concat(type3GlyphMatrix(procedures, code));
+    machine_.IPMachineConcat(type3GlyphMatrix(procedures, code));
     IEGStateRec& state = machine_.changeState();
     state.inGlyph = true;
     state.text = {};

@@ -108,7 +108,7 @@ class PrinterPage {
       device_->Concat(geometry_.toDevice);
       needsFlattening() ? flatten() : draw(device_, options_.flags);
     }
-    require(!device_->GetTAVError(), err::drawingFailed);
+    require(!device_->HasError(), err::drawingFailed);
   }
 
  private:
@@ -127,7 +127,7 @@ class PrinterPage {
     run.ocContext = job_.ocContext.get();
     PDPageDrawContentsCore(page_, run);
     require(!job_.aborted, err::userCanceled);
-    require(!port->GetTAVError(), err::drawingFailed);
+    require(!port->HasError(), err::drawingFailed);
   }
 
   void flatten() {

@@ -63,7 +63,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     return LinWalkResources(contents);
   }
   const Vector<uint64_t> ends =
-      findCuts(kel_, KelContentsOpenStm(contents), inheritedEntry(page, atoms::Resources), length);
+      findCuts(kel_, KelContentsOpenStm(contents), KelDictGetInherited(page, atoms::Resources), length);
   BXAtom filter = !(compression_ & kPDSaveNoLZW) && usesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
   content = KelContentsOpenStm(contents);
   KelObj pieces = KelNewArray(kel_, false, 0);

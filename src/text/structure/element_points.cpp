@@ -22,7 +22,7 @@ constexpr size_t cachedPages = 16;
 /* The centers of a page's tagged text runs and graphics; nullopt for a page without tagged content. */
 using PagePoints = std::optional<CPointDataSet>;
 
-BXFixedPoint centerOf(const BXFixedRect& box) {
+BXFixedPoint FixedRectCenter(const BXFixedRect& box) {
   return {std::midpoint(box.left, box.right), std::midpoint(box.bottom, box.top)};
 }
 
@@ -43,7 +43,7 @@ Vector<BXFixedPoint> centersOf(PDEElement element) {
     case kPDEPS:
     case kPDEXObject:
     case kPDEShading:
-      if (const BXFixedRect box = element->bbox(); !isInsideOut(box)) centers.push_back(centerOf(box));
+      if (const BXFixedRect box = element->bbox(); !isInsideOut(box)) centers.push_back(FixedRectCenter(box));
       break;
     default: break;
   }
@@ -122,7 +122,7 @@ void PDPageMatchAnnotsToStructure(PDPage page, PDAnnotMatchProc procedure, void*
       BXFixedRect rect;
       PDAnnotGetRectEx(annot, &rect, width, height);
       if (!points) points = pointsOf(page);
-      const KelObj nearest = nearestElement(*points, centerOf(rect));
+      const KelObj nearest = nearestElement(*points, FixedRectCenter(rect));
       if (!procedure(annot, PDSElementSkipAnnotAncestors(entryOf(root, atoms::RoleMap), nearest), -1,
                      clientData))
         return;

@@ -102,7 +102,7 @@ bool PageWalk::run() {
 bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
   cancelled_ = !finder_.progress.goesOn();
   if (cancelled_ || finder_.chain.chars.size() > limits::pageCharacters) return false;
-  if (!finder_.usesLegacyEngine() && isSignatureStatus(machine.context())) return true;
+  if (!finder_.usesLegacyEngine() && isSignatureStatus(machine.execContext())) return true;
   const uint32_t firstOffset = std::exchange(offset_, offset_ + static_cast<uint32_t>(item.codes.size()));
   if (controls_.back().flags & PDWordAccessControl::hidden) return true;
 
@@ -166,8 +166,8 @@ void PageWalk::coverByReplacement(const PDTextRun& run) {
 void PageWalk::beginSequence(IPMachine& machine, const MonitorEvent& event) {
   controls_.push_back(PDWordAccessControl(controls_.back()));
   PDWordAccessControl& control = controls_.back();
-  KelObj text =
-      tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.context().owner) : kelNullObj;
+  KelObj text = tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.execContext().owner)
+                      : kelNullObj;
   if (replacement_ || control.flags & PDWordAccessControl::hidden) return;
   if (isNull(text)) unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
   if (isNull(text)) return;

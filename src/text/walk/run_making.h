@@ -3,7 +3,7 @@
  * bytes of the strings that the page has shown before. */
 #pragma once
 
-#include "graphics/text/text_buffers.h"
+#include "graphics/text/text_args.h"
 #include "text/finder/finder.h"
 
 /* What marked content and the structure tree say about a piece of text. Plug-ins also pass this record to

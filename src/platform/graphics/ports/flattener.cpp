@@ -59,7 +59,7 @@ bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
   target.GSave();
   layer->PlayDisplayList(target);
   target.GRestore();
-  return !target.GetTAVError();
+  return !target.HasError();
 }
 
 }  // namespace
@@ -127,7 +127,7 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
   for (const IntRect& part : outline) target.Rectangle(part.x0, part.y0, part.x1, part.y1);
   target.Fill();
   target.GRestore();
-  return !target.GetTAVError();
+  return !target.HasError();
 }
 
 TAVRef<FlatteningPort> FlatteningPortManager::GetFlatteningPortForCurrentTile() const {

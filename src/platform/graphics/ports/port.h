@@ -46,6 +46,7 @@ class Port : public Dictionary {
   virtual Type GetPortType() const { return null; }
   /* The first error since the last takeError(); empty when there was none. */
   const CTAVError& GetTAVError() const { return error_; }
+  bool HasError() const { return static_cast<bool>(error_); }
   CTAVError takeError() { return std::exchange(error_, {}); }
 
   /* Flags for anti-aliasing and pixel rules. */
@@ -116,7 +117,14 @@ class Port : public Dictionary {
   enum ImageFlags : uint32_t { imageIsStencil = 0x1, imageInterpolated = 0x4 };
   virtual void DrawImage(ImageRef image, const Matrix& toUser, uint32_t imageFlags) {}
   virtual void ShadingFill(PaintRef shading) {}
-  enum ShowMode { showNothing = 0, showFill = 1, showStroke = 2, showFillAndStroke = 3 };
+  /* showDeviceDependent may be added to showFill. It allows a port to fit the glyphs to its pixels. */
+  enum ShowMode {
+    showNothing = 0,
+    showFill = 1,
+    showStroke = 2,
+    showFillAndStroke = 3,
+    showDeviceDependent = 0x40
+  };
   virtual void Show(const TextList& texts, ShowMode mode, const Matrix& toUser) {}
   virtual void TextClip(const TextList& texts) {}
 

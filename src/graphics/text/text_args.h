@@ -13,18 +13,19 @@ struct PlacedCode {
   graphics::Point origin;
 };
 
+/* The string of a Tj operator, or one string of a TJ array. */
 struct PlacedString {
-  uint32_t firstByte, length;
-  uint32_t firstCode, codeCount;
-  float adjustment;
-  graphics::Point end;
+  uint32_t firstByte, length;    /* a range of IETextArgs::bytes */
+  uint32_t firstCode, codeCount; /* a range of IETextArgs::codes */
+  float adjustment;              /* the number that precedes the string in a TJ array */
+  graphics::Point end;           /* the origin that a further glyph would have, in user space */
 };
 
-struct TextBuffers {
+struct IETextArgs {
   String bytes; /* the whole codes of all strings, cleaned by PDFontTrimLineEnds (layout.h) */
   Vector<PlacedCode> codes;
   Vector<PlacedString> strings;
-  std::vector<graphics::Glyph> glyphs;
+  std::vector<graphics::Glyph> glyphs; /* the font's glyphs for `codes`; filled only for painting */
 };
 
 }  // namespace tovk
