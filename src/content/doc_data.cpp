@@ -37,17 +37,23 @@ void PDEDocMoveObjectsToScratch(PDEDocData& data) {
   const PDEWriterCopyMap copyMap(scratch);
   Vector<KelObj> copies(objects.size());
   for (size_t i = 0; i < objects.size(); ++i)
-    ignoreErrors([&] { copies[i] = objects[i]->copyKelObjToDoc(scratch); });
-  for (size_t i = 0; i < objects.size(); ++i) ignoreErrors([&] { objects[i]->setKelObj(copies[i]); });
+    ignoreErrors([&] { copies[i] = objects[i]->PDEObjectCopyKelObjToDoc(scratch); });
+  for (size_t i = 0; i < objects.size(); ++i)
+    ignoreErrors([&] { objects[i]->PDEObjectSetKelObj(copies[i]); });
 }
+
+/* Does nothing if there is no scratch document. `documentCloses` then clears the pointer to it. */
+void PDECloseScratchDoc() { PDDocClose(contentState().scratch); }
 
 void PDECloseScratchDocIfUnused() {
   ContentState& state = contentState();
   if (!state.scratch || state.scratch->closing) return;
   PDEDocData* data = findDocData(state.scratch->kel);
-  if (!data || !BXDLListNext(&data->liveList, nullptr)) PDDocClose(state.scratch);
+  if (!data || !BXDLListNext(&data->liveList, nullptr)) PDECloseScratchDoc();
 }
 
+/* Detaches all PDE objects from `doc`, and destroys its data. The objects continue with copies in the
+ * scratch document, unless that is the one closing or the library is shutting down. */
 void documentCloses(KelDoc doc) {
   ContentState& state = contentState();
   const bool wasScratch = isScratch(doc);
@@ -56,7 +62,7 @@ void documentCloses(KelDoc doc) {
     for (const auto& object : objectsOn(data->liveList)) object->documentCloses();
     if (!wasScratch && !state.stopping) ignoreErrors([&] { PDEDocMoveObjectsToScratch(*data); });
     for (const auto& object : objectsOn(data->liveList)) {
-      ignoreErrors([&] { object->setKelObj(kelNullObj); });
+      ignoreErrors([&] { object->PDEObjectSetKelObj(kelNullObj); });
       PDELiveListMove(*object, nullptr);
     }
     state.documents.erase(doc);
@@ -74,6 +80,13 @@ struct CloseHook : DocumentPart {
   KelDoc doc = nullptr;
 };
 
+PDEDocData& PDEDocDataCreate(KelDoc doc) {
+  if (auto owner = static_cast<PDDoc>(KelDocGetPDDoc(doc)); owner && !owner->closing)
+    documentPart<CloseHook>(*owner, &contentState()).doc = doc;
+  return *contentState().documents.emplace(doc, std::make_unique<PDEDocData>()).first->second;
+}
+
+/* Does the work of CloseHook for a KelDoc that has no PDDoc. */
 void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
@@ -101,10 +114,8 @@ constexpr int32_t firstPriority = INT32_MIN, lastPriority = INT32_MAX;
 }  // namespace
 
 PDEDocData& PDEDocDataGet(KelDoc doc) {
-  if (PDEDocData* data = findDocData(doc)) return *data;
-  if (auto owner = static_cast<PDDoc>(KelDocGetPDDoc(doc)); owner && !owner->closing)
-    documentPart<CloseHook>(*owner, &contentState()).doc = doc;
-  return *contentState().documents.emplace(doc, std::make_unique<PDEDocData>()).first->second;
+  PDEDocData* data = findDocData(doc);
+  return data ? *data : PDEDocDataCreate(doc);
 }
 
 BXDLList& PDELiveListGet(KelDoc doc) { return doc ? PDEDocDataGet(doc).liveList : contentState().liveList; }
@@ -143,7 +154,7 @@ void PDEDocDataTerm() {
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain),
                                        nullptr);
-  PDDocClose(contentState().scratch);
+  PDECloseScratchDoc();
   while (!contentState().documents.empty()) documentCloses(contentState().documents.begin()->first);
 }
 

@@ -23,11 +23,13 @@ PDEDocData& PDEDocDataGet(KelDoc doc);
  * document. */
 BXDLList& PDELiveListGet(KelDoc doc);
 
+/* Returns the scratch document, creating it if there is none. */
 KelDoc PDEGetScratchKelDoc();
 
 /* Raises notPermitted unless the document of `obj`, if it has one, allows the operation. */
 void PDERequirePermission(KelObj obj, int32_t object, int32_t operation);
 
+/* Start and stop listening for the closing and saving of documents. */
 void PDEDocDataInit();
 void PDEDocDataTerm();
 

@@ -13,17 +13,17 @@ class Copy {
  public:
   explicit Copy(KelDoc target) : target_(target), map_(target) {}
 
-  /* Returns the copy, which is indirect if `source` is. */
   KelObj run(KelObj source) {
     const KelCopyOptions options = {decide, copied, nullptr};
     const KelObj result = KelObjCopyToDoc(source, target_, &options, this);
-    for (const auto& [original, copy] : made_) map_.put(original, copy);
+    for (const auto& [original, copy] : made_) map_.PDEWriterCopyMapPut(original, copy);
     return result;
   }
 
  private:
+  /* Replaces a child that the target already has, or has a copy of, instead of copying it again. */
   static int32_t decide(void* self, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj* replacement) {
-    *replacement = static_cast<Copy*>(self)->map_.lookUp(child);
+    *replacement = static_cast<Copy*>(self)->map_.PDEWriterCopyMapLookup(child);
     return KelObjIsNullValue(*replacement) ? kelCopyObject : kelCopyReplace;
   }
 
@@ -35,6 +35,9 @@ class Copy {
   PDEWriterCopyMap map_;
   Vector<std::pair<KelObj, KelObj>> made_;
 };
+
+/* Returns a deep copy of `source` in `target`, which is indirect if `source` is. */
+KelObj PDEKelCopy(KelDoc target, KelObj source) { return Copy(target).run(source); }
 
 /* Copies `source` as an indirect object if `indirect`, else as a direct one. Used when `source` itself is
  * of the opposite kind. */
@@ -74,7 +77,7 @@ PDEWriterCopyMap::PDEWriterCopyMap(KelDoc target)
 
 PDEWriterCopyMap::~PDEWriterCopyMap() { contentState().copyMap = outer_; }
 
-KelObj PDEWriterCopyMap::lookUp(KelObj source) const {
+KelObj PDEWriterCopyMap::PDEWriterCopyMapLookup(KelObj source) const {
   if (PDEKelObjGetDoc(source) == target_) return source;
   if (const auto found = copies_.find(KelObjIdentity(source)); found != copies_.end()) return found->second;
   for (const PDEObject object : PDEObjCacheLookupAll(source)) {
@@ -84,7 +87,7 @@ KelObj PDEWriterCopyMap::lookUp(KelObj source) const {
   return kelNullObj;
 }
 
-void PDEWriterCopyMap::put(KelObj source, KelObj copy) const {
+void PDEWriterCopyMap::PDEWriterCopyMapPut(KelObj source, KelObj copy) const {
   if (PDEKelObjGetDoc(source) == target_) return;
   copies_[KelObjIdentity(source)] = copy;
   for (const PDEObject object : PDEObjCacheLookupAll(source))
@@ -95,13 +98,13 @@ KelObj PDEKelCopyShared(KelDoc target, KelObj source) {
   if (PDEKelObjGetDoc(source) == target) return source;
   const PDEWriterCopyMap map(target);
   if (!source.indirect) return copyWithNewTop(target, source, true);
-  const KelObj known = map.lookUp(source);
-  return KelObjIsNullValue(known) ? Copy(target).run(source) : known;
+  const KelObj known = map.PDEWriterCopyMapLookup(source);
+  return KelObjIsNullValue(known) ? PDEKelCopy(target, source) : known;
 }
 
 KelObj PDEResourceValueForDoc(KelDoc target, KelObj value) {
   if (KelObjIsDirectScalar(value)) return value;
-  return value.indirect ? PDEKelCopyShared(target, value) : Copy(target).run(value);
+  return value.indirect ? PDEKelCopyShared(target, value) : PDEKelCopy(target, value);
 }
 
 }  // namespace tovk
@@ -114,6 +117,6 @@ KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect) {
     if (isStream(source)) return PDEKelCopyShared(target, source);
     const PDEWriterCopyMap map(target);
     const bool sameKind = (source.indirect != 0) == (indirect != 0);
-    return sameKind ? Copy(target).run(source) : copyWithNewTop(target, source, indirect);
+    return sameKind ? PDEKelCopy(target, source) : copyWithNewTop(target, source, indirect);
   });
 }

@@ -20,8 +20,8 @@ class PDEWriterCopyMap {
   PDEWriterCopyMap& operator=(const PDEWriterCopyMap&) = delete;
 
   /* Returns the target's copy of the indirect object `source`, or the null object if there is none. */
-  KelObj lookUp(KelObj source) const;
-  void put(KelObj source, KelObj copy) const;
+  KelObj PDEWriterCopyMapLookup(KelObj source) const;
+  void PDEWriterCopyMapPut(KelObj source, KelObj copy) const;
 
  private:
   using Copies = HashMap<uint64_t, KelObj>; /* keyed by KelObjIdentity of the source */

@@ -145,6 +145,12 @@ KelObj putFilters(KelObj dict, const PDEFilters& filters) {
   return valuePerFilter(doc, filters, encodeParms);
 }
 
+KelObj PDEKelStreamAttrsWithFlate(KelDoc doc) {
+  const KelObj dict = KelNewDict(doc, false, 0);
+  KelDictPut(dict, atoms::Filter, nameObj(atoms::FlateDecode));
+  return dict;
+}
+
 KelObj newStream(KelObj dict, const PDEFilters& filters, IOStm data, StreamData form) {
   const KelObj encodeParms = putFilters(dict, filters);
   return KelNewStreamInternal(KelObjGetDoc(dict), std::move(data), -1, form == StreamData::decoded, dict,

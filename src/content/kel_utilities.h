@@ -16,19 +16,20 @@ namespace tovk {
  * closed. */
 KelDoc PDEKelObjGetDoc(KelObj obj);
 
-/* A direct name that fits into any document. */
+/* Returns a direct name object, which any document can hold. */
 inline KelObj nameObj(BXAtom name) { return KelNewName(nullptr, false, name); }
 
 /* The keys (as names) and values of a dictionary or stream; none for anything else. */
 Vector<std::pair<KelObj, KelObj>> entriesOf(KelObj dict);
 
-/* Return nullopt unless `array` holds exactly 4 (rectangle) or 6 (matrix) numbers. The rectangle is
+/* These two return nullopt unless `array` holds exactly 4 (rectangle) or 6 (matrix) numbers. The rectangle is
  * normalized. */
 std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array);
 std::optional<PDEDoubleMatrix> PDEKelArrayToMatrix(KelObj array);
 /* Reads at most `count` numbers into `values`, and returns how many were read. If `values` is null,
  * returns the array's length. */
 int32_t PDEKelArrayToFixeds(KelObj array, BXFixed* values, int32_t count);
+/* These three return a new array of numbers. The last two arrays are direct. */
 KelObj PDEKelFixedsToArray(KelDoc doc, bool indirect, std::span<const BXFixed> values);
 KelObj PDEKelMatrixToArray(KelDoc doc, const BXFixedMatrix& matrix);
 KelObj PDEKelRectToArray(KelDoc doc, const BXFixedRect& rect);
@@ -61,6 +62,9 @@ PDEFilters contentFiltersOf(KelObj stream);
 
 /* Sets or removes Filter and DecodeParms, and returns the parameters to encode with. */
 KelObj putFilters(KelObj dict, const PDEFilters& filters);
+
+/* Returns a new direct dictionary with the Filter FlateDecode, to create a compressed stream with. */
+KelObj PDEKelStreamAttrsWithFlate(KelDoc doc);
 
 enum class StreamData { decoded, encoded };
 /* Creates a stream from the remaining bytes of `data`, with the direct dictionary `dict`. Sets Filter and

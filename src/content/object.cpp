@@ -28,7 +28,7 @@ bool PDEObjectIsValid(const PDEObjectRec* object) {
   return object && static_cast<size_t>(object->type) < std::size(typeNames);
 }
 
-/* Null when the object has no such tag. */
+/* Returns the first tag of `object` with this client and key, or null. */
 PDETag* findTag(PDEObjectRec& object, BXExtension client, uintptr_t key) {
   if (!object.tags) return nullptr;
   for (PDETag& tag : *object.tags)

@@ -57,20 +57,21 @@ struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
   virtual KelObj kelObj() const { return {}; }
   /* Returns the wrapped KelObj if it belongs to the given document, otherwise a copy there, made only
    * once. */
-  virtual KelObj copyKelObjToDoc(KelDoc) { return {}; }
+  virtual KelObj PDEObjectCopyKelObjToDoc(KelDoc) { return {}; }
   virtual void dump(const tovk::PDEDump&) {}
 
   /* Called for the objects on a document's live list when that document closes. documentCloses comes
-   * first; then setKelObj replaces the wrapped KelObj by its copy in the scratch document, or by the null
-   * object. */
-  virtual void setKelObj(KelObj) {}
+   * first; then PDEObjectSetKelObj replaces the wrapped KelObj by its copy in the scratch document, or by the
+   * null object. */
+  virtual void PDEObjectSetKelObj(KelObj) {}
   virtual void documentCloses() {}
 
   void AddReference() { ++references; }
   void DropReference() noexcept {
-    if (--references == 0) lastReferenceDropped();
+    if (--references == 0) PDEObjectDestroy();
   }
-  virtual void lastReferenceDropped() noexcept { delete this; }
+  /* Called when the last reference is dropped. */
+  virtual void PDEObjectDestroy() noexcept { delete this; }
 
   const PDEType type;
   uint32_t references = 0;
@@ -114,7 +115,7 @@ const char* PDEObjectGetTypeName(PDEObject object);
  * for a null target. */
 void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize);
 
-/* Copy a struct to or from a client, whose version of it may have a different size. */
+/* These two copy a struct to or from a client, whose version of it may have a different size. */
 template <class Record>
 void giveRecord(const Record& record, Record* target, size_t size) {
   PDECopyAttrsToBuffer(target, size, &record, sizeof record);

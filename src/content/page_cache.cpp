@@ -13,6 +13,7 @@
 namespace tovk {
 namespace {
 
+/* Returns the filters with which the page's content is written back: those of its first content stream. */
 Vector<BXAtom> filtersOfPage(KelObj page) {
   constexpr size_t mostKept = 2;
   const KelObj contents = entryOf(page, atoms::Contents);
@@ -22,6 +23,8 @@ Vector<BXAtom> filtersOfPage(KelObj page) {
     if (names.size() < mostKept) names.push_back(filter.name);
   return names;
 }
+
+bool PDPageHasPieceInfo(KelObj page) { return KelDictKnown(page, atoms::PieceInfo); }
 
 /* Sets the page's LastModified to now. Applications that keep private data in PieceInfo tell by this date
  * that the page has changed. */
@@ -58,6 +61,7 @@ PagePDEContentCache::~PagePDEContentCache() {
   ignoreErrors([&] { listen(BWExtensionMgrUnregisterNotification); });
 }
 
+/* Calls `change`, which registers or unregisters a listener, for each notification that the cache needs. */
 void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedure, void*)) {
   static constexpr BXNotifyDocWillDeletePagesProc dropPages = [](PDDoc doc, int32_t first, int32_t last,
                                                                  void* self) {
@@ -157,6 +161,7 @@ int32_t PagePDEContentCache::release(PDPage page, BXExtension client) {
   return 0;
 }
 
+/* If the cache is full, evicts the least recently used content that nobody holds, or else grows. */
 void PagePDEContentCache::makeRoom() {
   size_t cached = 0;
   Entry oldest;
@@ -201,7 +206,7 @@ void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
   PDEFilters filters;
   for (BXAtom name : entry->filters) filters.push_back({.name = name});
   putIntoPage(writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters), entry->page);
-  if (KelDictKnown(entry->page, atoms::PieceInfo)) PDPageSetLastModified(entry->page);
+  if (PDPageHasPieceInfo(entry->page)) PDPageSetLastModified(entry->page);
   entry->changed = false;
   entry->lastUse = ++useCounter_;
   PDEContentSetPage(content.get(), entry->page);

@@ -21,14 +21,15 @@ struct PageContentHolder {
 
 struct PageContentEntry {
   KelObj page;
-  ContentRef content; /* null if the content is not cached */
-  Vector<ContentRef> retired;
+  ContentRef content;         /* null if the content is not cached */
+  Vector<ContentRef> retired; /* stale contents of the page that a client may still use */
   Vector<PageContentHolder> holders;
+  /* The filters and the flags of PDEContentToKelObj with which the content is written back. */
   Vector<BXAtom> filters;
   uint32_t flags = 0;
   uint64_t lastUse = 0;
-  bool changed = false; /* since parsing, the page was changed other than through this cache */
-  bool suspended = false;
+  bool changed = false;   /* since parsing, the page was changed other than through this cache */
+  bool suspended = false; /* a client has asked to ignore such changes for now */
 };
 
 struct PageContentListener {
@@ -47,7 +48,9 @@ class PagePDEContentCache : public BXAlloc {
   /* Returns the page's content, parsing it if it is not cached, and adds `client` to its holders. Raises
    * what the parser raises. */
   PDEContent acquire(PDPage page, BXExtension client);
+  /* Removes `client` from the holders once, and returns how many holders remain. */
   int32_t release(PDPage page, BXExtension client);
+  /* Writes the cached content into the page, and notifies the other holders. */
   void writeBack(PDPage page, BXExtension client);
   /* Notifies all holders of the page's content, except `client`, of a change. */
   void announceChange(PDPage page, BXExtension client);
@@ -67,7 +70,8 @@ class PagePDEContentCache : public BXAlloc {
   void makeRoom();
   void drop(const Entry& entry);
   void forgetUnused();
-  /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive. */
+  /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive. The
+   * range from -1 to INT32_MAX gives all entries of `doc`, without looking up any page index. */
   Vector<Entry> entriesOf(PDDoc doc, int32_t first, int32_t last) const;
   void changedFromOutside(PDPage page);
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));

@@ -4,7 +4,7 @@
 
 namespace tovk {
 
-KelObj PDEResource::copyKelObjToDoc(KelDoc target) {
+KelObj PDEResource::PDEObjectCopyKelObjToDoc(KelDoc target) {
   const KelDoc home = doc();
   if (!home) return obj_;
   KelObj copy = home == target ? obj_ : PDEObjCacheGetKelObj(target, this);
@@ -20,7 +20,7 @@ KelObj PDEResource::copyKelObjToDoc(KelDoc target) {
 
 void PDEResource::noteCopy(KelObj, KelObj copy) { PDEObjCacheInsertCopy(copy, this); }
 
-void PDEResource::setKelObj(KelObj obj) {
+void PDEResource::PDEObjectSetKelObj(KelObj obj) {
   obj_ = obj;
   inheritedResources_ = kelNullObj;
   PDELiveListMove(*this, doc());

@@ -13,8 +13,8 @@ class PDEResource : public PDEObjectRec {
   ~PDEResource() override { PDEObjCachePurgeObject(this); }
 
   KelObj kelObj() const final { return obj_; }
-  KelObj copyKelObjToDoc(KelDoc target) override;
-  void setKelObj(KelObj obj) override;
+  KelObj PDEObjectCopyKelObjToDoc(KelDoc target) override;
+  void PDEObjectSetKelObj(KelObj obj) override;
   /* Called for each new copy of the wrapped object, also when that is copied as part of another object.
    * The entries of `copy` may not have been filled in yet. */
   virtual void noteCopy(KelObj source, KelObj copy);

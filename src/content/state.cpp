@@ -40,7 +40,7 @@ using namespace tovk;
 
 namespace {
 
-/* Null for an unknown key. */
+/* Returns the thread's variable for the preference `key`; null for an unknown key. */
 uint16_t* preference(BXAtom key) {
   if (key == atoms::OptimizeForSpeed) return &contentState().optimizeForSpeed;
   return key != BXAtomNull && key == findAtom("RepairContent") ? &contentState().repairContent : nullptr;
@@ -60,6 +60,7 @@ BXBool PDEPrefSet(BXAtom key, const uint16_t* value) {
   return true;
 }
 
+/* There are no debugging flags; these functions exist for clients that call them. */
 void PEDebugSetFlags(uint32_t) {}
 void PEDebugClearFlags(uint32_t) {}
 uint32_t PEDebugGetFlags() { return 0; }

@@ -91,6 +91,6 @@ class Comparison {
 
 bool sameEncodedData(KelObj a, KelObj b) { return sameData(a, b, KelStmModeDecryptedOwnData); }
 
-bool KelObjDeepEqual(KelObj a, KelObj b) { return Comparison().run(a, b); }
+bool PDEKelDeepEqual(KelObj a, KelObj b) { return Comparison().run(a, b); }
 
 }  // namespace tovk

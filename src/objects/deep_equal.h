@@ -8,7 +8,7 @@ namespace tovk {
 /* Follows references, and compares streams by dictionary and decoded data. An integer never equals a real,
  * and data that cannot be decoded equals only the same bytes. Each pair of objects is visited once, so loops
  * end. */
-bool KelObjDeepEqual(KelObj a, KelObj b);
+bool PDEKelDeepEqual(KelObj a, KelObj b);
 
 /* Whether two streams hold the same bytes, deciphered but not decoded. */
 bool sameEncodedData(KelObj a, KelObj b);

@@ -15,7 +15,7 @@ gv::FontRef programOf(const FontRef& font) {
 
 /* The glyph that a viewer finds for a code, from the dictionary and the embedded program alone. */
 uint32_t viewersGlyph(const FontRef& font, const gv::Font& program, const PDEFontCode& code) {
-  if (const KelObj map = entryOf(font->descendant(), atoms::CIDToGIDMap); isStream(map)) {
+  if (const KelObj map = entryOf(PDEFontGetDescendantKelObj(*font), atoms::CIDToGIDMap); isStream(map)) {
     const std::string bytes = dataOf(map).substr(size_t{2} * code.cid, 2);
     return static_cast<uint32_t>(static_cast<uint8_t>(bytes.at(0)) << 8 | static_cast<uint8_t>(bytes.at(1)));
   }
@@ -56,7 +56,7 @@ TEST(NewFonts, SubsetsShowMeasureAndTellTheirText) {
     const String stored = newText(font, codes)->runs[0]->codes;
     EXPECT_EQ(atomText(read->subtype), subtype);
     EXPECT_EQ(atomText(read->name)[6], '+');
-    EXPECT_EQ(nameOf(read->descriptor(), atoms::FontName), read->name);
+    EXPECT_EQ(nameOf(PDEFontGetFontDescriptor(*read), atoms::FontName), read->name);
     EXPECT_EQ(unicodeOf(read, stored), text);
     EXPECT_EQ(PDEFontSumWidths(read.get(), stored.data(), static_cast<int32_t>(stored.size())),
               PDEFontSumWidths(font.get(), codes.data(), static_cast<int32_t>(codes.size())));
@@ -152,7 +152,7 @@ TEST(NewFonts, WhatDependsOnNoTextIsThereAtOnce) {
   EXPECT_EQ(PDEFontGetCreateNeedFlags(whole.get()), 0u);
   EXPECT_GT(programOf(whole)->box(programOf(whole)->glyphOfCharacter(U'Ж')).width(), 0);
   EXPECT_EQ(unicodeOf(whole, "z\x01"), u"z\uFFFD");
-  EXPECT_EQ(stringOf(whole->descriptor(), atoms::FontFamily), "DejaVu Sans");
+  EXPECT_EQ(stringOf(PDEFontGetFontDescriptor(*whole), atoms::FontFamily), "DejaVu Sans");
   const std::string cmap = dataOf(entryOf(whole->kelObj(), atoms::ToUnicode));
   for (const char* part :
        {"<00> <FF>\nendcodespacerange\n100 beginbfchar\n", "endbfchar\n56 beginbfchar\n<C8> <00C8>\n"})
@@ -175,7 +175,8 @@ TEST(NewFonts, WhatDependsOnNoTextIsThereAtOnce) {
 TEST(NewFonts, CIDKeyedProgramsKeepTheirCIDs) {
   const SysFontRef squares = sysFontOver(gv::Font::fromBytes(makeFont(true), {}));
   const FontRef font = newFont(squares.get(), {}, kPDEFontCreateGlyphIDs | kPDEFontCreateSubset);
-  EXPECT_EQ(show(entryOf(font->descendant(), atoms::W)), "[0 [150] 10 [250] 20 [350] 30 [450]]");
+  EXPECT_EQ(show(entryOf(PDEFontGetDescendantKelObj(*font), atoms::W)),
+            "[0 [150] 10 [250] 20 [350] 30 [450]]");
   const NewDocument doc;
   const FontRef read = asRead(doc.finish(font, "\0\x14"sv));
   EXPECT_EQ(nameOf(PDEFontGetFontFile(*read), atoms::Subtype), atoms::CIDFontType0C);
@@ -287,7 +288,7 @@ TEST(DescribedFonts, SimpleOnesHaveWhatWasGiven) {
             "/Type1/Type /Font>>");
   const FontRef alias = create(described("Arial", atoms::Type1));
   EXPECT_EQ(
-      show(alias->descriptor()),
+      show(PDEFontGetFontDescriptor(*alias)),
       "<</Ascent 0/CapHeight 0/Descent 0/Flags 32/FontBBox [-1 0 900 1]/FontName /Arial/ItalicAngle 0/StemH 7"
       "/StemV 0/Type /FontDescriptor>>");
   EXPECT_EQ(PDEFontSumWidths(alias.get(), "AB", 2), 1100);
@@ -295,7 +296,7 @@ TEST(DescribedFonts, SimpleOnesHaveWhatWasGiven) {
 
   PDEFontAttrs again;
   PDEFontGetAttrs(alias.get(), &again, sizeof again);
-  EXPECT_EQ(show(create(again)->descriptor()), show(alias->descriptor()));
+  EXPECT_EQ(show(PDEFontGetFontDescriptor(*create(again))), show(PDEFontGetFontDescriptor(*alias)));
   again.flags = 0x24;
   EXPECT_RAISE(err::badParameter, create(again));
 }
@@ -334,7 +335,7 @@ TEST(DescribedFonts, TheProgramGoesWhereItsFormatBelongs) {
                                         .toUnicodeStm = toUnicode.get(),
                                         .paramFlags = flags};
     const FontRef font = own(PDEFontCreateWithParams(&params));
-    const KelObj stream = entryOf(font->descriptor(), key);
+    const KelObj stream = entryOf(PDEFontGetFontDescriptor(*font), key);
     ASSERT_TRUE(isStream(stream)) << expected;
     EXPECT_EQ(show(entryOf(stream, atoms::Subtype)) + dataOf(stream), expected);
     EXPECT_EQ(unicodeOf(font, "A"), u"fi");

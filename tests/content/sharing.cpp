@@ -62,9 +62,9 @@ TEST(Sharing, OneObjectMayBeTwoKindsOfResource) {
 
 TEST(Sharing, DeepEqualityEndsOnLoops) {
   const ContentPage one("a"), same("a"), other("b");
-  EXPECT_TRUE(KelObjDeepEqual(one.doc.catalog(), same.doc.catalog()));
-  EXPECT_FALSE(KelObjDeepEqual(one.doc.catalog(), other.doc.catalog()));
-  EXPECT_FALSE(KelObjDeepEqual(KelNewInteger(nullptr, false, 1), KelNewFloat(nullptr, false, 1)));
+  EXPECT_TRUE(PDEKelDeepEqual(one.doc.catalog(), same.doc.catalog()));
+  EXPECT_FALSE(PDEKelDeepEqual(one.doc.catalog(), other.doc.catalog()));
+  EXPECT_FALSE(PDEKelDeepEqual(KelNewInteger(nullptr, false, 1), KelNewFloat(nullptr, false, 1)));
 }
 
 TEST(Sharing, APageIsPlacedAsAForm) {

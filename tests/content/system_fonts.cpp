@@ -240,7 +240,7 @@ TEST(SystemFonts, AreEmbeddedUnderTheEncodingOfTheFont) {
   EXPECT_RAISE(err::noFontToEmbed, PDEmbedSysFontForPDEFont(sans.get(), kPDSysFontMatchFontType));
   PDEmbedSysFontForPDEFont(sans.get(), 0);
   EXPECT_EQ(nameOf(doc.object(4), atoms::Subtype), atoms::TrueType);
-  EXPECT_TRUE(isStream(entryOf(sans->descriptor(), atoms::FontFile2)));
+  EXPECT_TRUE(isStream(entryOf(PDEFontGetFontDescriptor(*sans), atoms::FontFile2)));
   EXPECT_EQ(PDEFontSumWidths(sans.get(), "\xD1", 1), 1000); /* the em dash of that encoding */
 
   EXPECT_RAISE(err::noFontToEmbed, PDEmbedSysFontForPDEFont(pdeFontOf(doc, 5).get(), 0));

@@ -74,7 +74,7 @@ size_t ClipList::commonLength(const ClipList& other) const {
 void PDEClipEnumResources(const PDEClipRec& clip, PDEResourceVisitor& visitor) {
   for (ClipList list = clip.elements; list.size() > 0 && visitor.seenClips.insert(list.identity()).second;
        list = list.prefix(list.size() - 1))
-    list.at(list.size() - 1)->enumResources(visitor);
+    list.at(list.size() - 1)->PDEElementEnumResources(visitor);
 }
 
 bool forEachLeaf(std::span<const ElementRef> elements, const std::function<bool(PDEElementRec&)>& visit) {

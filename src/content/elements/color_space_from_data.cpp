@@ -42,7 +42,7 @@ class SpaceBuilder {
   KelObj inner(PDEColorSpace space, std::initializer_list<BXAtom> forbidden) {
     require(space);
     for (BXAtom family : forbidden) require(checked(space).family != family);
-    return PDEResourceValueForDoc(doc_, space->copyKelObjToDoc(doc_));
+    return PDEResourceValueForDoc(doc_, space->PDEObjectCopyKelObjToDoc(doc_));
   }
 
   KelObj alternate(PDEColorSpace space) {

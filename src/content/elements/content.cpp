@@ -26,7 +26,7 @@ BXFixedRect PDEContentGetBBox(const PDEContentRec* content) {
 
 void PDEContentEnumResources(const PDEContentRec* content, PDEResourceVisitor& visitor) {
   if (!content) return;
-  for (const ElementRef& element : content->elements) element->enumResources(visitor);
+  for (const ElementRef& element : content->elements) element->PDEElementEnumResources(visitor);
 }
 
 ContentRef copyContent(const PDEContentRec* content, uint32_t flags) {
@@ -48,6 +48,7 @@ ColorSpaceRef* defaultSpaceSlot(PDEContentRec& content, BXAtom name) {
   return nullptr;
 }
 
+/* Calls `set(value)` on the observer of each marked-content sequence in `content`, at any depth. */
 void tellMCInfo(const PDEContentRec& content, void (PEMCInfoRec::*set)(KelObj), KelObj value) {
   for (const ElementRef& element : content.elements) {
     if (const PDEMarkedContent* marked = asMarkedContent(*element); marked && marked->mcInfo)
@@ -157,8 +158,8 @@ ElementRef PDEGroupRec::copy(uint32_t flags) {
   return completeCopy(*group, flags);
 }
 
-void PDEGroupRec::enumResources(PDEResourceVisitor& visitor) {
-  PDEElementRec::enumResources(visitor);
+void PDEGroupRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
+  PDEElementRec::PDEElementEnumResources(visitor);
   PDEContentEnumResources(content.get(), visitor);
 }
 

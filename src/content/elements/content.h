@@ -35,7 +35,7 @@ struct PDEGroupRec final : PDEElementRec {
 
   BXFixedRect bbox() override;
   tovk::ElementRef copy(uint32_t flags) override;
-  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   PDEContent innerContent() const override { return content.get(); }
 
   tovk::PDERef<PDEContentRec> content;

@@ -6,7 +6,7 @@ using namespace tovk;
 
 ElementRef PDEElementRec::copy(uint32_t) { BXRaise(err::badParameter); }
 
-void PDEElementRec::enumResources(PDEResourceVisitor& visitor) {
+void PDEElementRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
   PDEGStateEnumResources(gstate, visitor);
   if (clip) PDEClipEnumResources(*clip, visitor);
 }

@@ -15,7 +15,7 @@ struct PDEElementRec : PDEObjectRec {
   /* Returns a copy of the element. `flags` are those of PDEElementCopy. */
   virtual tovk::ElementRef copy(uint32_t flags);
   /* Visits the resources of the graphics state and the clip; subclasses add their own. */
-  virtual void enumResources(tovk::PDEResourceVisitor& visitor);
+  virtual void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor);
   /* The elements inside a container or group; null for other kinds, and when there are none. */
   virtual PDEContent innerContent() const { return nullptr; }
 

@@ -47,6 +47,7 @@ constexpr ExtGStateParameter parameters[] = {
     {atoms::BM, BXAtomNull, name<atoms::Normal>, isBlendMode},
 };
 
+/* The keys of parameters that an element keeps outside its ExtGState: in PDEGraphicState, or in its runs. */
 constexpr BXAtom fieldKeys[] = {atoms::LW, atoms::LC, atoms::LJ, atoms::ML,
                                 atoms::FL, atoms::RI, atoms::D,  atoms::Font};
 
@@ -69,9 +70,9 @@ PDEExtGStateRec::~PDEExtGStateRec() {
   });
 }
 
-void PDEExtGStateRec::setKelObj(KelObj dict) {
+void PDEExtGStateRec::PDEObjectSetKelObj(KelObj dict) {
   ownsDict = false;
-  PDEResource::setKelObj(dict);
+  PDEResource::PDEObjectSetKelObj(dict);
 }
 
 void PDEExtGStateRec::put(BXAtom key, KelObj value) {
@@ -88,7 +89,7 @@ void PDEExtGStateRec::inheritMaskResources(KelObj resources) {
 }
 
 void PDEExtGStateRec::completeMaskForm(KelDoc target) {
-  if (maskForm_) maskForm_->copyKelObjToDoc(target);
+  if (maskForm_) maskForm_->PDEObjectCopyKelObjToDoc(target);
 }
 
 PDEExtGState PDEExtGStateRec::withoutFields() {
@@ -133,6 +134,7 @@ KelObj PDEExtGStateMerge(KelObj previous, KelObj next, KelDoc doc) {
   for (const auto& [key, value] : entriesOf(next))
     KelDictPutKey(merged, key, PDEResourceValueForDoc(doc, value));
   for (const ExtGStateParameter& parameter : parameters) {
+    /* No op entry is needed where resetting OP resets the fill overprint too. */
     const bool followsOP = parameter.key == atoms::op && !has(previous, atoms::op) && !has(next, atoms::OP);
     if (sets(previous, parameter) && !sets(next, parameter) && !followsOP)
       KelDictPut(merged, parameter.key, parameter.initialValue());

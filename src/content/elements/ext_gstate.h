@@ -11,7 +11,7 @@ struct PDEExtGStateRec final : tovk::PDEResource {
   ~PDEExtGStateRec() override;
 
   void dump(const tovk::PDEDump& out) override { out.print(this, "ExtGState"); }
-  void setKelObj(KelObj dict) override;
+  void PDEObjectSetKelObj(KelObj dict) override;
   void put(BXAtom key, KelObj value) override;
 
   /* Returns a copy without the parameters that PDEGraphicState has fields for (line width, dash and so

@@ -127,6 +127,6 @@ PDESoftMask PDEExtGStateAcquireSoftMask(PDEExtGState state) {
 void PDEExtGStateSetSoftMask(PDEExtGState state, PDESoftMask mask) {
   edge([&] {
     const KelDoc doc = checked(state).doc();
-    state->put(atoms::SMask, PDEResourceValueForDoc(doc, checked(mask).copyKelObjToDoc(doc)));
+    state->put(atoms::SMask, PDEResourceValueForDoc(doc, checked(mask).PDEObjectCopyKelObjToDoc(doc)));
   });
 }

@@ -70,7 +70,7 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
       form->xObject->inheritResources(*resources);
       /* Called for its side effect: copying the form to the document it is already in stores the inherited
        * resources in the form's dictionary. */
-      form->copyKelObjToDoc(doc);
+      form->PDEObjectCopyKelObjToDoc(doc);
     }
     return form.detach();
   });
@@ -81,8 +81,8 @@ PDEForm PDEFormCreateClone(PDEForm form) {
     const KelDoc doc = checked(form).xObject->doc();
     PDERef<PDEFormRec> clone;
     ignoreErrors([&] {
-      const auto made =
-          PDEObjectCreate<PDEFormRec>(PDEXObjectNew(KelObjCopy(form->copyKelObjToDoc(doc), doc, false)));
+      const auto made = PDEObjectCreate<PDEFormRec>(
+          PDEXObjectNew(KelObjCopy(form->PDEObjectCopyKelObjToDoc(doc), doc, false)));
       made->matrix = form->matrix;
       made->gstate = PDEAttrIntern(defaultGraphicState());
       clone = made;

@@ -11,6 +11,7 @@ namespace {
 /* Keeps a graphics state small, since the parser and the writer copy it often. */
 constexpr size_t mostDashLengths = 256;
 
+/* Calls `visit` for each PDE object that `state` points to. */
 template <class Visit>
 void forEachObject(const PDEGraphicState& state, Visit visit) {
   const PDEObject objects[] = {
@@ -29,6 +30,7 @@ bool sameFields(const PDEColorSpec& a, const PDEColorSpec& b) {
          memcmp(a.value.color, b.value.color, sizeof a.value.color) == 0;
 }
 
+/* Checks the handles in a client's color. A missing color space becomes DeviceGray. */
 void checkColor(PDEColorSpec& color) {
   if (!color.space) color.space = deviceGray();
   checked(color.space);
@@ -75,11 +77,10 @@ SharedGState::SharedGState(const FullGState& state) : FullGState(state) {
   forEachObject(*this, [](PDEObjectRec& object) { object.AddReference(); });
 }
 
-void SharedGState::DropReference() const noexcept {
-  if (--references > 0) return;
-  contentState().graphicStates->states.erase(this);
-  forEachObject(*this, [](PDEObjectRec& object) { object.DropReference(); });
-  delete this;
+void PDEAttrRelease(const SharedGState* state) noexcept {
+  contentState().graphicStates->states.erase(state);
+  forEachObject(*state, [](PDEObjectRec& object) { object.DropReference(); });
+  delete state;
 }
 
 size_t PDEAttrTable::Hash::operator()(const FullGState* state) const noexcept {

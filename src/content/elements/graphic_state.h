@@ -22,6 +22,10 @@ struct FullGState : PDEGraphicState {
   Vector<BXFixed> moreDashLengths; /* the lengths that follow those in `dash` */
 };
 
+class SharedGState;
+/* Removes `state`, which nothing refers to any more, from the thread's table, and frees it. */
+void PDEAttrRelease(const SharedGState* state) noexcept;
+
 class SharedGState final : public FullGState, public BXAlloc {
  public:
   explicit SharedGState(const FullGState& state);
@@ -29,7 +33,9 @@ class SharedGState final : public FullGState, public BXAlloc {
   SharedGState& operator=(const SharedGState&) = delete;
 
   void AddReference() const { ++references; }
-  void DropReference() const noexcept;
+  void DropReference() const noexcept {
+    if (--references == 0) PDEAttrRelease(this);
+  }
 
   mutable uint32_t references = 0;
 };

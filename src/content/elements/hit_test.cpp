@@ -9,7 +9,7 @@ using graphics::Point;
 using graphics::Polygons;
 using graphics::Rect;
 
-/* In cells of the grid that paths are tested on (see cellsPerUnit). */
+/* How far a flattened curve may deviate from the true one, in cells of the grid (see cellsPerUnit). */
 constexpr double flatteningTolerance = 0.1;
 
 /* Paths are tested on a grid. Returns its cells per unit of user space: 16, or fewer if needed to keep the
@@ -76,11 +76,8 @@ Rect cellsOf(const Rect& rect, double scale) {
   return box;
 }
 
-}  // namespace
-
-bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect) {
-  const double scale = cellsPerUnit(PDERectFromFixed(rect));
-  const Rect box = cellsOf(PDERectFromFixed(rect), scale);
+/* Whether the path's stroke or fill overlaps `box`, which is on a grid of `scale` cells per unit. */
+bool PDEPathHitTestDeviceBox(const PDEPathRec& path, const Rect& box, double scale) {
   const PDEDoubleMatrix toCells = path.matrix * PDEDoubleMatrix{scale, 0, 0, scale, 0, 0};
   const graphics::Path outline = path.outline();
   Polygons polygons;
@@ -92,6 +89,13 @@ bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect) {
   flatten(outline, toCells, flatteningTolerance, polygons);
   return (path.paintOp & kPDEFill && touches(polygons, FillRule::nonzero, box)) ||
          (path.paintOp & kPDEEoFill && touches(polygons, FillRule::evenOdd, box));
+}
+
+}  // namespace
+
+bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect) {
+  const double scale = cellsPerUnit(PDERectFromFixed(rect));
+  return PDEPathHitTestDeviceBox(path, cellsOf(PDERectFromFixed(rect), scale), scale);
 }
 
 bool PDEPathHitTestPoint(const PDEPathRec& path, BXFixed x, BXFixed y) {

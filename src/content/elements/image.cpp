@@ -14,7 +14,7 @@ namespace {
 
 static_assert(sizeof(PDEImageAttrs) == 52);
 
-constexpr int32_t deliveredBits = 8;
+constexpr int32_t deliveredBits = 8; /* the most bits per component that clients get */
 
 size_t decodeLength(PDEImageRec& image) {
   return image.isMask() ? 2 : 2 * static_cast<size_t>(required(image.decodedSpace()).components());
@@ -23,6 +23,24 @@ size_t decodeLength(PDEImageRec& image) {
 void takeDecode(KelObj array, PDEImageAttrs& attrs) {
   if (PDEKelArrayToFixeds(array, attrs.decode, std::size(attrs.decode)) > 0)
     attrs.flags |= kPDEImageHaveDecode;
+}
+
+bool PDEImageIsJPX(const PDEImageRec& image) {
+  if (!image.xObject || image.isMask()) return false;
+  const PDEFilters filters = image.filters();
+  return !filters.empty() && filters.back().name == atoms::JPXDecode;
+}
+
+/* Corrects the size in `attrs`, which is the one that the dictionary states, to that of the samples that
+ * clients get. */
+void PDEImageReadSize(PDEImageRec& image, PDEImageAttrs& attrs) {
+  attrs.bitsPerComponent = std::min(attrs.bitsPerComponent, deliveredBits);
+  if (const JPXImageSource* source = image.jpx()) {
+    attrs.width = source->geometry.width;
+    attrs.height = source->geometry.height;
+    attrs.bitsPerComponent = source->geometry.bitsPerComponent;
+  }
+  require(attrs.width > 0 && attrs.height > 0, err::badImage);
 }
 
 /* Builds the XObject dictionary for an inline image. */
@@ -44,7 +62,7 @@ KelObj PDEImageBuildDict(PDEImageRec& image, KelDoc doc) {
     KelDictPutBool(doc, dict, atoms::ImageMask, true);
   else
     KelDictPut(dict, atoms::ColorSpace,
-               PDEResourceValueForDoc(doc, required(image.storedSpace()).copyKelObjToDoc(doc)));
+               PDEResourceValueForDoc(doc, required(image.storedSpace()).PDEObjectCopyKelObjToDoc(doc)));
   return dict;
 }
 
@@ -55,6 +73,8 @@ GStateRef paintOf(PDEColorSpace space, const PDEColorValue* color) {
   return graphicStateFromClient(&state, sizeof state);
 }
 
+/* Gives a new image its matrix and the default graphics state. `space` is the image's color space or, for
+ * an image mask, the space of `color`, with which the mask paints. */
 void place(PDEImageRec& image, const BXFixedMatrix* matrix, PDEColorSpace space, const PDEColorValue* color) {
   image.matrix = PDEMatrixFromFixed(required(matrix));
   image.gstate = PDEAttrIntern(defaultGraphicState());
@@ -92,11 +112,7 @@ PDEFilters PDEImageRec::filters() const {
 }
 
 JPXImageSource* PDEImageRec::jpx() {
-  if (!jpxSource && xObject && !isMask()) {
-    const PDEFilters all = filters();
-    if (!all.empty() && all.back().name == atoms::JPXDecode)
-      jpxSource = std::make_shared<JPXImageSource>(kelObj());
-  }
+  if (!jpxSource && PDEImageIsJPX(*this)) jpxSource = std::make_shared<JPXImageSource>(kelObj());
   return jpxSource.get();
 }
 
@@ -149,21 +165,17 @@ PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
 const PDEImageAttrs& PDEImageRec::attributes() {
   if (attrs) return *attrs;
   PDEImageAttrs found = statedAttributes(*this);
-  found.bitsPerComponent = std::min(found.bitsPerComponent, deliveredBits);
+  PDEImageReadSize(*this, found);
   if (const JPXImageSource* source = jpx()) {
-    found.width = source->geometry.width;
-    found.height = source->geometry.height;
-    found.bitsPerComponent = source->geometry.bitsPerComponent;
     if (source->colorSpace->family == atoms::Indexed) found.flags |= kPDEImageIsIndexed;
     if (source->colorSpace->family == atoms::ICCBased && !(found.flags & kPDEImageHaveDecode))
       takeDecode(entryOf(source->colorSpace->element(1), atoms::Range), found);
   }
-  require(found.width > 0 && found.height > 0, err::badImage);
   return attrs.emplace(found);
 }
 
-KelObj PDEImageRec::copyKelObjToDoc(KelDoc target) {
-  if (xObject) return xObject->copyKelObjToDoc(target);
+KelObj PDEImageRec::PDEObjectCopyKelObjToDoc(KelDoc target) {
+  if (xObject) return xObject->PDEObjectCopyKelObjToDoc(target);
   return newStream(PDEImageBuildDict(*this, target), isEncoded || clientFilters ? filters() : PDEFilters(),
                    BXMemReadStmNew(inlineData.data(), inlineData.size()),
                    isEncoded ? StreamData::encoded : StreamData::decoded);
@@ -181,7 +193,7 @@ ElementRef PDEImageRec::copy(uint32_t flags) {
   return completeCopy(*image, flags);
 }
 
-void PDEImageRec::enumResources(PDEResourceVisitor& visitor) {
+void PDEImageRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
   PDEColorEnumResources(maskPaint ? maskPaint->fill : PDEColorSpec{storedSpace()}, visitor);
   if (xObject) visitor.visit(*xObject);
   if (clip) PDEClipEnumResources(*clip, visitor);

@@ -24,10 +24,10 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
 
   KelObj kelObj() const override;
   /* For an inline image, returns a new image XObject of `target`. */
-  KelObj copyKelObjToDoc(KelDoc target) override;
+  KelObj PDEObjectCopyKelObjToDoc(KelDoc target) override;
   BXFixedRect bbox() override { return tovk::PDERectToFixed(matrix.map(tovk::unitSquare)); }
   tovk::ElementRef copy(uint32_t flags) override;
-  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   void dump(const tovk::PDEDump& out) override;
 
   /* Returns an entry of the image dictionary. `key` is the unabbreviated name. */

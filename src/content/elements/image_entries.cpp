@@ -52,7 +52,8 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
     }
     if (image->xObject) {
       const KelDoc doc = image->xObject->doc();
-      image->xObject->put(atoms::ColorSpace, PDEResourceValueForDoc(doc, space->copyKelObjToDoc(doc)));
+      image->xObject->put(atoms::ColorSpace,
+                          PDEResourceValueForDoc(doc, space->PDEObjectCopyKelObjToDoc(doc)));
     }
     image->colorSpace = ColorSpaceRef(space);
     image->jpxSource.reset();
@@ -98,7 +99,7 @@ void PDEImageSetSMask(PDEImage image, PDEImage mask) {
   edge([&] {
     checked(image);
     if (checked(mask).xObject && image->xObject)
-      image->xObject->put(atoms::SMask, mask->copyKelObjToDoc(image->xObject->doc()));
+      image->xObject->put(atoms::SMask, mask->PDEObjectCopyKelObjToDoc(image->xObject->doc()));
   });
 }
 

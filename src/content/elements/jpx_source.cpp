@@ -30,6 +30,13 @@ OpenImage open(KelObj stream) {
   return image;
 }
 
+/* Returns the color space that the dictionary names, or else the one that the JPEG 2000 data specifies. */
+ColorSpaceRef PDEImageJPXColorSpace(KelObj stream, const OpenImage& image) {
+  return colorSpaceOf(image.usesNamedSpace
+                          ? entryOf(stream, atoms::ColorSpace)
+                          : QELColorSpaceToKelObj(PDEGetScratchKelDoc(), image.colors.space->space));
+}
+
 }  // namespace
 
 JPXImageSource::JPXImageSource(KelObj stream) {
@@ -37,9 +44,7 @@ JPXImageSource::JPXImageSource(KelObj stream) {
   const jpx::Box box = image.data->decoder().GetImageResolutionBoundingBox(image.data->level());
   geometry = {box.width(), box.height(), image.colors.converter ? 8 : image.data->format().bits,
               image.colors.space->components()};
-  colorSpace = colorSpaceOf(image.usesNamedSpace
-                                ? entryOf(stream, atoms::ColorSpace)
-                                : QELColorSpaceToKelObj(PDEGetScratchKelDoc(), image.colors.space->space));
+  colorSpace = PDEImageJPXColorSpace(stream, image);
 }
 
 Vector<uint8_t> JPXImageSource::samples(KelObj stream) const {

@@ -38,8 +38,8 @@ ElementRef PDEContainerRec::copy(uint32_t flags) {
   return completeCopy(*PDEObjectCreate<PDEContainerRec>(own, copyContent(content.get(), flags)), flags);
 }
 
-void PDEContainerRec::enumResources(PDEResourceVisitor& visitor) {
-  PDEElementRec::enumResources(visitor);
+void PDEContainerRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
+  PDEElementRec::PDEElementEnumResources(visitor);
   PDEContentEnumResources(content.get(), visitor);
 }
 

@@ -70,7 +70,7 @@ struct PDEContainerRec final : tovk::PDEMarkedContent {
 
   BXFixedRect bbox() override { return tovk::PDEContentGetBBox(content.get()); }
   tovk::ElementRef copy(uint32_t flags) override;
-  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   PDEContent innerContent() const override { return content.get(); }
 
   tovk::ContentRef content;

@@ -53,6 +53,7 @@ BXFixedRect PDEPathRec::bbox() {
              std::max(box.y1, point.y)};
     }
   });
+  /* A path without points gets an inverted box. */
   constexpr BXFixedRect withoutPoints = {fixedMax - 1, fixedMin + 1, fixedMin + 1, fixedMax - 1};
   return box.x0 > box.x1 ? withoutPoints : PDERectToFixed(matrix.map(outset(box, reachOf(*this))));
 }

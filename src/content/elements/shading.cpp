@@ -73,8 +73,8 @@ ElementRef PDEShadingRec::copy(uint32_t flags) {
   return completeCopy(*PDEObjectCreate<PDEShadingRec>(xObject), flags);
 }
 
-void PDEShadingRec::enumResources(PDEResourceVisitor& visitor) {
-  PDEXObjectElement::enumResources(visitor);
+void PDEShadingRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
+  PDEXObjectElement::PDEElementEnumResources(visitor);
   if (!colorSpace_) colorSpace_ = colorSpaceOf(entryOf(kelObj(), atoms::ColorSpace));
   const bool isIndexed = colorSpace_->family == atoms::Indexed;
   if (!colorSpaceNamed(isIndexed ? PDEColorSpaceGetBase(colorSpace_.get()) : colorSpace_->family)->isDevice())

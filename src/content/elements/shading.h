@@ -11,9 +11,9 @@ struct PDEShadingRec final : tovk::PDEXObjectElement {
    * shadings are otherwise unbounded. */
   BXFixedRect bbox() override;
   tovk::ElementRef copy(uint32_t flags) override;
-  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   void dump(const tovk::PDEDump& out) override { out.print(this, "Shading\n"); }
 
  private:
-  tovk::ColorSpaceRef colorSpace_; /* created by the first enumResources */
+  tovk::ColorSpaceRef colorSpace_; /* created by the first PDEElementEnumResources */
 };

@@ -11,6 +11,7 @@ BXFixedRect boundsOf(const PDETextItemRec& item) {
   return PDETextItemGetBBox({item, 0, item.codes.size()}, kPDETextGetBounds);
 }
 
+/* Returns the beginning of `codes` for a dump, with unprintable bytes as hexadecimal escapes. */
 String printable(std::string_view codes) {
   constexpr size_t longest = 252;
   String text;
@@ -74,12 +75,12 @@ ElementRef PDETextRec::copy(uint32_t flags) {
   return completeCopy(*text, flags);
 }
 
-void PDETextRec::enumResources(PDEResourceVisitor& visitor) {
+void PDETextRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
   for (const TextItemRef& item : runs) {
     PDEGStateEnumResources(item->gstate, visitor);
     visitor.visit(*item->font);
   }
-  PDEElementRec::enumResources(visitor);
+  PDEElementRec::PDEElementEnumResources(visitor);
 }
 
 void PDETextRec::dump(const PDEDump& out) {
@@ -155,7 +156,8 @@ void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count) {
   edge([&] {
     checked(text);
     require(count >= 0 && flags & (kPDETextRun | kPDETextChar));
-    flags& kPDETextRun ? PDETextRemoveItems(text, index, count) : removeCharacters(*text, index, count);
+    if (flags & kPDETextRun) return PDETextRemoveItems(text, index, count);
+    removeCharacters(*text, index, count);
   });
 }
 

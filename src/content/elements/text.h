@@ -10,7 +10,7 @@ struct PDETextRec final : PDEElementRec {
 
   BXFixedRect bbox() override;
   tovk::ElementRef copy(uint32_t flags) override;
-  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   void dump(const tovk::PDEDump& out) override;
 
   tovk::Vector<tovk::TextItemRef> runs;

@@ -3,9 +3,9 @@
  *
  * Most strings become one run. There are two exceptions:
  * - A "composite font", which here means a font assembled from component fonts and not a Type 0 font,
- * needs a new run wherever the component changes.
+ *   needs a new run wherever the component changes.
  * - A horizontal font used for vertical writing needs a run for each glyph, "stacked" below the previous
- * one. */
+ *   one. */
 #include "content/elements/text.h"
 #include "content/fonts/font_source.h"
 #include "content/fonts/glyph_runs.h"
@@ -46,7 +46,7 @@ PDEDoublePoint advanceOf(const PDETextItemRec& run) { return TextSpan{run, 0, ru
 void hangFromOrigin(PDETextItemRec& run) {
   std::string_view codes = run.codes;
   const double width = run.font->widthOf(run.font->next(codes));
-  const PDEDoublePoint inEms = {-width / 2000, -run.font->widths().byCID.dw2.positionY / 1000};
+  const PDEDoublePoint inEms = {-width / 2000, -PDEFontGetVerticalOriginY(*run.font)};
   PDEDoubleMatrix& matrix = run.placement.textMatrix;
   matrix = PDEMatrixTranslate(matrix, fontMatrixOf(run.tstate).mapVector(inEms));
 }
@@ -65,7 +65,8 @@ void addStacked(Pen& pen, std::string_view codes, PDEFontRec& font) {
  * advance of such a run is not scaled by the component's matrix. */
 bool standsAlone(const PDEFontRec& composite, size_t component) {
   const CFMAEntry entry = PDSysFontGetCFMAEntry(*composite.source->sysFont, component);
-  return (composite.wMode == 1 ? entry.verticalFlags : entry.horizontalFlags) & 1;
+  constexpr uint32_t oneRunPerCharacter = 1;
+  return (composite.wMode == 1 ? entry.verticalFlags : entry.horizontalFlags) & oneRunPerCharacter;
 }
 
 bool isStacked(const PDEFontRec& composite, size_t component) {
@@ -76,11 +77,15 @@ bool isStacked(const PDEFontRec& composite, size_t component) {
  * is 0 on an axis for which `entry`, the component's placement settings, does not ask for centering. */
 PDEDoublePoint centeringOffset(const CFMAEntry& entry, const PDEDoubleMatrix& scaling, PDEDoublePoint advance,
                                bool vertical, double fontSize) {
-  const PDEDoublePoint center = {0, (vertical ? -0.5 : 0.38) * fontSize};
+  /* The height of an ideograph's center above its origin, in ems. */
+  const double centerY = vertical ? -0.5 : 0.38;
+  const PDEDoublePoint center = {0, centerY * fontSize};
   return {!vertical && entry.horizontalCentering == 1 ? (advance.x - scaling.mapVector(advance).x) / 2 : 0,
           entry.verticalShift == 1 ? center.y - scaling.mapVector(center).y : 0};
 }
 
+/* Adds one run for `given`, consecutive codes of one component, scaled and shifted as the composite font
+ * prescribes for that component. */
 void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::string_view given) {
   const PDSysFontRec& sysFont = *composite.source->sysFont;
   PDEFontRec& font = PDEFontGetComponent(composite, component);

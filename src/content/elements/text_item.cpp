@@ -18,6 +18,7 @@ PDEDoubleMatrix PDETextItemRec::matrixAt(size_t offset) const {
 
 namespace {
 
+/* Returns the bounds of the area that `box` sweeps when it is moved by `by`. */
 PDEDoubleRect stretch(const PDEDoubleRect& box, PDEDoublePoint by) {
   return {box.x0 + std::min(by.x, 0.0), box.y0 + std::min(by.y, 0.0), box.x1 + std::max(by.x, 0.0),
           box.y1 + std::max(by.y, 0.0)};

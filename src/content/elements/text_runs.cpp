@@ -18,6 +18,7 @@ TextSpan spanOf(PDEText text, uint32_t flags, int32_t index) {
   return {item, offset, item.offsetOf(address.character + 1) - offset};
 }
 
+/* The wasSetFlags of the parameters that are not folded into the text matrix. */
 constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet;
 
 /* Returns the text state to use once font size, horizontal scale and rise are folded into the text matrix:

@@ -13,7 +13,7 @@ bool isNone(PDESoftMask mask) { return isName(checked(mask).kelObj()); }
 
 /* Stores the KelObj of `value` under `key` in the dictionary of `resource`, copying it if necessary. */
 void putObject(PDEResource& resource, BXAtom key, PDEObjectRec& value) {
-  resource.put(key, PDEResourceValueForDoc(resource.doc(), value.copyKelObjToDoc(resource.doc())));
+  resource.put(key, PDEResourceValueForDoc(resource.doc(), value.PDEObjectCopyKelObjToDoc(resource.doc())));
 }
 
 KelObj newTypedDict(KelDoc doc, BXAtom type, BXAtom subtype) {

@@ -22,8 +22,8 @@ XObjectRef PDEXObjectNew(KelObj stream) {
   return PDEResourceFor<PDEXObjectRec>(stream);
 }
 
-void PDEXObjectElement::enumResources(PDEResourceVisitor& visitor) {
-  PDEElementRec::enumResources(visitor);
+void PDEXObjectElement::PDEElementEnumResources(PDEResourceVisitor& visitor) {
+  PDEElementRec::PDEElementEnumResources(visitor);
   if (xObject && type != kPDEShading) visitor.visit(*xObject);
 }
 
@@ -45,6 +45,7 @@ PDEPS PDEPSCreateFromKelObj(const KelObj* stream) {
   });
 }
 
+/* PostScript XObjects are only kept and copied, so the functions for their data do nothing. */
 PDEPS PDEPSCreate(const void*, uint32_t, BXStm, const uint8_t*, int32_t) { return nullptr; }
 void PDEPSGetAttrs(PDEPS, void*, uint32_t) {}
 int32_t PDEPSGetData(PDEPS, uint8_t*, int32_t, int32_t) { return 0; }

@@ -22,8 +22,10 @@ struct PDEXObjectElement : PDEElementRec {
   PDEXObjectElement(PDEType type, XObjectRef xObject) : PDEElementRec(type), xObject(std::move(xObject)) {}
 
   KelObj kelObj() const override { return xObject ? xObject->kelObj() : kelNullObj; }
-  KelObj copyKelObjToDoc(KelDoc target) override { return xObject->copyKelObjToDoc(target); }
-  void enumResources(PDEResourceVisitor& visitor) override;
+  KelObj PDEObjectCopyKelObjToDoc(KelDoc target) override {
+    return xObject->PDEObjectCopyKelObjToDoc(target);
+  }
+  void PDEElementEnumResources(PDEResourceVisitor& visitor) override;
 
   XObjectRef xObject; /* null for an inline image */
 };

@@ -26,6 +26,7 @@ class ContentWalk {
   }
 
  private:
+  /* Returns whether the walk goes on. A callback that the client left null lets it go on. */
   template <class Callback, class... Arguments>
   bool call(Callback callback, Arguments... arguments) const {
     return !callback || callback(arguments..., clientData_);
@@ -81,10 +82,21 @@ bool ContentWalk::reportXObject(IPMachine& machine, const MonitorEvent& event) c
          call(monitor_.xobjectRecordProc, KelNameValue(name), event.object, &box, &event, &machine);
 }
 
+/* Reports the operators of `stream`. `resources` are used if the stream has no Resources of its own. */
 void walkStream(KelObj stream, KelObj resources, PDContentEnumParams& params) {
   ContentWalk walk(params.monitor, params.clientData);
   IPRunContentStream(stream, resources, params.ocContext, &params.usedContext,
                      ContentWalk::ContentEnumPortProc, &walk);
+}
+
+void PDFormRunPaintProc(PDForm form, PDContentEnumParams& params) {
+  const PDXObjectRec& handle = checkedHandle(form, HandleType::xObject);
+  walkStream(handle.stream, handle.pageResources, params);
+}
+
+void PDCharProcRunProc(PDCharProc charProc, PDContentEnumParams& params) {
+  const PDCharProcRec& handle = checkedHandle(charProc, HandleType::charProc);
+  walkStream(handle.stream, handle.resources, params);
 }
 
 }  // namespace
@@ -106,25 +118,19 @@ int32_t PDPageEnumContents(PDPage page, const ContentEnumMonitor* monitor, void*
 }
 
 void PDFormEnumPaintProcWithParams(PDForm form, PDContentEnumParams* params) {
-  edge([&] {
-    const PDXObjectRec& it = checkedHandle(form, HandleType::xObject);
-    walkStream(it.stream, it.pageResources, required(params));
-  });
+  edge([&] { PDFormRunPaintProc(form, required(params)); });
 }
 
 void PDFormEnumPaintProc(PDForm form, const ContentEnumMonitor* monitor, void* clientData) {
   PDContentEnumParams params = {.monitor = monitor, .clientData = clientData};
-  PDFormEnumPaintProcWithParams(form, &params);
+  edge([&] { PDFormRunPaintProc(form, params); });
 }
 
 void PDCharProcEnumWithParams(PDCharProc charProc, PDContentEnumParams* params) {
-  edge([&] {
-    const PDCharProcRec& it = checkedHandle(charProc, HandleType::charProc);
-    walkStream(it.stream, it.resources, required(params));
-  });
+  edge([&] { PDCharProcRunProc(charProc, required(params)); });
 }
 
 void PDCharProcEnum(PDCharProc charProc, const ContentEnumMonitor* monitor, void* clientData) {
   PDContentEnumParams params = {.monitor = monitor, .clientData = clientData};
-  PDCharProcEnumWithParams(charProc, &params);
+  edge([&] { PDCharProcRunProc(charProc, params); });
 }

@@ -13,6 +13,7 @@ void toFixed(std::span<const float> values, BXFixed* fixed) {
   for (const float value : values) *fixed++ = BXFloatToFixed(value);
 }
 
+/* Returns the current font, after telling it which resources its Type 3 glyphs may borrow. */
 PDFont handOutFont(const IPMachine& machine) {
   const PDFont font = machine.state().text.font;
   font->ownerResources = machine.execContext().resources;

@@ -17,11 +17,12 @@ constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 /* Returns the font descriptor. A font assembled from component fonts uses that of its first component. */
 KelObj describingDict(const PDEFontRec& font) {
   const bool hasComponents = font.source && !font.source->components.empty();
-  return hasComponents ? font.source->components[0]->descriptor() : font.descriptor();
+  return hasComponents ? PDEFontGetFontDescriptor(*font.source->components[0])
+                       : PDEFontGetFontDescriptor(font);
 }
 
 PDEDoubleRect fontBox(const PDEFontRec& font) {
-  if (font.standardFont && isNull(font.descriptor())) {
+  if (font.standardFont && isNull(PDEFontGetFontDescriptor(font))) {
     const auto& box = font.standardFont->box;
     return {double(box.left), double(box.bottom), double(box.right), double(box.top)};
   }
@@ -36,8 +37,8 @@ PDEDoubleRect fontBox(const PDEFontRec& font) {
 PDEDoubleRect boxAtOrigin(const PDEFontRec& font, bool vertical) {
   const PDEDoubleRect box = fontBox(font);
   if (!vertical) return box;
-  return PDEDoubleMatrix{1, 0, 0, 1, -std::floor(box.width() / 2), -font.widths().byCID.dw2.positionY}.map(
-      box);
+  return PDEDoubleMatrix{1, 0, 0, 1, -std::floor(box.width() / 2), -1000 * PDEFontGetVerticalOriginY(font)}
+      .map(box);
 }
 
 void takeMetrics(const StandardFont& font, PDEFontAttrs& attrs) {
@@ -70,15 +71,15 @@ void takeMetrics(KelObj descriptor, PDEFontAttrs& attrs) {
 }
 
 void takeCollection(const PDEFontRec& font, PDEFontAttrs& attrs) {
-  const KelObj info = entryOf(font.descendant(), atoms::CIDSystemInfo);
+  const KelObj info = entryOf(PDEFontGetDescendantKelObj(font), atoms::CIDSystemInfo);
   const auto text = [&](BXAtom key) {
     constexpr size_t longest = 63;
     const KelObj value = entryOf(info, key);
     return isString(value) ? atomFromText(stringBytes(value).substr(0, longest)) : BXAtomNull;
   };
-  attrs.cidFontType = nameOf(font.descendant(), atoms::Subtype);
+  attrs.cidFontType = PDEFontGetDescendantSubtype(font);
   attrs.wMode = font.isMultiByte() ? font.wMode : 0;
-  attrs.lang = font.isMultiByte() ? nameOf(font.descriptor(), atoms::Lang) : BXAtomNull;
+  attrs.lang = font.isMultiByte() ? nameOf(PDEFontGetFontDescriptor(font), atoms::Lang) : BXAtomNull;
   attrs.registry = text(atoms::Registry);
   attrs.ordering = text(atoms::Ordering);
   attrs.supplement = asInteger(entryOf(info, atoms::Supplement)).value_or(0);
@@ -90,8 +91,8 @@ int32_t kindOf(const PDEFontRec& font) {
     case atoms::MMType1: return kPDEFontKindType1;
     case atoms::TrueType: return kPDEFontKindTrueType;
     case atoms::Type0:
-      return nameOf(font.descendant(), atoms::Subtype) == atoms::CIDFontType2 ? kPDEFontKindTrueType
-                                                                              : kPDEFontKindCIDType0;
+      return PDEFontGetDescendantSubtype(font) == atoms::CIDFontType2 ? kPDEFontKindTrueType
+                                                                      : kPDEFontKindCIDType0;
     case atoms::DUZFont: return kPDEFontKindComposite;
     default: return 0;
   }
@@ -110,7 +111,7 @@ PDEFontAttrs attributesOf(const PDEFontRec& font) {
   attrs.encoding = font.sysEncoding ? PDSysEncodingGetNameAndDifferences(*font.sysEncoding).name
                                     : encodingNameOf(entryOf(font.kelObj(), atoms::Encoding));
   attrs.psName = attrs.platformName = attrs.deltaEncoding = BXAtomNull;
-  if (font.standardFont && isNull(font.descriptor()))
+  if (font.standardFont && isNull(PDEFontGetFontDescriptor(font)))
     takeMetrics(*font.standardFont, attrs);
   else if (font.subtype != atoms::Type3)
     takeMetrics(describingDict(font), attrs);

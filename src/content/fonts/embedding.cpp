@@ -137,7 +137,7 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
 void PDEFontEmbed(PDEFontRec& font, KelDoc doc) {
   require(!PDSysFontComputeSummary(*font.source->sysFont).cantEmbed, err::fontNotEmbeddable);
   KelObj dict = PDEDocFontCopy(font, doc);
-  if (isNull(dict)) dict = font.copyKelObjToDoc(doc);
+  if (isNull(dict)) dict = font.PDEObjectCopyKelObjToDoc(doc);
   const uint32_t before = font.createFlags;
   const auto undo = onFailure([&] { font.createFlags = before; });
   unshareDescriptor(font, dict);
@@ -154,6 +154,7 @@ bool needsEmbedding(PDEFontRec& font) {
                                                : font.createFlags & kPDEFontNeedsEmbedding;
 }
 
+/* Makes the font embed its whole program, unless its license or encoding allows only a subset. */
 void stopSubsetting(PDEFontRec& font) {
   if (!isFromSysFont(font)) return;
   for (const FontRef& component : font.source->components) stopSubsetting(*component);

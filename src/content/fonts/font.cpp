@@ -10,7 +10,7 @@ using namespace tovk;
 namespace {
 
 /* Returns the font's name, without the leading "@" that marks the vertical variant of a font. */
-BXAtom fontNameOf(KelObj dict) {
+BXAtom PDEFontGetNameAtom(KelObj dict) {
   if (nameOf(dict, atoms::Subtype) == atoms::Type3) return nameOf(dict, atoms::Name);
   const BXAtom name = nameOf(dict, atoms::BaseFont);
   return name != BXAtomNull && atomText(name).starts_with('@') ? atomFromText(atomText(name).substr(1))
@@ -33,7 +33,7 @@ std::string_view textOf(BXAtom atom) { return atomText(atom == BXAtomNull ? atom
 PDEFontRec::PDEFontRec(KelObj dict, uint32_t createFlags)
     : PDEResource(kind, dict),
       subtype(nameOf(dict, atoms::Subtype)),
-      name(fontNameOf(dict)),
+      name(PDEFontGetNameAtom(dict)),
       standardFont(subtype == atoms::Type0 || subtype == atoms::Type3 ? nullptr
                                                                       : PDEFontStd14GetMetrics(name)),
       createFlags(createFlags) {
@@ -71,10 +71,6 @@ KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {
   return resourcesOfGlyphs(entryOf(kelObj(), atoms::CharProcs), inherited, target);
 }
 
-KelObj PDEFontRec::descendant() const { return descendantOf(kelObj()); }
-
-KelObj PDEFontRec::descriptor() const { return descriptorOf(kelObj()); }
-
 void PDEFontRec::forgetMetrics() {
   widths_.reset();
   glyphBox_.reset();
@@ -104,10 +100,10 @@ FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags) {
 void requireComplete(const PDEFontRec& font) {
   if (font.subtype == atoms::Type3 || font.isComposite()) return;
   if (font.isMultiByte()) {
-    const BXAtom kind = nameOf(font.descendant(), atoms::Subtype);
+    const BXAtom kind = PDEFontGetDescendantSubtype(font);
     require(kind == atoms::CIDFontType0 || kind == atoms::CIDFontType2);
   }
-  require(font.standardFont || !isNull(font.descriptor()));
+  require(font.standardFont || !isNull(PDEFontGetFontDescriptor(font)));
 }
 
 PDSysEncodingRec& sysEncodingOf(PDEFontRec& font) {
@@ -128,7 +124,7 @@ KelObj descriptorOf(KelObj dict) {
 
 KelObj PDEFontGetFontFile(const PDEFontRec& font) {
   for (BXAtom key : {atoms::FontFile, atoms::FontFile2, atoms::FontFile3})
-    if (const KelObj file = entryOf(font.descriptor(), key); !isNull(file)) return file;
+    if (const KelObj file = entryOf(PDEFontGetFontDescriptor(font), key); !isNull(file)) return file;
   return kelNullObj;
 }
 

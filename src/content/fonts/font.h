@@ -20,11 +20,11 @@ namespace tovk {
 struct PDEFontSource;
 struct StandardFont;
 
-/* Bits of PDEFontRec::createFlags, beside the public kPDEFontCreate... and kPDEFontNeeds... */
+/* Bits of PDEFontRec::createFlags, which also holds the public kPDEFontCreate flags. */
 inline constexpr uint32_t fontWorkPending =
     kPDEFontNeedsWidths | kPDEFontNeedsToUnicode | kPDEFontNeedsEmbedding;
-inline constexpr uint32_t fontFromDictionary = 0x10000000;
-inline constexpr uint32_t fontHasGivenEncoding = 0x40000000;
+inline constexpr uint32_t fontFromDictionary = 0x10000000;   /* the font wraps an existing dictionary */
+inline constexpr uint32_t fontHasGivenEncoding = 0x40000000; /* its creator supplied `sysEncoding` */
 
 struct PDEFontCode {
   std::string_view bytes; /* the code as it stands in the text; never empty */
@@ -61,9 +61,6 @@ struct PDEFontRec final : tovk::PDEResource {
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
   /* Whether the font is assembled from other fonts, its components. This is not the same as Type 0. */
   bool isComposite() const { return subtype == tovk::atoms::DUZFont; }
-  /* Both return the null object if the font has none. */
-  KelObj descendant() const;
-  KelObj descriptor() const;
   /* Sets `reader` and `isVertical` from the Encoding entry. */
   void readEncoding();
   /* Whether new text is vertical although the font dictionary is horizontal, so that each glyph must be
@@ -123,7 +120,16 @@ PDSysEncodingRec& sysEncodingOf(PDEFontRec& font);
 KelObj descendantOf(KelObj dict);
 /* Returns the font descriptor of a font dictionary or of its CIDFont; the null object if there is none. */
 KelObj descriptorOf(KelObj dict);
-/* FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
+/* descendantOf and descriptorOf for the dictionary of `font`. */
+inline KelObj PDEFontGetDescendantKelObj(const PDEFontRec& font) { return descendantOf(font.kelObj()); }
+inline KelObj PDEFontGetFontDescriptor(const PDEFontRec& font) { return descriptorOf(font.kelObj()); }
+/* Returns the Subtype of the font's CIDFont; BXAtomNull if it has none. */
+inline BXAtom PDEFontGetDescendantSubtype(const PDEFontRec& font) {
+  return nameOf(PDEFontGetDescendantKelObj(font), atoms::Subtype);
+}
+/* Returns the default height of the glyph origin in vertical writing (from DW2), in ems. */
+double PDEFontGetVerticalOriginY(const PDEFontRec& font);
+/* Returns FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
 KelObj PDEFontGetFontFile(const PDEFontRec& font);
 /* Sets FontDescriptor, copying it into the font's document if necessary. Raises badParameter unless the
  * font is a simple font without pending work. */

@@ -35,7 +35,7 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
   auto source = std::make_unique<PDEFontSource>(sysFont);
   static_cast<PDEFontInstances&>(*source) =
       PDEFontSetupInstances(sysFont, sysEncodingOf(font), font.createFlags, font.wMode == 1);
-  if (isNull(font.descriptor()) && !font.isMultiByte()) {
+  if (isNull(PDEFontGetFontDescriptor(font)) && !font.isMultiByte()) {
     font.put(atoms::FontDescriptor, PDSysFontMakeFontDescriptor(sysFont, font.doc(), font.name));
     font.forgetMetrics();
   }

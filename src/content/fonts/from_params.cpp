@@ -151,8 +151,7 @@ FontRef createFont(const Params& params) {
   const auto encoding = SysEncodingRef::adopt(createEncoding(params));
   KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*encoding, KelObjGetDoc(dict)));
   if (params.toUnicodeStm) {
-    const KelObj attributes = newDirectDict();
-    putName(attributes, atoms::Filter, atoms::FlateDecode);
+    const KelObj attributes = PDEKelStreamAttrsWithFlate(KelObjGetDoc(dict));
     KelDictPut(dict, atoms::ToUnicode, streamOf(params.toUnicodeStm, params.toUnicodeLength, attributes));
   }
   const FontRef font = PDEFontCreateFromKelDict(dict, fontHasGivenEncoding);

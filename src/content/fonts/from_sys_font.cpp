@@ -125,7 +125,7 @@ void doFirstWork(PDEFontRec& font) {
 /* Adds the descriptor entries by which a viewer chooses a substitute font. */
 void describeFamily(PDEFontRec& font) {
   constexpr int32_t lightest = 100, heaviest = 900;
-  const KelObj descriptor = font.descriptor();
+  const KelObj descriptor = PDEFontGetFontDescriptor(font);
   if (isNull(descriptor)) return;
   FontMatchInfo info = {.size = sizeof info};
   PDEFontGetMatchInfo(&font, &info, true);

@@ -7,6 +7,8 @@
 namespace tovk {
 namespace {
 
+/* Looks up the CID and glyph of a code of `length` bytes. Both are 0 if the font reads those bytes as more
+ * than one code. */
 CodeAndGlyph withGlyph(const PDEFontRec& font, uint32_t code, uint8_t length) {
   const String bytes = codeBytes(code, length);
   std::string_view rest = bytes;
@@ -92,8 +94,9 @@ UsedGlyphs PDEFontAllCodesAndGlyphs(const PDEFontRec& font) {
 }
 
 KelObj newCompressedStream(KelDoc doc, std::string_view data) {
-  return newStream(KelNewDict(doc, false, 0), filtersOf(nameObj(atoms::FlateDecode), kelNullObj),
-                   BXVectorReadStmNew({data.begin(), data.end()}), StreamData::decoded);
+  const KelObj dict = PDEKelStreamAttrsWithFlate(doc);
+  return newStream(dict, PDEKelStreamGetFilters(dict), BXVectorReadStmNew({data.begin(), data.end()}),
+                   StreamData::decoded);
 }
 
 }  // namespace tovk

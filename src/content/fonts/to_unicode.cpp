@@ -30,6 +30,7 @@ String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
   return chosen;
 }
 
+/* Returns the Unicode text of a code. What the client typed comes first, then what the font says. */
 String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAndGlyph& used) {
   const auto& given = font.source->glyphToUnicode;
   if (const auto found = given.find(used.code); found != given.end()) return found->second;
@@ -43,7 +44,7 @@ String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAnd
   return replaced.empty() ? direct : replaced;
 }
 
-/* One text for each glyph; empty where none is known. */
+/* Returns the Unicode text of each glyph; an empty text where none is known. */
 Vector<String16> PDEFontGlyphsToUnicode(const PDEFontRec& font, const UsedGlyphs& glyphs) {
   const CGVTranslator toUnicode =
       GVNewTranslator(GVEncodingNewFromPreDefEncoding(predefinedUnicode), font.source->sysFont->gvFont);

@@ -47,7 +47,7 @@ void PDEFontLoadSimpleWidths(const PDEFontRec& font, PDEFontWidths& table) {
   table.firstChar = first;
   table.lastChar = last;
   table.missingWidth =
-      static_cast<float>(asNumber(entryOf(font.descriptor(), atoms::MissingWidth)).value_or(0));
+      static_cast<float>(asNumber(entryOf(PDEFontGetFontDescriptor(font), atoms::MissingWidth)).value_or(0));
   for (int32_t code = first; code <= std::min(last, UINT8_MAX); ++code)
     widths[static_cast<size_t>(code)] =
         static_cast<float>(asNumber(KelArrayGet(array, code - first)).value_or(0));
@@ -103,7 +103,7 @@ const PDEFontWidths& PDEFontRec::widths() const {
   if (widths_) return *widths_;
   auto loaded = std::make_unique<PDEFontWidths>();
   loaded->damage = unlessDamaged([&] {
-    if (isMultiByte()) return PDEFontLoadCIDWidths(descendant(), loaded->byCID);
+    if (isMultiByte()) return PDEFontLoadCIDWidths(PDEFontGetDescendantKelObj(*this), loaded->byCID);
     loaded->scale = widthScale(*this);
     PDEFontLoadSimpleWidths(*this, *loaded);
   });
@@ -144,6 +144,10 @@ PDETextMeasure PDEFontRec::measure(std::string_view text) const {
     }
   }
   return sum;
+}
+
+double tovk::PDEFontGetVerticalOriginY(const PDEFontRec& font) {
+  return font.widths().byCID.dw2.positionY / 1000.0;
 }
 
 PDEDoubleMatrix tovk::PDEFontGetType3Matrix(const PDEFontRec& font) {

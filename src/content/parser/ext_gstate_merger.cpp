@@ -13,7 +13,7 @@ std::array<uint64_t, 6> bitsOf(const PDEDoubleMatrix& matrix) {
 }
 
 /* Appends the entry of `dict` for `parameter` to `entries`. Returns whether there is one. */
-bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
+bool appendEntry(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
   for (BXAtom key : {parameter.key, parameter.olderKey}) {
     const KelObj value = parameter.valueIn(dict, key);
     if (isNull(value)) continue;
@@ -27,12 +27,12 @@ bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
 Entries mergedEntries(KelObj earlier, KelObj dict) {
   Entries entries;
   for (const ExtGStateParameter& parameter : extGStateParameters()) {
-    if (take(dict, parameter, entries)) continue;
+    if (appendEntry(dict, parameter, entries)) continue;
     const KelObj both = parameter.key == atoms::op ? parameter.valueIn(dict, atoms::OP) : kelNullObj;
     if (!isNull(both))
       entries.push_back({atoms::op, both});
     else
-      take(earlier, parameter, entries);
+      appendEntry(earlier, parameter, entries);
   }
   return entries;
 }
@@ -59,13 +59,14 @@ PDEExtGState ExtGStateMerger::apply(PDEExtGState earlier, KelObj dict, const PDE
   auto found = steps_.find(step);
   if (found == steps_.end()) {
     constexpr size_t stepBytes = 768;
-    found = steps_.emplace(step, sum(earlier, dict, maskMatrix)).first;
+    found = steps_.emplace(step, merge(earlier, dict, maskMatrix)).first;
     bytes_ += stepBytes;
   }
   return found->second.get();
 }
 
-ExtGStateRef ExtGStateMerger::sum(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix) {
+/* Returns `dict` itself where it alone describes the resulting state, else a merged dictionary. */
+ExtGStateRef ExtGStateMerger::merge(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix) {
   const KelObj before = earlier ? earlier->kelObj() : kelNullObj;
   if (maskMatrix == identityMatrix && !setsGraphicStateFields(dict) && !leavesParameterBehind(before, dict))
     return PDEResourceFor<PDEExtGStateRec>(dict);
@@ -75,7 +76,7 @@ ExtGStateRef ExtGStateMerger::sum(PDEExtGState earlier, KelObj dict, const PDEDo
   const auto matrixBits = bitsOf(maskMatrix);
   Key key(matrixBits.begin(), matrixBits.end());
   for (const auto& [name, value] : entries) key.insert(key.end(), {name, std::bit_cast<uint64_t>(value)});
-  if (const auto found = sums_.find(key); found != sums_.end()) return found->second;
+  if (const auto found = merged_.find(key); found != merged_.end()) return found->second;
 
   const KelDoc doc = KelObjGetDoc(dict);
   const ExtGStateRef state = newOwnedExtGState(doc);
@@ -84,7 +85,7 @@ ExtGStateRef ExtGStateMerger::sum(PDEExtGState earlier, KelObj dict, const PDEDo
     bytes_ += bytesOfCopy(value);
   }
   state->maskMatrix = maskMatrix;
-  sums_.emplace(std::move(key), state);
+  merged_.emplace(std::move(key), state);
   return state;
 }
 

@@ -22,11 +22,11 @@ class ExtGStateMerger {
  private:
   using Key = Vector<uint64_t>;
 
-  ExtGStateRef sum(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix);
+  ExtGStateRef merge(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix);
 
-  Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* the results of `sum`, keyed by its arguments */
+  Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* the results of `merge`, keyed by its arguments */
   /* Merged dictionaries, keyed by their entries and soft mask matrix. */
-  Map<Key, ExtGStateRef> sums_;
+  Map<Key, ExtGStateRef> merged_;
   size_t bytes_ = 0;
 };
 

@@ -108,7 +108,7 @@ void PDEContentParser::setDeviceNColors(Paint paint, Vector<BXFixed> values) {
   changeColor(paint).value.deviceNColors = deviceNColors_[paint].get();
 }
 
-/* Also sets the initial color of the space. */
+/* Selects `space` for filling or stroking, and sets the color to the initial color of that space. */
 void PDEContentParser::setColorSpace(Paint paint, PDEColorSpace space) {
   constexpr size_t black = 3;
   PDEGraphicState& state =
@@ -127,6 +127,8 @@ void PDEContentParser::setDeviceColor(Paint paint, BXAtom family) {
   changeColor(paint) = color;
 }
 
+/* Returns the current color space. Until a form sets its own, that is the one of the content that paints it.
+ */
 PDEColorSpace PDEContentParser::presentSpace(Paint paint) const {
   const bool isOwn =
       working_.wasSetFlags & (paint == fill ? kPDEFillColorSpaceWasSet : kPDEStrokeColorSpaceWasSet);

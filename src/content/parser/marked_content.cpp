@@ -32,6 +32,8 @@ void PDEContentParser::markPainting() {
   }
 }
 
+/* For stepwise mode: appends `element`, with each container flattened to a begin marker, its elements and
+ * an end marker. */
 void PDEContentParser::appendAsMarkers(const ElementRef& element) {
   const PDEContainer container = PDEObjectAs<PDEContainerRec>(element.get());
   if (!container) return content_->elements.push_back(element);
@@ -41,6 +43,7 @@ void PDEContentParser::appendAsMarkers(const ElementRef& element) {
   content_->elements.emplace_back(new PDEEndContainerRec);
 }
 
+/* Appends an element that paints nothing, such as a marked-content point. */
 void PDEContentParser::appendUnpainted(ElementRef element) {
   PDEParserLevel& level = levels_.back();
   if (mode_ == ParseMode::stepwise && level.painted) {
@@ -102,7 +105,8 @@ void PDEContentParser::endSequence() {
   if (level.painted && mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
   const ElementRef container(new PDEContainerRec(level.mark, level.content));
   container->clip = level.clip;
-  level.painted ? append(container) : appendUnpainted(container);
+  if (level.painted) return append(container);
+  appendUnpainted(container);
 }
 
 /* For the sequence `level`, which painted nothing: replaces the elements that it added to the clip by one

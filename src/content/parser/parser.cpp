@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t longestOperator = 3;
 
+/* Returns the bytes of an operator's name as one number, for a fast search. */
 constexpr uint32_t pack(std::string_view name) {
   uint32_t packed = 0;
   for (char letter : name) packed = packed << 8 | static_cast<uint8_t>(letter);

@@ -76,6 +76,7 @@ class PDEContentParser : public BXAlloc {
   /* Adds `bytes` to the memory used by this parse, and raises tooComplex beyond the limit. */
   void charge(size_t bytes);
   void append(ElementRef element);
+  /* Appends the text element that is collecting runs, if there is one. */
   void flushText();
   /* Gives the element the present matrix, graphics state and clip, and appends it. */
   void appendPainted(PDEElementRec& element);
@@ -87,7 +88,9 @@ class PDEContentParser : public BXAlloc {
   void opEndCompatibility();
 
   /* ---- graphics_state.cpp ---- */
+  /* Returns the current graphics state, interned. */
   const GStateRef& graphics();
+  /* Returns the current graphics state for changing it, after adding `wasSet` to its wasSetFlags. */
   FullGState& changeGraphics(uint32_t wasSet);
   PDEColorSpec& changeColor(Paint paint);
   PDEColorSpace colorSpace(std::string_view name);
@@ -137,7 +140,7 @@ class PDEContentParser : public BXAlloc {
   void opPostScript();
 
   /* ---- marked_content.cpp ---- */
-  enum Properties { none, given };
+  enum Properties { none, given }; /* whether the operator has a property list operand */
   PDEMark popMark(Properties properties);
   void markPainting();
   void appendUnpainted(ElementRef element);
@@ -159,12 +162,12 @@ class PDEContentParser : public BXAlloc {
   KelToken token_;
   OperandStack operands_;
   const InheritedState inherited_;
-  ColorSpaceRef patternSpace_;
+  ColorSpaceRef patternSpace_; /* the color space named Pattern, once it has been used */
   HashMap<PDEObject, PDERef<PDEObjectRec>> kept_;
   ExtGStateMerger extGStates_;
   size_t chargedBytes_ = 0;
-  size_t compatibilitySections_ = 0;
-  size_t flatSequences_ = 0; /* open sequences beyond the nesting limit, kept as begin/end markers */
+  size_t compatibilitySections_ = 0; /* BX operators that no EX has closed yet */
+  size_t flatSequences_ = 0;         /* open sequences beyond the nesting limit, kept as begin/end markers */
 
   PDEParserGState state_;
   /* The current graphics state; `kept_`, `deviceNColors_` or `restored_` hold the objects it points to. */
@@ -190,8 +193,8 @@ class PDEContentParser : public BXAlloc {
   struct {
     bool open = false;
     bool disturbed = false; /* true if a Q or an EMC is not properly nested with this text object */
-    size_t levels = 0;
-    ClipRef clip;
+    size_t levels = 0;      /* the size of `levels_` at BT */
+    ClipRef clip;           /* the clip at BT */
   } textObject_;
 };
 

@@ -29,6 +29,7 @@ struct PDEReaderRec final : PDEObjectRec {
     waiting->elements.clear();
   }
 
+  /* The elements of the last parsing step. The client has already taken the first `handedOut` of them. */
   const ContentRef waiting = newContent();
   size_t handedOut = 0;
   std::unique_ptr<PDEContentParser> parser; /* null when nothing more can be read */

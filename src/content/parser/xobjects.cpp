@@ -25,6 +25,7 @@ void expandIndexedSpace(KelObj space, KelObj resources) {
   KelArrayPut(space, 1, PDEResourceValueForDoc(KelObjGetDoc(space), named));
 }
 
+/* Reduces 16-bit samples to 8 bits. */
 void keepHighBytes(Vector<uint8_t>& samples) {
   for (size_t i = 0; i < samples.size() / 2; ++i) samples[i] = samples[2 * i];
   samples.resize(samples.size() / 2);

@@ -39,6 +39,8 @@ bool holdsPath(const PDEContentRec& content) {
 
 }  // namespace
 
+/* Makes `clip` the clip in force. Closes the q levels of the present clip back to the prefix that both
+ * share, then opens one level for each remaining element of `clip`. */
 void PDEContentWriterState::setClip(PDEClip clip) {
   const ClipList none;
   const ClipList& wanted = clip ? clip->elements : none;

@@ -19,6 +19,10 @@ uint64_t hashOf(KelObj dict, const PDEDoubleMatrix& maskMatrix) {
   return hash;
 }
 
+bool PDEExtGStateEqual(const WrittenExtGState& a, const WrittenExtGState& b) {
+  return a.maskMatrix == b.maskMatrix && PDEKelDeepEqual(a.dict, b.dict);
+}
+
 }  // namespace
 
 WrittenExtGStates::Step WrittenExtGStates::step(const WrittenExtGState* present, PDEExtGState wanted) {
@@ -34,18 +38,21 @@ WrittenExtGStates::Step WrittenExtGStates::step(const WrittenExtGState* present,
     step.next = share(merged, maskMatrix);
     if (!sameBits(step.next->dict, merged)) KelObjDestroyUnacquired(merged, true);
   } else if (wanted) {
-    step.next = share(wanted->copyKelObjToDoc(doc_), maskMatrix);
+    step.next = share(wanted->PDEObjectCopyKelObjToDoc(doc_), maskMatrix);
   }
   steps_.emplace(std::pair(present, wanted), std::pair(step, ExtGStateRef(wanted)));
   return step;
 }
 
+/* Returns an equal ExtGState that was written earlier, or else records a new one. Only the first few with
+ * each hash are compared, so that many colliding ones cannot take quadratic time. */
 const WrittenExtGState* WrittenExtGStates::share(KelObj dict, const PDEDoubleMatrix& maskMatrix) {
   constexpr size_t mostComparisons = 8;
+  const WrittenExtGState wanted = {dict, maskMatrix, isDict(entryOf(dict, atoms::SMask))};
   auto& alike = byHash_[hashOf(dict, maskMatrix)];
   for (const WrittenExtGState* known : alike)
-    if (known->maskMatrix == maskMatrix && KelObjDeepEqual(known->dict, dict)) return known;
-  all_.push_back({dict, maskMatrix, isDict(entryOf(dict, atoms::SMask))});
+    if (PDEExtGStateEqual(*known, wanted)) return known;
+  all_.push_back(wanted);
   if (alike.size() < mostComparisons) alike.push_back(&all_.back());
   return &all_.back();
 }

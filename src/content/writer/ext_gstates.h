@@ -33,6 +33,7 @@ class WrittenExtGStates {
   KelDoc doc_;
   std::deque<WrittenExtGState, Allocator<WrittenExtGState>> all_;
   HashMap<uint64_t, Vector<const WrittenExtGState*>> byHash_;
+  /* The results of `step`, keyed by its arguments. The reference keeps `wanted` alive. */
   Map<std::pair<const WrittenExtGState*, PDEExtGState>, std::pair<Step, ExtGStateRef>> steps_;
 };
 

@@ -9,6 +9,7 @@ constexpr int colorDecimals = 3;
  * the rounding of later coordinates. */
 constexpr int returningDecimals = 12;
 
+/* Clients may give either the empty atom or BXAtomNull for "no rendering intent". */
 bool isSet(BXAtom intent) { return intent != atoms::empty && intent != BXAtomNull; }
 
 bool isInitial(const PDEColorSpec& color) {
@@ -68,10 +69,7 @@ ColorOperators operatorsOf(BXAtom family) {
 }
 
 /* Returns the decimals for writing a matrix: seven, and more if it scales down. */
-int decimalsOfMatrix(const PDEDoubleMatrix& matrix) {
-  const double factor = enlargement(matrix);
-  return 7 + (factor > 0 ? decimalsFor(0.55 / factor) : 0);
-}
+int decimalsOfMatrix(const PDEDoubleMatrix& matrix) { return 7 + decimalsForShrinking(enlargement(matrix)); }
 
 PDEDoubleMatrix asWritten(const PDEDoubleMatrix& matrix) {
   return PDEMatrixRound(matrix, decimalsOfMatrix(matrix));
@@ -129,6 +127,8 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
   };
   if (elementLevelOpen_ && nextExtGState() != tracked_.extGState) closeElementLevel();
 
+  /* A soft mask is positioned by the CTM at its `gs`. So the `gs` is written under the mask's own matrix,
+   * `toMask`, which the `cm` of the element then undoes with `fromMask`. */
   const WrittenExtGState* extGState = nextExtGState();
   const bool setsMask = extGState != tracked_.extGState && extGState->hasSoftMask;
   const PDEDoubleMatrix toMask = setsMask ? asWritten(extGState->maskMatrix) : identityMatrix;
@@ -180,6 +180,8 @@ void PDEContentWriterState::writeParameters(const Painting& painting) {
   if (wanted & (lineParameters | kPDEFlatnessWasSet)) writeLineParameters(state, wanted, forced);
 }
 
+/* Writes the fill or stroke color of `owner`; `which` is fillColor or strokeColor. Unless `forced`, nothing
+ * is written if that color is already in force. */
 void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which, bool forced) {
   const bool isFill = which == fillColor;
   const PDEColorSpec& color = isFill ? owner.fill : owner.stroke;
@@ -195,12 +197,14 @@ void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which
   const bool paintsNothing = isPattern && !color.value.pattern;
   afterShowing();
   if (!space.isDevice() && (forced || !sameSpace || paintsNothing))
-    out_.name(isPlainPattern ? atoms::Pattern : names_.nameOf(space, PDEResourceKind::colorSpace))
+    out_.name(isPlainPattern ? atoms::Pattern
+                             : names_.PDEContentGetResourceName(space, PDEResourceKind::colorSpace))
         .text(isFill ? "cs " : "CS ");
   if (!paintsNothing) {
     if (!isPattern || (!isPlainPattern && color.value.pattern->isUncolored()))
       for (BXFixed component : componentsOf(color)) out_.fixed(component, colorDecimals);
-    if (isPattern) out_.name(names_.nameOf(*color.value.pattern, PDEResourceKind::pattern));
+    if (isPattern)
+      out_.name(names_.PDEContentGetResourceName(*color.value.pattern, PDEResourceKind::pattern));
     out_.text(isFill ? operatorsOf(space.family).fill : operatorsOf(space.family).stroke);
   }
   out_.line("");
@@ -224,8 +228,10 @@ void PDEContentWriterState::writeLineParameters(const FullGState& state, uint32_
   uint32_t written = 0;
   for (const auto& [bit, field, isFixed, name] : parameters) {
     if (!(wanted & bit) || (!(forced & bit) && state.*field == present.*field)) continue;
-    (isFixed ? afterShowing().fixed(state.*field, exactDecimals) : afterShowing().integer(state.*field))
-        .text(name);
+    if (isFixed)
+      afterShowing().fixed(state.*field, exactDecimals).text(name);
+    else
+      afterShowing().integer(state.*field).text(name);
     present.*field = state.*field;
     written |= bit;
   }
@@ -253,7 +259,9 @@ void PDEContentWriterState::writeIntent(BXAtom intent) {
 void PDEContentWriterState::writeExtGState(const WrittenExtGState* state) {
   if (state == tracked_.extGState) return;
   if (!penIsUnknown()) endText();
-  afterShowing().name(names_.nameOf(state->dict, PDEResourceKind::extGState)).line("gs");
+  afterShowing()
+      .name(names_.PDEContentGetKelResourceName(state->dict, PDEResourceKind::extGState))
+      .line("gs");
   tracked_.extGState = state;
 }
 

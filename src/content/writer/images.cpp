@@ -19,7 +19,7 @@ void PDEContentWriterState::writeImage(PDEImageRec& image) {
                  .matrixLast = true},
                 image.matrix, OwnLevel::always);
   if (image.xObject)
-    out_.name(names_.nameOf(*image.xObject, PDEResourceKind::image)).line("Do");
+    out_.name(names_.PDEContentGetResourceName(*image.xObject, PDEResourceKind::image)).line("Do");
   else
     writeInlineImage(image);
 }
@@ -46,8 +46,10 @@ void PDEContentWriterState::writeInlineImage(PDEImageRec& image) {
     PDEColorSpaceRec& space = required(image.storedSpace());
     out_.text("/BPC ").bareInteger(attrs.bitsPerComponent).line("");
     out_.text("/CS ");
-    space.isDevice() ? out_.text(abbreviationOf(space.family))
-                     : out_.name(names_.nameOf(space, PDEResourceKind::colorSpace));
+    if (space.isDevice())
+      out_.text(abbreviationOf(space.family));
+    else
+      out_.name(names_.PDEContentGetResourceName(space, PDEResourceKind::colorSpace));
     out_.line("");
   }
   if (attrs.flags & kPDEImageInterpolate) out_.line("/I true");

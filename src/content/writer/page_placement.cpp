@@ -10,6 +10,7 @@ using namespace tovk;
 
 namespace {
 
+/* Writes the content of `source` into a new form XObject of `doc`, and returns an element that paints it. */
 ElementRef PDEContentAddKelForm(KelDoc doc, ContentSource source, const BXFixedRect& box,
                                 const PDEDoubleMatrix& matrix) {
   const PDEContentAttrs attrs = {.formType = 1, .bbox = box};
@@ -27,12 +28,13 @@ bool PDEAnnotGetVisibleAppearance(PDAnnot annot, KelObj* appearance) {
          PDAnnotGetNormalAppearance(annot, appearance);
 }
 
+/* `list` ends with BXAtomNull. */
 bool isListed(BXAtom subtype, const BXAtom* list) {
   while (*list != BXAtomNull && *list != subtype) ++list;
   return *list != BXAtomNull;
 }
 
-/* Null for an annotation that shows nothing. */
+/* Returns the annotation's normal appearance as a form element; null if it is hidden or has none. */
 ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, const PDEDoubleMatrix& pageMatrix) {
   KelObj appearance;
   if (!PDEAnnotGetVisibleAppearance(annot, &appearance)) return nullptr;

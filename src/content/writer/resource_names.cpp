@@ -7,6 +7,7 @@
 namespace tovk {
 namespace {
 
+/* Indexed by PDEResourceKind. */
 constexpr struct {
   BXAtom category;
   const char* prefix;
@@ -22,8 +23,8 @@ PDEResourceKind PDEObjectGetResourceKind(const PDEFontRec& font) {
     case atoms::TrueType: return PDEResourceKind::trueTypeFont;
     case atoms::Type3: return PDEResourceKind::type3Font;
     case atoms::Type0:
-      return nameOf(font.descendant(), atoms::Subtype) == atoms::CIDFontType0 ? PDEResourceKind::cidType0Font
-                                                                              : PDEResourceKind::cidType2Font;
+      return PDEFontGetDescendantSubtype(font) == atoms::CIDFontType0 ? PDEResourceKind::cidType0Font
+                                                                      : PDEResourceKind::cidType2Font;
     default: return PDEResourceKind::otherFont;
   }
 }
@@ -44,25 +45,31 @@ void mergeProcSets(KelObj target, KelObj source) {
 
 }  // namespace
 
-BXAtom ResourceNames::nameOf(PDEObjectRec& object, PDEResourceKind kind) {
+BXAtom ResourceNames::PDEContentGetResourceName(PDEObjectRec& object, PDEResourceKind kind) {
   if (const auto found = byObject_.find({&object, kind}); found != byObject_.end()) return found->second.name;
-  const BXAtom name = nameOf(object.copyKelObjToDoc(doc_), kind);
+  const BXAtom name = PDEContentGetKelResourceName(object.PDEObjectCopyKelObjToDoc(doc_), kind);
   byObject_.emplace(std::pair(&object, kind), Named{PDERef<PDEObjectRec>(&object), name});
   return name;
 }
 
-BXAtom ResourceNames::nameOf(PDEFontRec& font) {
-  return font.isStandIn ? atomFromText("Missing") : nameOf(font, PDEObjectGetResourceKind(font));
+/* A font that was missing from the parsed resources stays missing: it gets a name without an entry. */
+BXAtom ResourceNames::PDEContentGetResourceName(PDEFontRec& font) {
+  return font.isStandIn ? atomFromText("Missing")
+                        : PDEContentGetResourceName(font, PDEObjectGetResourceKind(font));
 }
 
-BXAtom ResourceNames::nameOf(KelObj obj, PDEResourceKind kind) {
+BXAtom ResourceNames::PDEContentGetKelResourceName(KelObj obj, PDEResourceKind kind) {
   require(!isNull(obj));
+  /* A direct name has no identity, so its value is the key, inverted to keep it apart from identities. */
   const std::pair key(KelObjHasEntry(obj) ? KelObjIdentity(obj) : ~uint64_t{obj.value}, kind);
   if (const auto found = byKelObj_.find(key); found != byKelObj_.end()) return found->second;
+  return byKelObj_.emplace(key, PDEContentNameResource(obj, kind)).first->second;
+}
+
+BXAtom ResourceNames::PDEContentNameResource(KelObj obj, PDEResourceKind kind) {
   const auto index = static_cast<size_t>(kind);
   const BXAtom name = atomFromText(kinds[index].prefix + std::to_string(counters_[index]++));
   KelDictPut(category(kinds[index].category), name, PDEResourceValueForDoc(doc_, obj));
-  byKelObj_.emplace(key, name);
   return name;
 }
 

@@ -31,11 +31,11 @@ class ResourceNames {
  public:
   explicit ResourceNames(KelDoc doc) : doc_(doc), resources_(KelNewDict(doc, false, 0)) {}
 
-  /* Returns the resource name. Raises badParameter if `object` wraps no KelObj. */
-  BXAtom nameOf(PDEObjectRec& object, PDEResourceKind kind);
-  BXAtom nameOf(PDEFontRec& font);
-  /* `obj` must belong to the target document. */
-  BXAtom nameOf(KelObj obj, PDEResourceKind kind);
+  /* Returns the resource name of `object`. Raises badParameter if it wraps no KelObj. */
+  BXAtom PDEContentGetResourceName(PDEObjectRec& object, PDEResourceKind kind);
+  BXAtom PDEContentGetResourceName(PDEFontRec& font);
+  /* Returns the resource name of `obj`, which must belong to the target document. */
+  BXAtom PDEContentGetKelResourceName(KelObj obj, PDEResourceKind kind);
 
   KelObj resources() const { return resources_; }
   /* Returns the resource subdictionary `key`, creating it on first use. */
@@ -43,9 +43,12 @@ class ResourceNames {
 
  private:
   struct Named {
-    PDERef<PDEObjectRec> object;
+    PDERef<PDEObjectRec> object; /* held so that no other object gets its address */
     BXAtom name;
   };
+
+  /* Enters `obj` into the resources under the next name of its kind, and returns that name. */
+  BXAtom PDEContentNameResource(KelObj obj, PDEResourceKind kind);
 
   KelDoc doc_;
   KelObj resources_;

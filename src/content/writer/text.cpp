@@ -62,7 +62,10 @@ void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
 void PDEContentWriterState::writeRun(const PDETextItemRec& item, const ExactTextState& state) {
   beginText();
   if (item.font != tracked_.font || state.fontSize != tracked_.text.fontSize) {
-    afterShowing().name(names_.nameOf(*item.font)).number(state.fontSize, textStateDecimals).line("Tf");
+    afterShowing()
+        .name(names_.PDEContentGetResourceName(*item.font))
+        .number(state.fontSize, textStateDecimals)
+        .line("Tf");
     tracked_.font = item.font;
     tracked_.text.fontSize = state.fontSize;
   }
@@ -119,6 +122,7 @@ void PDEContentWriterState::writeActualText(std::span<const uint32_t> unicodes) 
   afterShowing().text("/Span<</ActualText").hexString(utf16).line(">> BDC ");
 }
 
+/* Moves to `placement` and shows `codes`: a whole run, or the part of one between two positioned glyphs. */
 void PDEContentWriterState::writePiece(const PDETextItemRec& item, const PDETextPlacement& placement,
                                        std::string_view codes) {
   if (codes.empty()) return;
@@ -154,7 +158,10 @@ void PDEContentWriterState::writeMove(const TextMove& move) {
 
 void PDEContentWriterState::writePendingString() {
   if (pendingCodes_.empty()) return;
-  tracked_.font->isMultiByte() ? out_.hexString(pendingCodes_) : out_.literalString(pendingCodes_);
+  if (tracked_.font->isMultiByte())
+    out_.hexString(pendingCodes_);
+  else
+    out_.literalString(pendingCodes_);
   if (!inArray_) out_.line("Tj");
   pendingCodes_.clear();
 }

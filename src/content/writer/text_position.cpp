@@ -20,7 +20,7 @@ constexpr int parsedLineDecimals = 6;
  * for six significant digits, and at least four. */
 int decimalsOfMatrix(const TextTarget& target) {
   const double factor = enlargement(target.placement.textMatrix);
-  const int forShrinking = factor > 0 ? decimalsFor(0.55 / factor) : 0;
+  const int forShrinking = decimalsForShrinking(factor);
   if (target.placement.hasPlacement) return parsedMatrixDecimals + forShrinking;
   return std::max(4 + target.extraDecimals, 6 - decimalsFor(factor) + forShrinking);
 }
@@ -44,6 +44,7 @@ void takeMatrix(TextCursor& cursor, const TextTarget& target, TextMove& move) {
   cursor.wantedToWritten = inverse ? place.textMatrix * *inverse : identityMatrix;
 }
 
+/* Adds a line move (Td) to the point `to`, which is in the text space of the cursor's matrix. */
 void moveLine(TextCursor& cursor, PDEDoublePoint to, TextMove& move) {
   const PDEDoublePoint by = PDEPointRound(to - cursor.line, move.lineDecimals);
   move.line = move.line.value_or(PDEDoublePoint{}) + by;
@@ -59,18 +60,21 @@ TextMove moveCursor(TextCursor& cursor, const TextTarget& target) {
   takeMatrix(cursor, target, move);
   move.lineDecimals = (place.hasPlacement ? parsedLineDecimals : 3 + target.extraDecimals) +
                       decimalsFor(enlargement(cursor.matrix));
+  /* Distances below three quarters of the last written decimal are rounding errors, not moves. */
   double tolerance = 0.75;
   for (int i = 0; i < move.lineDecimals; ++i) tolerance /= 10;
   const auto isZero = [&](PDEDoublePoint p) {
     return std::fabs(p.x) < tolerance && std::fabs(p.y) < tolerance;
   };
 
+  /* Parsed text that began a line in its source begins one here too. */
   const bool startsLine = place.hasPlacement && place.textPosition == PDEDoublePoint{};
   if (startsLine) {
     const PDEDoublePoint start = cursor.wantedToWritten.map(place.lineStart);
     if (!isZero(start - cursor.line) || !isZero(cursor.pen)) moveLine(cursor, start, move);
   }
 
+  /* What remains becomes a TJ number if it lies along the line and is small enough, else a line move. */
   const PDEDoublePoint origin = cursor.wantedToWritten.map(place.origin());
   const PDEDoublePoint rest = origin - (cursor.line + cursor.pen);
   if (isZero(rest)) return move;
@@ -78,9 +82,8 @@ TextMove moveCursor(TextCursor& cursor, const TextTarget& target) {
   const double adjustment =
       PDEDoubleRound(-1000 * dot(rest, direction) / target.unit, place.hasPlacement ? adjustmentDecimals : 0);
   const bool followsLine = place.hasPlacement && (startsLine || !isZero(cursor.pen));
-  const double limit = followsLine                            ? largestAdjustment
-                       : target.afterText && !move.setsMatrix ? largestKerning
-                                                              : 0;
+  double limit = target.afterText && !move.setsMatrix ? largestKerning : 0;
+  if (followsLine) limit = largestAdjustment;
   if (std::fabs(cross(rest, direction)) < tolerance && std::fabs(adjustment) <= limit) {
     move.adjustment = adjustment;
     cursor.pen = cursor.pen - direction * (adjustment * target.unit / 1000);

@@ -33,6 +33,23 @@ int usableDecimals(double value, int decimals) {
   return decimals;
 }
 
+/* Writes `scaled` / 10^decimals, without trailing zeros. */
+void putDecimal(BXStmRec& out, int64_t scaled, int decimals) {
+  out.WriteText([&](char* next, char* last) {
+    if (scaled < 0) *next++ = '-';
+    const int64_t magnitude = std::abs(scaled), power = powerOfTen(decimals);
+    next = std::to_chars(next, last, magnitude / power).ptr;
+    if (magnitude % power == 0) return next;
+    char* point = next;
+    /* Adding `power` puts a 1 before the fraction, so that its leading zeros are printed. The 1 is then
+     * overwritten with the decimal point. */
+    next = std::to_chars(next, last, magnitude % power + power).ptr;
+    *point = '.';
+    while (next[-1] == '0') --next;
+    return next;
+  });
+}
+
 }  // namespace
 
 double PDEDoubleRound(double value, int decimals) {
@@ -58,65 +75,48 @@ int decimalsFor(double factor) {
   return decimals;
 }
 
-ContentTokens& ContentTokens::text(std::string_view text) {
-  for (char byte : text) out_.PutByte(static_cast<uint8_t>(byte));
-  return *this;
+int decimalsForShrinking(double factor) { return factor > 0 ? decimalsFor(0.55 / factor) : 0; }
+
+void PDEWriteBufPutCStr(BXStmRec& out, std::string_view text) {
+  for (char byte : text) out.PutByte(static_cast<uint8_t>(byte));
 }
 
-void ContentTokens::decimal(int64_t scaled, int decimals) {
-  out_.WriteText([&](char* next, char* last) {
-    if (scaled < 0) *next++ = '-';
-    const int64_t magnitude = std::abs(scaled), power = powerOfTen(decimals);
-    next = std::to_chars(next, last, magnitude / power).ptr;
-    if (magnitude % power == 0) return next;
-    char* point = next;
-    /* Adding `power` puts a 1 before the fraction, so that its leading zeros are printed. The 1
-     * is then overwritten with the decimal point. */
-    next = std::to_chars(next, last, magnitude % power + power).ptr;
-    *point = '.';
-    while (next[-1] == '0') --next;
-    return next;
-  });
-}
-
-ContentTokens& ContentTokens::bareInteger(int64_t value) {
-  StmWriteInt64(out_, value);
-  return *this;
-}
-
-ContentTokens& ContentTokens::bareFixed(BXFixed value, int decimals) {
+void PDEWriteBufPutFixedText(BXStmRec& out, BXFixed value, int decimals) {
+  /* With `exactDecimals`, the last decimal is left out if the number is read back unchanged without it. */
   if (decimals >= exactDecimals) {
     constexpr int fewer = exactDecimals - 1;
     const double shorter =
         static_cast<double>(scaledFixed(value, fewer)) / static_cast<double>(powerOfTen(fewer));
     decimals = BXFloatToFixed(shorter) == value ? fewer : exactDecimals;
   }
-  decimal(scaledFixed(value, decimals), decimals);
-  return *this;
+  putDecimal(out, scaledFixed(value, decimals), decimals);
 }
 
 /* Values beyond 32 bits are written as reals: viewers parse a number without a point as a 32-bit integer. */
-ContentTokens& ContentTokens::bareNumber(double value, int decimals) {
+void PDEWriteBufPutDouble(BXStmRec& out, double value, int decimals) {
   constexpr double largest = std::numeric_limits<float>::max();
   require(!std::isnan(value), err::outOfRange);
-  if (std::fabs(value) > INT32_MAX) {
-    StmWriteFloat(out_, static_cast<float>(std::clamp(value, -largest, largest)));
-  } else {
-    decimals = usableDecimals(value, decimals);
-    decimal(std::llround(value * static_cast<double>(powerOfTen(decimals))), decimals);
+  if (std::fabs(value) > INT32_MAX)
+    return StmWriteFloat(out, static_cast<float>(std::clamp(value, -largest, largest)));
+  decimals = usableDecimals(value, decimals);
+  putDecimal(out, std::llround(value * static_cast<double>(powerOfTen(decimals))), decimals);
+}
+
+void PDEWriteBufPutMatrix(BXStmRec& out, const PDEDoubleMatrix& matrix, int decimals) {
+  for (double value : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) {
+    PDEWriteBufPutDouble(out, value, decimals);
+    out.PutByte(' ');
   }
-  return *this;
 }
 
-ContentTokens& ContentTokens::matrix(const PDEDoubleMatrix& matrix, int decimals) {
-  for (double value : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) number(value, decimals);
-  return *this;
+void PDEWriteBufPutName(BXStmRec& out, BXAtom name) {
+  out.PutByte('/');
+  StmWriteNameAtom(out, name);
 }
 
-ContentTokens& ContentTokens::name(BXAtom name) {
-  text("/");
-  StmWriteNameAtom(out_, name);
-  return text(" ");
+ContentTokens& ContentTokens::bareInteger(int64_t value) {
+  StmWriteInt64(out_, value);
+  return *this;
 }
 
 ContentTokens& ContentTokens::fixedArray(std::span<const BXFixed> values, int decimals) {

@@ -21,35 +21,58 @@ PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals);
 
 /* Returns the extra decimals needed under a matrix that scales by `factor`: one per power of ten. */
 int decimalsFor(double factor);
+/* Returns the extra decimals that keep the significant digits of a matrix that scales by `factor`: one from
+ * a factor of about 1/4 down, and one more for each further power of ten. */
+int decimalsForShrinking(double factor);
 
+/* Writes `text` verbatim. */
+void PDEWriteBufPutCStr(BXStmRec& out, std::string_view text);
+/* These two write a number with at most `decimals` decimals and without trailing zeros. A double beyond the
+ * range of a float is clamped; NaN raises outOfRange. */
+void PDEWriteBufPutFixedText(BXStmRec& out, BXFixed value, int decimals);
+void PDEWriteBufPutDouble(BXStmRec& out, double value, int decimals);
+/* Writes six numbers, each followed by a space. */
+void PDEWriteBufPutMatrix(BXStmRec& out, const PDEDoubleMatrix& matrix, int decimals);
+/* Writes a slash and the name, with the escapes that it needs. */
+void PDEWriteBufPutName(BXStmRec& out, BXAtom name);
+
+/* Lets an operator be written with its operands in one expression: `out.name(font).number(9, 0).line("Tf")`.
+ */
 class ContentTokens {
  public:
   explicit ContentTokens(BXStmRec& out) : out_(out) {}
 
-  /* Writes `text` verbatim. */
-  ContentTokens& text(std::string_view text);
+  ContentTokens& text(std::string_view text) { return put(PDEWriteBufPutCStr, text); }
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
-  /* The next five functions append a space to what they write, and write numbers without trailing zeros. A
-   * number beyond the range of a float is clamped; NaN raises outOfRange. */
+  /* These five append a space to what they write. */
   ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
   ContentTokens& number(double value, int decimals) { return bareNumber(value, decimals).text(" "); }
-  ContentTokens& matrix(const PDEDoubleMatrix& matrix, int decimals);
-  ContentTokens& name(BXAtom name);
+  ContentTokens& matrix(const PDEDoubleMatrix& value, int decimals) {
+    return put(PDEWriteBufPutMatrix, value, decimals);
+  }
+  ContentTokens& name(BXAtom name) { return put(PDEWriteBufPutName, name).text(" "); }
 
-  /* These append no space. */
+  /* These six append no space. */
   ContentTokens& bareInteger(int64_t value);
-  ContentTokens& bareNumber(double value, int decimals);
-  ContentTokens& bareFixed(BXFixed value, int decimals);
+  ContentTokens& bareNumber(double value, int decimals) { return put(PDEWriteBufPutDouble, value, decimals); }
+  ContentTokens& bareFixed(BXFixed value, int decimals) {
+    return put(PDEWriteBufPutFixedText, value, decimals);
+  }
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
   ContentTokens& literalString(std::string_view bytes);
   ContentTokens& hexString(std::string_view bytes);
+
   /* Writes `obj` with all referenced objects inlined. A stream raises badParameter. */
   ContentTokens& object(KelObj obj, int depth = 0);
 
  private:
-  void decimal(int64_t scaled, int decimals);
+  template <class Write, class... Arguments>
+  ContentTokens& put(Write write, const Arguments&... arguments) {
+    write(out_, arguments...);
+    return *this;
+  }
 
   BXStmRec& out_;
 };

@@ -60,7 +60,8 @@ void PDEContentWriterState::write(PDEElementRec& element) {
     case kPDEShading: writeShading(static_cast<PDEXObjectElement&>(element)); break;
     case kPDEPS:
       endText();
-      out_.name(names_.nameOf(*static_cast<PDEPSRec&>(element).xObject, PDEResourceKind::postScript))
+      out_.name(names_.PDEContentGetResourceName(*static_cast<PDEPSRec&>(element).xObject,
+                                                 PDEResourceKind::postScript))
           .line("Do");
       break;
     case kPDEPlace: writePlace(asMarkedContent(element)->mark); break;
@@ -125,12 +126,12 @@ void PDEContentWriterState::writeForm(PDEFormRec& form) {
                 form.matrix, OwnLevel::always);
   writeTextState(form.textState, false);
   if (form.inherited.font && mayUseInheritedFont(*form.xObject)) {
-    out_.name(names_.nameOf(*form.inherited.font))
+    out_.name(names_.PDEContentGetResourceName(*form.inherited.font))
         .number(form.inherited.fontSize, textStateDecimals)
         .text("Tf ");
     out_.number(form.inherited.leading, exactDecimals).line("TL");
   }
-  out_.name(names_.nameOf(*form.xObject, PDEResourceKind::form)).line("Do");
+  out_.name(names_.PDEContentGetResourceName(*form.xObject, PDEResourceKind::form)).line("Do");
 }
 
 void PDEContentWriterState::writeShading(PDEXObjectElement& shading) {
@@ -139,7 +140,7 @@ void PDEContentWriterState::writeShading(PDEXObjectElement& shading) {
       shading.matrix, OwnLevel::always);
   const bool bare = flags_ & kPDEContentBareShadings;
   out_.text(bare ? "" : "BX ")
-      .name(names_.nameOf(*shading.xObject, PDEResourceKind::shading))
+      .name(names_.PDEContentGetResourceName(*shading.xObject, PDEResourceKind::shading))
       .text(bare ? "sh " : "sh EX ");
 }
 
@@ -151,7 +152,7 @@ void PDEContentWriterState::writeMark(const PDEMark& mark, std::string_view bare
   const bool hasProperties = isDict(mark.dict());
   if (hasProperties && mark.isInline) out_.object(mark.dict());
   if (hasProperties && !mark.isInline)
-    out_.name(names_.nameOf(*mark.properties, PDEResourceKind::properties));
+    out_.name(names_.PDEContentGetResourceName(*mark.properties, PDEResourceKind::properties));
   out_.line(hasProperties ? withProperties : bare);
 }
 
@@ -198,7 +199,7 @@ void PDEContentWriterState::addDefaultSpaces(const PDEContentRec& content) {
   for (size_t i = 0; i < defaultSpaceNames.size(); ++i) {
     if (const ColorSpaceRef& space = content.defaultSpaces[i])
       KelDictPut(names_.category(atoms::ColorSpace), defaultSpaceNames[i],
-                 PDEResourceValueForDoc(doc_, space->copyKelObjToDoc(doc_)));
+                 PDEResourceValueForDoc(doc_, space->PDEObjectCopyKelObjToDoc(doc_)));
   }
 }
 

@@ -113,7 +113,7 @@ class PDEContentWriterState : public BXAlloc {
   /* ---- clips.cpp ---- */
   struct ClipNesting {
     bool inTextGroup = false; /* inside a clip group whose text is written as one text object */
-    bool inSequence = false;
+    bool inSequence = false;  /* inside a marked-content sequence that is part of the clip */
   };
   void setClip(PDEClip clip);
   /* Returns whether the element narrowed the clip. */
@@ -156,13 +156,13 @@ class PDEContentWriterState : public BXAlloc {
 
   PDEWriterTrackedState tracked_;
   Vector<PDEWriterTrackedState> saved_;
-  ClipList clip_;
+  ClipList clip_; /* the clip in force */
   bool stateLevelOpen_ = false;
   bool elementLevelOpen_ = false;
 
-  bool inText_ = false;
-  bool inArray_ = false;
-  String pendingCodes_;
+  bool inText_ = false;  /* between BT and ET */
+  bool inArray_ = false; /* the "[" of a TJ has been written, but not yet its "]" */
+  String pendingCodes_;  /* codes not yet written, so that the next run can join their string */
   TextCursor cursor_;
 };
 

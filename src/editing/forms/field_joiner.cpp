@@ -181,10 +181,10 @@ void FieldJoiner::takeAlong(const Arrival& arrival, const FormFieldRec& parent, 
 
 /* Deep comparison with a cache, since thousands of kids may inherit one long value. */
 bool FieldJoiner::areEqual(KelObj a, KelObj b) {
-  if (!KelObjHasEntry(a) || !KelObjHasEntry(b)) return KelObjDeepEqual(a, b);
+  if (!KelObjHasEntry(a) || !KelObjHasEntry(b)) return PDEKelDeepEqual(a, b);
   const std::pair key = {KelObjIdentity(a), KelObjIdentity(b)};
   if (const auto known = comparisons_.find(key); known != comparisons_.end()) return known->second;
-  return comparisons_.emplace(key, KelObjDeepEqual(a, b)).first->second;
+  return comparisons_.emplace(key, PDEKelDeepEqual(a, b)).first->second;
 }
 
 /* Returns `value` in a form that a second container can store: a direct object is copied. A long one is

@@ -28,7 +28,7 @@ bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext conte
   std::erase_if(elements, [&](const PDEXObjectElement* element) { return element->xObject->doc() != doc; });
   const KelObj root = KelNewDict(doc, false, 1);
   for (PDEXObjectElement* element : elements)
-    OCArrayAppend(OCDictGetOrCreateArray(root, atoms::XObject), element->copyKelObjToDoc(doc));
+    OCArrayAppend(OCDictGetOrCreateArray(root, atoms::XObject), element->PDEObjectCopyKelObjToDoc(doc));
   if (!flattenStreamCopies(root, context)) return false;
   int32_t index = 0;
   for (PDEXObjectElement* element : elements) {

@@ -42,7 +42,7 @@ bool sameEffect(KelObj a, KelObj b) {
   return flags(a) == flags(b) && missingWidth(a) == missingWidth(b);
 }
 
-bool sameEntry(KelObj a, KelObj b, BXAtom key) { return KelObjDeepEqual(entryOf(a, key), entryOf(b, key)); }
+bool sameEntry(KelObj a, KelObj b, BXAtom key) { return PDEKelDeepEqual(entryOf(a, key), entryOf(b, key)); }
 
 void CopyEntryFrom(KelObj target, KelObj source, BXAtom key) {
   KelDictPut(target, key, shareable(KelObjGetDoc(target), KelDictGet(source, key)));
@@ -101,7 +101,7 @@ KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
 bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
   const BXAtom key = fontFileKey(descriptor);
   const KelObj own = KelDictGet(descriptor, key), added = KelDictGet(otherDescriptor, key);
-  if (item.absorbed.contains(own, added, other.program) || KelObjDeepEqual(own, added)) return true;
+  if (item.absorbed.contains(own, added, other.program) || PDEKelDeepEqual(own, added)) return true;
   const KelObj merged = mergedProgram(own, added, key, item.subtype);
   if (isNull(merged)) return false;
   KelDictPut(descriptor, key, merged);
@@ -149,7 +149,7 @@ std::optional<PDMFFontName> PDMFSplitFontName(KelObj name) {
 
 bool AbsorbedPrograms::contains(KelObj own, KelObj program, const KelObjDigest& digest) const {
   const auto found = programs_.find(digest);
-  return KelObjEqual(own, own_) && found != programs_.end() && KelObjDeepEqual(found->second, program);
+  return KelObjEqual(own, own_) && found != programs_.end() && PDEKelDeepEqual(found->second, program);
 }
 
 void AbsorbedPrograms::add(KelObj before, KelObj after, KelObj program, const KelObjDigest& digest) {

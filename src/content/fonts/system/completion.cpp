@@ -16,7 +16,7 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     const auto embedded = FontRef::adopt(
         PDEFontCreateFromSysFontAndEncoding(sysFont, &sysEncodingOf(*font), font->name, kPDEFontCreateEmbed));
     require(!embedded->isMultiByte());
-    PDEFontSetFontDescriptor(*font, embedded->descriptor());
+    PDEFontSetFontDescriptor(*font, PDEFontGetFontDescriptor(*embedded));
     PDEFontSetWidthsArray(*font, PDEFontGetWidthsArray(*embedded));
     putName(font->kelObj(), atoms::BaseFont, nameOf(embedded->kelObj(), atoms::BaseFont));
     putName(font->kelObj(), atoms::Subtype, embedded->subtype);
@@ -35,7 +35,7 @@ void PDSysFontGetType0Widths(PDSysFont font, KelDoc, BXBool* hasDW, int32_t* dw,
       const auto measured =
           FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(font, encoding.get(), BXAtomNull, 0));
       PDEFontCreateCIDWidths(*measured, measured->kelObj(), WidthsOf::allGlyphs);
-      const KelObj cidFont = measured->descendant();
+      const KelObj cidFont = PDEFontGetDescendantKelObj(*measured);
       if (dw) *dw = KelDictGetInt(cidFont, atoms::DW);
       if (w) *w = KelObjCopy(entryOf(cidFont, atoms::W), measured->doc(), false);
     });

@@ -47,7 +47,7 @@ PDSysFontRec::PDSysFontRec(BXAtom name, gv::FontRef font, bool isVertical)
 
 /* A font in the thread's list of system fonts is never deleted here, even if a client releases a reference
  * that it only borrowed. */
-void PDSysFontRec::lastReferenceDropped() noexcept {
+void PDSysFontRec::PDEObjectDestroy() noexcept {
   if (isListed) return AddReference();
   delete this;
 }

@@ -36,7 +36,7 @@ struct PDSysFontRec final : PDEObjectRec {
   static constexpr PDEType kind = kPDESysFont;
   PDSysFontRec(BXAtom name, tovk::gv::FontRef font, bool isVertical);
 
-  void lastReferenceDropped() noexcept override;
+  void PDEObjectDestroy() noexcept override;
 
   const BXAtom registeredName;    /* the PostScript name; BXAtomNull for an embedded program */
   BXAtom name;                    /* what PDSysFontGetName returns */

@@ -137,7 +137,7 @@ void PDEFontGetMatchInfo(PDEFont font, FontMatchInfo* info, BXBool lookUpSysFont
     for (uint32_t flags : searches)
       if (lookUpSysFont && !sysFont) sysFont = PDFindSysFontForPDEFont(font, flags);
     if (sysFont) refineBySysFont(*sysFont, found);
-    refineByDescriptor(font->descriptor(), found);
+    refineByDescriptor(PDEFontGetFontDescriptor(*font), found);
     give(found, info);
   });
 }
