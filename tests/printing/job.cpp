@@ -1,5 +1,6 @@
 /* The frame of a job: its records, pages, comments and placement. */
 #include "document/error_codes.h"
+#include "document/pages/page.h"
 #include "printing.h"
 #include "printing/job/page_sequence.h"
 #include "printing/job/resource_tree.h"
@@ -110,6 +111,45 @@ TEST(PrintJob, EndsEarlyAsTheClientAsks) {
     EXPECT_EQ(job.log, test.log);
     EXPECT_EQ(job.text.ends_with("%%EOF\r\n"), job.log.ends_with("end "));
   }
+}
+
+TEST(PrintJob, EndsWithoutAnErrorIfCancelledWhileAResourceIsWritten) {
+  const TestDoc doc(
+      pagesWith({"/X Do", "/X Do"}, "/XObject<</X 3 0 R>>",
+                {{3, pdfStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</I 4 0 R>>>>", "/I Do")},
+                 {4, pdfStream("/Subtype/Image/Width 1/Height 600/BitsPerComponent 8/ColorSpace/DeviceGray",
+                               std::string(600, 'a'))}}));
+  for (const uint16_t policy : {kPDSendInSetup, kPDSendInPageSetup}) {
+    TestJob job(doc);
+    logProcedures(job);
+    job.params.collectResources = true;
+    job.params.resourcePolicy = policy;
+    job.client.resourceBeginProc = [](BXStm, BXAtom, const char*, KelObj, PrintClientRec* c) {
+      note(c, "form");
+    };
+    job.client.cancelQueryProc = [](PrintClientRec* c) -> BXBool { return !TestJob::of(c).log.empty(); };
+    job.client.progressProc = [](auto...) -> BXBool { return false; };
+    job.run();
+    EXPECT_EQ(job.log, "form cancelled ");
+    EXPECT_EQ(occurrences(job.text, "/Form defineRes"), 0u);
+  }
+}
+
+TEST(PrintJob, DropsTheParsedContentsOfThePagesItPrinted) {
+  const TestDoc doc(pagesWith({corner, corner}));
+  const AcquiredPDPage first(doc, 0), second(doc, 1);
+  PrintPageRange range = {1, 1, PrintRangeAll};
+  PrintParamsRec params = paramsFor(2);
+  params.pageRanges = &range;
+  params.numPageRanges = 1;
+  printed(doc, params);
+  EXPECT_EQ(static_cast<PDPage>(first)->contentStamp, 0u);
+  EXPECT_EQ(static_cast<PDPage>(second)->contentStamp, 1u);
+}
+
+TEST(PrintJob, StatesThePageBoxesInPoints) {
+  const TestDoc doc(pagesWith({corner}, "", {}, "/TrimBox[5 10 40 45]/UserUnit 2"));
+  EXPECT_EQ(occurrences(printed(doc, paramsFor(2)), "%%PageCropBox: 10.0 20.0 80.0 90.0\r"), 1u);
 }
 
 TEST(PrintJob, ReportsAWriteThatFailsAtTheLastByte) {

@@ -56,7 +56,7 @@ TEST(PrintData, ArriveUnchangedInEveryForm) {
     for (const bool binary : {false, true}) {
       const Printout printout = ghostscript(jobWriting(level, binary, [&](PDPSPrintPortImpl& port) {
         auto writeString = [&] {
-          PSWriteDataString(port.out, bytes);
+          PSWriteStreamAsString(port.out, bytes);
           port.out.print("0 exch {add} forall =\n");
         };
         writeString();
@@ -64,7 +64,7 @@ TEST(PrintData, ArriveUnchangedInEveryForm) {
         port.out.print("exec\n");
         EncodingWriter data(port.out, compressingChain(port.out));
         data.stream().Write(bytes.data(), bytes.size());
-        data.writeAsStrings();
+        data.PSWriteBufferAsStringProc();
         port.out.print("0 () /SubFileDecode filter 0 {1 index read {add} {exit} ifelse} loop = pop\n");
       }));
       EXPECT_TRUE(printout.ok) << printout.messages;
@@ -78,8 +78,8 @@ TEST(PrintData, BehindAnEarlyEndMarkNeverRun) {
       EncodingWriter data(port.out, {.own = {{atoms::ASCIIHexDecode}}});
       const std::string hostile = "4F4B>" + std::string(9000, ' ') + "\n%%EndData\n~>\n(RAN) = ";
       data.stream().Write(hostile.data(), hostile.size());
-      data.writeFiles();
-      data.writeBehind("2 string pdf_readstring");
+      data.PSWriteBufferAsFilteredData();
+      data.PSWriteStreamWithBeginData("2 string pdf_readstring");
       port.out.print("=\n");
     }));
     EXPECT_TRUE(printout.ok) << printout.messages;

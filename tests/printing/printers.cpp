@@ -109,6 +109,54 @@ TEST(Printers, OfOneBitGetGraysDithered) {
   EXPECT_EQ(std::ranges::count(printout.pages.at(0).pixels, 0) / 3, 80 * 40 / 4);
 }
 
+TEST(Printers, OfOneBitGetRasterInWhichASetBitIsBlack) {
+  const auto recorded = TAVMake<graphics::DisplayListPort>();
+  recorded->Rectangle(0, 0, 80, 40);
+  recorded->Fill();
+  Vector<uint8_t> job;
+  {
+    printer::PWGRasterWriter writer(BXVectorWriteStmNew(job));
+    writer.write({printer::Paper::borderless(144, 144), 72, 72, 1, *recorded, {}});
+  }
+  const Picture page = rasterPages({job.begin(), job.end()}).at(0);
+  EXPECT_EQ(page.width, 144);
+  EXPECT_EQ(page.pixels[0], 0);
+  EXPECT_EQ(std::ranges::count(page.pixels, 0) / 3, 80 * 40);
+}
+
+TEST(Printers, QualitySaysHowMuchOfATranslucentPageBecomesPixels) {
+  TestDoc doc(pagesWith({std::string(translucent) + " 0 g 5 90 m 95 95 l 5 95 l f"}, resources));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  for (const int32_t quality : {1, 3, 5}) {
+    SCOPED_TRACE(quality);
+    TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+    request.quality = quality;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    const std::string job = contentsOfFile(file);
+    EXPECT_EQ(occurrences(job, quality == 1 ? "Level: 1 " : quality == 3 ? "Level: 50 " : "Level: 100 "), 1u);
+    expectSheets(ghostscript(job).pages, doc, {0});
+
+    WinPrintRec raster;
+    ASSERT_TRUE(WinPrintOpenDC(doc, request, raster));
+    WinRasterPrintPages(raster);
+    expectSheets(rasterPages(contentsOfFile(file)), doc, {0});
+  }
+}
+
+TEST(Printers, TakeNoEPSWhateverTheParametersSay) {
+  TestDoc doc(pagesWith({marks, marks}, resources));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  PrintParamsRec params = paramsFor(2);
+  params.separationsEPS = true;
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  request.params = &params;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(occurrences(contentsOfFile(file), "EPSF"), 0u);
+  expectSheets(ghostscript(contentsOfFile(file)).pages, doc, {0, 1});
+}
+
 TEST(Printers, BothKindsOfJobPlaceAPageAlike) {
   const struct {
     const char* what;
@@ -278,6 +326,21 @@ TEST(Printers, TemporaryFontsAreRealFilesThatGoWithTheirThread) {
   EXPECT_TRUE(std::filesystem::exists(ours));
 }
 
+/* The first picture of an EPS file's TIFF preview, as the TIFF tools read it. */
+Picture previewOf(const std::string& eps) {
+  uint32_t header[7];
+  memcpy(header, eps.data(), sizeof header);
+  const ScratchFolder folder;
+  std::ofstream(folder / "preview.tif", std::ios::binary) << eps.substr(header[5]);
+  const std::string command = "cd " + folder.path +
+                              " && tiffcp preview.tif,1 mask.tif && tiffcp preview.tif,0 picture.tif && "
+                              "tiff2ps -e picture.tif > picture.eps";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  const Printout preview = ghostscript(contentsOfFile(folder / "picture.eps"), "-dEPSCrop");
+  EXPECT_EQ(preview.pages.size(), 1u) << preview.messages;
+  return preview.pages.at(0);
+}
+
 TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {
   TestDoc doc(pagesWith({"", marks}, resources, {}, "/Rotate 90/CropBox[0 0 100 90]"));
   PrintPageRange second = {1, 1, PrintRangeAll};
@@ -295,15 +358,22 @@ TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {
   ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
   EXPECT_LT(difference(printout.pages[0], drawn(doc, 1)), 0.02);
 
-  const ScratchFolder folder;
-  std::ofstream(folder / "preview.tif", std::ios::binary) << eps.substr(header[5]);
-  const std::string command = "cd " + folder.path +
-                              " && tiffcp preview.tif,1 mask.tif && tiffcp preview.tif,0 picture.tif && "
-                              "tiff2ps -e picture.tif > picture.eps";
-  ASSERT_EQ(std::system(command.c_str()), 0);
-  const Printout preview = ghostscript(contentsOfFile(folder / "picture.eps"), "-dEPSCrop");
-  ASSERT_EQ(preview.pages.size(), 1u) << preview.messages;
-  EXPECT_LT(difference(preview.pages[0], drawn(doc, 1)), 0.02);
+  EXPECT_LT(difference(previewOf(eps), drawn(doc, 1)), 0.02);
+}
+
+TEST(EPS, ThePreviewShowsTheLayersThatPrint) {
+  Objects objects = pagesWith({"/OC /Paper BDC 0 0 50 100 re f EMC /OC /Screen BDC 50 0 50 100 re f EMC"},
+                              "/Properties<</Paper 3 0 R/Screen 4 0 R>>",
+                              {{3, "<</Type/OCG/Name(a)/Usage<</Print<</PrintState/ON>>>>>>"},
+                               {4, "<</Type/OCG/Name(b)/Usage<</Print<</PrintState/OFF>>>>>>"}});
+  objects[1].insert(2,
+                    "/OCProperties<</OCGs[3 0 R 4 0 R]/D<</OFF[3 0 "
+                    "R]/AS[<</Event/Print/Category[/Print]/OCGs[3 0 R 4 0 R]>>]>>>>");
+  PrintParamsRec params = paramsFor(2);
+  params.epsMode = kPDPrintEPSWithPreview;
+  const Picture preview = previewOf(printed(TestDoc(objects), params));
+  EXPECT_EQ(preview.at(25, 50)[0], 0);
+  EXPECT_EQ(preview.at(75, 50)[0], 255);
 }
 
 }  // namespace

@@ -52,6 +52,14 @@ void waitUntil(const std::function<bool()>& ready) {
   ASSERT_TRUE(ready());
 }
 
+/* The red, green or blue value of pixel `x`. */
+uint8_t componentOf(const cups_page_header2_t& header, const std::vector<uint8_t>& row, unsigned x,
+                    unsigned c) {
+  if (header.cupsBitsPerPixel > 1) return row[x * header.cupsNumColors + c % header.cupsNumColors];
+  const bool isSet = row[x / 8] & 0x80 >> x % 8;
+  return isSet == (header.cupsColorSpace == CUPS_CSPACE_K) ? 0 : 255;
+}
+
 #define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
 
 }  // namespace
@@ -115,8 +123,7 @@ std::vector<Picture> rasterPages(const std::string& document) {
     for (int y = 0; y < page.height; ++y) {
       for (; rowsRead <= sampled(y, 1); ++rowsRead) readPixels(raster, row.data(), header.cupsBytesPerLine);
       for (int x = 0; x < page.width; ++x)
-        for (unsigned c = 0; c < 3; ++c)
-          page.pixels.push_back(row[sampled(x, 0) * header.cupsNumColors + c % header.cupsNumColors]);
+        for (unsigned c = 0; c < 3; ++c) page.pixels.push_back(componentOf(header, row, sampled(x, 0), c));
     }
     for (; rowsRead < header.cupsHeight; ++rowsRead) readPixels(raster, row.data(), header.cupsBytesPerLine);
   }

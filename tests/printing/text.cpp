@@ -2,7 +2,9 @@
 #include "fonts/postscript/type1_charstring.h"
 #include "fonts/small_font.h"
 #include "printing.h"
+#include "printing/error_codes.h"
 #include "printing/fonts/download_context.h"
+#include "raises.h"
 #include "tovk/pd/font_download.h"
 
 namespace tovk {
@@ -310,6 +312,26 @@ TEST(PrintFonts, LeaveTheHostsMemoryAfterTheirLastPage) {
   const int32_t handle = PDFontRealize(font);
   printed(doc, paramsFor(2));
   EXPECT_EQ(PDFontRealize(font), handle) << "a client's own realization was taken away";
+}
+
+TEST(PrintFonts, AreSentAgainIfTheClientUnrealizesThemBetweenPages) {
+  const TestDoc doc(pagesWith({show("F", "<0024> Tj"), show("F", "<0025> Tj"), show("F", "<0026> Tj")},
+                              "/Font<</F 3 0 R>>",
+                              {{3, type0Font("DejaVuSans", "/Identity-H", "Identity")}}));
+  TestJob job(doc);
+  job.client.beginPageProc = [](int32_t page, PrintClientRec* client) {
+    if (page == 1) PDFontUnrealize(PDFontFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(client->doc), 3)));
+  };
+  expectLooksAsDrawn(doc, job.run());
+}
+
+TEST(PrintFonts, FailTheJobIfTheClientCannotSendTheirGlyphs) {
+  const TestDoc doc(pagesWith({show("F", "(a) Tj")}, "/Font<</F 3 0 R>>", {{3, simpleFont("Times-Bold")}}));
+  TestJob job(doc);
+  job.client.beginPageProc = [](int32_t, PrintClientRec* client) {
+    client->emitGlyphsProc = [](auto...) -> BXBool { return false; };
+  };
+  EXPECT_RAISE(err::fontDownloadFailed, job.run());
 }
 
 /* ---- Fonts of the printer for Chinese, Japanese and Korean ---- */

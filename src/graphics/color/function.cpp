@@ -269,7 +269,7 @@ Intervals ReadRangePairs(int count, KelObj array, bool checkOrder) {
   return checkOrder && std::any_of(pairs.begin(), pairs.end(), descends) ? Intervals() : pairs;
 }
 
-bool isIdentity(const qel::Function& function) {
+bool IsIdentityFunction(const qel::Function& function) {
   return function.type == qel::Function::exponential && isUnit(function.domain) &&
          (function.range.empty() || isUnit(function.range)) &&
          static_cast<const qel::ExponentialFunction&>(function).parts ==
@@ -294,7 +294,7 @@ Resource<Function> FunctionResCreate(KelObj object) {
     return makeResource<Function>(identity ? powerFunction(1, 1) : PDGetNamedFunction(name), name);
   }
   const CQELFunction function = KelFunctionToQELFunction(object);
-  const bool identity = function && (isIdentity(*function) || isSampledIdentity(*function));
+  const bool identity = function && (IsIdentityFunction(*function) || isSampledIdentity(*function));
   return makeResource<Function>(function, identity ? atoms::Identity : BXAtomNull);
 }
 

@@ -37,7 +37,7 @@ inline CQELFunction functionOf(const Resource<Function>& resource) {
 Resource<Function> readTransferFunction(KelObj object);
 
 /* Whether `function` is an exponential function that is the identity on [0, 1]. */
-bool isIdentity(const qel::Function& function);
+bool IsIdentityFunction(const qel::Function& function);
 
 /* Reads `count` pairs of numbers. Returns an empty vector when the array has another length, or when
  * `checkOrder` is set and a pair descends. Raises when `array` is not an array of numbers. */

@@ -18,7 +18,8 @@ void SendBlendMode(const IEGStateRec& state, graphics::Port& port) {
 void SendTransfer(const IEGStateRec& state, graphics::Port& port) {
   CQELFunctionList functions;
   for (const Resource<Function>& transfer : state.transfer)
-    functions.push_back(transfer && !isIdentity(*transfer->function) ? transfer->function : CQELFunction());
+    functions.push_back(transfer && !IsIdentityFunction(*transfer->function) ? transfer->function
+                                                                             : CQELFunction());
   port.SetTransfer(std::move(functions));
 }
 

@@ -1,6 +1,7 @@
 #include "printing/fonts/downloaded_font.h"
 
 #include "frame/bindings/gv.h"
+#include "printing/error_codes.h"
 #include "printing/fonts/download_context.h"
 #include "printing/fonts/font_names.h"
 #include "printing/job/global_vm.h"
@@ -77,7 +78,9 @@ void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* c
     if (sent_.insert(glyph).second) missing.push_back(glyph);
   if (defined_ && missing.empty()) return;
 
+  TAVTakePendingError(); /* an earlier error must not be taken for the generator's */
   size_t memory = generator_->DownloadIncr({.glyphs = missing, .codes = codes});
+  require(!TAVTakePendingError(), err::fontDownloadFailed);
   if (!defined_) {
     defined_ = context_.mark();
     if (memory <= smallestTrueFigure) memory += GVFontEstimatePrinterMemory(*font_, keying_, missing.size());
@@ -110,11 +113,15 @@ bool GVFontMayDownload(const gv::Font& font, const PrintParamsRec& params) {
   return !params.epsMode || (font.GetPermissions() & gv::mayBeEmbedded);
 }
 
+bool mayBeSentAs(const gv::Font& font, FontKeying keying, const PrintParamsRec& params) {
+  return GVFontMayDownload(font, params) &&
+         (!hasCIDOutlines(font, keying) || font.GetPermissions() & gv::mayStandIn);
+}
+
 DownloadedFontRef GVFontStreamThroughGenerator(PDFontDownloadContextRec& context, const gv::FontRef& font,
                                                FontKeying keying, std::string_view wishedName,
                                                std::span<const uint32_t> glyphs) {
-  if (!GVFontMayDownload(*font, context.params())) return {};
-  if (hasCIDOutlines(*font, keying) && !(font->GetPermissions() & gv::mayStandIn)) return {};
+  if (!mayBeSentAs(*font, keying, context.params())) return {};
   const DownloadedFontRef downloaded = context.sharedFont(font, keying, wishedName);
   downloaded->define(glyphs);
   return downloaded;

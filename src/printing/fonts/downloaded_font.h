@@ -32,7 +32,8 @@ class DownloadedFont : public BXAlloc {
   const std::string& glyphName(uint32_t glyph) { return generator_->GetGlyphName(glyph); }
 
   /* Defines the font with `glyphs`, or adds the missing ones if it is already defined. `codes` fills the
-   * Encoding of a name-keyed font. Raises the stream's write errors. */
+   * Encoding of a name-keyed font. Raises the stream's write errors, and err::fontDownloadFailed if the font
+   * program cannot be generated. */
   void define(std::span<const uint32_t> glyphs = {}, const CodeToGID* codes = nullptr);
   /* Like `define`, for use during a page. If the job keeps its fonts in global VM, the font's first
    * definition is made there. */
@@ -58,6 +59,10 @@ using DownloadedFontRef = std::shared_ptr<DownloadedFont>;
 /* Returns false if the output is EPS and the font forbids embedding, because EPS files are passed on to
  * others just as documents are. */
 bool GVFontMayDownload(const gv::Font& font, const PrintParamsRec& params);
+
+/* Like GVFontMayDownload, with one more rule: a CID-keyed font, or a TrueType font that is used by CID,
+ * also needs the permission gv::mayStandIn. */
+bool mayBeSentAs(const gv::Font& font, FontKeying keying, const PrintParamsRec& params);
 
 /* Defines the font with `glyphs`, or adds them if it was already downloaded. Returns null if the font may
  * not be downloaded. */

@@ -42,6 +42,11 @@ void reportWarnings(PDFont font) {
   font->realized->warnings.Clear();
 }
 
+/* Writes a DSC line that names a font. `prefix` is the comment's keyword, or "%%+" to continue a list. */
+void PSEmitFontResourceLine(PSOutput& out, const char* prefix, std::string_view name) {
+  out.print("%s font %W\n", prefix, name);
+}
+
 bool isVerticalCMap(std::string_view name) { return name == "V" || name.ends_with("-V"); }
 
 }  // namespace
@@ -110,7 +115,8 @@ void JobFonts::noteInList(PDFont font, size_t component, std::string_view name) 
 }
 
 void JobFonts::PSListFontResources(bool supplied) {
-  for (const String& name : supplied ? suppliedNames_ : neededNames_) job_.out.print("%%%%+ font %W\n", name);
+  for (const String& name : supplied ? suppliedNames_ : neededNames_)
+    PSEmitFontResourceLine(job_.out, "%%+", name);
 }
 
 void JobFonts::PSSetupFonts() {
@@ -134,12 +140,22 @@ bool JobFonts::callDownloadProc(PDFont font) {
   if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
   if (params.useGlobalVM) PSGlobalVMBegin(job_.out, params);
   client.printerMemory = 0;
+  job_.stm()->Flush(); /* the callback may write to the printer without using the stream */
   const bool sent = client.downloadFontProc(job_.stm(), font, &client, flags);
   countPrinterMemory();
   if (params.useGlobalVM) PSGlobalVMEnd(job_.out, params);
   if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);
   if (!sent) PDDocNoteError(job_.doc(), err::fontDownloadFailed, nullptr);
   return sent;
+}
+
+/* Returns the font's state in the printer, or null if the font has yet to be sent. That includes a font
+ * which the client has unrealized since it was sent, because its DownloadEntry is lost then. */
+JobFonts::Download* JobFonts::PSFindDownload(PDFont font) {
+  Download& download = recordOf(font).download;
+  const bool lostItsEntry = download.source == FontSource::download && !font->isType3() &&
+                            !PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
+  return job_.levels.holds(download.sent) && !lostItsEntry ? &download : nullptr;
 }
 
 void JobFonts::PSRecordDownload(PDFont font, Download& download, FontSource source) {
@@ -152,7 +168,7 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const PrintParamsRec& params = job_.params;
   const bool failed = record.supplied && !callDownloadProc(font);
   if (!record.supplied && params.emitDSC && record.isListed && !font->isType0())
-    job_.out.print("%%%%IncludeResource: font %W\n", residentNameOf(font).name);
+    PSEmitFontResourceLine(job_.out, "%%IncludeResource:", residentNameOf(font).name);
 
   const DownloadEntry* entry = PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
   FontSource source =
@@ -168,7 +184,8 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   PSRecordDownload(font, record.download, source);
 }
 
-void JobFonts::encode(PDFont font, Download& download, bool forBody) {
+/* Re-encodes the font unless the printer still has the re-encoded font. */
+void JobFonts::PSEmitEncodingForResource(PDFont font, Download& download, bool forBody) {
   /* Estimated bytes of printer VM for re-encoding a Type 0 font and a simple font. */
   constexpr uint64_t compositeMemory = 2500, simpleMemory = 1000;
   if (forBody && !job_.levels.holds(download.body)) download.body = job_.levels.mark();
@@ -181,8 +198,11 @@ void JobFonts::encode(PDFont font, Download& download, bool forBody) {
 
 FontSource JobFonts::PSEmitFontAtFirstUse(PDFont font, bool forBody) {
   Record& record = recordOf(font);
-  if (!job_.levels.holds(record.download.sent)) PSEmitFontResource(font, record);
-  encode(font, record.download, forBody);
+  if (!PSFindDownload(font)) {
+    if (job_.levels.holds(record.download.sent)) std::erase(pageFonts_, font);
+    PSEmitFontResource(font, record);
+  }
+  PSEmitEncodingForResource(font, record.download, forBody);
   return record.download.source;
 }
 
@@ -190,7 +210,7 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
                                                    const std::function<void()>& define) {
   PrintClientRec& client = job_.client;
   Download& download = recordOf(font).download;
-  if (!job_.levels.holds(download.sent)) {
+  if (!PSFindDownload(font)) {
     if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
     if (job_.params.emitDSC) job_.out.print("%%%%BeginResource: font %s\n", fontResourceName(font));
     define();
@@ -200,7 +220,7 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
     PSRecordDownload(font, download, FontSource::download);
     download.type3Glyphs = std::make_unique<std::array<SaveMark, 256>>();
   }
-  encode(font, download, forBody);
+  PSEmitEncodingForResource(font, download, forBody);
   return *download.type3Glyphs;
 }
 

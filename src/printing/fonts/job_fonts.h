@@ -103,8 +103,9 @@ class JobFonts {
   Record& recordOf(PDFont font);
   void PSEmitFontResource(PDFont font, Record& record);
   bool callDownloadProc(PDFont font);
+  Download* PSFindDownload(PDFont font);
   void PSRecordDownload(PDFont font, Download& download, FontSource source);
-  void encode(PDFont font, Download& download, bool forBody);
+  void PSEmitEncodingForResource(PDFont font, Download& download, bool forBody);
   void noteInList(PDFont font, size_t component, std::string_view name);
   void release(PDFont font, bool emit);
   void PSUndefineFont(PDFont font, const Download& download);

@@ -98,21 +98,22 @@ class SplitEntry final : public DownloadEntry {
   Vector<CodeToGID> pages_; /* for each component, the glyph of each code */
 };
 
-/* The glyphs of a simple font's 256 codes. */
-Vector<uint32_t> codeGlyphsOf(PDRealizedFont& realized) {
+/* Downloads a simple font with the glyphs of all its 256 codes. Returns null if it may not be downloaded. */
+DownloadedFontRef PDFontPSStreamGlyphSet(PDFontDownloadContextRec& context, PDRealizedFont& realized,
+                                         std::string_view wishedName) {
   Vector<uint32_t> glyphs;
   for (uint16_t code = 0; code < 256; ++code)
     if (const uint32_t glyph = realized.glyphOf({.code = code, .cid = code}); glyph != noGlyph)
       glyphs.push_back(glyph);
-  return glyphs;
+  return GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName, wishedName, glyphs);
 }
 
 DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDRealizedFont& realized,
                                           bool incremental) {
+  const String name = PSFontPostScriptName(realized.pdFont, context.params().fontNameOption);
   DownloadedFontRef font =
-      GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName,
-                                   PSFontPostScriptName(realized.pdFont, context.params().fontNameOption),
-                                   incremental ? Vector<uint32_t>() : codeGlyphsOf(realized));
+      incremental ? GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName, name)
+                  : PDFontPSStreamGlyphSet(context, realized, name);
   return font ? std::make_unique<SimpleEntry>(std::move(font), incremental) : nullptr;
 }
 
@@ -159,7 +160,7 @@ bool streamByKind(PDFontDownloadContext context, PDFont font, bool incremental) 
 
 DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::FontRef& font,
                                 std::string_view wishedName) {
-  if (!GVFontMayDownload(*font, context.params())) return {};
+  if (!mayBeSentAs(*font, FontKeying::byCID, context.params())) return {};
   if (context.params().psLevel < 2 || (font->GetFontTechnology() == gv::technologyType1 && font->IsCFF()))
     return std::make_unique<SplitEntry>(context, font, wishedName);
   auto entry = std::make_unique<CompositeEntry>();

@@ -8,6 +8,12 @@
 namespace tovk {
 namespace {
 
+/* Passes one block of output to the client's `write` callback. Raises err::writeError unless the callback
+ * takes all of it. */
+void PrintOutputProc(PrintWriteProc write, const uint8_t* data, int32_t count, PrintClientRec& client) {
+  require(write(reinterpret_cast<const char*>(data), count, &client) == count, err::writeError);
+}
+
 /* A buffered stream that passes the job's output to a client write callback. */
 class ClientStream final : public BufferOutIOStm {
  public:
@@ -18,10 +24,9 @@ class ClientStream final : public BufferOutIOStm {
   static constexpr size_t blockSize = 32000;
 
   size_t Push(const uint8_t* data, size_t count) override {
-    const auto block = static_cast<int32_t>(std::min(count, blockSize));
-    if (block > 0)
-      require(write_(reinterpret_cast<const char*>(data), block, &client_) == block, err::writeError);
-    return static_cast<size_t>(block);
+    const size_t block = std::min(count, blockSize);
+    if (block > 0) PrintOutputProc(write_, data, static_cast<int32_t>(block), client_);
+    return block;
   }
 
   const PrintWriteProc write_;

@@ -1,8 +1,8 @@
 #include "printing/job/marks.h"
 
 #include "frame/bindings/qel.h"
+#include "printing/job/placement.h"
 #include "printing/port/print_port.h"
-#include "tovk/pd/pages.h"
 
 namespace tovk {
 namespace {
@@ -193,13 +193,6 @@ void drawTintStrips(Port& port, const Rect& box, std::span<const PrintPlateRec> 
     drawStrip(port, {sideStrips[index], {0, patchStep}, markInk(plate.colorant), 1, grayPatches()});
     port.SetOverPrint(false);
   }
-}
-
-Rect boxInPoints(PDPage page, BXAtom name) {
-  BXFixedRect box;
-  PDPageGetBox(page, name, &box);
-  const double unit = PDPageGetUserUnitSize(page);
-  return graphics::Matrix{unit, 0, 0, unit, 0, 0}.map(toRect(box));
 }
 
 }  // namespace

@@ -89,7 +89,7 @@ void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
   require(!marksError, marksError);
   if (error == kPDPrintRaiseToStop)
     job.stopped = true;
-  else if (error == kPDPrintRaiseToCancel)
+  else if (error == kPDPrintRaiseToCancel || (error && job.cancelled))
     job.cancelled = 1;
   else if (error)
     BXRaise(*error);

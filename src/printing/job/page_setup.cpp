@@ -46,9 +46,7 @@ void writePageComments(PrintJob& job, int32_t pageNumber) {
   PSOutput& out = job.out;
   writeLabel(job, pageNumber);
   writeBoundingBox(out, "Page", movedIntoFirstQuadrant(pageBoundingBox(job.params, job.page)));
-  BXFixedRect trimBox;
-  PDPageGetBox(job.page, atoms::TrimBox, &trimBox);
-  const graphics::Rect trim = toRect(trimBox);
+  const graphics::Rect trim = boxInPoints(job.page, atoms::TrimBox);
   out.printText("%%%%PageCropBox: %F %F %F %F\ngsave\r\n", trim.x0, trim.y0, trim.x1, trim.y1);
   const KelObj plateColor = entryOf(PDPageGetKelObj(job.page), atomFromText("PlateColor"));
   if (!isNull(plateColor))

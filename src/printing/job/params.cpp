@@ -10,8 +10,6 @@
 
 namespace tovk {
 
-void PrintParamsInitDefaults(PrintParamsRec* params) { *params = PRINT_PARAMS_DEFAULTS; }
-
 PrintParamsRec settledParams(const PrintParamsRec* given) {
   const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
   PrintParamsRec params = defaults;
@@ -35,6 +33,11 @@ PrintParamsRec settledParams(const PrintParamsRec* given) {
   if (params.epsMode && params.psLevel == 1) params.separationsEPS = true;
   if (params.epsMode) params.copies = 1;
   return params;
+}
+
+PrintParamsRec PrintParamsInitDefaults(const PrintParamsRec* given) {
+  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
+  return settledParams(given ? given : &defaults);
 }
 
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params) {

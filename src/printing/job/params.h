@@ -9,8 +9,6 @@
 
 namespace tovk {
 
-void PrintParamsInitDefaults(PrintParamsRec* params);
-
 /* Copies the first `given->size` bytes of a client's record over `copy`; later fields keep their values.
  * Raises err::badParameter for a null record or an implausible size. */
 template <class Record>
@@ -23,6 +21,8 @@ void overlayRecord(Record& copy, const Record* given) {
 
 /* Returns a full-size copy of `given` with all values brought into range and the EPS restrictions applied. */
 PrintParamsRec settledParams(const PrintParamsRec* given);
+/* Like `settledParams`, but returns the default parameters if `given` is null. */
+PrintParamsRec PrintParamsInitDefaults(const PrintParamsRec* given);
 /* Returns the client's flattener settings. Fields that the client did not give get default values; the
  * default resolutions come from `params`. */
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);

@@ -128,6 +128,12 @@ int pageRotation(PDPage page) {
   return degrees % 90 == 0 ? degrees : 0;
 }
 
+Rect boxInPoints(PDPage page, BXAtom name) {
+  BXFixedRect box;
+  PDPageGetBox(page, name, &box);
+  return inPoints(box, page);
+}
+
 Rect pageClipBox(PDPage page) {
   constexpr int32_t clippingArea = 1;
   BXFixedRect box;

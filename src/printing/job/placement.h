@@ -10,6 +10,8 @@ namespace tovk {
 
 /* 0, 90, 180 or 270; any other Rotate counts as 0. */
 int pageRotation(PDPage page);
+/* Returns the page box called `name`, such as TrimBox. */
+graphics::Rect boxInPoints(PDPage page, BXAtom name);
 /* Returns the page box that the viewer preferences select as the clipping area. */
 graphics::Rect pageClipBox(PDPage page);
 /* Returns the matrix that applies the page's Rotate to its clip box, keeping the lower left corner in

@@ -59,8 +59,7 @@ BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint32_t fla
 }
 
 PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
-  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
-  PrintParamsRec params = settledParams(print.params ? print.params : &defaults);
+  PrintParamsRec params = PrintParamsInitDefaults(print.params);
   if (!params.emitDSC || !params.epsMode) params.emitDocStructure = true;
   params.fontNameOption = false;
   params.trueTypeFlag = false;

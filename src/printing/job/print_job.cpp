@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "document/document.h"
+#include "document/pages/page.h"
 #include "document/preferences.h"
 #include "printing/job/controller.h"
 #include "printing/job/params.h"
@@ -61,7 +62,7 @@ void emitHeaderAndSetup(PrintJob& job) {
 
 void reportProgress(PrintJob& job, const PrintPageSequence& sequence, float percent) {
   const PrintClientRec& client = job.client;
-  if (client.progressProc)
+  if (client.progressProc && !job.cancelled)
     job.cancelled =
         client.progressProc(sequence.position() + 1, sequence.count(), percent, 0, 0, client.progressData);
 }
@@ -91,7 +92,12 @@ void emitPages(PrintJob& job) {
       offerBlankSheet(job, sequence.page());
   } while (sequence.Next());
   BXNotifyDocDidPrintPages(job.doc(), *lowest, *highest, 0);
-  if (!job.cancelled) reportProgress(job, sequence, 100);
+  reportProgress(job, sequence, 100);
+}
+
+/* Frees what was parsed for printing, so that it does not stay in the document's caches. */
+void dropParsedContents(PrintJob& job) {
+  for (const int32_t number : job.pages) PDPageContentsChanged(AcquiredPDPage(job.doc(), number));
 }
 
 void run(PrintJob& job) {
@@ -99,12 +105,19 @@ void run(PrintJob& job) {
   PDPrefSetOverprintPrinting(job.params.simulateOverprint);
   choosePages(job);
   if (job.pages.empty()) return;
+  auto dropCaches = onExit([&] { dropParsedContents(job); });
   prepare(job);
 
   PrintClientRec& client = job.client;
   if (client.beginJobProc)
     client.beginJobProc(job.ranges.data(), static_cast<int32_t>(job.ranges.size()), job.stm(), 0, &client);
-  if (job.params.emitDocStructure) emitHeaderAndSetup(job);
+  try {
+    const BXExceptionFrameGuard guard;
+    if (job.params.emitDocStructure) emitHeaderAndSetup(job);
+  } catch (...) {
+    /* Writing a shared resource raises if the client cancels meanwhile, but a cancel is not an error. */
+    if (!job.cancelled) throw;
+  }
   emitPages(job);
   if (!job.cancelled) {
     if (client.endJobProc) client.endJobProc(job.stm(), &client);

@@ -16,16 +16,21 @@ bool isDue(const PrintJob& job, const CPDRes& node) {
   }
 }
 
-}  // namespace
-
-void PSEmitPageResource(PrintJob& job, CPDRes& node) {
-  if (node.kind == ResKind::font) return job.fonts.PSEmitFontForResource(node);
-  if (!isDue(job, node) || job.levels.holds(node.defined) || !canBeDefined(job, node)) return;
+/* Defines the resource, between calls of the client's `resourceBeginProc` and `resourceEndProc`. */
+void DefinePageResource(PrintJob& job, CPDRes& node) {
   PrintClientRec& client = job.client;
   const BXAtom category = ResKindGetAtom(node.kind);
   if (client.resourceBeginProc) client.resourceBeginProc(job.stm(), category, "", node.object, &client);
   DefineResource(*job.port, node);
   if (client.resourceEndProc) client.resourceEndProc(job.stm(), category, "", node.object, &client);
+}
+
+}  // namespace
+
+void PSEmitPageResource(PrintJob& job, CPDRes& node) {
+  if (node.kind == ResKind::font) return job.fonts.PSEmitFontForResource(node);
+  if (isDue(job, node) && !job.levels.holds(node.defined) && canBeDefined(job, node))
+    DefinePageResource(job, node);
 }
 
 void PSReleasePageResource(PrintJob& job, CPDRes& node) {

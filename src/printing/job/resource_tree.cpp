@@ -106,17 +106,21 @@ void CPDResTree::EnumProperties(KelObj, KelObj propertyList, KelObj) {
   add(propertyList, ResKind::properties, [] {});
 }
 
+/* Adds everything that the Resources of the page dictionary reach. */
+void CPDResTree::AddPageResources(KelObj page) {
+  /* A page tree may list one page dictionary twice. EnumPage skips a dictionary it has seen, so walk the
+   * resources directly in that case. */
+  if (WasVisited(page))
+    skippingDamage([&] { EnumResourcesDict(PDPageGetInheritedAttr(page, atoms::Resources)); });
+  EnumPage(page);
+}
+
 void CPDResTree::AddPage(PDPage page, std::span<const KelObj> appearances) {
   const int32_t number = PDPageGetNumber(page);
   if (!listOfPage_.contains(number)) {
-    const KelObj dict = PDPageGetKelObj(page);
     Vector<CPDRes*> roots;
     siblings_ = &roots;
-    /* A page tree may list one page dictionary twice. EnumPage skips a dictionary it has seen, so walk the
-     * resources directly in that case. */
-    if (WasVisited(dict))
-      skippingDamage([&] { EnumResourcesDict(PDPageGetInheritedAttr(dict, atoms::Resources)); });
-    EnumPage(dict);
+    AddPageResources(PDPageGetKelObj(page));
     for (const KelObj form : appearances) skippingDamage([&] { EnumForm(form); });
 
     Vector<CPDRes*> list = inDependencyOrder(roots);

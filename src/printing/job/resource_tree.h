@@ -63,6 +63,7 @@ class CPDResTree : private ResourceEnumerator {
   void EnumShading(KelObj shading) override;
   void EnumProperties(KelObj key, KelObj propertyList, KelObj categoryDict) override;
 
+  void AddPageResources(KelObj page);
   template <class Walk>
   void add(KelObj object, ResKind kind, Walk&& walk);
 

@@ -71,8 +71,6 @@ class SaveLevels {
   int32_t lastNumber_ = 0;
 };
 
-using IDcache = SaveLevels;
-
 /* Opens a save level, and closes it on destruction. */
 class IDcacheSaver {
  public:

@@ -147,7 +147,7 @@ bool EncodingWriter::goesBinary() {
   return out_.level() >= 2 && out_.binaryOK() && !finished().holdsExitSequence();
 }
 
-void EncodingWriter::writeFiles() {
+void EncodingWriter::PSWriteBufferAsFilteredData() {
   require(!out_.inBody(), err::internal);
   const uint64_t count = finished().Tell();
   out_.write("[currentfile ");
@@ -161,7 +161,7 @@ void EncodingWriter::writeFiles() {
   out_.write("] ");
 }
 
-void EncodingWriter::writeBehind(std::string_view reader) {
+void EncodingWriter::PSWriteStreamWithBeginData(std::string_view reader) {
   require(!out_.inBody(), err::internal);
   CountedPointer<Spool> data(&finished());
   const bool isHex = out_.level() == 1;
@@ -183,7 +183,7 @@ void EncodingWriter::writeBehind(std::string_view reader) {
   out_.print("\n%%%%EndData\n");
 }
 
-void EncodingWriter::writeAsStrings() {
+void EncodingWriter::PSWriteBufferAsStringProc() {
   constexpr size_t stringSize = 16384;
   const IOStm data = finished().read();
   Vector<uint8_t> piece(static_cast<size_t>(std::min<uint64_t>(stringSize, spool_->Tell())));
@@ -199,7 +199,7 @@ void EncodingWriter::writeAsStrings() {
   PSWriteFilterChain(out_, chain_);
 }
 
-void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes) {
+void PSWriteStreamAsString(PSOutput& out, std::span<const uint8_t> bytes) {
   constexpr size_t worthCompressing = 4096;
   require(bytes.size() <= longestPSString, err::operandTooLarge);
   if (out.inBody() || out.level() == 1 || bytes.size() < worthCompressing) {
@@ -209,21 +209,21 @@ void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes) {
   }
   EncodingWriter data(out, compressingChain(out));
   data.stream().Write(bytes.data(), bytes.size());
-  data.writeFiles();
+  data.PSWriteBufferAsFilteredData();
   out.print("%d string", bytes.size());
-  data.writeBehind("pdf_readstring");
+  data.PSWriteStreamWithBeginData("pdf_readstring");
 }
 
 void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes) {
-  if (bytes.size() <= longestPSString) return PSWriteDataString(out, bytes);
+  if (bytes.size() <= longestPSString) return PSWriteStreamAsString(out, bytes);
   EncodingWriter data(out, compressingChain(out));
   data.stream().Write(bytes.data(), bytes.size());
   if (out.inBody()) {
-    data.writeAsStrings();
+    data.PSWriteBufferAsStringProc();
     return out.print("/ReusableStreamDecode filter\n");
   }
-  data.writeFiles();
-  data.writeBehind("pdf_readreusable");
+  data.PSWriteBufferAsFilteredData();
+  data.PSWriteStreamWithBeginData("pdf_readreusable");
 }
 
 }  // namespace tovk

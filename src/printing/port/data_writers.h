@@ -47,13 +47,13 @@ PSFilter faxFilter(uint32_t columns, uint32_t rows);
  *     data.stream().Write(samples, size);
  *     if (out.inBody()) {
  *       out.print("/DataSource ");
- *       data.writeAsStrings();
+ *       data.PSWriteBufferAsStringProc();
  *       out.print(">> image\n");
  *     } else {
  *       out.print("/_Filters ");
- *       data.writeFiles();
+ *       data.PSWriteBufferAsFilteredData();
  *       out.print(">>\n");
- *       data.writeBehind("pdf_image");
+ *       data.PSWriteStreamWithBeginData("pdf_image");
  *     }
  */
 class EncodingWriter {
@@ -67,15 +67,15 @@ class EncodingWriter {
 
   /* Writes a PostScript array of the decode filters stacked on `currentfile`, with the last filter listed
    * twice; the procsets take this array as their "files" operand. Raises err::internal in a body. */
-  void writeFiles();
+  void PSWriteBufferAsFilteredData();
   /* Writes the PostScript text `reader`, then the data. The last token of `reader` must read and flush the
-   * filters that `writeFiles` set up. At LanguageLevel 1 the data is hexadecimal with no end marker, so
-   * `reader` must consume exactly that much data. */
-  void writeBehind(std::string_view reader);
+   * filters that `PSWriteBufferAsFilteredData` set up. At LanguageLevel 1 the data is hexadecimal with no end
+   * marker, so `reader` must consume exactly that much data. */
+  void PSWriteStreamWithBeginData(std::string_view reader);
 
   /* Writes a data source procedure that returns the data one string at a time, then an empty string. If
    * there are decode filters, they are applied to that procedure, so the PostScript pushes a file instead. */
-  void writeAsStrings();
+  void PSWriteBufferAsStringProc();
 
  private:
   class Spool;
@@ -91,7 +91,7 @@ class EncodingWriter {
 
 /* Writes PostScript that pushes `bytes` as a string, compressed where that is possible and worthwhile.
  * Raises err::operandTooLarge if it is longer than `longestPSString`. */
-void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes);
+void PSWriteStreamAsString(PSOutput& out, std::span<const uint8_t> bytes);
 /* Writes PostScript that pushes a rereadable data source: a string, or above `longestPSString` a reusable
  * stream, which needs LanguageLevel 3. */
 void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes);

@@ -4,8 +4,6 @@
 #include <bit>
 
 #include "objects/entry.h"
-#include "objects/syntax/writer.h"
-#include "objects/type_tests.h"
 #include "printing/port/line_guard.h"
 #include "support/atoms.h"
 #include "support/limits.h"
@@ -37,14 +35,6 @@ void writeName(BXStmRec& stream, std::string_view name) {
 bool canStandPlainInComment(std::string_view text) {
   return !text.empty() && text.size() < 200 && text.front() != '(' &&
          std::all_of(text.begin(), text.end(), [](char byte) { return byte >= ' ' && byte <= '~'; });
-}
-
-void writeKeyAndValue(PSOutput& out, KelObj dict, BXAtom key, std::string_view ending) {
-  const KelObj value = entryOf(dict, key);
-  if (isNull(value)) return;
-  out.print("%N", key);
-  KelWriteDirectObject(value, out.stream(), out.level(), out.binaryOK());
-  out.print(ending);
 }
 
 }  // namespace
@@ -180,15 +170,6 @@ void PSWriteRefName(PSOutput& out, KelObj object) {
   char name[16];
   KelObjGetRefName(object, name, true);
   out.print("%s ", name);
-}
-
-void PSWriteDictEntry(PSOutput& out, KelObj dict, BXAtom key) { writeKeyAndValue(out, dict, key, "\n"); }
-
-void PSWriteDef(PSOutput& out, KelObj dict, BXAtom key) { writeKeyAndValue(out, dict, key, " def\n"); }
-
-double MatrixUnitLength(const graphics::Matrix& m) {
-  const bool isWide = std::fabs(m.a) + std::fabs(m.c) > std::fabs(m.b) + std::fabs(m.d);
-  return isWide ? std::hypot(m.a, m.b) : std::hypot(m.c, m.d);
 }
 
 }  // namespace tovk

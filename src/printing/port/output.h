@@ -157,20 +157,11 @@ inline const char* PSBoolean(bool value) { return value ? "true" : "false"; }
 void PSWriteMatrix(PSOutput& out, const graphics::Matrix& matrix);
 /* Writes the PostScript name of a PDF object, such as "/N12 ". */
 void PSWriteRefName(PSOutput& out, KelObj object);
-/* Writes a key, its value and a newline, or nothing if the dictionary lacks the key. */
-void PSWriteDictEntry(PSOutput& out, KelObj dict, BXAtom key);
-/* Like PSWriteDictEntry, followed by "def". */
-void PSWriteDef(PSOutput& out, KelObj dict, BXAtom key);
-inline void PSWriteDictEnd(PSOutput& out) { out.print(">>\n"); }
+inline void PSWriteDictEnd(PSOutput& out) { out.print(" >>\n"); }
 
 inline constexpr double psTolerance = 0.0002;
 inline bool PSNearlyEqual(double a, double b) { return std::fabs(a - b) <= psTolerance; }
 /* Whether `x` is within `psTolerance` of 0, or is infinite or NaN. */
 inline bool PSNearlyZero(double x) { return !std::isfinite(x) || std::fabs(x) <= psTolerance; }
-inline bool PSIsTiny(double x) { return std::fabs(x) < 1e-10; }
-
-/* Returns the length of a unit vector after `matrix` is applied. The vector is (1, 0) if `matrix` makes
- * the unit square wider than tall, else (0, 1). */
-double MatrixUnitLength(const graphics::Matrix& matrix);
 
 }  // namespace tovk

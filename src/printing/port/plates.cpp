@@ -13,6 +13,13 @@ using Space = graphics::ColorSpace;
 
 constexpr int blackIndex = 3;
 
+/* Replaces `space` and `values` by the same color in the port's conversion space, which is CMYK or gray. */
+void ConvertColorToConversionSpace(const PDPSPrintPortImpl& port, graphics::ColorSpaceRef& space,
+                                   std::vector<float>& values) {
+  values = graphics::ConvertOneColor(space, port.conversionSpace(), values, port.colorOptions());
+  space = port.conversionSpace();
+}
+
 }  // namespace
 
 PlateSet::PlateSet(const PrintPlateListRec* list, bool onHost) {
@@ -35,6 +42,10 @@ const PrintPlateRec* PlateSet::FindPlate(BXAtom colorant) const {
   const auto found =
       std::find_if(begin(), end(), [&](const auto& plate) { return plate.colorant == colorant; });
   return found == end() ? nullptr : &*found;
+}
+
+const PrintPlateRec* PlateSet::FindPlateForColorSpace(const Space& space) const {
+  return FindPlate(colorantAtom(space.colorants[0]));
 }
 
 bool PlateSet::HasConvertedPlateColorant(const Space& space) const {
@@ -117,10 +128,7 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
     space = space->base;
   }
   const bool zeroIsSpecial = space->family == Space::cmyk;
-  if (NeedsPlateConversion(port, *space)) {
-    values = graphics::ConvertOneColor(space, port.conversionSpace(), values, port.colorOptions());
-    space = port.conversionSpace();
-  }
+  if (NeedsPlateConversion(port, *space)) ConvertColorToConversionSpace(port, space, values);
   port.job.colors.MarkPlatesUsedByColorSpace(*space, values);
   if (space->family == Space::gray) values[0] = 1 - values[0];
 

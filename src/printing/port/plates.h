@@ -32,6 +32,8 @@ class PlateSet {
 
   /* Returns null if no plate has this colorant. */
   const PrintPlateRec* FindPlate(BXAtom colorant) const;
+  /* Returns the plate of the first colorant of a Separation or DeviceN space, or null. */
+  const PrintPlateRec* FindPlateForColorSpace(const graphics::ColorSpace& space) const;
   /* Whether any colorant of the space is to be converted to process colors. */
   bool HasConvertedPlateColorant(const graphics::ColorSpace& space) const;
 

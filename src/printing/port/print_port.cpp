@@ -98,6 +98,11 @@ void PDPSPrintPortImpl::SetRealError(BXErrorCode code) {
   keepError([code] { BXRaise(code); });
 }
 
+BXErrorCode PDPSPrintPortImpl::GetRealError() {
+  takeError();
+  return std::exchange(pendingError_, 0);
+}
+
 void PDPSPrintPortImpl::raisePendingError() const {
   if (pendingError_) BXRaise(pendingError_);
 }
@@ -147,8 +152,7 @@ void PDPSPrintPortImpl::writeSkippable(const std::function<void()>& write,
 bool PDPSPrintPortImpl::writeUnlessDamaged(const std::function<void()>& write) {
   raisePendingError();
   if (!unlessDamaged([&] { writeSkippable(write, [](size_t) {}); })) return true;
-  pendingError_ = 0;
-  takeError();
+  GetRealError();
   return false;
 }
 

@@ -127,9 +127,12 @@ class PDPSPrintPortImpl final : public PrintPort {
    * raises is stored, not propagated. */
   template <class F>
   void guarded(F&& work) {
-    if (!pendingError_) SetRealError(attempt(work));
+    if (!PeekRealError()) SetRealError(attempt(work));
   }
+  /* Stores `code` as the pending error, unless it is 0 or an error is pending already. */
   void SetRealError(BXErrorCode code);
+  /* Returns the pending error, or 0, and clears it. */
+  BXErrorCode GetRealError();
   BXErrorCode PeekRealError() const { return pendingError_; }
   void raisePendingError() const;
   /* Raises err::userCanceled if the client has cancelled the job. Call it during long operations. */

@@ -33,6 +33,12 @@ void PSWritePSXObject(PSOutput& out, KelObj code) {
   out.print("\n");
 }
 
+/* Paints a form that is defined by name in the printer. */
+void ExecFormResource(PDPSPrintPortImpl& port, KelObj form) {
+  EmitPSRef(port, form, ResKind::form);
+  port.out.print("execform\n");
+}
+
 }  // namespace
 
 bool canBeDefined(const PrintJob& job, const CPDRes& node) {
@@ -71,13 +77,13 @@ void UndefineResource(PDPSPrintPortImpl& port, CPDRes& node) {
   node.defined = {};
 }
 
-bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
+bool NeedsInlineDefinition(const PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
   const CPDRes* node = port.job.resources.Find(object, kind);
   return !node || !port.job.levels.holds(node->defined);
 }
 
-bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
-  if (PrintResIsInline(port, object, kind)) return false;
+bool EmitPSRef(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
+  if (NeedsInlineDefinition(port, object, kind)) return false;
   PSWriteRefName(port.out, object);
   port.out.print("/%s findRes ", ResKindGetName(kind));
   return true;
@@ -105,12 +111,8 @@ void writeSharedObject(PDPSPrintPortImpl& port, CTAVContainer object, ResKind ki
 }
 
 bool PDPSPrintPortImpl::DoFormXObject(KelObj form) {
-  if (PrintResIsInline(*this, form, ResKind::form)) return false;
-  guarded([&] {
-    if (!canMark()) return;
-    writeResourceReference(*this, form, ResKind::form);
-    out.print("execform\n");
-  });
+  if (NeedsInlineDefinition(*this, form, ResKind::form)) return false;
+  if (canMark()) guarded([&] { ExecFormResource(*this, form); });
   return true;
 }
 

@@ -17,10 +17,10 @@ void DefineResource(PDPSPrintPortImpl& port, CPDRes& node);
 void UndefineResource(PDPSPrintPortImpl& port, CPDRes& node);
 
 /* Returns true unless the resource is currently defined by name in the printer. */
-bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind);
+bool NeedsInlineDefinition(const PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 /* Writes PostScript that looks the resource up by name and pushes it. Returns false, writing nothing, if
  * the resource is not currently defined in the printer. */
-bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
+bool EmitPSRef(PDPSPrintPortImpl& port, KelObj object, ResKind kind);
 
 /* Defines an object in the printer under the name /E<number>, and returns the number. The definition is
  * placed before all bodies that are still being written. `write` writes PostScript that pushes the object,

@@ -116,9 +116,9 @@ class TIFFWriter {
   };
   enum Type { shortType = 3, longType = 4 };
 
-  /* Pads with one to four zeros to a multiple of 4 bytes, and returns the new length. */
-  size_t align() {
-    bytes.resize(bytes.size() + 4 - bytes.size() % 4);
+  /* Appends at least one zero, up to the next multiple of `unit` bytes. Returns the new length. */
+  size_t EPSPadTo(size_t unit) {
+    bytes.resize(bytes.size() + unit - bytes.size() % unit);
     return bytes.size();
   }
 
@@ -128,7 +128,7 @@ class TIFFWriter {
   }
 
   size_t EPSWriteStrip(const Bytes& strip) {
-    const size_t offset = align();
+    const size_t offset = EPSPadTo(4);
     bytes.insert(bytes.end(), strip.begin(), strip.end());
     return offset;
   }
@@ -137,7 +137,7 @@ class TIFFWriter {
     constexpr size_t maskSubfile = 4, uncompressed = 1, paletteColor = 3, transparencyMask = 4;
     const size_t colorMap = isMask ? 0 : EPSWriteColorMap();
 
-    const size_t directory = align();
+    const size_t directory = EPSPadTo(4);
     for (size_t i = 0; i < 4; ++i) bytes[link_ + i] = static_cast<uint8_t>(directory >> 8 * i);
     append(bytes, 2, isMask ? 8 : 9);
     EPSWriteIFDEntry(newSubfileType, shortType, isMask ? maskSubfile : 0);
@@ -153,7 +153,7 @@ class TIFFWriter {
   }
 
   size_t EPSWriteColorMap() {
-    const size_t offset = align();
+    const size_t offset = EPSPadTo(4);
     for (int component = 0; component < 3; ++component)
       for (int index = 0; index < 256; ++index)
         append(bytes, 2, static_cast<size_t>(paletteComponent(index, component)) * 257);

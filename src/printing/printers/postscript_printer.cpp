@@ -13,14 +13,16 @@ namespace {
 
 WinPrintRec& jobOf(PrintClientRec* client) { return *static_cast<WinPrintRec*>(client->clientData); }
 
-/* ---- The client's procedures ---- */
+/* ---- The callbacks that PDDocPrintPages calls ---- */
 
-int32_t sendHeaderData(const char* bytes, int32_t count, PrintClientRec* client) {
+/* The `writePrologProc` callback: passes on PostScript that precedes all pages. */
+int32_t WinSendSpclPassThrough2(const char* bytes, int32_t count, PrintClientRec* client) {
   jobOf(client).printer->writeHeader({bytes, static_cast<size_t>(count)});
   return count;
 }
 
-int32_t sendPageData(const char* bytes, int32_t count, PrintClientRec* client) {
+/* The `writeProc` callback: passes on the PostScript of the pages. */
+int32_t WinSendPassThrough(const char* bytes, int32_t count, PrintClientRec* client) {
   jobOf(client).printer->write({bytes, static_cast<size_t>(count)});
   return count;
 }
@@ -49,17 +51,18 @@ BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
   return true;
 }
 
-void endPage(BXStm stm, int32_t, BXBool, PrintClientRec* client) {
+/* The `afterPageProc` callback. Ends the `save` that WinPageStart wrote. */
+void WinEndPage(BXStm stm, int32_t, BXBool, PrintClientRec* client) {
   stm->Flush();
   jobOf(client).printer->write("restore\r\n");
   jobOf(client).printer->endPage();
 }
 
 void WinSetClientProcs(PrintClientRec& client) {
-  client.writePrologProc = sendHeaderData;
-  client.writeProc = sendPageData;
+  client.writePrologProc = WinSendSpclPassThrough2;
+  client.writeProc = WinSendPassThrough;
   client.pageSetupProc = WinPageStart;
-  client.afterPageProc = endPage;
+  client.afterPageProc = WinEndPage;
   client.cancelQueryProc = [](PrintClientRec* self) -> BXBool { return WinCallAbortProc(jobOf(self)); };
   client.fontDownloadQueryProc = PDFontPSCanDownload;
 }
@@ -119,6 +122,15 @@ void WinAdjustPrintParams(PrintParamsRec& params) {
   params.fontVMBudget = smallPrinterMemory;
 }
 
+/* Returns the job's parameters: the client's, changed to suit the request and the printer. */
+PrintParamsRec WinPrintSetup(const WinPrintRec& job) {
+  PrintParamsRec params = PrintParamsInitDefaults(job.request.params);
+  takeRequest(params, job);
+  leaveToPrinter(params, job);
+  WinAdjustPrintParams(params);
+  return params;
+}
+
 FlattenerSettingsRec flattenerSettingsFor(const PrintParamsRec& params) {
   FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
   settings.options[1] = true;
@@ -155,12 +167,7 @@ void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
 }  // namespace
 
 void WinPrintDoc(WinPrintRec& job) {
-  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
-  PrintParamsRec params = settledParams(job.request.params ? job.request.params : &defaults);
-  takeRequest(params, job);
-  leaveToPrinter(params, job);
-  WinAdjustPrintParams(params);
-
+  PrintParamsRec params = WinPrintSetup(job);
   FlattenerSettingsRec flattener = flattenerSettingsFor(params);
   DeviceMediaRec media = mediaOf(*job.printer);
   Vector<PrintPageRange> ranges = {{job.firstPage, job.lastPage, PrintRangeAll}};

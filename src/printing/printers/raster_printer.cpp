@@ -8,6 +8,9 @@
 namespace tovk {
 namespace {
 
+/* Whether the printer is of a make in which the fonts embedded in a document must not be installed. */
+bool WinXeroxQuirk(const WinPrintRec& job) { return modelContains(job, "Xerox"); }
+
 RasterPageOptions optionsOf(const WinPrintRec& job) {
   const TOVKPrintParamsRec& request = job.request;
   RasterPageOptions options;
@@ -15,7 +18,7 @@ RasterPageOptions optionsOf(const WinPrintRec& job) {
   options.flags = kPDDrawForPrinting;
   if (static_cast<BXBool>(request.printAnnots)) options.flags |= kPDDrawAnnotations | kPDDrawPrinterMarks;
   if (static_cast<BXBool>(request.simulateOverprint)) options.flags |= kPDDrawOverprintPreview;
-  if (modelContains(job, "Xerox")) options.flags |= kPDDrawNoEmbeddedFonts;
+  if (WinXeroxQuirk(job)) options.flags |= kPDDrawNoEmbeddedFonts;
   options.quality = request.quality;
   return options;
 }

@@ -21,7 +21,7 @@ bool skipsZeroInks(const PDPSPrintPortImpl& port) {
 bool isDeviceCMYK(const Space& space) { return space.family == Space::cmyk && !space.profile; }
 
 void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
-  OutputColor color = outputColorOf(port, paint.space, paint.values);
+  OutputColor color = SimplifyConstantPaint(port, paint.space, paint.values);
   const std::vector<float>& values = color.values;
   PSOutput& out = port.out;
   if (isDeviceCMYK(*paint.space) && isDeviceCMYK(*color.space) && skipsZeroInks(port)) {
@@ -64,7 +64,7 @@ void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
 }
 
 /* Sets black in place of a paint that PostScript cannot express. */
-void PaintFallbackBlack(PDPSPrintPortImpl& port) {
+void PSWriteGrayBlack(PDPSPrintPortImpl& port) {
   port.out.print("0 sg\n");
   port.job.colors.MarkProcessPlate(atoms::Black);
   port.written().color = {};
@@ -84,6 +84,23 @@ bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) 
          record.withNzopmsc == (isDeviceCMYK(*paint->space) && skipsZeroInks(port));
 }
 
+/* Makes `paint` the printer's current color, and records that in `port.written()`. */
+void SetPaintRecord(PDPSPrintPortImpl& port, const graphics::PaintRef& paint) {
+  using graphics::Paint;
+  if (paint->type == Paint::constant) {
+    const auto& constant = static_cast<const ConstantPaint&>(*paint);
+    port.job.plates.onHost() ? WritePlateColors(port, constant) : WriteColor(port, constant);
+  } else if (paint->type == Paint::pattern || isShading(paint)) {
+    port.written().color = {};
+    port.written().color.plateStates.fill(PlateState::painted);
+    SetPatternPaint(port, paint, port.toUser(port.state().colorMatrix));
+  } else {
+    PSWriteGrayBlack(port);
+  }
+  port.written().color.paint = paint;
+  port.written().color.matrix = port.state().colorMatrix;
+}
+
 }  // namespace
 
 void prepareColorsOf(PDPSPrintPortImpl& port, const Space* space) {
@@ -91,7 +108,7 @@ void prepareColorsOf(PDPSPrintPortImpl& port, const Space* space) {
   if (space && !port.job.plates.onHost()) EmitPendingBGAndUCR(port, *space);
 }
 
-OutputColor outputColorOf(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vector<float> values) {
+OutputColor SimplifyConstantPaint(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vector<float> values) {
   if (space->family == Space::indexed) {
     values = lookUpColor(*space, values[0]);
     space = ColorSpaceRef(space->base);
@@ -110,23 +127,10 @@ void writeColorValues(PSOutput& out, const OutputColor& color) {
 }
 
 void selectColor(PDPSPrintPortImpl& port) {
-  using graphics::Paint;
   const graphics::PaintRef paint = port.state().color;
   if (!paint || port.written().colorForbidden) return;
   prepareColorsOf(port, paint->space.get());
-  if (printerHas(port, paint)) return;
-  if (paint->type == Paint::constant) {
-    const auto& constant = static_cast<const ConstantPaint&>(*paint);
-    port.job.plates.onHost() ? WritePlateColors(port, constant) : WriteColor(port, constant);
-  } else if (paint->type == Paint::pattern || isShading(paint)) {
-    port.written().color = {};
-    port.written().color.plateStates.fill(PlateState::painted);
-    SetPatternPaint(port, paint, port.toUser(port.state().colorMatrix));
-  } else {
-    PaintFallbackBlack(port);
-  }
-  port.written().color.paint = paint;
-  port.written().color.matrix = port.state().colorMatrix;
+  if (!printerHas(port, paint)) SetPaintRecord(port, paint);
 }
 
 void SetColorSpaceForImage(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {

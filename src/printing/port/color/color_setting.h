@@ -28,7 +28,9 @@ struct OutputColor {
   graphics::ColorSpaceRef space;
   std::vector<float> values;
 };
-OutputColor outputColorOf(PDPSPrintPortImpl& port, graphics::ColorSpaceRef space, std::vector<float> values);
+/* Returns the color in a space that the printer takes, and notes its inks for the DSC comments. */
+OutputColor SimplifyConstantPaint(PDPSPrintPortImpl& port, graphics::ColorSpaceRef space,
+                                  std::vector<float> values);
 /* Writes the operands of `sc`. */
 void writeColorValues(PSOutput& out, const OutputColor& color);
 

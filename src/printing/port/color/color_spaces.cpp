@@ -94,6 +94,25 @@ bool goesAsDeviceSpace(const PDPSPrintPortImpl& port, const Space& space) {
   return (isICCBased && port.job.params.emitSCSA) || (source && source->isWorkingSpace);
 }
 
+/* Writes the name of a device space, or a reference to a PDF color space that the job has defined in the
+ * printer. Returns false, writing nothing, for any other space. */
+bool PSWriteColorSpaceOrDevice(PDPSPrintPortImpl& port, const Space& space) {
+  if (goesAsDeviceSpace(port, space)) {
+    writeDeviceSpace(port.out, space);
+    return true;
+  }
+  const Resource<ColorSpace> source = Resource<ColorSpace>::ofContainer(&space);
+  return source && EmitPSRef(port, source->object(), ResKind::colorSpace);
+}
+
+/* Defines the space in the printer under a new name /E<number>, and returns the number. */
+int32_t RegisterColorSpaceID(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  return defineAhead(port, ResKind::colorSpace, [&] {
+    WriteColorSpaceBody(port, space);
+    return port.job.levels.AddColorSpace(space);
+  });
+}
+
 }  // namespace
 
 void writeKnownColorantsTest(PSOutput& out, const Space& space) {
@@ -115,15 +134,9 @@ void WriteColorSpaceBody(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
 }
 
 void WriteColorSpace(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
-  if (goesAsDeviceSpace(port, *space)) return writeDeviceSpace(port.out, *space);
-  const Resource<ColorSpace> source = Resource<ColorSpace>::ofContainer(space.get());
-  if (source && writeResourceReference(port, source->object(), ResKind::colorSpace)) return;
+  if (PSWriteColorSpaceOrDevice(port, *space)) return;
   int32_t number = port.job.levels.FindColorSpace(*space);
-  if (number == 0)
-    number = defineAhead(port, ResKind::colorSpace, [&] {
-      WriteColorSpaceBody(port, space);
-      return port.job.levels.AddColorSpace(space);
-    });
+  if (number == 0) number = RegisterColorSpaceID(port, space);
   port.out.print("/E%d /ColorSpace findRes ", number);
 }
 

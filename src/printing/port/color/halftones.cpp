@@ -36,8 +36,7 @@ bool IsDefaultHalftone(const PDPSPrintPortImpl& port, const HalftoneRef& halfton
 
 void WriteHalftone(PDPSPrintPortImpl& port, const HalftoneRef& halftone) {
   const Resource<Halftone> source = Resource<Halftone>::ofContainer(halftone.get());
-  if (!source || !writeResourceReference(port, source->object(), ResKind::halftone))
-    WriteHalftoneInline(port, halftone);
+  if (!source || !EmitPSRef(port, source->object(), ResKind::halftone)) WriteHalftoneInline(port, halftone);
 }
 
 void WriteHalftoneType1(PDPSPrintPortImpl& port, const graphics::Halftone& halftone) {
@@ -65,10 +64,10 @@ void writeThresholds(PSOutput& out, const graphics::Halftone& halftone) {
   if (halftone.secondWidth && halftone.secondHeight)
     out.print("/Width2 %d /Height2 %d\n", halftone.secondWidth, halftone.secondHeight);
   out.print("/Thresholds ");
-  if (asString) return PSWriteDataString(out, {halftone.thresholds.data(), halftone.thresholds.size()});
+  if (asString) return PSWriteStreamAsString(out, {halftone.thresholds.data(), halftone.thresholds.size()});
   EncodingWriter data(out, compressingChain(out));
   data.stream().Write(halftone.thresholds.data(), halftone.thresholds.size());
-  data.writeAsStrings();
+  data.PSWriteBufferAsStringProc();
   if (!out.compresses) out.print("0 () /SubFileDecode filter ");
 }
 
@@ -135,7 +134,7 @@ void WriteHalftoneInline(PDPSPrintPortImpl& port, const HalftoneRef& halftone) {
     out.print("/TransferFunction ");
     WritePSFunction(port, halftone->transfer, ResKind::transferFunction);
   }
-  out.print(" >>\n");
+  PSWriteDictEnd(out);
 }
 
 void PDPSPrintPortImpl::SetHalftone(HalftoneRef halftone) {

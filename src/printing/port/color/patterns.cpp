@@ -58,7 +58,7 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
   require(paint && paint->type == graphics::Paint::constant, err::invalidPattern);
   const auto& constant = static_cast<const graphics::ConstantPaint&>(*paint);
   if (port.job.plates.onHost()) return writeUnderlyingTints(port, constant);
-  const OutputColor color = outputColorOf(port, constant.space, constant.values);
+  const OutputColor color = SimplifyConstantPaint(port, constant.space, constant.values);
   port.out.print("[/Pattern ");
   WriteColorSpace(port, color.space);
   port.out.print("] cs\n");
@@ -74,8 +74,7 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
   const auto* prototype = made && made->hasInitialLineStyle
                               ? dynamic_cast<const TilingPatternPrototype*>(&*made->prototype)
                               : nullptr;
-  if (prototype && !port.flattening && writeResourceReference(port, prototype->object(), ResKind::pattern))
-    return;
+  if (prototype && !port.flattening && EmitPSRef(port, prototype->object(), ResKind::pattern)) return;
   /* writeSharedObject defines the pattern once per key object. Prefer the cell of the parsed PDF pattern
    * (`prototype`) as the key: each execution of a form creates a new `paint`, but the prototype stays the
    * same. */
@@ -135,10 +134,10 @@ void WriteShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shadi
 
 }  // namespace
 
-void WritePatternDefinition(PDPSPrintPortImpl& port, KelObj stream) {
-  const Resource<TilingPatternPrototype> pattern = TilingPatternPrototype::readDictionary(stream);
+void EmitPSDef(PDPSPrintPortImpl& port, KelObj tilingPattern) {
+  const Resource<TilingPatternPrototype> pattern = TilingPatternPrototype::readDictionary(tilingPattern);
   require(!pattern->bounds.empty(), err::invalidPattern);
-  const PageToPrint cell = pageToPrint(port.job, nullptr, PDContentCreate(port.job.doc(), stream));
+  const PageToPrint cell = pageToPrint(port.job, nullptr, PDContentCreate(port.job.doc(), tilingPattern));
   const PatternPaint::Parts parts = {
       .box = pattern->bounds, .xStep = pattern->xStep, .yStep = pattern->yStep, .flags = pattern->flags};
   WriteTilingPattern(port, parts, pattern->matrix, [&] {

@@ -15,6 +15,6 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint,
                      const graphics::Matrix& toUser);
 
 /* Writes the dictionary of a tiling pattern resource. Its cell starts with the default line style. */
-void WritePatternDefinition(PDPSPrintPortImpl& port, KelObj stream);
+void EmitPSDef(PDPSPrintPortImpl& port, KelObj tilingPattern);
 
 }  // namespace tovk

@@ -85,16 +85,16 @@ bool WriteResourceBody(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
     case ResKind::colorSpace: return writeColorSpaceResource(port, object);
     case ResKind::halftone: return writeHalftoneResource(port, object);
     case ResKind::shading: return writeShadingResource(port, object);
-    case ResKind::pattern: WritePatternDefinition(port, object); return true;
+    case ResKind::pattern: EmitPSDef(port, object); return true;
     case ResKind::form: return WriteFormDict(port, object);
-    case ResKind::shadingFunction: WriteFunctionDict(port, Resource<Function>(object)->function); return true;
+    case ResKind::shadingFunction:
     case ResKind::blackGeneration:
     case ResKind::function:
     case ResKind::spotFunction:
     case ResKind::tintTransform:
     case ResKind::transferFunction:
     case ResKind::undercolorRemoval:
-      WriteFunctionProc(port, Resource<Function>(object)->function, kind);
+      WritePSInline(port, Resource<Function>(object)->function, kind);
       return true;
     default: return false;
   }

@@ -83,6 +83,21 @@ void writeStitching(PDPSPrintPortImpl& port, const graphics::StitchingFunction::
   out.print("]");
 }
 
+/* Evaluates a function on a grid of `size` points along each input. Returns one byte for each result, in
+ * which 0 to 255 spans that result's `range`. */
+Vector<uint8_t> SampleFunctionToStream(std::span<const Interval> domain, std::span<const Interval> range,
+                                       int size,
+                                       const std::function<void(const float* in, float* out)>& evaluate) {
+  Vector<uint8_t> samples;
+  forEachGridPoint(domain, size, [&](const float* in) {
+    float results[graphics::mostComponents] = {};
+    evaluate(in, results);
+    for (size_t i = 0; i < range.size(); ++i)
+      samples.push_back(static_cast<uint8_t>(sampleOf(results[i], range[i], 255)));
+  });
+  return samples;
+}
+
 }  // namespace
 
 uint32_t sampleOf(double value, Interval range, uint32_t highest) {
@@ -94,21 +109,14 @@ void WriteSampledFunctionDict(PSOutput& out, std::span<const Interval> domain,
                               std::span<const Interval> range,
                               const std::function<void(const float* in, float* out)>& evaluate) {
   const int size = domain.size() == 1 ? samplesOfOneInput : samplesOfTwoInputs;
-  Vector<uint8_t> samples;
-  forEachGridPoint(domain, size, [&](const float* in) {
-    float results[graphics::mostComponents] = {};
-    evaluate(in, results);
-    for (size_t i = 0; i < range.size(); ++i)
-      samples.push_back(static_cast<uint8_t>(sampleOf(results[i], range[i], 255)));
-  });
   out.print("<< /FunctionType 0 /BitsPerSample 8 /Size [");
   for (size_t i = 0; i < domain.size(); ++i) out.print("%d ", size);
   out.print("]\n");
   writeIntervals(out, "Domain", domain);
   writeIntervals(out, "Range", range);
   out.print("/DataSource ");
-  PSWriteReusableData(out, samples);
-  out.print(" >>\n");
+  PSWriteReusableData(out, SampleFunctionToStream(domain, range, size, evaluate));
+  PSWriteDictEnd(out);
 }
 
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function) {
@@ -127,7 +135,7 @@ void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
     writeExponential(out, static_cast<const graphics::ExponentialFunction&>(*function).parts);
   else
     writeStitching(port, static_cast<const graphics::StitchingFunction&>(*function).parts);
-  out.print(" >>\n");
+  PSWriteDictEnd(out);
 }
 
 }  // namespace tovk

@@ -17,8 +17,10 @@ class PDPSPrintPortImpl;
  * by name. */
 void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
 
-/* These two write the function's full procedure or dictionary, never a reference to an earlier definition. */
-void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
+/* Like WritePSFunction, but always writes the function in full, never a reference to an earlier definition.
+ */
+void WritePSInline(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind);
+/* Writes the function as a LanguageLevel 3 function dictionary. */
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function);
 
 /* Writes a sampled function dictionary by sampling `evaluate`, which takes one or two inputs. */

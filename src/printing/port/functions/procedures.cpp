@@ -48,7 +48,7 @@ void WriteSampledFunctionProc(PSOutput& out, const graphics::SampledFunction& fu
       if (bytes == 2) piece.push_back(static_cast<uint8_t>(sample >> 8));
       piece.push_back(static_cast<uint8_t>(sample));
     }
-    PSWriteDataString(out, piece);
+    PSWriteStreamAsString(out, piece);
   }
   out.print("]\n");
 }
@@ -85,19 +85,11 @@ const char* savedDefaultOf(ResKind kind) {
   }
 }
 
-}  // namespace
-
-void writeIntervals(PSOutput& out, const char* key, std::span<const Interval> intervals) {
-  out.print("/%s [", key);
-  for (const Interval& interval : intervals) out.print("%F %F ", interval.low, interval.high);
-  out.print("]\n");
-}
-
 void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind) {
   constexpr const char* procedures[] = {"applySampledFunc", "applyInterpFunc", "encodeInput applyStitchFunc",
                                         "applyCalculatorFunc"};
   PSOutput& out = port.out;
-  if (isIdentity(*function)) return out.write("{} ");
+  if (IsIdentityFunction(*function)) return out.write("{} ");
   const auto* calculator = dynamic_cast<const graphics::CalculatorFunction*>(function.get());
   if (const auto plain = calculator ? plainProgramOf(*calculator) : std::nullopt)
     return PSWriteCalculatorProc(out, *plain);
@@ -122,6 +114,19 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   out.print(">> {begin domainClip %s rangeClip end} bind aload pop ] cvx\n", procedures[function->type]);
 }
 
+}  // namespace
+
+void writeIntervals(PSOutput& out, const char* key, std::span<const Interval> intervals) {
+  out.print("/%s [", key);
+  for (const Interval& interval : intervals) out.print("%F %F ", interval.low, interval.high);
+  out.print("]\n");
+}
+
+void WritePSInline(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind) {
+  if (kind == ResKind::shadingFunction) return WriteFunctionDict(port, function);
+  WriteFunctionProc(port, function, kind);
+}
+
 void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind) {
   const bool asDict = kind == ResKind::shadingFunction;
   const Resource<Function> source = Resource<Function>::ofContainer(function.get());
@@ -129,8 +134,8 @@ void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& funct
     return port.out.write(savedDefaultOf(kind));
   if (const BXAtom name = SpotFunctionNameOf(function); kind == ResKind::spotFunction && name != BXAtomNull)
     return port.out.print("/%a /Function findRes ", name);
-  if (source && writeResourceReference(port, source->object(), kind)) return;
-  auto write = [&] { asDict ? WriteFunctionDict(port, function) : WriteFunctionProc(port, function, kind); };
+  if (source && EmitPSRef(port, source->object(), kind)) return;
+  auto write = [&] { WritePSInline(port, function, kind); };
   if (function->type == graphics::Function::exponential) return write();
   writeSharedObject(port, function, kind, write);
 }

@@ -16,10 +16,10 @@ ColorSpaceRef inkSpaceOf(const PDPSPrintPortImpl& port, const ColorSpaceRef& giv
 }
 
 /* Returns one gray image per component of `inks`. Only those flagged in `wanted` get data. */
-Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
-                             const Vector<bool>& wanted) {
+Vector<PSImageInfo> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
+                               const Vector<bool>& wanted) {
   const bool isGray = inks->family == Space::gray;
-  Vector<ImageData> images(wanted.size());
+  Vector<PSImageInfo> images(wanted.size());
   if (inks == placed.image->parts.space && inks->NumComponents() == 1 && port.out.level() >= 2) {
     images[0] = unchangedImage(port, placed);
     graphics::Interval& decode = images[0].decode[0];
@@ -28,7 +28,7 @@ Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
   }
   for (size_t c = 0; c < images.size(); ++c)
     if (wanted[c]) images[c].data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out));
-  PixelRows rows(port, placed, inks);
+  ColorTransformReader rows(port, placed, inks);
   Vector<uint8_t> gray(static_cast<size_t>(rows.width()));
   const uint8_t inversion = isGray ? 0 : 0xFF;
   for (auto row = rows.next(); !row.empty(); row = rows.next()) {
@@ -38,7 +38,7 @@ Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
       images[c].data->stream().Write(gray.data(), gray.size());
     }
   }
-  for (ImageData& image : images) {
+  for (PSImageInfo& image : images) {
     image.grid = rows.grid();
     image.decode = {{0, 1}};
   }
@@ -64,7 +64,7 @@ void EmitSeparatedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, cons
     const int component = PlateColorantIndex(plate, *inks);
     if (component >= 0 && plate.state == kPDPlatePrints) wanted[static_cast<size_t>(component)] = true;
   }
-  const Vector<ImageData> images = splitImage(port, placed, inks, wanted);
+  const Vector<PSImageInfo> images = splitImage(port, placed, inks, wanted);
   if (images[0].empty()) return;
 
   auto setGray = [&] { job.out.print("0 sg "); };

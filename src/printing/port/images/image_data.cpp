@@ -13,7 +13,8 @@ namespace {
 using graphics::Interval;
 using graphics::Matrix;
 
-bool takeStoredData(PrintJob& job, const PlacedImage& placed, ImageData& image) {
+/* Gives `image` the stream's data, still compressed. Returns false if the printer cannot decode them. */
+bool takeStoredData(PrintJob& job, const PlacedImage& placed, PSImageInfo& image) {
   const std::optional<StoredData> stored = storedDataOf(job, *placed.image);
   if (!stored) return false;
   if (stored->data) {
@@ -27,7 +28,16 @@ bool takeStoredData(PrintJob& job, const PlacedImage& placed, ImageData& image) 
   return true;
 }
 
-void WriteImageDict(PSOutput& out, const ImageData& image) {
+/* Gives `image` the decoded sample rows, compressed anew. */
+void CopyImageRows(PDPSPrintPortImpl& port, const PlacedImage& placed, PSImageInfo& image) {
+  ImageSource rows(port, placed);
+  image.data = std::make_unique<EncodingWriter>(port.out, chainForSamples(port.job, *placed.image));
+  while (const uint8_t* row = rows.next()) image.data->stream().Write(row, rows.rowBytes());
+  image.grid = rows.grid();
+}
+
+/* Writes the image dictionary up to its data source, and leaves the dictionary open. */
+void WriteImageDict(PSOutput& out, const PSImageInfo& image) {
   const SampleGrid& grid = image.grid;
   out.print("<< /ImageType %d /Width %d /Height %d /BitsPerComponent %d\n/ImageMatrix ",
             image.colorKey.empty() ? 1 : 4, grid.width, grid.height, image.bits);
@@ -51,65 +61,61 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
 
 /* Writes a DataSource entry that does not read `currentfile`: the data is held in strings or in an
  * external file. */
-void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
+void WriteImageDataOrExternal(PSOutput& out, const PSImageInfo& image) {
   out.print("/DataSource ");
-  if (image.data) return image.data->writeAsStrings();
+  if (image.data) return image.data->PSWriteBufferAsStringProc();
   out.print("%S pdf_openfile ", image.externalPath);
   PSWriteFilterChain(out, image.externalChain);
 }
 
 /* Writes the image's data source, closes as many open PostScript dictionaries as `dictionaries` says (the
  * innermost is the image's), and writes a call of `procedure`, which paints the image. */
-void WriteImageData(PrintJob& job, const ImageData& image, int dictionaries, const char* procedure) {
+void WriteImageData(PrintJob& job, const PSImageInfo& image, int dictionaries, const char* procedure) {
   PSOutput& out = job.out;
   const bool follows = image.data && !out.inBody();
   if (follows) {
     out.print("/_Filters ");
-    image.data->writeFiles();
+    image.data->PSWriteBufferAsFilteredData();
   } else {
     WriteImageDataOrExternal(out, image);
   }
   for (int i = 0; i < dictionaries; ++i) out.print(" >>");
   if (!follows) return out.print(" %s\n", procedure);
-  image.data->writeBehind(procedure);
+  image.data->PSWriteStreamWithBeginData(procedure);
   if (image.passedThrough && job.params.delimitPassThrough) out.print("%%%%EndOfPassThruData\n");
 }
 
 }  // namespace
 
-ImageData unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
-  ImageData image{.bits = placed.image->bitsPerComponent(), .decode = decodeOf(*placed.image)};
-  if (takeStoredData(port.job, placed, image)) return image;
-  SampleRows rows(port, placed);
-  image.data = std::make_unique<EncodingWriter>(port.out, chainForSamples(port.job, *placed.image));
-  while (const uint8_t* row = rows.next()) image.data->stream().Write(row, rows.rowBytes());
-  image.grid = rows.grid();
+PSImageInfo unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
+  PSImageInfo image{.bits = placed.image->bitsPerComponent(), .decode = decodeOf(*placed.image)};
+  if (!takeStoredData(port.job, placed, image)) CopyImageRows(port, placed, image);
   return image;
 }
 
-ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
-                         const graphics::ColorSpaceRef& space) {
-  PixelRows rows(port, placed, space);
-  ImageData image{.data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out))};
+PSImageInfo convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
+                           const graphics::ColorSpaceRef& space) {
+  ColorTransformReader rows(port, placed, space);
+  PSImageInfo image{.data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out))};
   for (auto row = rows.next(); !row.empty(); row = rows.next())
     image.data->stream().Write(row.data(), row.size());
   image.grid = rows.grid();
-  for (int c = 0; c < space->NumColorComponents(); ++c) image.decode.push_back(space->GetRange(c));
+  image.decode = DefaultDecodeRanges(*space);
   return image;
 }
 
-ImageData stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask) {
+PSImageInfo stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask) {
   constexpr Interval zeroPaints{0, 1}, onePaints{1, 0};
   const std::array<bool, 256> paints = paintingSamples(*mask.image);
   if (mask.image->parts.bitsPerPixel == 1 && paints[0] != paints[1]) {
-    ImageData stencil = unchangedImage(port, mask);
+    PSImageInfo stencil = unchangedImage(port, mask);
     stencil.isStencil = true;
     stencil.decode = {paints[0] ? zeroPaints : onePaints};
     return stencil;
   }
-  ImageData stencil{.bits = 1, .isStencil = true, .decode = {onePaints}};
+  PSImageInfo stencil{.bits = 1, .isStencil = true, .decode = {onePaints}};
   stencil.data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out));
-  SampleRows rows(port, mask);
+  ImageSource rows(port, mask);
   Vector<uint8_t> bits;
   while (const uint8_t* samples = rows.nextUnpacked()) {
     bits.assign((static_cast<size_t>(rows.width()) + 7) / 8, 0);
@@ -121,13 +127,13 @@ ImageData stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask) {
   return stencil;
 }
 
-void writeImage(PrintJob& job, const ImageData& image) {
+void writeImage(PrintJob& job, const PSImageInfo& image) {
   if (image.empty()) return;
   WriteImageDict(job.out, image);
   WriteImageData(job, image, 1, image.isStencil ? "pdf_imagemask" : "pdf_image");
 }
 
-bool canBeOneMaskedImage(const PSOutput& out, const ImageData& image, const ImageData& stencil) {
+bool canBeOneMaskedImage(const PSOutput& out, const PSImageInfo& image, const PSImageInfo& stencil) {
   auto toUnitSquare = [](const SampleGrid& grid) {
     return Matrix{1.0 * grid.width, 0, 0, 1.0 * grid.height} * grid.toUser;
   };
@@ -137,7 +143,7 @@ bool canBeOneMaskedImage(const PSOutput& out, const ImageData& image, const Imag
          PSNearlyZero(std::fabs(m.b) + std::fabs(m.c) + std::fabs(m.e) + std::fabs(m.f));
 }
 
-void writeMaskedImage(PrintJob& job, const ImageData& image, const ImageData& stencil) {
+void writeMaskedImage(PrintJob& job, const PSImageInfo& image, const PSImageInfo& stencil) {
   PSOutput& out = job.out;
   out.print("<< /ImageType 3 /InterleaveType 3\n/MaskDict ");
   WriteImageDict(out, stencil);

@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-struct ImageData {
+struct PSImageInfo {
   SampleGrid grid;
   int bits = 8;
   bool isStencil = false;
@@ -28,20 +28,20 @@ struct ImageData {
 
 /* Returns the image with its samples unconverted. The stream's compressed data is passed through if the
  * printer can decode it. */
-ImageData unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed);
+PSImageInfo unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed);
 /* Returns the image converted to `space`, with 8 bits per component. `space` must be a gray, RGB, CMYK or
  * Lab space, the image's own space, or the base of the image's Indexed space. It must not be Indexed. */
-ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
-                         const graphics::ColorSpaceRef& space);
+PSImageInfo convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
+                           const graphics::ColorSpaceRef& space);
 /* Returns a 1-bit stencil mask that paints where `mask` is at least half opaque. */
-ImageData stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask);
+PSImageInfo stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask);
 
 /* Paints a stencil in the current color, any other image in the current color space. */
-void writeImage(PrintJob& job, const ImageData& image);
+void writeImage(PrintJob& job, const PSImageInfo& image);
 
 /* A masked image (ImageType 3) needs LanguageLevel 3, and an image and stencil that cover the same area.
  * Call `writeMaskedImage` only if `canBeOneMaskedImage` returns true. */
-bool canBeOneMaskedImage(const PSOutput& out, const ImageData& image, const ImageData& stencil);
-void writeMaskedImage(PrintJob& job, const ImageData& image, const ImageData& stencil);
+bool canBeOneMaskedImage(const PSOutput& out, const PSImageInfo& image, const PSImageInfo& stencil);
+void writeMaskedImage(PrintJob& job, const PSImageInfo& image, const PSImageInfo& stencil);
 
 }  // namespace tovk

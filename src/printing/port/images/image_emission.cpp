@@ -56,7 +56,7 @@ void EmitXPProxyImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
 }
 
 /* Writes an image that is not a stencil, through `mask` unless that is null. */
-void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask) {
+void EmitQELImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask) {
   const graphics::Image& source = *placed.image;
   if (source.parts.space->marksNothing()) return;
   if (port.job.plates.onHost()) return EmitSeparatedImage(port, placed, mask);
@@ -65,7 +65,7 @@ void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageM
     require(!port.job.params.refuseUnseparableImages, err::imageWillNotSeparate);
   }
   const OutputColorSpace output = outputSpaceOf(port, source);
-  ImageData image =
+  PSImageInfo image =
       output.convert ? convertedImage(port, placed, output.convSpace) : unchangedImage(port, placed);
   if (HasNoneColorant(*output.writeSpace)) image.spaceWithNones = output.writeSpace;
   auto setSpace = [&] { SetColorSpaceForImage(port, output.writeSpace); };
@@ -80,18 +80,18 @@ void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageM
 void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
   if (port.trappingProxy) return EmitXPProxyImage(port, placed);
   if (placed.flags & graphics::Port::imageIsStencil) {
-    const ImageData stencil = stencilImage(port, placed);
+    const PSImageInfo stencil = stencilImage(port, placed);
     return port.markPlates([&] { writeImage(port.job, stencil); });
   }
   if (placed.image->parts.colorKey.empty() || printerTakesColorKey(port, *placed.image))
-    return emitColors(port, placed, nullptr);
+    return EmitQELImage(port, placed, nullptr);
   if (const auto stencil = stencilOfColorKey(port, placed)) EmitMaskedImage(port, placed, *stencil);
 }
 
 void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const PlacedImage& mask) {
   if (port.trappingProxy) return EmitXPProxyImage(port, placed);
   const ImageMask stencil(port, mask);
-  emitColors(port, placed, &stencil);
+  EmitQELImage(port, placed, &stencil);
 }
 
 }  // namespace tovk

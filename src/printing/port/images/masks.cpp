@@ -20,7 +20,7 @@ struct Coverage {
 /* Covers the mask's painted samples with rectangles: one per horizontal run, extended downward while the
  * next row has the same run. */
 Coverage coverageOf(PDPSPrintPortImpl& port, const PlacedImage& mask, const std::array<bool, 256>& paints) {
-  SampleRows rows(port, mask);
+  ImageSource rows(port, mask);
   const int step = mask.image->components();
   Vector<IntRect> boxes;
   Vector<size_t> above, here;
@@ -87,7 +87,7 @@ void drawInkByInk(PDPSPrintPortImpl& port, const PlacedImage& picture) {
 ImageMask::ImageMask(PDPSPrintPortImpl& port, const PlacedImage& mask)
     : port_(port), mask_(mask), stencil_(stencilImage(port, mask)) {}
 
-void ImageMask::paint(const ImageData& image, const std::function<void()>& setSpace) const {
+void ImageMask::paint(const PSImageInfo& image, const std::function<void()>& setSpace) const {
   PSOutput& out = port_.out;
   if (image.empty() || stencil_.empty()) return;
   if (canBeOneMaskedImage(out, image, stencil_)) {
@@ -104,7 +104,8 @@ void ImageMask::paint(const ImageData& image, const std::function<void()>& setSp
 
 /* Emulates a masked image: makes the image a pattern cell and paints the stencil with that pattern. The
  * step is large enough for only one cell to show. */
-void ImageMask::WriteImagePaintPattern(const ImageData& image, const std::function<void()>& setSpace) const {
+void ImageMask::WriteImagePaintPattern(const PSImageInfo& image,
+                                       const std::function<void()>& setSpace) const {
   PSOutput& out = port_.out;
   const graphics::Rect box =
       image.grid.toUser.map(graphics::Rect{0, 0, 1.0 * image.grid.width, 1.0 * image.grid.height});

@@ -13,16 +13,16 @@ class ImageMask {
 
   /* Paints `image` through the mask. `setSpace` must write the PostScript that sets the image's color
    * space. */
-  void paint(const ImageData& image, const std::function<void()>& setSpace) const;
+  void paint(const PSImageInfo& image, const std::function<void()>& setSpace) const;
   /* Paints the mask itself in the current color. */
   void paintStencil() const { writeImage(port_.job, stencil_); }
 
  private:
-  void WriteImagePaintPattern(const ImageData& image, const std::function<void()>& setSpace) const;
+  void WriteImagePaintPattern(const PSImageInfo& image, const std::function<void()>& setSpace) const;
 
   PDPSPrintPortImpl& port_;
   const PlacedImage mask_;
-  const ImageData stencil_;
+  const PSImageInfo stencil_;
 };
 
 /* Draws a library-generated image that covers only part of its rectangle. `mask` has the bounds of that

@@ -17,6 +17,15 @@ double decoded(Interval decode, int sample, int highest) {
   return decode.low + (static_cast<double>(decode.high) - decode.low) * sample / highest;
 }
 
+/* Returns the Decode ranges of an image that has none of its own. An alpha component comes first. */
+std::vector<Interval> DefaultSourceDecode(const graphics::Image& image) {
+  const Space& space = *image.parts.space;
+  if (space.family == Space::indexed) return {{0, static_cast<float>(highestSample(image))}};
+  std::vector<Interval> ranges = DefaultDecodeRanges(space);
+  if (space.HasAlpha()) ranges.insert(ranges.begin(), Interval{0, 1});
+  return ranges;
+}
+
 graphics::ImageRequest requestFor(const PDPSPrintPortImpl& port, const PlacedImage& placed) {
   constexpr double oversampling = 2, pointsPerInch = 72;
   if (port.job.params.decodedJPEG2000) return {};
@@ -59,16 +68,18 @@ SampleGrid gridOf(const PlacedImage& placed) {
           (placed.flags & graphics::Port::imageInterpolated) != 0};
 }
 
-std::vector<Interval> decodeOf(const graphics::Image& image) {
-  const Space& space = *image.parts.space;
-  if (std::ssize(image.parts.decode) == space.NumComponents()) return image.parts.decode;
-  if (space.family == Space::indexed) return {{0, static_cast<float>(highestSample(image))}};
-  std::vector<Interval> ranges(space.HasAlpha(), Interval{0, 1});
+std::vector<Interval> DefaultDecodeRanges(const Space& space) {
+  std::vector<Interval> ranges;
   for (int c = 0; c < space.NumColorComponents(); ++c) ranges.push_back(space.GetRange(c));
   return ranges;
 }
 
-SampleRows::SampleRows(PDPSPrintPortImpl& port, const PlacedImage& placed)
+std::vector<Interval> decodeOf(const graphics::Image& image) {
+  const bool hasDecode = std::ssize(image.parts.decode) == image.parts.space->NumComponents();
+  return hasDecode ? image.parts.decode : DefaultSourceDecode(image);
+}
+
+ImageSource::ImageSource(PDPSPrintPortImpl& port, const PlacedImage& placed)
     : port_(port), placed_(placed), rows_(placed.image, requestFor(port, placed)), grid_(gridOf(placed)) {
   if (const graphics::ImageRef& source = rows_.source()) {
     grid_.toUser = Matrix{1.0 * grid_.width / source->width(), 0, 0, 1.0 * grid_.height / source->height()} *
@@ -78,7 +89,7 @@ SampleRows::SampleRows(PDPSPrintPortImpl& port, const PlacedImage& placed)
   grid_.height = 0;
 }
 
-const uint8_t* SampleRows::next() {
+const uint8_t* ImageSource::next() {
   const graphics::ImageRef& source = rows_.source();
   if (!source || grid_.height == source->height()) return nullptr;
   const uint8_t* row = rows_.row(source->parts.bounds.y0 + grid_.height);
@@ -86,7 +97,7 @@ const uint8_t* SampleRows::next() {
   return row;
 }
 
-const uint8_t* SampleRows::nextUnpacked() {
+const uint8_t* ImageSource::nextUnpacked() {
   const uint8_t* row = next();
   if (!row || image().bitsPerComponent() == 8) return row;
   const int count = width() * image().components();
@@ -95,7 +106,8 @@ const uint8_t* SampleRows::nextUnpacked() {
   return unpacked_.data();
 }
 
-PixelRows::PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to)
+ColorTransformReader::ColorTransformReader(PDPSPrintPortImpl& port, const PlacedImage& placed,
+                                           graphics::ColorSpaceRef to)
     : samples_(port, placed), from_(placed.image->parts.space), to_(std::move(to)) {
   for (int c = 0; c < from_->NumColorComponents(); ++c) tables_.push_back(decodeTable(*placed.image, c));
   if (!from_->HasAlpha() && std::all_of(tables_.begin(), tables_.end(), changesNothing)) tables_.clear();
@@ -105,7 +117,7 @@ PixelRows::PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphic
 }
 
 /* Applies the decode tables to a row, and drops each pixel's leading alpha sample if there is one. */
-const uint8_t* PixelRows::decode(const uint8_t* samples) {
+const uint8_t* ColorTransformReader::decode(const uint8_t* samples) {
   if (tables_.empty()) return samples;
   decoded_.resize(static_cast<size_t>(width()) * tables_.size());
   for (uint8_t *out = decoded_.data(), *end = out + decoded_.size(); out != end;) {
@@ -115,14 +127,14 @@ const uint8_t* PixelRows::decode(const uint8_t* samples) {
   return decoded_.data();
 }
 
-void PixelRows::expandIndexes(const uint8_t* indexes) {
+void ColorTransformReader::expandIndexes(const uint8_t* indexes) {
   const int components = to_->NumColorComponents();
   uint8_t* out = pixels_.data();
   for (int x = 0; x < width(); ++x)
     out = std::copy_n(from_->table.data() + indexes[x] * from_->bytesPerEntry, components, out);
 }
 
-std::span<const uint8_t> PixelRows::next() {
+std::span<const uint8_t> ColorTransformReader::next() {
   const uint8_t* samples = samples_.nextUnpacked();
   if (!samples) return {};
   const uint8_t* bytes = decode(samples);
@@ -136,7 +148,7 @@ std::span<const uint8_t> PixelRows::next() {
 }
 
 std::optional<PlacedImage> stencilOfColorKey(PDPSPrintPortImpl& port, const PlacedImage& placed) {
-  SampleRows rows(port, placed);
+  ImageSource rows(port, placed);
   const auto& key = placed.image->parts.colorKey;
   const size_t rowBytes = (static_cast<size_t>(rows.width()) + 7) / 8;
   Vector<uint8_t> bits;

@@ -1,5 +1,5 @@
-/* Row readers for images: SampleRows returns the raw samples, PixelRows 8-bit components in a color space
- * that the printer supports. */
+/* Row readers for images: ImageSource returns the raw samples, ColorTransformReader 8-bit components in a
+ * color space that the printer supports. */
 #pragma once
 
 #include "platform/graphics/convert.h"
@@ -17,14 +17,16 @@ struct SampleGrid {
 };
 
 SampleGrid gridOf(const PlacedImage& placed);
+/* Returns the range of each color component of `space`, which must not be Indexed. */
+std::vector<graphics::Interval> DefaultDecodeRanges(const graphics::ColorSpace& space);
 /* Returns the image's Decode ranges, one per component, or the defaults if it has none. */
 std::vector<graphics::Interval> decodeOf(const graphics::Image& image);
 
 /* Reads raw sample rows. If the data is truncated the image ends there, as it does in rendering. */
-class SampleRows {
+class ImageSource {
  public:
   /* JPEG 2000 data are read at the lowest resolution that is still twice the printer's resolution. */
-  SampleRows(PDPSPrintPortImpl& port, const PlacedImage& placed);
+  ImageSource(PDPSPrintPortImpl& port, const PlacedImage& placed);
 
   const graphics::Image& image() const { return *placed_.image; }
   int width() const { return grid_.width; }
@@ -45,11 +47,11 @@ class SampleRows {
 };
 
 /* Reads rows converted to 8 bits per component; 0 to 255 spans the component's range. */
-class PixelRows {
+class ColorTransformReader {
  public:
   /* `to` is the space to convert to: a gray, RGB, CMYK or Lab space, the image's own space, or the base of
    * the image's Indexed space. `to` must not be Indexed. */
-  PixelRows(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to);
+  ColorTransformReader(PDPSPrintPortImpl& port, const PlacedImage& placed, graphics::ColorSpaceRef to);
 
   int width() const { return samples_.width(); }
   const SampleGrid& grid() const { return samples_.grid(); }
@@ -62,7 +64,7 @@ class PixelRows {
   const uint8_t* decode(const uint8_t* samples);
   void expandIndexes(const uint8_t* indexes);
 
-  SampleRows samples_;
+  ImageSource samples_;
   const graphics::ColorSpaceRef from_, to_;
   Vector<ByteTable> tables_; /* one per color component; empty if decoding changes nothing */
   std::optional<graphics::Converter> converter_;

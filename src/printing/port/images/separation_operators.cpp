@@ -21,7 +21,7 @@ struct Samples {
 /* Reads the image in `space`. `write` converts each row and writes it to the given stream. */
 Samples readSamples(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
                     const std::function<void(std::span<const uint8_t>, BXStmRec&)>& write) {
-  PixelRows rows(port, placed, space);
+  ColorTransformReader rows(port, placed, space);
   auto data = std::make_unique<EncodingWriter>(port.out, PSFilterChain());
   for (auto row = rows.next(); !row.empty(); row = rows.next()) write(row, data->stream());
   return {rows.grid(), std::move(data)};
@@ -59,7 +59,7 @@ void paint(PSOutput& out, const Samples& samples, std::initializer_list<const ch
   out.print("%d %d 8 ", grid.width, grid.height);
   PSWriteMatrix(out, grid.toUser.inverse().value_or(graphics::Matrix{}));
   out.write(operands);
-  samples.data->writeBehind(op);
+  samples.data->PSWriteStreamWithBeginData(op);
   out.print("end\n");
 }
 

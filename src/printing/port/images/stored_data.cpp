@@ -62,23 +62,30 @@ bool printerHasPredictor(KelObj dict, int level) {
          (predictor <= tiffPredictor || (predictor >= firstPNGPredictor && level >= 3));
 }
 
-/* Returns the equivalent PostScript filter, or nullopt if the data must be decoded on the host. */
-std::optional<PSFilter> printerFilter(KelObj name, KelObj dict, int level) {
-  const KelFilterRec* standard = isName(name) ? KelStandardFilter(KelNameValue(name)) : nullptr;
-  if (!standard) return std::nullopt;
-  std::optional<String> parameters;
-  switch (standard->name) {
+/* Whether a printer of LanguageLevel `level` (2 or 3) lacks the filter, or the predictor that its
+ * parameter dictionary `dict` asks for. */
+bool FilterMustBeDecoded(BXAtom name, KelObj dict, int level) {
+  switch (name) {
     case atoms::ASCIIHexDecode:
     case atoms::ASCII85Decode:
     case atoms::RunLengthDecode:
-    case atoms::DCTDecode: parameters.emplace(); break;
-    case atoms::CCITTFaxDecode: parameters = parametersText(dict, faxParameters, faxSwitches); break;
-    case atoms::FlateDecode:
-    case atoms::LZWDecode:
-      if ((standard->name == atoms::LZWDecode || level >= 3) && printerHasPredictor(dict, level))
-        parameters = parametersText(dict, predictorParameters);
-      break;
+    case atoms::DCTDecode:
+    case atoms::CCITTFaxDecode: return false;
+    case atoms::LZWDecode: return !printerHasPredictor(dict, level);
+    case atoms::FlateDecode: return level < 3 || !printerHasPredictor(dict, level);
+    default: return true;
   }
+}
+
+/* Returns the equivalent PostScript filter, or nullopt if the data must be decoded on the host. */
+std::optional<PSFilter> printerFilter(KelObj name, KelObj dict, int level) {
+  const KelFilterRec* standard = isName(name) ? KelStandardFilter(KelNameValue(name)) : nullptr;
+  if (!standard || FilterMustBeDecoded(standard->name, dict, level)) return std::nullopt;
+  std::optional<String> parameters = String();
+  if (standard->name == atoms::CCITTFaxDecode)
+    parameters = parametersText(dict, faxParameters, faxSwitches);
+  else if (standard->name == atoms::FlateDecode || standard->name == atoms::LZWDecode)
+    parameters = parametersText(dict, predictorParameters);
   if (!parameters) return std::nullopt;
   return PSFilter{standard->name, *parameters};
 }

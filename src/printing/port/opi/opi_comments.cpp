@@ -14,6 +14,19 @@ void writeNumbers(PSOutput& out, const char* comment, const Number (&values)[cou
   out.print("\n");
 }
 
+/* OPI 1.3 has some texts without parentheses, where the text allows that. */
+enum class TextForm { plain, inParentheses };
+
+void PSWriteOPIText(PSOutput& out, const char* comment, const char* text, TextForm form) {
+  out.print(form == TextForm::plain ? "%s %W\n" : "%s %C\n", comment, text);
+}
+
+/* Like PSWriteOPIText, but an empty name is written as nothing, not as "()". */
+void PSWriteOPIFileName(PSOutput& out, const char* comment, const char* name, TextForm form) {
+  if (!*name) return out.print("%s \n", comment);
+  PSWriteOPIText(out, comment, name, form);
+}
+
 void writeGrayMap(PSOutput& out, const PDOPI13Info& opi) {
   constexpr int perLine = 8;
   out.write("%ALDImageGrayMap:");
@@ -25,9 +38,10 @@ void writeGrayMap(PSOutput& out, const PDOPI13Info& opi) {
 void PSWriteOPI13Begin(PSOutput& out, const char* fileName, const PDOPI13Info& opi) {
   constexpr const char* colorTypes[] = {"Spot", "Process", "Separation", "Intrinsic"};
   auto has = [&](uint32_t bit) { return opi.present & bit; };
-  out.print(*fileName ? "%%ALDImageFileName: %W\n" : "%%ALDImageFileName: \n", fileName);
-  if (has(kPDOPI13ID)) out.print("%%ALDImageID: %W\n", opi.imageID);
-  if (has(kPDOPI13Comments)) out.print("%%ALDObjectComments: %C\n", opi.comments);
+  PSWriteOPIFileName(out, "%ALDImageFileName:", fileName, TextForm::plain);
+  if (has(kPDOPI13ID)) PSWriteOPIText(out, "%ALDImageID:", opi.imageID, TextForm::plain);
+  if (has(kPDOPI13Comments))
+    PSWriteOPIText(out, "%ALDObjectComments:", opi.comments, TextForm::inParentheses);
   writeNumbers(out, "%ALDImageDimensions:", opi.size);
   writeNumbers(out, "%ALDImageCropRect:", opi.cropRect);
   if (has(kPDOPI13CropFixed)) writeNumbers(out, "%ALDImageCropFixed:", opi.cropFixed);
@@ -59,8 +73,8 @@ void writeInks(PSOutput& out, const PDOPI20Info& opi) {
 void PSWriteOPI20Begin(PSOutput& out, const char* fileName, const PDOPI20Info& opi) {
   auto has = [&](uint32_t bit) { return opi.present & bit; };
   out.print("%%%%BeginOPI: 2.0\n");
-  out.print(*fileName ? "%%%%ImageFileName: %C\n" : "%%%%ImageFileName: \n", fileName);
-  if (has(kPDOPI20MainImage)) out.print("%%%%MainImage: %C\n", opi.mainImage);
+  PSWriteOPIFileName(out, "%%ImageFileName:", fileName, TextForm::inParentheses);
+  if (has(kPDOPI20MainImage)) PSWriteOPIText(out, "%%MainImage:", opi.mainImage, TextForm::inParentheses);
   if (has(kPDOPI20Size)) writeNumbers(out, "%%ImageDimensions:", opi.size);
   if (has(kPDOPI20CropRect)) writeNumbers(out, "%%ImageCropRect:", opi.cropRect);
   if (has(kPDOPI20Overprint)) out.print("%%%%ImageOverprint: %s\n", PSBoolean(opi.overprint));

@@ -112,10 +112,15 @@ void printSequenceMarker(const PageToPrint& page, const graphics::PortRef& targe
   if (isStream(form)) DrawFormInRect(page, target, form, toMatrix(matrix), toRect(box));
 }
 
+/* Makes the port's user space that of the paper, for an annotation with a fixed position on the paper. */
+void ConcatPrintPageMatrix(const PageToPrint& page, graphics::Port& target) {
+  target.Concat(ComputePrintPageMatrix(page.page, page.params).toPage);
+}
+
 void printAnnot(const PageToPrint& page, const graphics::PortRef& target, const PrintedAnnot& printed) {
   const SavedPortState saved(*target);
   if (printed.isOnSheet)
-    target->Concat(ComputePrintPageMatrix(page.page, page.params).toPage);
+    ConcatPrintPageMatrix(page, *target);
   else
     enterPageSpace(page, *target);
   PrintAnnotAppearance(page, target, printed);

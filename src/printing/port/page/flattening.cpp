@@ -45,7 +45,7 @@ SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
 bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   if (job.params.spotToProcess) return false;
   if (job.plates.empty()) return job.params.psLevel >= 3;
-  const PrintPlateRec* plate = job.plates.FindPlate(colorantAtom(ink.colorants[0]));
+  const PrintPlateRec* plate = job.plates.FindPlateForColorSpace(ink);
   return plate && plate->state != kPDPlateToProcess;
 }
 

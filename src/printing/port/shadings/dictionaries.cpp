@@ -35,6 +35,13 @@ std::vector<Interval> domainOf(const Shading& shading) {
   return {between(domain.low, domain.high)};
 }
 
+/* Writes one sampled function that replaces the shading's functions and yields the converted colors. */
+void WriteSampledShadingFunction(PSOutput& out, const Shading& shading, const ShadingColors& colors) {
+  WriteSampledFunctionDict(out, domainOf(shading), colors.ranges(), [&](const float* in, float* color) {
+    colors.SampleShadingFunction(shading.parts.functions, in, color);
+  });
+}
+
 /* Writes the Function entry. The functions are resampled if colors are converted. They are also resampled
  * if they do not cover the shading's domain, because PostScript rejects such functions. */
 void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const ShadingColors& colors) {
@@ -51,9 +58,7 @@ void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const Shadi
   out.print("/Function ");
   if (!colors.areUnchanged() || outputs != colors.ranges().size() ||
       !std::all_of(functions.begin(), functions.end(), covers))
-    return WriteSampledFunctionDict(out, domain, colors.ranges(), [&](const float* in, float* color) {
-      colors.evaluate(functions, in, color);
-    });
+    return WriteSampledShadingFunction(out, shading, colors);
   if (functions.size() > 1) out.print("[");
   for (const graphics::FunctionRef& function : functions)
     WritePSFunction(port, function, ResKind::shadingFunction);
@@ -131,7 +136,7 @@ void writeDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, 
   port.out.print("<< ");
   WriteShadingCommonKeys(port, shading, colors, touching);
   writeGeometry(port.out, shading, colors, touching.has_value());
-  port.out.print(" >>\n");
+  PSWriteDictEnd(port.out);
 }
 
 }  // namespace
@@ -156,7 +161,7 @@ void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse
   const auto& shading = use == ShadingUse::fill ? static_cast<const Shading&>(*originalPaint(given)) : given;
   if (touchingEnd(shading, use)) return WriteShadingDict(port, shading, use);
   const Resource<ShadingDict> source = Resource<ShadingDict>::ofContainer(&shading);
-  if (source && !port.flattening && writeResourceReference(port, source->object(), ResKind::shading)) return;
+  if (source && !port.flattening && EmitPSRef(port, source->object(), ResKind::shading)) return;
   writeSharedObject(port, CTAVContainer(const_cast<Shading*>(&shading)), ResKind::shading,
                     [&] { WriteShadingDict(port, shading, use); });
 }

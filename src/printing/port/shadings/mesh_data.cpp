@@ -22,7 +22,8 @@ class MeshPacker {
 
   const int coordinateBits;
 
-  Vector<uint8_t> pack() {
+  /* Returns the repacked records of the whole mesh. */
+  Vector<uint8_t> CopyMeshRecords() {
     if (mesh_.kind == MeshShading::triangles)
       packTriangles();
     else if (mesh_.kind == MeshShading::lattice)
@@ -40,7 +41,8 @@ class MeshPacker {
       bytes_.push_back(static_cast<uint8_t>(sample >> shift));
   }
 
-  void copyColor() {
+  /* Repacks the color of one vertex, converting it to the space that is written. */
+  void ConvertVertexColours() {
     graphics::Vertex vertex;
     reader_.color(vertex);
     if (byParameter_) return put(vertex.color[0], {0, 1}, componentBits);
@@ -59,7 +61,7 @@ class MeshPacker {
       put(point.x, mesh_.source.x, coordinateBits);
       put(point.y, mesh_.source.y, coordinateBits);
     }
-    for (int i = 0; i < colors; ++i) copyColor();
+    for (int i = 0; i < colors; ++i) ConvertVertexColours();
     reader_.alignToByte();
   }
 
@@ -114,7 +116,7 @@ void WriteMeshData(PSOutput& out, const MeshShading& mesh, const ShadingColors& 
   decode.insert(decode.begin(), {mesh.source.x, mesh.source.y});
   writeIntervals(out, "Decode", decode);
   out.print("/DataSource ");
-  PSWriteReusableData(out, packer.pack());
+  PSWriteReusableData(out, packer.CopyMeshRecords());
 }
 
 }  // namespace tovk

@@ -27,7 +27,7 @@ void WriteShadingRampDict(PSOutput& out, const Shading& shading, Interval domain
   for (size_t k = 0; k < rampSize; ++k) {
     const float t = domain.low + (domain.high - domain.low) * static_cast<float>(k) / (rampSize - 1);
     float color[graphics::mostComponents];
-    colors.evaluate(shading.parts.functions, &t, color);
+    colors.SampleShadingFunction(shading.parts.functions, &t, color);
     for (size_t c = 0; c < ranges.size(); ++c)
       samples[c][k] = static_cast<uint8_t>(sampleOf(color[c], ranges[c], 255));
   }
@@ -107,8 +107,10 @@ void WriteRadialShadingLevel2(PSOutput& out, const graphics::RadialShading& shad
             c.endRadius, -before, 1 + beyond);
 }
 
-void writeRampShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const Rect& area,
-                      const ShadingColors& colors) {
+/* Sets the color space, paints the Background if there is one, and calls the procset procedure that paints
+ * the shading. */
+void WriteShadingProcCall(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const Rect& area,
+                          const ShadingColors& colors) {
   PSOutput& out = port.out;
   WriteColorSpace(port, colors.space());
   out.print("cs\n");
@@ -131,12 +133,12 @@ void paintFromRamp(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse u
      * show. Skip such a shading if its color space has None colorants: the number of tints to write would
      * depend on which inks the printer has. */
     if (job.out.level() >= 3 && HasNoneColorant(*shading.space)) return;
-    return writeRampShading(port, shading, use, area, ShadingColors(port, shading.space));
+    return WriteShadingProcCall(port, shading, use, area, ShadingColors(port, shading.space));
   }
   const PlateStates states = PlateStatesForColorSpace(port, *shading.space);
   forEachPlate(job, [&](size_t plate) {
     if (plateStatusOf(states[plate], port) != PlateStatus::untouched)
-      writeRampShading(port, shading, use, area, ShadingColors(port, shading.space, job.plates[plate]));
+      WriteShadingProcCall(port, shading, use, area, ShadingColors(port, shading.space, job.plates[plate]));
   });
 }
 

@@ -45,7 +45,8 @@ void ShadingColors::map(const float* color, float* out) const {
   }
 }
 
-void ShadingColors::evaluate(const graphics::FunctionList& functions, const float* place, float* out) const {
+void ShadingColors::SampleShadingFunction(const graphics::FunctionList& functions, const float* place,
+                                          float* out) const {
   float color[graphics::mostComponents] = {};
   graphics::applyAll(functions, place, color);
   map(color, out);

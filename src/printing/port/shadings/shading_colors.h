@@ -22,10 +22,11 @@ class ShadingColors {
   const std::vector<graphics::Interval>& ranges() const { return ranges_; }
   bool areUnchanged() const { return unchanged_; }
 
+  /* Converts `color`, which is in the shading's own space, into the components that are written. */
   void map(const float* color, float* out) const;
   /* Evaluates `functions` for the input values `place`, and converts the resulting color into `out` by
    * `map`. */
-  void evaluate(const graphics::FunctionList& functions, const float* place, float* out) const;
+  void SampleShadingFunction(const graphics::FunctionList& functions, const float* place, float* out) const;
   /* Converts `color` and writes each component, followed by a space. */
   void write(PSOutput& out, const float* color) const;
 

@@ -99,8 +99,10 @@ std::optional<GlyphRun> GlyphRun::take(PrintJob& job, const IETextInstance& inst
     uint32_t consumed = 0, written = 0, glyphs = 0;
     uint16_t component = 0;
     if (!client.emitGlyphsProc(job.stm(), instance.font, &input, &output, &consumed, &written, &glyphs,
-                               &component, &client))
+                               &component, &client)) {
+      require(client.emitGlyphsProc == PDFontPSEmitGlyphsIncr, err::fontDownloadFailed);
       return std::nullopt;
+    }
     job.fonts.countPrinterMemory();
     require(consumed > 0 && consumed <= input.length && written <= sizeof codes && glyphs <= mostGlyphs,
             err::textRunNotTaken);

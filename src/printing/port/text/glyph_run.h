@@ -17,7 +17,8 @@ class GlyphRun {
  public:
   /* Calls the client's `emitGlyphsProc` to translate the codes and download their glyphs. The font must
    * already be defined, and the call must be inside the port's `writeAhead`. `fontMatrix` maps glyph space
-   * (1 unit per em) to user space. Returns nullopt if the client fails. */
+   * (1 unit per em) to user space. Returns nullopt if the font is damaged, so that the text must be drawn in
+   * another way. Raises err::fontDownloadFailed if a callback of the client's own returns false. */
   static std::optional<GlyphRun> take(PrintJob& job, const IETextInstance& instance,
                                       const graphics::Matrix& toUser, const graphics::Matrix& fontMatrix);
 

@@ -43,7 +43,8 @@ bool showsNothing(const TextRef& text, const Matrix& toUser) {
 
 /* Downloads the font and glyphs that the text needs. Returns nullopt if the text must be drawn as
  * outlines. */
-std::optional<PreparedText> prepare(PDPSPrintPortImpl& port, const TextRef& text, const Matrix& toUser) {
+std::optional<PreparedText> DownloadTextFonts(PDPSPrintPortImpl& port, const TextRef& text,
+                                              const Matrix& toUser) {
   PrintJob& job = port.job;
   const IETextInstance* instance = textInstanceOf(*text);
   const bool inBody = port.out.inBody();
@@ -106,7 +107,7 @@ class ShowOp final : public MarkingOp {
 void showText(PDPSPrintPortImpl& port, const TextRef& text, graphics::Port::ShowMode mode,
               const Matrix& toUser) {
   if (showsNothing(text, toUser)) return;
-  const std::optional<PreparedText> prepared = prepare(port, text, toUser);
+  const std::optional<PreparedText> prepared = DownloadTextFonts(port, text, toUser);
   if (!prepared) return paintOutlines(port, {text}, mode, toUser);
   ShowOp fill(port, *prepared, GlyphUse::fill), stroke(port, *prepared, GlyphUse::stroke);
   if (mode & graphics::Port::showFill) port.Paint(fill);
@@ -121,7 +122,7 @@ bool clipInPrinterFonts(PDPSPrintPortImpl& port, const graphics::TextList& texts
   for (const TextRef& text : texts) {
     const std::optional<Rect> box = showsNothing(text, {}) ? std::nullopt : boundsOf(*text, {});
     if (!box) continue;
-    std::optional<PreparedText> prepared = prepare(port, text, {});
+    std::optional<PreparedText> prepared = DownloadTextFonts(port, text, {});
     if (!prepared) return false;
     all.push_back(std::move(*prepared));
     bounds = unite(bounds, *box);

@@ -51,6 +51,19 @@ bool writeGlyphProc(PDPSPrintPortImpl& port, PDFont font, Type3Source& glyphs, u
   });
 }
 
+/* Adds the glyphs of `text` that the printer lacks to its font. `defined` holds, for each character code,
+ * the save level in which its glyph was added. Returns false if a glyph's content is damaged. */
+bool WriteGlyphProcs(PDPSPrintPortImpl& port, const IETextInstance& text, Type3Source& glyphs,
+                     std::array<SaveMark, 256>& defined) {
+  const Matrix toDevice = glyphs.fontMatrix() * text.matrix * port.state().matrix;
+  for (const uint8_t code : text.codes) {
+    if (port.job.levels.holds(defined[code]) || !glyphs.hasGlyph(code)) continue;
+    if (!writeGlyphProc(port, text.font, glyphs, code, toDevice)) return false;
+    defined[code] = port.job.levels.mark();
+  }
+  return true;
+}
+
 class Type3ShowOp final : public MarkingOp {
  public:
   Type3ShowOp(PDPSPrintPortImpl& port, const GlyphRun& run) : port_(port), run_(run) {}
@@ -72,14 +85,9 @@ class Type3ShowOp final : public MarkingOp {
 std::optional<GlyphRun> PrintDownloadType3Glyphs(PDPSPrintPortImpl& port, const IETextInstance& text,
                                                  Type3Source& glyphs, bool forBody) {
   PrintJob& job = port.job;
-  const Matrix toDevice = glyphs.fontMatrix() * text.matrix * port.state().matrix;
   std::array<SaveMark, 256>& defined = job.fonts.emitType3Font(
       text.font, forBody, [&] { EmitType3Font(port.out, text.font, glyphs.fontMatrix()); });
-  for (const uint8_t code : text.codes) {
-    if (job.levels.holds(defined[code]) || !glyphs.hasGlyph(code)) continue;
-    if (!writeGlyphProc(port, text.font, glyphs, code, toDevice)) return std::nullopt;
-    defined[code] = job.levels.mark();
-  }
+  if (!WriteGlyphProcs(port, text, glyphs, defined)) return std::nullopt;
   return GlyphRun::take(job, text, {}, text.matrix);
 }
 
@@ -90,6 +98,7 @@ bool PDPSPrintPortImpl::ShowType3(const IETextInstance& text, Type3Source& glyph
   guarded([&] {
     if (!canMark() || !(glyphs.fontMatrix() * text.matrix).inverse()) return;
     NewPath();
+    if (!out.inBody()) job.fonts.PrintFlushFontsIfDue();
     std::optional<GlyphRun> run;
     writeAhead([&, forBody = out.inBody()] { run = PrintDownloadType3Glyphs(*this, text, glyphs, forBody); });
     handled = run.has_value();
