@@ -7,7 +7,8 @@
  *     101  BXStm JPXDecodeStmOpen(BXStm source, uint16_t close, const JPXDecodeRec*, JPXDecodeInfoRec*)
  *
  * With `close`, closing the filter closes the stream under it too. They return NULL when the filter cannot be
- * made. Records begin with their size; one that is 0 or larger than the record is refused. */
+ * made. Each record begins with its size in bytes; a size of 0, or one larger than the record declared here,
+ * is refused. */
 #ifndef TOVK_FILTER_RECORDS_H
 #define TOVK_FILTER_RECORDS_H
 
@@ -17,16 +18,16 @@
 
 typedef struct DCTDecodeRec {
   uint32_t size;
-  uint16_t upsampling; /* a wish for speed or smoothness that this decoder has no use for */
+  uint16_t upsampling; /* ignored */
 } DCTDecodeRec;
 
 typedef struct DCTDecodeInfoRec {
   uint32_t size;
   uint32_t width, height, components;
-  float qFactor;           /* as the encoder was probably told */
-  uint32_t colorTransform; /* 0 as they are, 1 brightness and two differences, 2 the same with black */
-  uint16_t hasDensity;     /* the others are 0 without it */
-  uint16_t densityUnit;    /* 0 only proportions, 1 inch, 2 centimetre */
+  float qFactor;           /* estimated from the quantization tables; see DCTEncodeRec */
+  uint32_t colorTransform; /* 0 none, 1 YCbCr, 2 YCCK */
+  uint16_t hasDensity;     /* if 0, the following three fields are 0 too */
+  uint16_t densityUnit;    /* 0 aspect ratio only, 1 pixels per inch, 2 pixels per centimeter */
   uint16_t xDensity, yDensity;
 } DCTDecodeInfoRec;
 
@@ -34,56 +35,57 @@ typedef struct DCTEncodeRec {
   uint32_t size;
   uint16_t columns, rows;
   uint8_t colors;
-  float qFactor;                     /* 1 gives medium quality, less is finer */
-  uint16_t hSamples[4], vSamples[4]; /* all 1 when the first one is 0 */
+  float qFactor;                     /* scales the quantization: 1 is medium quality, less is better */
+  uint16_t hSamples[4], vSamples[4]; /* sampling factors; all count as 1 if the first is 0 */
   uint8_t colorTransform;
-  uint16_t hasDensity; /* else the file says none */
+  uint16_t hasDensity; /* 0: no pixel density is written */
   uint16_t densityUnit, xDensity, yDensity;
   uint8_t progressive;
-  uint16_t progression; /* 1 to 4: the order of its scans */
+  uint16_t progression; /* 1 to 4: which sequence of scans a progressive file gets */
 } DCTEncodeRec;
 
 /* ---- JPEG 2000 ---- */
 
 typedef struct JPXDecodeRec {
   uint32_t size;
-  uint32_t length; /* of the data; 0: all there is */
+  uint32_t length; /* bytes of encoded data; 0: up to the end of the stream */
 } JPXDecodeRec;
 
 typedef struct JPXDecodeInfoRec {
   uint32_t size;
   uint32_t width, height;
   uint8_t hasResolution;
-  float xResolution, yResolution; /* pixels to the inch */
-  uint32_t channels;              /* with a palette, the number of its columns */
+  float xResolution, yResolution; /* pixels per inch */
+  uint32_t channels;              /* for an image with a palette: the palette's columns */
   uint16_t colorTransform;
-  uint8_t sampleBits;   /* of the samples that are read */
-  uint16_t colorMethod; /* 0 unknown, 1 a color space of the file format, 2 a profile */
+  uint8_t sampleBits;   /* bits of each sample that the stream delivers */
+  uint16_t colorMethod; /* 0 unknown, 1 an enumerated color space, 2 an ICC profile */
   uint8_t colorSpace;
-  /* These two blocks are the client's, to be freed with BXfree. */
+  /* The client frees `profile` and `palette` with BXfree. */
   uint32_t profileSize;
   void* profile;
   uint32_t paletteEntries;
-  void* palette; /* column after column, in bytes, or in pairs of bytes when the first column is deeper */
+  /* Column after column. An entry has one byte, or two if the first column has more than 8 bits. */
+  void* palette;
   uint8_t hasOpacity, opacityPremultiplied;
-  uint16_t filled; /* 1 */
+  uint16_t filled; /* set to 1 when the record was filled in */
 } JPXDecodeInfoRec;
 
 typedef struct JPXColorSpecRec {
-  uint16_t method; /* 1 a color space of the file format, 2 a profile, 3 a vendor's */
+  uint16_t method; /* 1 an enumerated color space, 2 an ICC profile, 3 vendor-defined */
   uint8_t colorSpace;
   uint32_t profileSize;
   const void* profile;
   int32_t range[6];       /* of Lab and Jab: range and offset of each component */
-  uint16_t hasIlluminant; /* else there is a color temperature */
-  uint16_t illuminant;    /* from 0 on: D50, D65, D75, SA, SC, F2, F7, F11 */
+  uint16_t hasIlluminant; /* 0: `temperature` is used in place of `illuminant` */
+  uint16_t illuminant;    /* 0 to 7: D50, D65, D75, SA, SC, F2, F7, F11 */
   uint16_t temperature;
 } JPXColorSpecRec;
 
 typedef struct JPXEncodePaletteRec {
   int32_t entries, columns;
-  uint32_t depths[10];       /* of each column, less 1 */
-  const uint8_t* tables[10]; /* in bytes, or in pairs of bytes when the first column has 16 bits */
+  uint32_t depths[10];       /* the bits of each column's entries, minus 1 */
+  const uint8_t* tables[10]; /* one byte an entry, or two if the first column has 16 bits */
 } JPXEncodePaletteRec;
 
 typedef struct JPXEncodeRec {
@@ -93,12 +95,13 @@ typedef struct JPXEncodeRec {
   uint16_t lossless;
   uint32_t width, height, colors, bitsPerComponent;
   uint32_t quality;      /* 1 to 100 */
-  uint32_t bitsPerPixel; /* in place of the quality, unless 0 */
+  uint32_t bitsPerPixel; /* if not 0, the target size, used in place of `quality` */
   uint32_t tileWidth, tileHeight;
-  uint32_t resProgressionSize; /* how long the smallest size of the picture may be, in pixels; 0: as usual */
-  uint16_t resolutionUnit;     /* 1 inch, 2 centimetre, else unknown */
+  /* The largest width or height of the lowest resolution level, in pixels; 0: the default. */
+  uint32_t resProgressionSize;
+  uint16_t resolutionUnit; /* 1 inch, 2 centimeter, else unknown */
   uint16_t xResolution, yResolution;
-  uint32_t colorSpecCount; /* at least one; the last one counts most */
+  uint32_t colorSpecCount; /* at least one; the last has the highest precedence */
   const JPXColorSpecRec* colorSpecs;
   const JPXEncodePaletteRec* palette; /* or null */
 } JPXEncodeRec;

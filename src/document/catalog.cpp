@@ -31,6 +31,7 @@ constexpr Named pageLayouts[] = {
     {kPDLayoutTwoPageLeft, atoms::TwoPageLeft},     {kPDLayoutTwoPageRight, atoms::TwoPageRight},
 };
 
+/* Returns the code that `table` has for the name `value`, or 0. */
 template <size_t n>
 int32_t codeOf(const Named (&table)[n], KelObj value) {
   if (!isName(value)) return 0;
@@ -40,6 +41,7 @@ int32_t codeOf(const Named (&table)[n], KelObj value) {
   return 0;
 }
 
+/* Stores the name that `table` has for `code`. Code 0 removes the entry. */
 template <size_t n>
 void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
   if (code == 0) {
@@ -96,7 +98,7 @@ BXBool PDDocIsTagged(PDDoc doc) {
 }
 
 bool PDDocIsLeftToRight(PDDoc doc) {
-  if (preferences().readingDirection) return preferences().readingDirection == 1;
+  if (preferences().readingDirection) return preferences().readingDirection == readLeftToRight;
   return nameOf(viewerPreferences(checked(doc)), atoms::Direction) != atoms::R2L;
 }
 

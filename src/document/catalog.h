@@ -5,8 +5,11 @@
 
 namespace tovk {
 
+/* Whether the document has a structure tree and its MarkInfo says Marked. C linkage, for plug-ins. */
 extern "C" BXBool PDDocIsTagged(PDDoc doc);
+/* The reading direction: the thread's preference if one is set, else the document's viewer preference. */
 bool PDDocIsLeftToRight(PDDoc doc);
+/* Returns a new, empty indirect dictionary of the document. */
 KelObj PDDocNewIndirectDict(PDDoc doc);
 
 }  // namespace tovk

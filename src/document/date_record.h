@@ -18,9 +18,12 @@ class PDDateRec {
   int64_t seconds_;
 };
 
+/* BXTimeRec::gmtOffset is at most this many half hours; a value beyond that means an unknown zone. */
+inline constexpr int largestZoneOffset = 47;
+
 /* The date's time zone in half hours east of UTC; 0 if the zone is unknown. */
 inline int zoneOf(const BXTimeRec& time) {
-  return time.gmtOffset >= -47 && time.gmtOffset <= 47 ? time.gmtOffset : 0;
+  return time.gmtOffset >= -largestZoneOffset && time.gmtOffset <= largestZoneOffset ? time.gmtOffset : 0;
 }
 
 }  // namespace tovk

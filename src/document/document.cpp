@@ -110,7 +110,8 @@ KelObj PDDocOutlineRoot(PDDoc doc) {
 
 void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text) {
   auto& noted = checked(doc).notedErrors;
-  if (noted.size() < 3) noted.push_back({code, TextHolder(text ? BXTextDup(text) : nullptr)});
+  constexpr size_t mostNotedErrors = 3;
+  if (noted.size() < mostNotedErrors) noted.push_back({code, TextHolder(text ? BXTextDup(text) : nullptr)});
 }
 
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text) {

@@ -50,14 +50,14 @@ struct PDDocRec : tovk::BXAlloc {
   PDDocRec();
   ~PDDocRec();
 
-  uint32_t serial = 0;
+  uint32_t serial = 0; /* unlike the record's address, never used for another document of the thread */
   int32_t references = 1;
   KelDoc kel = nullptr;
   BXFile file = nullptr;
   bool ownsFile = false;
-  uint32_t flags = 0; /* kPDDoc flags; kPDDocModified is kept by `kel` instead */
-  uint32_t creationFlags = 0;
-  bool announced = false; /* the DocDidOpen notification was sent */
+  uint32_t flags = 0;         /* kPDDoc flags; kPDDocModified is kept by `kel` instead */
+  uint32_t creationFlags = 0; /* kPDDocCreate flags */
+  bool announced = false;     /* the DocDidOpen notification was sent */
   bool closing = false;
   bool saving = false;
 
@@ -70,8 +70,8 @@ struct PDDocRec : tovk::BXAlloc {
   tovk::DocumentPermissions permissions;
 
   std::shared_ptr<tovk::PDLinFileRec> linearized;
-  tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>>
-      parts; /* Keyed by an address that each part's owner chooses. */
+  /* The key of a part is the address of a variable in the file that defines the part; see documentPart. */
+  tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>> parts;
 
   /* The file system and path of a separate file that holds the changes to this document. `updatePath` is
    * null if there is no such file. */
@@ -85,8 +85,8 @@ struct PDDocRec : tovk::BXAlloc {
 
 namespace tovk {
 
-/* Raises unless `doc` is one of the thread's open documents. The pointer is not dereferenced before that
- * is known. */
+/* Raises unless `doc` is one of the thread's open documents. A dangling pointer is safe to pass. `checked`
+ * also returns the record. */
 void PDDocCheckValid(PDDoc doc);
 PDDocRec& checked(PDDoc doc);
 
@@ -95,8 +95,10 @@ void PDDocDropRef(PDDoc doc); /* does not close the document, even at a count of
 void PDDocCloseAll();
 
 uint32_t PDDocGetSerial(PDDoc doc);
+/* Sets `text` to the name of the document's file. */
 void PDDocGetFileNameText(PDDoc doc, BXText text);
-KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
+/* Returns the catalog's Outlines, or the null object. */
+KelObj PDDocOutlineRoot(PDDoc doc);
 
 /* Records an error and a copy of its text in notedErrors, unless three are there already. */
 void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text);
@@ -105,6 +107,7 @@ void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
 /* Plug-ins reach these through an HFT, so they have C linkage. */
 extern "C" {
 PDDoc PDDocOpenFromBXFileSimply(BXFile file); /* raises if the file needs a password or repair */
+/* Accessors of PDDocRec::notedOnce and PDDocRec::guardFlag. */
 void PDDocSetNotedOnce(PDDoc doc, uint32_t bits);
 uint32_t PDDocGetNotedOnce(PDDoc doc);
 void PDDocClearNotedOnce(PDDoc doc, uint32_t bits);

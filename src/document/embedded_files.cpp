@@ -105,7 +105,7 @@ bool mayUse(KelDoc doc, BXAtom cryptFilter) {
   return isPlain || PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(doc), cryptFilter);
 }
 
-/* ---- Making ---- */
+/* ---- Embedding a file ---- */
 
 /* Raises notAuthorized unless a new embedded file can be encrypted with the document's crypt filter for
  * embedded files (EFF). The filter's key must be known, and the next save must not change the filter's
@@ -241,7 +241,7 @@ struct HeldOpen {
   PDDoc doc = nullptr;
 };
 
-/* Tells the monitor of the operation's begin and end. */
+/* Tells the progress monitor when the operation begins and ends. */
 struct ReportedOperation {
   ReportedOperation(KelDoc doc, const AttachmentProgress& progress, int64_t duration)
       : open(doc), progress(progress) {

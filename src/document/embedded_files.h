@@ -32,7 +32,9 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
 
 /* False when the file is encrypted by a crypt filter whose password was not given. */
 bool PDFileAttachmentIsAccessible(PDFileSpec spec);
+/* Returns a stream of the decoded file; close it with BXStmClose. */
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
+/* Writes the decoded file to `file`. */
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
 
 /* The caller frees a returned string with BXfree, and destroys a returned BXText. Null means that there is
@@ -40,9 +42,15 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
 char* PDFileAttachmentGetFileName(PDFileSpec spec);
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec);
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec);
+/* The extension includes its dot. If the file name has none, it is guessed from the file's type. */
 char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone);
+
+/* Gets the Mac OS type and creator codes. `derived` is set if the document does not store them; they are
+ * then guessed from the MIME type or the extension. */
 void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator, BXBool* derived);
+/* The size in bytes that the document states for the file; 0 if it states none. */
 int64_t PDFileAttachmentGetSize(PDFileSpec spec);
+/* Both return false if the document does not store that date. */
 bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date);
 bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
 

@@ -18,6 +18,7 @@ struct RegisteredFileSpecHandler {
  * that), else as a PDF text string. */
 TextHolder fileNameText(std::string_view bytes);
 
+/* Returns a new file specification dictionary whose F is `path`. */
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path);
 
 /* Resolves a stream's F entry to an external file. Leaves `path` null unless the file is in the document's

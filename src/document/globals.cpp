@@ -1,5 +1,7 @@
 #include "document/globals.h"
 
+#include <algorithm>
+
 #include "document/document.h"
 #include "document/pages/thumbnails.h"
 #include "document/security/standard_security.h"
@@ -10,19 +12,20 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
+constexpr int32_t objectStorage = 2097152; /* bytes of object values that a document keeps in memory */
 constexpr int32_t documentCachePriority = 150;
 
-/* Low-memory callback: frees the unused page records and thumbnails of one document. It is called again as
- * long as memory is still short. */
+/* Frees the page records and thumbnails of `doc` that nobody holds. Returns whether there were any. */
+bool PDPurgeDocCaches(PDDoc doc) {
+  bool any = false;
+  ignoreErrors([&] { any = PDDocFlushPageCache(doc); });
+  ignoreErrors([&] { any |= PDDocFlushThumbCache(doc); });
+  return any;
+}
+
+/* Low-memory callback. Purges only one document, since it is called again while memory is still short. */
 BXBool PDPurgeDocCachesProc(size_t, void*) {
-  for (PDDoc doc : globals().documents) {
-    bool any = false;
-    ignoreErrors([&] { any = PDDocFlushPageCache(doc); });
-    ignoreErrors([&] { any |= PDDocFlushThumbCache(doc); });
-    if (any) return true;
-  }
-  return false;
+  return std::ranges::any_of(globals().documents, PDPurgeDocCaches);
 }
 
 }  // namespace

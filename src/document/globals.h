@@ -13,16 +13,17 @@
 
 namespace tovk {
 
+/* In a table between two encodings: the other encoding does not have the character. */
 inline constexpr uint16_t noCounterpart = 0xFFFF;
 
 struct PDGlobals {
   uint32_t hostEncoding = 0;
   std::array<uint8_t, 256> trailingBytes = {}; /* the number of trail bytes after each lead byte */
   std::array<uint16_t, 256> toHost = {};       /* indexed by PDFDocEncoding byte; may hold noCounterpart */
-  std::array<uint16_t, 256> fromHost = {};
+  std::array<uint16_t, 256> fromHost = {};     /* the inverse of toHost */
 
   Vector<PDDoc> documents;
-  uint32_t lastSerial = 0;
+  uint32_t lastSerial = 0; /* the serial number of the newest document */
 
   Vector<RegisteredCryptHandler> cryptHandlers;
   Vector<RegisteredPermHandler> permHandlers;
@@ -39,7 +40,7 @@ struct PDGlobals {
   PDPreferences preferences;
 };
 
-/* Null on a thread without the document layer. */
+/* PDGetGlobals returns null on a thread without the document layer; `globals` must not be called there. */
 inline PDGlobals* PDGetGlobals() { return threadBlock ? threadBlock->pd : nullptr; }
 inline PDGlobals& globals() { return *block().pd; }
 
@@ -61,8 +62,10 @@ class RaiseOriginalErrors {
 
 /* Returns the thread's PDGlobals, creating them if necessary. */
 PDGlobals& makeGlobals();
+/* Computes toHost and fromHost for `state.hostEncoding`. */
 void fillHostTables(PDGlobals& state);
 
+/* Start and stop the document layer on the calling thread. Stopping closes the thread's documents. */
 void PDLayerInit();
 void PDLayerTerm();
 

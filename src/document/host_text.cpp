@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "document/date_record.h"
 #include "document/globals.h"
 #include "objects/type_tests.h"
 #include "support/checked.h"
@@ -44,10 +45,9 @@ void translate(const std::array<uint16_t, 256>& table, const char* text, char* r
 }
 
 constexpr int32_t one = 1 << 16;
-enum : int16_t { gray, rgb, cmyk }; /* the spaces of a PDColorValueRec */
-constexpr int componentCount[] = {1, 3, 4};
+constexpr int componentCount[] = {1, 3, 4}; /* indexed by PDColorValueRec::space */
 
-bool isKnownSpace(int16_t space) { return space >= gray && space <= cmyk; }
+bool isKnownSpace(int16_t space) { return space >= kPDDeviceGray && space <= kPDDeviceCMYK; }
 
 }  // namespace
 
@@ -64,7 +64,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
   if (size == 0) return;
   int length = snprintf(buffer, size, "D:%04d%02d%02d%02d%02d%02d", time.year, time.month, time.date,
                         time.hour, time.minute, time.second);
-  if (length < 0 || static_cast<size_t>(length) >= size || time.gmtOffset < -47) return;
+  if (length < 0 || static_cast<size_t>(length) >= size || time.gmtOffset < -largestZoneOffset) return;
   buffer += length;
   size -= static_cast<size_t>(length);
   if (time.gmtOffset == 0) {
@@ -120,18 +120,18 @@ bool PDColorValueNearlyEqual(const PDColorValueRec& a, const PDColorValueRec& b,
 void PDColorValueConvert(PDColorValueRec& color, int16_t space) {
   require(isKnownSpace(color.space) && isKnownSpace(space));
   if (color.space == space) return;
-  double light[3];
+  double light[3]; /* red, green and blue */
   const BXFixed* c = color.components;
   for (int i = 0; i < 3; ++i) {
-    light[i] = color.space == gray  ? c[0]
-               : color.space == rgb ? c[i]
-                                    : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
+    light[i] = color.space == kPDDeviceGray  ? c[0]
+               : color.space == kPDDeviceRGB ? c[i]
+                                             : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
   }
   color.space = space;
   BXFixed* to = color.components;
-  if (space == gray) {
+  if (space == kPDDeviceGray) {
     to[0] = saturate<BXFixed>(0.30 * light[0] + 0.59 * light[1] + 0.11 * light[2] + 0.5);
-  } else if (space == rgb) {
+  } else if (space == kPDDeviceRGB) {
     for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(light[i]);
   } else {
     double black = one - std::max({light[0], light[1], light[2]});

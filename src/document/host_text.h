@@ -19,6 +19,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size);
 bool PDParseDateString(std::string_view text, BXTimeRec* time);
 extern "C" BXBool PDParseDateString(const char* text, BXTimeRec* time); /* C linkage, for plug-ins */
 
+/* Gets the library's version. `rest` holds the minor version and the update number. */
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 
 /* Copies a string entry of a dictionary and zero-terminates it. Returns the number of bytes copied, or the
@@ -27,11 +28,14 @@ int32_t PDDictCopyStringValue(KelObj dict, const char* key, char* buffer, int32_
 
 /* ---- Colors of annotations, bookmarks and rich text ---- */
 
+/* Whether no component differs by more than `tolerance`. Raises if the colors' spaces differ. */
 bool PDColorValueNearlyEqual(const PDColorValueRec& a, const PDColorValueRec& b, BXFixed tolerance);
+/* Converts `color` to kPDDeviceGray, kPDDeviceRGB or kPDDeviceCMYK, by the formulas of the PDF standard. */
 void PDColorValueConvert(PDColorValueRec& color, int16_t space);
 /* Packs 8 bits per component, the first component highest. Returns -1 unless the color is gray, RGB or
  * CMYK. */
 int32_t PDColorValuePack(const PDColorValueRec& color);
+/* The inverse of PDColorValuePack. */
 void PDColorValueUnpack(uint32_t packed, PDColorValueRec& color, int16_t space);
 
 }  // namespace tovk

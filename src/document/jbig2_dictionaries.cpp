@@ -18,6 +18,8 @@ namespace {
 
 /* Globals streams of more bytes than this are left to the next optimizing save. */
 constexpr int32_t largeStream = 300000;
+/* How many pages each operation searches for a first JBIG2 image before it gives up. */
+constexpr int32_t pagesTriedBySave = 100, pagesTriedByOptimizing = 101, pagesTriedByDeleting = 1001;
 
 /* The key that marks an image whose optimization is left to the next optimizing save. */
 BXAtom postponed() { return BXAtomFromString("ZMRA_JBIG2Unoptimized"); }
@@ -48,9 +50,9 @@ bool sharesSegments(KelObj image, SharedImage& found) {
 }
 
 /* Calls `use` for each image with shared JBIG2 segments on pages `first` to `last`, and `step` before each
- * page. Gives up if the first `look` pages have no such image. Unreadable pages are skipped. */
+ * page. Gives up if the first `pagesToTry` pages have no such image. Unreadable pages are skipped. */
 template <class Step, class Use>
-void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step step, Use use) {
+void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t pagesToTry, Step step, Use use) {
   bool found = false;
   auto visit = [&](KelObj value) {
     SharedImage image;
@@ -58,7 +60,7 @@ void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step ste
     found = true;
     use(image);
   };
-  for (int32_t index = first; index <= last && (found || index - first < look); ++index) {
+  for (int32_t index = first; index <= last && (found || index - first < pagesToTry); ++index) {
     step(index);
     unlessDamaged([&] {
       AcquiredPDPage page(doc, index);
@@ -131,6 +133,7 @@ class JBIG2GlobalsOptimizer {
   HashSet<int32_t> added_; /* the object numbers of all images */
 };
 
+/* Keeps a document open for as long as this object lives. */
 struct DocHold {
   explicit DocHold(PDDoc doc) : doc(doc) { PDDocAcquire(doc); }
   ~DocHold() {
@@ -153,7 +156,7 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
     progress.step(value);
     require(!cancel || !cancel(cancelData), err::saveCancelled);
   };
-  forEachImage(doc, 0, pages - 1, 100, step, [&](const SharedImage& image) {
+  forEachImage(doc, 0, pages - 1, pagesTriedBySave, step, [&](const SharedImage& image) {
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
     if (!isBoolean(marked) || !KelBooleanValue(marked)) return;
     KelDictPut(dict, mark, KelNewBoolean(PDDocGetKelDoc(doc), false, false));
@@ -175,8 +178,8 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
   require(wholeDocument || (first >= 0 && first <= last && last < pages));
   DocHold hold(doc);
   JBIG2GlobalsOptimizer groups;
-  forEachImage(doc, first, last, 101, noStep, [&](const SharedImage& image) {
-    if (only && std::ranges::find(*only, KelObjGetID(image.globals)) == only->end()) return;
+  forEachImage(doc, first, last, pagesTriedByOptimizing, noStep, [&](const SharedImage& image) {
+    if (only && !std::ranges::binary_search(*only, KelObjGetID(image.globals))) return;
     if (KelStreamLength(image.globals) > largeStream)
       KelDictPut(KelStreamDict(image.image), postponed(), KelNewBoolean(PDDocGetKelDoc(doc), false, true));
     else
@@ -187,12 +190,10 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
 
 Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last) {
   DocHold hold(doc);
-  Vector<int32_t> numbers;
-  forEachImage(doc, first, last, 1001, noStep, [&](const SharedImage& image) {
-    int32_t number = KelObjGetID(image.globals);
-    if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);
-  });
-  return numbers;
+  Set<int32_t> numbers;
+  forEachImage(doc, first, last, pagesTriedByDeleting, noStep,
+               [&](const SharedImage& image) { numbers.insert(KelObjGetID(image.globals)); });
+  return {numbers.begin(), numbers.end()};
 }
 
 }  // namespace tovk

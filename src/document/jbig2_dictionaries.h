@@ -14,8 +14,8 @@ namespace tovk {
 void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* monitor, void* monitorData,
                                     BXCancelProc cancel, void* cancelData);
 
-/* Optimizes the images of pages `first` to `last`. If `only` is not null, it lists the object numbers of
- * the globals streams to handle. */
+/* Optimizes the images of pages `first` to `last`, or of all pages with `wholeDocument`. If `only` is not
+ * null, it lists the object numbers of the globals streams to handle, in ascending order. */
 void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* only, int32_t first,
                                             int32_t last, bool wholeDocument);
 

@@ -44,6 +44,7 @@ struct Teardown {
 };
 using NewDocument = std::unique_ptr<PDDocRec, Teardown>;
 
+/* Tells the listeners that the document is open, and finds its permission handlers. */
 void announce(PDDocRec& doc) {
   doc.announced = true;
   BXNotifyDocDidOpen(&doc);
@@ -87,6 +88,7 @@ void readFile(PDDocRec& doc, bool repair, F unlock) {
   KelDocSetDirty(doc.kel, updated);
 }
 
+/* Returns a new KelDoc for the file. Nothing is read yet. */
 KelDoc objectsOfFile(BXFile file) {
   BXMDFile handle;
   BXFileSys fileSys;
@@ -234,6 +236,7 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   fresh.ownsFile = true;
 }
 
+/* Reads the file into a second document record, and takes over its state only if that succeeds. */
 void syncDocument(PDDocRec& doc) {
   require(doc.file && !KelDocIsDirty(doc.kel) && !doc.saving);
   NewDocument fresh(newDocument());

@@ -19,8 +19,8 @@ void set(T PDPreferences::*member, V value) {
   if (PDGlobals* state = PDGetGlobals()) state->preferences.*member = static_cast<T>(value);
 }
 
-/* Notifies listeners of a page area change in every open document. An error in one document does not stop
- * the others. */
+/* Notifies listeners of a page area change in every open document. `areas` has bit 0 for the viewing area and
+ * bit 1 for the clipping area. An error in one document does not stop the others. */
 void tellPageAreas(uint32_t areas) {
   const Vector<PDDoc> documents = globals().documents;
   for (PDDoc doc : documents) {
@@ -44,6 +44,7 @@ void* PDPreferences::*namedPreference(BXAtom key) {
   return nullptr;
 }
 
+/* Returns the bit for color spaces with `family` components, or 0 if there are no such spaces. */
 uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family == 4 ? 1 << family : 0; }
 
 }  // namespace
@@ -75,20 +76,15 @@ BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family) {
   return (preferences().useDefaultWorkingSpace & familyBit(family)) != 0;
 }
 
-BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA,
-                              PDColorValueRec* colorB) {
+BXBool PDPrefGetReplaceColors(bool* allColors, bool* lineArt, PDColorValueRec* page,
+                              PDColorValueRec* foreground) {
   const auto& replaced = preferences().replaced;
   if (!replaced.on) return false;
-  *optionA = replaced.optionA;
-  *optionB = replaced.optionB;
-  *colorA = replaced.page;
-  *colorB = replaced.foreground;
+  *allColors = replaced.allColors;
+  *lineArt = replaced.lineArt;
+  *page = replaced.page;
+  *foreground = replaced.foreground;
   return true;
-}
-
-BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground) {
-  uint16_t ignored;
-  return PDPrefGetReplaceColors(options, &ignored, page, foreground);
 }
 
 BXAtom PDPrefGetPageArea(int32_t area) { return area == 0 ? preferences().viewBox : preferences().clipBox; }

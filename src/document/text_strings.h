@@ -7,7 +7,7 @@ namespace tovk {
 
 /* A new direct string, in PDFDocEncoding or UTF-16. Raises for a null text. */
 KelObj stringFromText(KelDoc doc, BXText text);
-/* A new text, which the caller destroys. It is empty when the object is no string. */
+/* A new text, which the caller destroys. It is empty when the object is not a string. */
 BXText textFromString(KelObj string);
 
 }  // namespace tovk

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "document/catalog.h"
 #include "document/document.h"
 #include "objects/error_codes.h"
 #include "objects/guarded_walks.h"
@@ -47,6 +48,7 @@ struct Key {
 
 int32_t pairCount(KelObj pairs) { return lengthOf(pairs) / 2; }
 
+/* Where a key lies in relation to the Limits of a node. */
 enum class Side { below, inside, above, unknown };
 
 Side limitsSide(KelObj node, const Key& key) {
@@ -135,7 +137,7 @@ Found find(KelObj root, const Key& key) {
   return found;
 }
 
-bool lookUp(KelObj root, const Key& key, KelObj* value) {
+bool PDTreeLookup(KelObj root, const Key& key, KelObj* value) {
   const Found found = find(root, key);
   if (found.pair < 0) return false;
   if (value) *value = KelArrayGet(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1);
@@ -295,7 +297,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   writeLimitsAlong(path, key.pairsName());
 }
 
-void remove(KelObj root, const Key& key) {
+void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
   Found found = find(root, key);
   if (found.pair < 0) return;
@@ -315,11 +317,7 @@ void remove(KelObj root, const Key& key) {
 
 }  // namespace
 
-bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value) {
-  return isDict(tree) && lookUp(tree, Key(key), value);
-}
 void PDTreePut(KelObj tree, KelObj key, KelObj value) { put(tree, Key(key), key, value); }
-void PDTreeRemove(KelObj tree, KelObj key) { remove(tree, Key(key)); }
 
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
   Vector<KelObj> stack = {tree};
@@ -361,7 +359,7 @@ using namespace tovk;
 /* ---- Name trees ---- */
 
 PDNameTree PDNameTreeNew(PDDoc doc) {
-  return edge([&] { return KelNewDict(checked(doc).kel, true, 0); });
+  return edge([&] { return PDDocNewIndirectDict(doc); });
 }
 
 PDNameTree PDNameTreeFromKelObj(KelObj obj) { return obj; }
@@ -376,7 +374,7 @@ BXBool PDNameTreeEqual(PDNameTree a, PDNameTree b) { return KelObjEqual(a, b); }
 BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, KelObj* value) {
   return edge([&] {
     require(key || length <= 0);
-    return BXBool{isDict(tree) && lookUp(tree, Key(key, length), value)};
+    return BXBool{isDict(tree) && PDTreeLookup(tree, Key(key, length), value)};
   });
 }
 
@@ -392,10 +390,10 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
     require(isDict(tree) && (key || length <= 0));
-    if (!lookUp(tree, Key(key, length), nullptr)) return;
+    if (!PDTreeLookup(tree, Key(key, length), nullptr)) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
-      remove(tree, Key(key, length));
+      PDTreeRemove(tree, Key(key, length));
       BXNotifyNameTreeNameRemoved(tree, name);
     });
   });
@@ -451,7 +449,7 @@ BXBool PDNumTreeIsValid(PDNumTree tree) { return PDNameTreeIsValid(tree); }
 BXBool PDNumTreeEqual(PDNumTree a, PDNumTree b) { return KelObjEqual(a, b); }
 
 BXBool PDNumTreeGet(PDNumTree tree, int32_t key, KelObj* value) {
-  return edge([&] { return BXBool{isDict(tree) && lookUp(tree, Key(key), value)}; });
+  return edge([&] { return BXBool{isDict(tree) && PDTreeLookup(tree, Key(key), value)}; });
 }
 
 void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
@@ -465,8 +463,8 @@ void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
 void PDNumTreeRemove(PDNumTree tree, int32_t key) {
   edge([&] {
     require(isDict(tree));
-    if (!lookUp(tree, Key(key), nullptr)) return;
-    remove(tree, Key(key));
+    if (!PDTreeLookup(tree, Key(key), nullptr)) return;
+    PDTreeRemove(tree, Key(key));
     BXNotifyNumTreeNumRemoved(tree, key);
   });
 }

@@ -6,9 +6,8 @@
 
 namespace tovk {
 
-bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value);
+/* Stores `value` under `key`, a string or an integer, replacing any earlier value. Sends no notification. */
 void PDTreePut(KelObj tree, KelObj key, KelObj value);
-void PDTreeRemove(KelObj tree, KelObj key);
 /* Calls `procedure` for each pair in tree order. Returns false if `procedure` stopped the enumeration. */
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData);
 

@@ -11,10 +11,10 @@
 namespace tovk {
 namespace {
 
-class Copier {
+class CKelObjTreeCopier {
  public:
-  explicit Copier(KelDoc target) : target_(target) {}
-  virtual ~Copier() = default;
+  explicit CKelObjTreeCopier(KelDoc target) : target_(target) {}
+  virtual ~CKelObjTreeCopier() = default;
 
   KelObj run(KelObj obj) {
     KelObj copy = obj.indirect ? copyOnce(obj) : make(obj);
@@ -117,9 +117,9 @@ class Copier {
 
 /* With `follow`, copies every referenced object. Without, the copy keeps references to objects of the
  * target document, and other references become null. */
-class PlainCopier final : public Copier {
+class PlainCopier final : public CKelObjTreeCopier {
  public:
-  PlainCopier(KelDoc target, bool follow) : Copier(target), follow_(follow) {}
+  PlainCopier(KelDoc target, bool follow) : CKelObjTreeCopier(target), follow_(follow) {}
 
  private:
   KelObj reference(KelObj child, const Place&) override {
@@ -130,10 +130,10 @@ class PlainCopier final : public Copier {
   bool follow_;
 };
 
-class AskingCopier final : public Copier {
+class AskingCopier final : public CKelObjTreeCopier {
  public:
   AskingCopier(KelDoc target, const KelCopyOptions& options, void* clientData)
-      : Copier(target), options_(options), clientData_(clientData) {}
+      : CKelObjTreeCopier(target), options_(options), clientData_(clientData) {}
 
   /* Calls the `remembered` callback for each reference that got the answer kelCopyRemember. Call this
    * after everything is copied. */

@@ -59,6 +59,8 @@ inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded
 inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */
 inline constexpr uint64_t halftoneThresholds = 1 << 24; /* bytes of one threshold array */
 inline constexpr uint64_t mergedStructure = 1 << 24;    /* items of a structure tree that one merge reads */
+/* Direct objects that one merge copies again because the page tree lists their page more than once. */
+inline constexpr uint64_t repeatedPageItems = 1 << 22;
 /* Bytes of all field names in the index of an interactive form, counting 64 extra for each name. */
 inline constexpr uint64_t fieldNameBytes = 1 << 26;
 

@@ -79,6 +79,16 @@ Objects pageWithWidgets(const std::string& form, const std::vector<std::string>&
   return withPages(form.empty() ? "" : "/AcroForm<<" + form + ">>", {"/Annots[" + annots + "]"}, others);
 }
 
+TEST(Forms, ActionsFollowAParentThatJoinsAnother) {
+  const Objects form = pageWithWidgets(
+      "/Fields[20 0 R]", {"/T(b)/FT/Tx/Parent 20 0 R/A<</S/ResetForm/Fields[20 0 R]/Next 21 0 R>>"},
+      {{20, "<</T(a)/Kids[10 0 R]>>"}, {21, "<</S/Hide/T 20 0 R>>"}});
+  const TestDoc target(form);
+  insertPages(target, TestDoc(form));
+  for (const char* path : {"Annots/0/A/Fields/0", "Annots/0/A/Next/T"})
+    EXPECT_TRUE(KelObjEqual(onPage(target, 1, path), at(target.catalog(), "AcroForm/Fields/0"))) << path;
+}
+
 TEST(Forms, WhatTheFormIsAfterwards) {
   const Objects helvetica = {{20, "<</Type/Font/BaseFont/Helvetica>>"}};
   const struct {

@@ -154,6 +154,28 @@ TEST(Merging, OnlyActionsWithinTheDocumentFollowNewNames) {
   EXPECT_EQ(show(at(target.catalog(), "Dests/x.120")), "[p120 Fit]");
 }
 
+TEST(Merging, ADestsDictionaryRepeatsTheTree) {
+  const TestDoc target(withPages("/Names<</Dests<</Names[(own)[3 0 R/Fit]]>>>>", {""}));
+  const TestDoc withTree(withPages("/Names<</Dests<</Names[(a\\000b)[3 0 R/Fit](t)[3 0 R/FitB]]>>>>", {""}));
+  insertPages(target, withTree, 0, 0, kPDInsertAll);
+  EXPECT_EQ(show(at(target.catalog(), "Dests")), "null");
+  insertPages(target, TestDoc(withPages("/Dests<</d[3 0 R/Fit]>>", {""})), 0, 0, kPDInsertAll);
+  insertPages(target, withTree, 0, 0, kPDInsertAll);
+  EXPECT_EQ(show(at(target.catalog(), "Dests")), "<d=[p2 Fit] own=[p0 Fit] t=[p1 FitB] t.000=[p3 FitB]>");
+  EXPECT_EQ(lengthOf(at(target.catalog(), "Names/Dests/Names")), 2 * 5);
+}
+
+TEST(Merging, ALargePageListedManyTimesIsRefused) {
+  std::string kids;
+  for (int i = 0; i < 3000; ++i) kids += "3 0 R ";
+  Objects objects = withPages("", {"/Large(" + std::string(60000, 'x') + ")"});
+  objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count 3000>>";
+  const TestDoc source(objects);
+  const TestDoc target(withPages("", {""}));
+  EXPECT_EQ(attempt([&] { insertPages(target, source); }), err::tooComplex);
+  EXPECT_EQ(PDDocGetNumPages(target), 1);
+}
+
 Objects taggedTable(const std::string& role, const std::string& cell = "") {
   return withPages(
       "/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},

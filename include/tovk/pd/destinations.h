@@ -4,7 +4,7 @@
 
 #include "tovk/pd/types.h"
 
-#define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that stays as it is */
+#define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that the viewer leaves unchanged */
 
 /* Returns a new destination in `doc`, a direct array. `fitType` is XYZ, Fit, FitH, FitV, FitR, FitB, FitBH or
  * FitBV, and takes from `rect` (in default user space; may be NULL) and `zoom` what it needs. A page of
@@ -14,9 +14,9 @@ TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, con
                                      BXFixed zoom);
 /* Destroys the array. Never raises. */
 TOVK_API void PDViewDestDestroy(PDViewDest dest);
-/* Whether it is an array that begins with a page dictionary or a page index. */
+/* Whether the destination is an array that begins with a page dictionary or a page index. */
 TOVK_API BXBool PDViewDestIsValid(PDViewDest dest);
-/* Raises kBXErrBadAction unless the object is a valid destination. */
+/* Returns the object as a destination. Raises kBXErrBadAction unless it is a valid one. */
 TOVK_API PDViewDest PDViewDestFromKelObj(KelObj obj);
 /* The array; the null object when the destination is not valid. */
 TOVK_API KelObj PDViewDestGetKelObj(PDViewDest dest);

@@ -27,11 +27,11 @@ typedef struct PDDocCreateParams {
   uint32_t flags;
 } PDDocCreateParams;
 
-/* Called for a document that needs a password: gets one, calls PDDocAuthorize as often as it takes, and
- * returns whether to go on. The document opens only if a password was accepted. */
+/* Called for a document that needs a password. The procedure tries one or more passwords with PDDocAuthorize,
+ * and returns 0 to give up. The document opens only if a password was accepted. */
 typedef BXBool (*PDAuthProc)(PDDoc doc, void* clientData);
 
-enum { kPDDocOpenRepair = 0x1 };
+enum { kPDDocOpenRepair = 0x1 }; /* rebuild damaged cross-reference data */
 
 typedef struct PDDocOpenParams {
   size_t size; /* sizeof(PDDocOpenParams) */
@@ -47,24 +47,23 @@ typedef struct PDDocOpenParams {
 
 /* Returns a new document without pages and without a file. Close it with PDDocClose. */
 TOVK_API PDDoc PDDocCreate(void);
-/* The same with kPDDocCreate flags; NULL `params` are none. */
+/* Like PDDocCreate, with the kPDDocCreate flags in `params`. NULL means no flags. */
 TOVK_API PDDoc PDDocCreateWithParams(const PDDocCreateParams* params);
-/* Opens the file at `path`, which stays the caller's; a NULL `fileSys` is the default one. `authorize` is
+/* Opens the file at `path`, which the caller still owns; a NULL `fileSys` is the default one. `authorize` is
  * called when the file needs a password, and may be NULL. With `repair`, damaged cross-reference data is
- * rebuilt. A file that is open already gives the same document again; close it as often. Raises
- * kBXErrFileNotFound and the other errors of files, kBXErrDamaged, kBXErrNoPages, kBXErrPasswordNeeded, and
- * kBXErrNewerEncryption for AES-256. */
+ * rebuilt. A file that is open already gives the same document again, which then needs one more PDDocClose.
+ * Raises kBXErrFileNotFound and the other errors of files, kBXErrDamaged, kBXErrNoPages,
+ * kBXErrPasswordNeeded, and kBXErrNewerEncryption for AES-256. */
 TOVK_API PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, BXBool repair);
 /* As PDDocOpen, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData,
                            BXBool repair);
-/* As PDDocOpen, from a file that is open for reading. The file stays the caller's and must outlive the
- * document. */
+/* As PDDocOpen, from a file that is open for reading. The caller closes the file, after the document. */
 TOVK_API PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair);
 /* As PDDocOpenFromBXFile, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair);
-/* As PDDocOpen, and can also apply an update file (kPDSaveUpdateFile). Raises kBXErrBadParameter without a
- * path and a file. */
+/* As PDDocOpen, and can also apply an update file (kPDSaveUpdateFile). Raises kBXErrBadParameter if `params`
+ * has neither a path nor a file. */
 TOVK_API PDDoc PDDocOpenWithParams(const PDDocOpenParams* params);
 /* Reads the document again from its file. Pages that are held keep their index; objects of the old state must
  * not be used again. Raises kBXErrBadParameter for a document without a file or with unsaved changes, and
@@ -74,12 +73,13 @@ TOVK_API void PDDocSync(PDDoc doc);
 TOVK_API void PDDocAcquire(PDDoc doc);
 /* The same as PDDocClose. */
 TOVK_API void PDDocRelease(PDDoc doc);
-/* Gives back a reference; the last one closes the document and drops its unsaved changes. Pages that are
+/* Releases a reference; the last one closes the document and drops its unsaved changes. Pages that are
  * still acquired keep it open. NULL is ignored. */
 TOVK_API void PDDocClose(PDDoc doc);
 
-typedef BXBool (*PDDocEnumProc)(PDDoc doc, void* clientData); /* 0 stops */
-/* Calls `procedure` for each open document of this thread. It may close the one that it is given. */
+typedef BXBool (*PDDocEnumProc)(PDDoc doc, void* clientData); /* returns 0 to stop */
+/* Calls `procedure` for each open document of this thread. The procedure may close the document that it
+ * receives. */
 TOVK_API void PDEnumDocs(PDDocEnumProc procedure, void* clientData);
 
 enum {
@@ -94,9 +94,10 @@ TOVK_API uint32_t PDDocGetFlags(PDDoc doc);
 TOVK_API void PDDocSetFlags(PDDoc doc, uint32_t flags);
 /* Clears these flags and leaves the others. */
 TOVK_API void PDDocClearFlags(PDDoc doc, uint32_t flags);
-/* The document's objects; NULL for NULL. They stay the document's: never give them to KelDocClose. */
+/* The KelDoc that holds the document's objects; NULL if `doc` is NULL. The document owns it: never pass it to
+ * KelDocClose. */
 TOVK_API KelDoc PDDocGetKelDoc(PDDoc doc);
-/* The open document that has these objects, without a new reference. Raises kBXErrNoSuchDocument. */
+/* The open document that owns this KelDoc, without a new reference. Raises kBXErrNoSuchDocument. */
 TOVK_API PDDoc PDDocFromKelDoc(KelDoc doc);
 /* The file that the document reads from, which must not be closed; NULL for a new document. */
 TOVK_API BXFile PDDocGetFile(PDDoc doc);

@@ -4,17 +4,19 @@
 
 #include "tovk/pd/types.h"
 
+/* Describes an insertion of pages into `doc`. */
 typedef struct PDInsertPagesRec {
   uint32_t size; /* sizeof(PDInsertPagesRec) */
   PDDoc doc;
-  int32_t insertAfter;
-  PDDoc source; /* NULL: a new page was created */
-  int32_t sourceFirst;
-  int32_t sourceLast;
-  uint16_t flags;
-  BXErrorCode error;
+  int32_t insertAfter; /* index of the page before the new ones, or kPDBeforeFirstPage */
+  PDDoc source;        /* NULL: a new page was created */
+  int32_t sourceFirst; /* index of the first copied page in `source` */
+  int32_t sourceLast;  /* index of the last one */
+  uint16_t flags;      /* kPDInsert flags */
+  BXErrorCode error;   /* after the insertion: 0 if it succeeded */
 } PDInsertPagesRec;
 
+/* What happens to a range of pages, in the notifications DocWillChangePages and DocDidChangePages. */
 typedef enum PDPagesChange {
   kPDPagesInserted,
   kPDPagesDeleted,
@@ -33,8 +35,9 @@ typedef enum PDPagesChange {
   kPDPageTabOrderChanged
 } PDPagesChange;
 
+/* What happens to a document's optional content groups or their configurations. */
 typedef enum PDOCChange {
-  kPDOCGroupCreated, /* no group before, the new one after */
+  kPDOCGroupCreated, /* only the notification after the change carries the group */
   kPDOCGroupChanged,
   kPDOCGroupReplaced,
   kPDOCGroupDestroyed,
@@ -44,8 +47,9 @@ typedef enum PDOCChange {
   kPDOCFlattened
 } PDOCChange;
 
+/* Which setting of an optional content context changes. */
 typedef enum PDOCContextChange {
-  kPDOCContextStates, /* the data is a NULL-terminated array of the groups concerned */
+  kPDOCContextStates, /* the notification's data is a NULL-terminated array of the groups concerned */
   kPDOCContextDrawEnumType,
   kPDOCContextNonOCDrawing,
   kPDOCContextIntent,

@@ -1,7 +1,8 @@
 /* File specifications: the files that a document names or embeds.
  *
  * Attachments have no functions of their own. They are the values of the name tree EmbeddedFiles
- * (PDDocGetNameTree) and the FS entries of FileAttachment annotations. Their data is read as any stream's:
+ * (PDDocGetNameTree) and the FS entries of FileAttachment annotations. Their data is read like that of any
+ * stream:
  *
  *     KelObj stream = KelDictGetKeyString(KelDictGetKeyString(spec, "EF"), "F");
  *     BXStm data = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
@@ -17,7 +18,7 @@ typedef struct PDFileSpecHandlerRec {
   KelObj (*newFromPath)(void* clientData, PDDoc doc, BXPathName path, BXPathName relativeTo);
   BXPathName (*acquirePath)(void* clientData, PDFileSpec spec, BXPathName relativeTo);
   void* reserved;
-  BXFileSys fileSys; /* of specifications that name this handler's file system */
+  BXFileSys fileSys; /* what PDFileSpecGetFileSys returns for this handler's specifications */
 } PDFileSpecHandlerRec;
 
 /* PDRegisterFileSpecHandlerByName under the file system's own name. */
@@ -28,9 +29,10 @@ TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandl
  * for a wrong size. */
 TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
                                               const PDFileSpecHandlerRec* handler, void* clientData);
-/* Whether it is a string or a dictionary. */
+/* Whether the specification is a string or a dictionary. */
 TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
-/* Raises kBXErrBadFileSpec unless the object is a string or a dictionary, as do the functions below. */
+/* Returns the object as a file specification. Raises kBXErrBadFileSpec unless it is a string or a dictionary,
+ * as do the functions below. */
 TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
 /* The string or dictionary. */
 TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
@@ -38,16 +40,17 @@ TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
 TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);
 /* The FS entry, or else the name of the file system of the document's file. */
 TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);
-/* The file system of that name; NULL when no handler is registered for it. */
+/* The file system that PDFileSpecGetFileSysName names; NULL when no handler is registered for that name. */
 TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec);
 /* Copies the path as the document has it, cut to `size` bytes with a terminator, and returns its whole
  * length. `buffer` may be NULL. */
 TOVK_API int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size);
 /* Returns the path, to be released with BXFileSysReleasePathName; NULL when none can be made. A relative path
- * starts in the folder of the file `relativeTo`. The document chose it: check it before opening it. */
+ * starts in the folder of the file `relativeTo`. The path comes from the document and may name any file, so
+ * check it before opening the file. */
 TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo);
 /* Returns a new specification for `path`, relative to the file `relativeTo` unless that is NULL; the null
- * object when the path has no such form. Raises kBXErrNotPermitted. */
+ * object when the path cannot be written as a file specification. Raises kBXErrNotPermitted. */
 TOVK_API PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path,
                                             BXPathName relativeTo);
 

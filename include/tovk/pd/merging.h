@@ -12,22 +12,22 @@
 
 enum {
   kPDInsertBookmarks = 0x0001, /* under a new top-level bookmark with the source's file name */
-  kPDInsertThreads = 0x0002,
-  kPDInsertAll = 0x1000 /* all pages, whatever the range says, with bookmarks and named destinations */
+  kPDInsertThreads = 0x0002,   /* article threads */
+  kPDInsertAll = 0x1000        /* all pages, whatever the range says, with bookmarks and named destinations */
 };
 
-/* Copies `numPages` pages (or kPDAllPages) from `startPage` on behind page `insertAfter` (or
- * kPDBeforeFirstPage, kPDLastPage), with their annotations, layers and tags, and nothing of the other pages.
- * Links to pages that stay behind lead nowhere; links by name work only with kPDInsertAll. Fonts that the
- * target has already are merged with them.
+/* Copies `numPages` pages (or kPDAllPages) of the source, starting at `startPage`, and inserts them after
+ * page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers and tags
+ * come with them. Links to pages that are not copied lead nowhere; links by name work only with kPDInsertAll.
+ * A copied font that the target has already is merged with the target's.
  *
  * Form fields join the target's form. A field of the same full name keeps its value and gains the widgets; a
  * widget of another field type is left out, which is noted on the document.
  *
  * A cancel raises nothing and keeps the pages copied so far, which are the last of the range. When copying
- * fails, the new pages are removed again; when only bookmarks, threads or tags fail, they stay and the error
- * is raised. Raises kBXErrSourceTooNew for a source of PDF 2.0 or later, and kBXErrNoSpaceForPages when the
- * target's volume is too full. */
+ * fails, the new pages are removed again; when only bookmarks, threads or tags fail, the pages stay and the
+ * error is raised. Raises kBXErrSourceTooNew for a source of PDF 2.0 or later, and kBXErrNoSpaceForPages when
+ * the target's volume is too full. */
 TOVK_API void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t startPage,
                                int32_t numPages, uint16_t flags, const BXProgressMonitorProcs* monitor,
                                void* monitorData, BXCancelProc cancel, void* cancelData);
@@ -40,8 +40,8 @@ TOVK_API void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, i
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);
 
-/* Moves a page, with its label, behind page `moveAfter` (or kPDBeforeFirstPage). Both count as before the
- * move. */
+/* Moves a page, with its label, to follow page `moveAfter` (or kPDBeforeFirstPage). Both indexes are those
+ * from before the move. */
 TOVK_API void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove);
 
 #endif

@@ -1,5 +1,6 @@
-/* Documents whose file a client serves in pieces (kBXFileServedInPieces): asking for bytes before they are
- * needed. The first three functions use the hint tables of a linearized file. On a local file all do nothing.
+/* For documents whose file the client delivers in pieces, as in a download (kBXFileServedInPieces). These
+ * functions ask the client for bytes before they are needed. The first three use the hint tables of a
+ * linearized file. On a local file all do nothing.
  */
 #ifndef TOVK_PD_READ_AHEAD_H
 #define TOVK_PD_READ_AHEAD_H
@@ -16,11 +17,11 @@ enum {
 
 /* Requests the objects that the kPDReadAhead flags name. */
 TOVK_API void PDDocReadAhead(PDDoc doc, uint32_t flags);
-/* Requests all that `count` pages from the index `first` on need. */
+/* Requests the objects of `count` pages, starting at the index `first`. */
 TOVK_API void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count);
 /* Requests the data of an embedded file stream. */
 TOVK_API void PDDocReadAheadEmbeddedFile(PDDoc doc, KelObj stream);
-/* Requests every byte that has not arrived, of any served file. */
+/* Requests every byte that has not arrived. The file need not be linearized. */
 TOVK_API void PDDocRequestEntireFile(PDDoc doc);
 /* The same as PDDocRequestEntireFile; the pages are ignored. */
 TOVK_API void PDDocRequestPages(PDDoc doc, int32_t first, int32_t count);

@@ -13,14 +13,16 @@
  *     data->permissions = kPDPermPrint | kPDPermCopy;
  *     PDDocSetNewSecurityData(doc, data);
  *
- * A function asks for permission only where its comment names kBXErrNotPermitted. For all else the
- * application asks, with PDDocPermRequest. Plug-ins get tables in which more functions ask. */
+ * A function asks for permission only where its comment names kBXErrNotPermitted. For any other operation the
+ * application must call PDDocPermRequest itself. In the function tables that plug-ins get, more functions
+ * check permissions. */
 #ifndef TOVK_PD_SECURITY_H
 #define TOVK_PD_SECURITY_H
 
 #include "tovk/pd/types.h"
 
-/* The bits of a permission word: who was authenticated, then what the file allows everybody else. */
+/* The bits of a permission word. The first two say whether the user's and the owner's password were given.
+ * The others say what the file allows to anybody but its owner. */
 enum {
   kPDPermOpen = 0x1,
   kPDPermOwner = 0x2, /* allows everything */
@@ -84,11 +86,12 @@ enum {
   kPDPermDenied = 0xFFFF
 };
 
-/* How a security handler serves the crypt filters of its documents. */
+/* The procedures of a security handler for the crypt filters of its documents. */
 typedef struct PDCryptFilterProcs {
-  uint32_t size;
+  uint32_t size; /* sizeof(PDCryptFilterProcs) */
+  /* Returns whether data under this filter may be read. */
   bool (*authorize)(KelDoc doc, BXAtom filter);
-  /* Returns the length of the key, which stays the handler's. */
+  /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. */
   int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key);
   void (*getInfo)(void* first, void* second, void* info); /* never called */
 } PDCryptFilterProcs;
@@ -98,20 +101,27 @@ typedef struct PDCryptFilterProcs {
  * the handler has procedures to free them. */
 typedef struct PDCryptHandlerRec {
   uint32_t size; /* sizeof(PDCryptHandlerRec) */
-  /* Returns the permission word: those of the wanted kPDPermOpen and kPDPermOwner that the data proves, and
-   * the rights that go with them. */
+  /* Tests `authData`, such as a password, for the roles in `wanted` (kPDPermOpen, kPDPermOwner). Returns a
+   * permission word: the roles that were proved, and the rights that go with them. */
   uint32_t (*authorize)(PDDoc doc, const void* authData, uint32_t wanted);
   void* reserved2;
   void* reserved3;
-  void* (*newSecurityData)(PDDoc doc, KelObj encryptDict); /* read, or the defaults for the null object */
+  /* Returns new security data, read from `encryptDict`, or with default settings if that is the null object.
+   */
+  void* (*newSecurityData)(PDDoc doc, KelObj encryptDict);
+  /* Checks and completes the data that a client gave to PDDocSetNewSecurityData. */
   void (*validateSecurityData)(PDDoc doc, void* data);
+  /* Stores in `data` a copy of the security data of the next save. */
   BXBool (*updateSecurityData)(PDDoc doc, void* ignored, void** data);
+  /* Stores a new copy of the document's key, and its length in bytes. */
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
+  /* Writes the handler's entries into the encryption dictionary of a save. */
   void (*fillEncryptDict)(PDDoc doc, KelObj encryptDict);
   void* reserved9;
   void* reserved10;
   void* reserved11;
   void (*freeCryptData)(PDDoc doc, uint8_t* key);
+  /* Called in place of newCryptData; also stores the algorithm's version (V of the encryption dictionary). */
   void (*newCryptDataEx)(PDDoc doc, uint8_t** key, int32_t* length, int32_t* version);
   int32_t (*permRequest)(PDDoc doc, int32_t object, int32_t operation, const void* authData); /* 0: granted */
   void* reserved15;
@@ -120,6 +130,7 @@ typedef struct PDCryptHandlerRec {
   void* reserved18;
   void* reserved19;
   const PDCryptFilterProcs* cryptFilter;
+  /* Answers PDDocGetNewSecurityInfo. */
   void (*getNewPermissions)(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
   bool (*encryptsMetadata)(PDDoc doc);
   void* reserved23;
@@ -128,11 +139,12 @@ typedef struct PDCryptHandlerRec {
 enum { kPDCryptRC4 = 2, kPDCryptAES = 6 };
 
 /* The security data of the handler "Standard". By default it is RC4 with 128 bits, without passwords, and
- * allows everything. Mind three rules, since breaking them is no error:
+ * allows everything. Three mistakes raise no error, but give less protection than intended:
  *
  * - `cryptMethod` counts only with `revision` 4. Without that, the file gets RC4.
- * - A password counts only when both its flags are set. Without `new...`, the earlier one stays, or none.
- * - Without an owner password, whoever can open the file is its owner, and `permissions` bind nobody. */
+ * - A password is used only when both its flags are set. If its `new...` flag is 0, the earlier password
+ * stays.
+ * - Without an owner password, whoever can open the file is its owner, and `permissions` restrict nobody. */
 typedef struct StdSecData {
   uint32_t size; /* sizeof(StdSecData) */
   uint16_t newUserPassword;
@@ -143,7 +155,7 @@ typedef struct StdSecData {
   char ownerPassword[256];
   uint32_t permissions;     /* kPDPermPrint and the bits after it */
   int32_t keyLength;        /* in bytes, 5 to 16; always 16 in revision 4 */
-  int32_t revision;         /* 4; or below that 2 or 3, as the key length needs */
+  int32_t revision;         /* 4; anything less becomes 2 or 3, by the key length */
   uint16_t encryptMetadata; /* 0 leaves the XMP metadata readable; revision 4 only */
   uint16_t reserved;
   int32_t cryptMethod;        /* kPDCryptRC4 or kPDCryptAES */
@@ -156,44 +168,46 @@ typedef struct StdSecData {
  * live until the library stops. Raises kBXErrNameInUse, and kBXErrBadParameter for a record without
  * `authorize`. */
 TOVK_API void PDRegisterCryptHandler(const PDCryptHandlerRec* handler, const char* name);
-/* The same, with data that PDDocGetCryptHandlerClientData returns. */
+/* Like PDRegisterCryptHandler, with data that PDDocGetCryptHandlerClientData returns. */
 TOVK_API void PDRegisterCryptHandlerEx(const PDCryptHandlerRec* handler, const char* name, void* clientData);
 /* The name of the handler that protects the document; BXAtomNull when it is not encrypted. */
 TOVK_API BXAtom PDDocGetCryptHandler(PDDoc doc);
-/* The client data of that handler, or NULL. */
+/* The client data of the handler that protects the document, or NULL. */
 TOVK_API void* PDDocGetCryptHandlerClientData(PDDoc doc);
-/* What the handler read from the file: a StdSecData for "Standard". It stays the document's; never free it.
+/* What the handler read from the file: a StdSecData for "Standard". The document owns it; never free it.
  * NULL when the document is not encrypted. */
 TOVK_API void* PDDocGetSecurityData(PDDoc doc);
 /* Tries a password, which for "Standard" is a zero-terminated string in PDFDocEncoding. `wanted` is
  * kPDPermOpen, kPDPermOwner or both. Returns the permission word, which has neither bit when the password is
- * wrong; then nothing changes. All bits for a document that is not encrypted. */
+ * wrong; then nothing changes. All bits are set for a document that is not encrypted. */
 TOVK_API uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData);
-/* The permission word in force; all bits for a document that is not encrypted. */
+/* The permission word in force. All bits are set for a document that is not encrypted. */
 TOVK_API uint32_t PDDocGetPermissions(PDDoc doc);
 /* Asks whether a kPDPermOpr is allowed on a kPDPermObj, and returns kPDPermGranted (0) or the reason why not.
  * `authData` is a password to try, or NULL. Everything is granted for a NULL document. */
 TOVK_API int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation, const void* authData);
-/* The same without asking the handler of usage rights. */
+/* Like PDDocPermRequest, but does not ask the handler that a viewer may have registered for usage rights (UR3
+ * in the catalog's Perms). */
 TOVK_API int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operation, const void* authData);
 
 /* ---- The security of the next save ---- */
 
-/* The handler of the next save; BXAtomNull when that will not encrypt. */
+/* The handler of the next save; BXAtomNull when that save will not encrypt. */
 TOVK_API BXAtom PDDocGetNewCryptHandler(PDDoc doc);
-/* Chooses the handler, with its default settings unless it is the present one; BXAtomNull removes the
- * encryption. Raises kBXErrBadParameter for a name that is not registered. */
+/* Chooses the handler of the next save. It starts with its default settings, unless it already protects the
+ * document; BXAtomNull removes the encryption. Raises kBXErrBadParameter for a name that is not registered.
+ */
 TOVK_API void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler);
-/* The same, with client data for the handler. */
+/* Like PDDocSetNewCryptHandler, with client data for the handler. */
 TOVK_API void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom handler, void* clientData);
-/* Returns the new handler's default settings, to be filled in and given to PDDocSetNewSecurityData. They stay
- * the document's, which frees them at the next call of either function: never free them. Raises
+/* Returns the new handler's default settings, to be filled in and given to PDDocSetNewSecurityData. The
+ * document owns them, and frees them at the next call of either function: never free them. Raises
  * kBXErrBadParameter without a new handler. */
 TOVK_API void* PDDocNewSecurityData(PDDoc doc);
 /* Copies the settings, which begin with their size. Raises kBXErrBadParameter without a new handler; after
  * any error the earlier settings hold. */
 TOVK_API void PDDocSetNewSecurityData(PDDoc doc, const void* data);
-/* The settings of the next save, which stay the document's; NULL when it will not encrypt. */
+/* The settings of the next save, which the document owns; NULL when that save will not encrypt. */
 TOVK_API void* PDDocGetNewSecurityData(PDDoc doc);
 /* Returns whether the next save encrypts, and then stores for each kPDPermObj and kPDPermOpr whether it will
  * be allowed. Both pointers may be NULL. */

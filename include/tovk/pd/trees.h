@@ -5,7 +5,7 @@
 
 #include "tovk/pd/types.h"
 
-typedef BXBool (*PDTreeEnumProc)(KelObj key, KelObj value, void* clientData); /* 0 stops */
+typedef BXBool (*PDTreeEnumProc)(KelObj key, KelObj value, void* clientData); /* returns 0 to stop */
 
 /* Returns a new empty tree, which nothing in the document refers to yet. */
 TOVK_API PDNameTree PDNameTreeNew(PDDoc doc);
@@ -20,9 +20,9 @@ TOVK_API BXBool PDNameTreeEqual(PDNameTree a, PDNameTree b);
 /* Returns whether the tree has a key of exactly these bytes, and stores its value unless `value` is NULL. */
 TOVK_API BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, KelObj* value);
 /* Adds a pair or replaces a value. `key` is a string object. Raises kBXErrBadParameter for an invalid tree,
- * and kBXErrObjectSyntax for one that leads back to itself. */
+ * and kBXErrObjectSyntax for a tree with a cycle. */
 TOVK_API void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value);
-/* A missing key is no error. Raises kBXErrBadParameter for an invalid tree. */
+/* Removes a pair. A missing key is not an error. Raises kBXErrBadParameter for an invalid tree. */
 TOVK_API void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length);
 /* Calls `procedure` for each pair, in the order of the tree. Returns 0 when it was stopped. */
 TOVK_API BXBool PDNameTreeEnum(PDNameTree tree, PDTreeEnumProc procedure, void* clientData);
@@ -45,7 +45,7 @@ TOVK_API BXBool PDNumTreeEqual(PDNumTree a, PDNumTree b);
 TOVK_API BXBool PDNumTreeGet(PDNumTree tree, int32_t key, KelObj* value);
 /* Adds a pair or replaces a value. Raises as PDNameTreePut. */
 TOVK_API void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value);
-/* A missing key is no error. Raises kBXErrBadParameter for an invalid tree. */
+/* Removes a pair. A missing key is not an error. Raises kBXErrBadParameter for an invalid tree. */
 TOVK_API void PDNumTreeRemove(PDNumTree tree, int32_t key);
 /* Calls `procedure` for each pair, in the order of the tree. Returns 0 when it was stopped. */
 TOVK_API BXBool PDNumTreeEnum(PDNumTree tree, PDTreeEnumProc procedure, void* clientData);
@@ -53,9 +53,9 @@ TOVK_API BXBool PDNumTreeEnum(PDNumTree tree, PDTreeEnumProc procedure, void* cl
 /* A tree of the catalog's Names dictionary, such as Dests, EmbeddedFiles or JavaScript; the null object when
  * there is none. */
 TOVK_API PDNameTree PDDocGetNameTree(PDDoc doc, BXAtom name);
-/* The same, but makes the tree when there is none. */
+/* Like PDDocGetNameTree, but creates the tree when there is none. */
 TOVK_API PDNameTree PDDocCreateNameTree(PDDoc doc, BXAtom name);
-/* Takes a tree out of the Names dictionary. A missing one is no error. */
+/* Takes a tree out of the Names dictionary. A missing tree is not an error. */
 TOVK_API void PDDocRemoveNameTree(PDDoc doc, BXAtom name);
 
 #endif

@@ -7,7 +7,7 @@
 typedef struct PDDocRec* PDDoc;
 typedef struct PDPageRec* PDPage;
 
-/* Views of objects: passed by value, owned by their document. */
+/* These handles are PDF objects under other names. They are passed by value, and their document owns them. */
 typedef KelObj PDNameTree;
 typedef KelObj PDNumTree;
 typedef KelObj PDPageLabel;
@@ -17,6 +17,7 @@ typedef KelObj PDThread;
 typedef KelObj PDFileSpec;
 typedef KelObj PDViewDest;
 typedef KelObj PDTrans;
+
 typedef struct PDThumbRec* PDThumb;
 typedef struct PDOCContextRec* PDOCContext; /* which optional content shows */
 

@@ -14,7 +14,7 @@ typedef struct PDWatermarkParamsRec {
   uint32_t size; /* sizeof(PDWatermarkParamsRec) */
   int32_t firstPage;
   int32_t lastPage;                         /* may be kPDLastPage */
-  BXBool onTop;                             /* else under the page's contents */
+  BXBool onTop;                             /* 0: under the page's contents */
   float scale;                              /* 0 means 1 */
   float rotation;                           /* in degrees, counterclockwise, on the page as it is shown */
   float opacity;                            /* up to 1; 0 means 1 */

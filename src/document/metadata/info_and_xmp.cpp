@@ -19,7 +19,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t defaultPadding = 2048;
+constexpr int32_t defaultPadding = 2048; /* bytes of white space that let a packet be edited in place */
 
 /* The document's parsed XMP, cached on first use. */
 struct Metadata : DocumentPart {
@@ -132,6 +132,12 @@ void PDDocCopyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
   }
 }
 
+/* Returns the time at which the XMP was last changed, if it says so. */
+std::optional<PDDateRec> PDDocGetXMPMetadataDate(const TXMPMeta& xmp) {
+  const auto date = xmp.GetDate(xmp::basic, "MetadataDate");
+  return date ? std::optional(PDDateRec(XMPDateTimeToBXTimeRec(*date))) : std::nullopt;
+}
+
 /* Whether the information dictionary was changed after the XMP was. */
 bool PDDocInfoIsNewerThanXMP(PDDocRec& doc, const TXMPMeta& xmp) {
   const KelObj modified = entryOf(infoDict(doc), atomFromText("ModDate"));
@@ -139,8 +145,8 @@ bool PDDocInfoIsNewerThanXMP(PDDocRec& doc, const TXMPMeta& xmp) {
   require(isString(modified), err::badMetadata);
   BXTimeRec time;
   if (!PDParseDateString(stringBytes(modified), &time)) return false;
-  auto stamped = xmp.GetDate(xmp::basic, "MetadataDate");
-  return !stamped || PDDateRec(time).IsLaterThan(PDDateRec(XMPDateTimeToBXTimeRec(*stamped)));
+  const auto xmpDate = PDDocGetXMPMetadataDate(xmp);
+  return !xmpDate || PDDateRec(time).IsLaterThan(*xmpDate);
 }
 
 /* ---- From XMP to the information dictionary ---- */
@@ -203,22 +209,37 @@ void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp) {
 
 /* ---- Identifiers and the stream ---- */
 
-void setNewID(TXMPMeta& xmp, const char* name) {
+/* Returns a new identifier such as "uuid:1b2f...", or nullopt if the system cannot make one. */
+std::optional<String> newIdentifier() {
   BXUUID uuid;
-  if (!BXUUIDGenUnique(&uuid)) return;
-  char text[64] = "uuid:";
-  BXUUIDToCString(text + 5, &uuid);
-  xmp.SetProperty(xmp::mediaManagement, name, text);
+  if (!BXUUIDGenUnique(&uuid)) return std::nullopt;
+  char text[64];
+  BXUUIDToCString(text, &uuid);
+  return String("uuid:") + text;
+}
+
+void XMPMetaSetPropertyIfAbsent(TXMPMeta& xmp, std::string_view schema, std::string_view name,
+                                std::string_view value) {
+  if (!xmp.GetProperty(schema, name)) xmp.SetProperty(schema, name, value);
 }
 
 void XMPMetaEnsureDocumentID(TXMPMeta& xmp) {
-  if (!xmp.GetProperty(xmp::mediaManagement, "DocumentID")) setNewID(xmp, "DocumentID");
+  if (const auto id = newIdentifier())
+    XMPMetaSetPropertyIfAbsent(xmp, xmp::mediaManagement, "DocumentID", *id);
 }
 
-void XMPMetaSetNewInstanceID(TXMPMeta& xmp) { setNewID(xmp, "InstanceID"); }
+void XMPMetaSetNewInstanceID(TXMPMeta& xmp) {
+  if (const auto id = newIdentifier()) xmp.SetProperty(xmp::mediaManagement, "InstanceID", *id);
+}
+
+/* Marks the metadata as that of a new version of the same document. */
+void PDDocNewXMPInstanceID(TXMPMeta& xmp) {
+  XMPMetaEnsureDocumentID(xmp);
+  XMPMetaSetNewInstanceID(xmp);
+}
 
 void XMPMetaEnsureFormat(TXMPMeta& xmp) {
-  if (!xmp.GetProperty(xmp::basic, "Format")) xmp.SetProperty(xmp::basic, "Format", "application/pdf");
+  XMPMetaSetPropertyIfAbsent(xmp, xmp::basic, "Format", "application/pdf");
 }
 
 /* Writes the XMP into a new Metadata stream of the catalog. The old stream is destroyed only if an earlier
@@ -234,6 +255,20 @@ void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const Metadata
   if (isStream(old) && KelObjEqual(old, written)) KelObjDestroy(old);
 }
 
+/* Fills the document's XMP cache: parses the Metadata stream, and updates the result from the information
+ * dictionary if that is newer. Without a stream, builds the XMP from that dictionary. The cache stays null
+ * if the stream does not parse. */
+void PDDocLoadXMPMeta(PDDocRec& doc) {
+  const KelObj stream = KelDictGet(doc.catalog, atoms::Metadata);
+  require(isNull(stream) || isStream(stream), err::badMetadata);
+  std::unique_ptr<TXMPMeta>& xmp = metadataOf(doc).xmp;
+  unlessDamaged([&] {
+    xmp = isNull(stream) ? std::make_unique<TXMPMeta>()
+                         : std::make_unique<TXMPMeta>(readMetadataStream(stream));
+    if (isNull(stream) || PDDocInfoIsNewerThanXMP(doc, *xmp)) PDDocCopyInfoToXMP(doc, *xmp);
+  });
+}
+
 }  // namespace
 
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc) {
@@ -246,18 +281,7 @@ KelObj PDDocGetOrCreateInfoDict(PDDoc doc) {
 
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   Metadata& metadata = metadataOf(*doc);
-  if (metadata.xmp) return metadata.xmp.get();
-  KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
-  if (isNull(stream)) {
-    metadata.xmp = std::make_unique<TXMPMeta>();
-    unlessDamaged([&] { PDDocCopyInfoToXMP(*doc, *metadata.xmp); });
-    return metadata.xmp.get();
-  }
-  require(isStream(stream), err::badMetadata);
-  unlessDamaged([&] {
-    metadata.xmp = std::make_unique<TXMPMeta>(readMetadataStream(stream));
-    if (PDDocInfoIsNewerThanXMP(*doc, *metadata.xmp)) PDDocCopyInfoToXMP(*doc, *metadata.xmp);
-  });
+  if (!metadata.xmp) PDDocLoadXMPMeta(*doc);
   return metadata.xmp.get();
 }
 
@@ -299,8 +323,7 @@ void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time) {
 void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options) {
   TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
   if (!xmp) return; /* a Metadata stream that does not parse is left unchanged */
-  XMPMetaEnsureDocumentID(*xmp);
-  XMPMetaSetNewInstanceID(*xmp);
+  PDDocNewXMPInstanceID(*xmp);
   XMPMetaEnsureFormat(*xmp);
   PDDocCopyXMPToInfo(*doc, *xmp);
   if (!(doc->creationFlags & kPDDocCreateNoMetadata)) PDDocWriteMetadataStream(*doc, *xmp, options);
@@ -409,8 +432,7 @@ void PDDocCalculateImplicitMetadata(PDDoc doc) {
     TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
     if (!xmp) return;
     if (PDDocInfoIsNewerThanXMP(it, *xmp)) PDDocCopyInfoToXMP(it, *xmp);
-    XMPMetaEnsureDocumentID(*xmp);
-    XMPMetaSetNewInstanceID(*xmp);
+    PDDocNewXMPInstanceID(*xmp);
   });
 }
 
@@ -420,10 +442,11 @@ namespace {
 String mergedKeywords(PDDocRec& doc) {
   TXMPMeta split;
   Vector<String> merged;
+  Set<String> seen;
   auto add = [&](std::string_view text) {
     split.SeparateArrayItems(xmp::pdf, "Keywords", text);
     for (String& word : split.GetItems(xmp::pdf, "Keywords")) {
-      if (std::find(merged.begin(), merged.end(), word) == merged.end()) merged.push_back(std::move(word));
+      if (seen.insert(word).second) merged.push_back(std::move(word));
     }
   };
   const KelObj keywords = entryOf(infoDict(doc), atomFromText("Keywords"));

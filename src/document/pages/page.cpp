@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t idleRecords = 16; /* below this many page records, none is recycled */
 
+/* Returns `page` if it is a record of one of the thread's documents, else null. */
 PDPageRec* findRecord(PDPage page) {
   PDGlobals* state = PDGetGlobals();
   if (!page || !state) return nullptr;
@@ -123,7 +124,7 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 }
 
 void PDPageRecordLoadBoxes(PDPageRec& record) {
-  record.mediaBox = record.cropBox = {0, 792 << 16, 612 << 16, 0};
+  record.mediaBox = record.cropBox = letterBox;
   record.rotation = 0;
   BXErrorCode code = attempt([&] {
     record.mediaBox = pageBox(record.page, atoms::MediaBox);
@@ -199,12 +200,9 @@ void PDPageContentsChanged(PDPage page) {
 }
 
 bool PDPageLastAnnotIsTrapNet(PDPage page) {
-  KelObj annots = KelDictGet(checked(page).page, atoms::Annots);
-  if (!isArray(annots) || KelArrayLength(annots) == 0) return false;
-  KelObj last = KelArrayGet(annots, KelArrayLength(annots) - 1);
-  if (!isDict(last)) return false;
-  KelObj subtype = KelDictGet(last, atoms::Subtype);
-  return isName(subtype) && KelNameValue(subtype) == atoms::TrapNet;
+  const KelObj annots = arrayOf(checked(page).page, atoms::Annots);
+  const int32_t count = lengthOf(annots);
+  return count > 0 && nameOf(KelArrayGet(annots, count - 1), atoms::Subtype) == atoms::TrapNet;
 }
 
 bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc procedure, void* clientData) {

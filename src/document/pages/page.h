@@ -14,11 +14,11 @@ struct PDPageRec : tovk::BXAlloc {
   KelObj page = {};
   BXFixedRect mediaBox = {};
   BXFixedRect cropBox = {};
-  int32_t rotation = 0;
-  int32_t holders = 0;
-  uint32_t lastUse = 0;
-  uint32_t contentStamp = 0; /* incremented whenever the contents change */
-  uint32_t pendingChanges = 0;
+  int32_t rotation = 0;        /* in degrees, from 0 to 359 */
+  int32_t holders = 0;         /* how often the page is acquired */
+  uint32_t lastUse = 0;        /* PageCache::useCounter when the page was last acquired */
+  uint32_t contentStamp = 0;   /* incremented whenever the contents change */
+  uint32_t pendingChanges = 0; /* change flags that are not yet in PageCache::changed */
 };
 
 namespace tovk {
@@ -30,7 +30,7 @@ struct PageCache {
   Map<int32_t, uint32_t> changed;
 };
 
-/* Raises unless `page` belongs to one of the thread's open documents. */
+/* Both raise unless `page` belongs to one of the thread's open documents. `checked` returns its record. */
 void PDPageCheckValid(PDPage page);
 PDPageRec& checked(PDPage page);
 
@@ -51,18 +51,26 @@ class AcquiredPDPage {
   PDPage page_ = nullptr;
 };
 
-/* Resolves kPDLastPage and kPDAllPages, and raises for pages that the document does not have. */
+/* Replaces kPDAllPages in `first` and kPDLastPage in `last` by page indexes, and sets `count` to the
+ * document's number of pages. Raises for pages that the document does not have. */
 void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* count);
 
 /* Updates the page index of every record after the page tree has changed. */
 void PDDocRenumberPageRecords(PDDoc doc);
 /* After the document was reloaded: points each held record to the page that now has its index. */
 void PDDocReloadPageRecords(PDDoc doc);
+/* Adds flags to the page's entry in PageCache::changed. */
 void PDDocNoteChangedPage(PDDoc doc, int32_t index, uint32_t changes);
+/* Reads the record's boxes and rotation from the page dictionary. After an error the record keeps the
+ * defaults: US Letter, not rotated. */
 void PDPageRecordLoadBoxes(PDPageRec& record);
+/* Calls PDPageRecordLoadBoxes for every record of the page dictionary `page`. */
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page);
+/* Invalidates what is cached about the page's contents and resources. Sends no notification. */
 void PDPageContentsChanged(PDPage page);
+/* Moves the record's pendingChanges to PageCache::changed. Called before a record is reused or renumbered. */
 void PDPageFlushCachedContent(PDPageRec& record);
+/* Whether the page's last annotation is a trap network, which has to stay the last one. */
 bool PDPageLastAnnotIsTrapNet(PDPage page);
 /* Calls `procedure` for each entry in one category of the page's resources. Returns false if `procedure`
  * stopped the enumeration. */
@@ -70,14 +78,19 @@ bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc pr
 
 /* Frees the records of pages that nobody holds, and returns whether there were any. */
 bool PDDocFlushPageCache(PDDoc doc);
+/* Frees all records, held or not. Called when the document is destroyed. */
 void PDDocFreePageRecords(PDDoc doc);
 
 /* ---- Attributes that a page takes from the nodes above it ---- */
 
-KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key); /* the null object if no ancestor has it either */
+/* Returns the page's entry `key`, or else that of its nearest ancestor, or else the null object. */
+KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key);
 bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
 
 /* ---- Boxes ---- */
+
+/* The media box of a page that has no usable one: US Letter, in points. */
+inline constexpr BXFixedRect letterBox = {0, 792 << 16, 612 << 16, 0};
 
 /* Returns one of the five page boxes as the PDF standard defines it: normalized, inherited or defaulted,
  * and intersected with the media box. */

@@ -15,8 +15,6 @@
 namespace tovk {
 namespace {
 
-constexpr BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
-
 struct Box {
   BXAtom name;
   PDPagesChange change;
@@ -56,6 +54,12 @@ bool readRect(KelObj array, BXFixedRect* rect) {
   return true;
 }
 
+/* Reads a box from the page or from its nearest ancestor that has one. Returns false if there is none. */
+bool PDPageGetInheritedRect(KelObj page, BXAtom box, BXFixedRect* rect) {
+  return readRect(PDPageGetInheritedAttr(page, box), rect);
+}
+
+/* Returns the intersection of the rectangles, or `limit` if they do not overlap. */
 BXFixedRect cutTo(const BXFixedRect& rect, const BXFixedRect& limit) {
   BXFixedRect cut = {std::max(rect.left, limit.left), std::min(rect.top, limit.top),
                      std::min(rect.right, limit.right), std::max(rect.bottom, limit.bottom)};
@@ -90,7 +94,7 @@ void setBox(PDPage page, BXAtom name, BXFixedRect rect) {
   const Box& box = findBox(name);
   rect = normalized(rect);
   require(!isEmpty(rect));
-  BXFixedRect before[2], after[2];
+  BXFixedRect before[2], after[2]; /* the viewing area and the clipping area */
   for (int32_t area : {0, 1}) PDPageGetViewBox(page, area, &before[area]);
   changePages(record.doc, box.change, record.index, record.index, [&] {
     KelDictPutRect(record.doc->kel, record.page, name, &rect);
@@ -110,10 +114,10 @@ void checkRotation(int32_t degrees) { require(degrees >= 0 && degrees <= 270 && 
 
 BXFixedRect pageBox(KelObj page, BXAtom name) {
   BXFixedRect media;
-  if (!readRect(PDPageGetInheritedAttr(page, atoms::MediaBox), &media) || isEmpty(media)) media = letter;
+  if (!PDPageGetInheritedRect(page, atoms::MediaBox, &media) || isEmpty(media)) media = letterBox;
   if (name == atoms::MediaBox) return media;
   BXFixedRect crop;
-  crop = readRect(PDPageGetInheritedAttr(page, atoms::CropBox), &crop) ? cutTo(crop, media) : media;
+  crop = PDPageGetInheritedRect(page, atoms::CropBox, &crop) ? cutTo(crop, media) : media;
   if (name == atoms::CropBox) return crop;
   BXFixedRect box;
   return readRect(KelDictGet(page, name), &box) ? cutTo(box, media) : crop;

@@ -11,6 +11,7 @@
 #include "document/trees.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
@@ -67,11 +68,6 @@ void notifyLabels(PDDocRec& doc, int32_t first) {
 
 /* ---- Numbers as text, and back ---- */
 
-String decimal(int64_t number) {
-  char digits[24];
-  return String(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
-}
-
 struct Numeral {
   int32_t value;
   const char* text;
@@ -81,7 +77,7 @@ constexpr Numeral numerals[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"
                                 {5, "v"},    {4, "iv"},   {1, "i"}};
 
 String roman(int64_t number) {
-  if (number / 1000 > longestNumeral) return decimal(number);
+  if (number / 1000 > longestNumeral) return toString(number);
   String text;
   for (const Numeral& numeral : numerals) {
     for (; number >= numeral.value; number -= numeral.value) text += numeral.text;
@@ -92,13 +88,13 @@ String roman(int64_t number) {
 /* Formats a number in the letter style: a to z, then aa to zz, and so on. */
 String letters(int64_t number) {
   int64_t length = (number - 1) / 26 + 1;
-  if (length > longestNumeral) return decimal(number);
+  if (length > longestNumeral) return toString(number);
   return String(static_cast<size_t>(length), static_cast<char>('a' + (number - 1) % 26));
 }
 
 String styled(BXAtom style, int64_t number) {
   String text;
-  if (style == atoms::D) return decimal(number);
+  if (style == atoms::D) return toString(number);
   if (style == atoms::R || style == atoms::r) text = roman(number);
   if (style == atoms::A || style == atoms::a) text = letters(number);
   if (style == atoms::R || style == atoms::A) {
@@ -159,7 +155,7 @@ void labelText(PDDocRec& doc, int32_t index, BXText text) {
     number = styled(styleOf(label), startOf(label) + index - first);
   } else {
     BXTextMakeEmpty(text);
-    number = decimal(int64_t{index} + 1);
+    number = toString(int64_t{index} + 1);
   }
   TextHolder tail(BXTextFromPDText(number.c_str()));
   BXTextCat(text, tail.get());

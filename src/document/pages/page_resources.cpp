@@ -2,6 +2,8 @@
  * elements. */
 #include "document/document.h"
 #include "document/pages/page_tree.h"
+#include "objects/dictionary.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
 
@@ -23,18 +25,8 @@ KelObj ownResources(PDPageRec& page) {
   KelObj inherited = PDPageGetInheritedAttr(page.page, atoms::Resources);
   KelObj fresh = KelNewDict(doc, true, 0);
   if (isDict(inherited)) {
-    struct Target {
-      KelObj dict;
-      KelDoc doc;
-    } target = {fresh, doc};
-    KelObjEnum(
-        inherited,
-        [](KelObj key, KelObj value, void* data) -> BXBool {
-          auto& to = *static_cast<Target*>(data);
-          KelDictPut(to.dict, KelNameValue(key), KelObjCopy(value, to.doc, false));
-          return true;
-        },
-        &target);
+    for (const KelDictItem& item : KelDictItems(inherited))
+      KelDictPutKey(fresh, KelNameFromKey(doc, item.key), KelObjCopy(item.value, doc, false));
   }
   KelDictPut(page.page, atoms::Resources, fresh);
   return fresh;
@@ -42,6 +34,12 @@ KelObj ownResources(PDPageRec& page) {
 
 void notifyChange(PDPageRec& page, PDPagesChange change) {
   BXNotifyDocDidChangePages(page.doc, change, page.index, page.index, 0);
+}
+
+/* Drops what is cached about the page's contents, and then tells the listeners about the change. */
+void PDPageInvalidateCachedContent(PDPageRec& page, PDPagesChange change) {
+  PDPageContentsChanged(&page);
+  notifyChange(page, change);
 }
 
 }  // namespace
@@ -72,8 +70,7 @@ void PDPageRemoveKelResource(PDPage page, const char* category, const char* name
     KelObj entries = isDict(own) ? KelDictGetKeyString(own, category) : KelNewNull();
     if (!isDict(entries)) return;
     KelDictRemoveKeyString(entries, name);
-    PDPageContentsChanged(page);
-    notifyChange(record, kPDPageResourceRemoved);
+    PDPageInvalidateCachedContent(record, kPDPageResourceRemoved);
   });
 }
 
@@ -81,8 +78,7 @@ void PDPageAddKelContents(PDPage page, KelObj contents) {
   edge([&] {
     PDPageRec& record = changeable(page);
     KelDictPut(record.page, atoms::Contents, contents);
-    PDPageContentsChanged(page);
-    notifyChange(record, kPDPageContentsAdded);
+    PDPageInvalidateCachedContent(record, kPDPageContentsAdded);
   });
 }
 
@@ -91,7 +87,6 @@ void PDPageRemoveKelContents(PDPage page) {
     PDPageRec& record = changeable(page);
     if (isNull(KelDictGet(record.page, atoms::Contents))) return;
     KelDictRemove(record.page, atoms::Contents);
-    PDPageContentsChanged(page);
-    notifyChange(record, kPDPageContentsRemoved);
+    PDPageInvalidateCachedContent(record, kPDPageContentsRemoved);
   });
 }

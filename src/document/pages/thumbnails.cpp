@@ -23,7 +23,7 @@ struct ThumbCache : DocumentPart {
   }
   Vector<std::unique_ptr<PDThumbRec>> thumbs;
   bool unusable = false; /* a thumbnail could not be read */
-  bool changing = false;
+  bool changing = false; /* a thumbnail is being loaded */
 };
 
 const char cacheKey = 0;
@@ -34,6 +34,7 @@ int32_t componentsOf(BXAtom base) {
   return base == atoms::DeviceGray ? 1 : base == atoms::DeviceRGB ? 3 : base == atoms::DeviceCMYK ? 4 : 0;
 }
 
+/* Returns the integer under `key`. Raises badThumb unless it lies from `low` to `high`. */
 int32_t integerIn(KelObj dict, BXAtom key, int32_t low, int32_t high) {
   KelObj number = KelDictGet(dict, key);
   require(isInteger(number), err::badThumb);
@@ -166,6 +167,7 @@ PDThumbRec& PDThumbCheckValid(PDThumb thumb) {
   return *thumb;
 }
 
+/* Returns the array [ASCII85Decode `last`]. */
 KelObj filterArray(KelDoc doc, BXAtom last) {
   KelObj filters = KelNewArray(doc, false, 2);
   KelArrayPut(filters, 0, KelNewName(doc, false, atoms::ASCII85Decode));
@@ -194,9 +196,18 @@ KelObj PDThumbMakeColorSpace(KelDoc doc, const ThumbColors& colors) {
 
 }  // namespace
 
+ThumbColors PDThumbNewColorSpaceRec(BXAtom base, int32_t bitsPerComponent) {
+  require(componentsOf(base) > 0);
+  return {base, componentsOf(base), bitsPerComponent};
+}
+
+ThumbBitmap PDThumbAllocBitmap(int32_t width, int32_t height, int32_t bitsPerPixel, uint8_t fill) {
+  const int64_t rowBytes = packedRow(width, bitsPerPixel);
+  return {width, height, rowBytes, Vector<uint8_t>(static_cast<size_t>(rowBytes * height), fill)};
+}
+
 void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap) {
   PDPageRec& record = checked(page);
-  require(componentsOf(colors.base) == colors.components);
   KelDoc doc = record.doc->kel;
   bool asJPEG = colors.bitsPerPixel() == 24;
   KelObj attributes = KelNewDict(doc, false, 6);

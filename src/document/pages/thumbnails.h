@@ -38,10 +38,16 @@ struct PDThumbRec : tovk::BXAlloc {
 
 namespace tovk {
 
+/* Returns the format of direct colors in the device color space `base`. Raises for any other space. */
+ThumbColors PDThumbNewColorSpaceRec(BXAtom base, int32_t bitsPerComponent);
+
+/* Returns a bitmap whose rows are padded to whole bytes, with every byte set to `fill`. */
+ThumbBitmap PDThumbAllocBitmap(int32_t width, int32_t height, int32_t bitsPerPixel, uint8_t fill);
+
 /* Stores a bitmap as the page's thumbnail, replacing any earlier one. */
 void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap);
 
-/* Removes only the Thumb entry: other pages may share the stream. */
+/* Removes the page's Thumb entry. The stream is not destroyed, since other pages may share it. */
 void PDPageRemoveThumb(PDPage page);
 
 /* Frees decoded thumbnails that nobody holds, from the end of the cache, until at most `maximum` are left.

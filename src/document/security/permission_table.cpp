@@ -8,7 +8,7 @@ constexpr uint32_t open = kPDPermOpen, owner = kPDPermOwner, print = kPDPermPrin
                    copy = kPDPermCopy, annotate = kPDPermEditNotes, fill = kPDPermFillForms,
                    accessible = kPDPermAccessible, assemble = kPDPermAssemble;
 
-/* A bit for each operation, so that a set of operations is one word. */
+/* A bit for each kPDPermOpr operation, so that a set of operations fits into an integer. */
 namespace op {
 #define OPERATION(name, constant) constexpr uint32_t name = 1u << kPDPermOpr##constant;
 OPERATION(all, All)

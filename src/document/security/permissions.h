@@ -19,9 +19,9 @@ struct DocumentPermissions {
   };
   Vector<Grant> grants;                     /* operations that a PermissionScope allows at present */
   Vector<const PDPermHandlerRec*> handlers; /* those that apply to the document, in asking order */
-  Vector<BXAtom> appliedNames;
-  Vector<const PDPermHandlerRec*> running; /* handlers whose request callback is running */
-  bool announced = false;
+  Vector<BXAtom> appliedNames;              /* the names under which `handlers` were registered */
+  Vector<const PDPermHandlerRec*> running;  /* handlers whose request callback is running */
+  bool announced = false; /* listeners were told that the document's permissions are known */
 };
 
 /* Raises unless the document allows the operation. */
@@ -42,6 +42,7 @@ class PermissionScope {
 
 /* Decides a request from the permission bits alone. Returns one of the results of PDDocPermRequest. */
 int32_t judgePermission(uint32_t permissionWord, int32_t revision, int32_t object, int32_t operation);
+/* Whether `operation` (a kPDPermOpr value) exists for `object` (a kPDPermObj value). */
 bool permissionPairIsValid(int32_t object, int32_t operation);
 
 /* Registers a handler for documents whose Perms dictionary has the key `name`. */
@@ -51,10 +52,13 @@ extern "C" void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /
 /* The second and third stages of PDDocPermRequest. Each grants the request if it has no handler to ask. */
 int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
 int32_t askUsageRightsHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
-/* UR3 of the catalog's Perms, or the older UR. */
+/* Returns the entry UR3 of the catalog's Perms dictionary, or else the older entry UR. */
 KelObj usageRightsEntry(PDDocRec& doc);
 
+/* Adds to `doc.permissions.handlers` each registered handler that the catalog's Perms names and that says it
+ * applies. */
 void applyPermHandlers(PDDocRec& doc);
+/* Tells the document's permission handlers that it closes, and forgets them. */
 void releasePermissions(PDDocRec& doc);
 
 }  // namespace tovk

@@ -44,11 +44,16 @@ BXAtom nameOr(KelObj dict, BXAtom key, BXAtom other) {
   return isName(value) ? KelNameValue(value) : other;
 }
 
-int32_t integerOr(KelObj dict, BXAtom key, int32_t other) {
-  KelObj value = KelDictGet(dict, key);
-  return isInteger(value) ? KelIntegerValue(value) : other;
+/* Returns V of an encryption dictionary; 0 if it has none. */
+int32_t versionOf(KelObj encrypt) {
+  const KelObj value = KelDictGet(encrypt, atoms::V);
+  return isInteger(value) ? KelIntegerValue(value) : 0;
 }
 
+constexpr int32_t cryptFilterVersion = 4; /* the V of a document that uses crypt filters */
+constexpr int32_t longestKey = 16;        /* bytes */
+
+/* A value of a crypt filter's CFM, with the settings of KelCryptFilterData that it stands for. */
 struct Method {
   BXAtom name;
   int32_t method;
@@ -56,9 +61,9 @@ struct Method {
 };
 
 constexpr Method methods[] = {
-    {atoms::V2, 2, 2},
-    {atoms::AESV1, 5, 4},
-    {atoms::AESV2, 6, 4},
+    {atoms::V2, kKelCryptRC4, 2},
+    {atoms::AESV1, kKelCryptAESZeroIV, 4},
+    {atoms::AESV2, kKelCryptAES, 4},
     {atoms::None, 0, 0},
 };
 
@@ -75,8 +80,8 @@ void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filte
   if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return;
   const uint8_t* key = nullptr;
   int32_t length = procs->getKey(doc.kel, filter, &key);
-  require(length >= 0 && length <= 16, err::keyTooLong);
-  if (key) target.set(4, {key, static_cast<size_t>(length)});
+  require(length >= 0 && length <= longestKey, err::keyTooLong);
+  if (key) target.set(cryptFilterVersion, {key, static_cast<size_t>(length)});
 }
 
 /* Reads the crypt filters of the encryption dictionary for the open file. They also apply to the next
@@ -88,6 +93,7 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
   BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
   KelObj filters = KelDictGet(encrypt, atoms::CF);
   if (isDict(filters)) {
+    /* Collected first, since the handler may change the dictionary. */
     Vector<std::pair<BXAtom, KelObj>> entries;
     auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
       static_cast<Vector<std::pair<BXAtom, KelObj>>*>(data)->push_back({KelNameValue(key), value});
@@ -109,10 +115,11 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
       if (nextToo) KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
     }
   }
-  KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, false);
-  if (nextToo) KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
+  KelDocSetDefaultCryptFilter(doc.kel, streams, strings, cryptFilterVersion, false);
+  if (nextToo) KelDocSetDefaultCryptFilter(doc.kel, streams, strings, cryptFilterVersion, true);
 }
 
+/* Whether the object layer already decrypts `doc` with `key`. */
 bool hasKey(KelDoc doc, const HandlerKey& key) {
   const KelCryptKey current = doc->crypt.current.key.key();
   return !current.empty() &&
@@ -121,17 +128,16 @@ bool hasKey(KelDoc doc, const HandlerKey& key) {
 
 /* Passes the document's key, and the keys of its crypt filters, to the object layer. */
 void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
-  int32_t version = integerOr(encrypt, atoms::V, 0);
+  int32_t version = versionOf(encrypt);
   HandlerKey key(&doc, handler, version);
   require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
   require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
   /* Setting a key reloads every object, and clients may hold some, so an unchanged key is not set again. */
   if (!doc.announced || !hasKey(doc.kel, key))
     KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
-  if (version == 4) readCryptFilters(doc, handler, encrypt);
+  if (version == cryptFilterVersion) readCryptFilters(doc, handler, encrypt);
 }
 
-/* Whether the document opens without a password. */
 bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
   if (auto request = TOVK_CRYPT_PROC(&handler, permRequest)) {
     return request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
@@ -173,8 +179,8 @@ HandlerKey::~HandlerKey() {
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData) {
   KelObj encrypt = KelDocGetEncryptDict(doc->kel);
   if (!isDict(encrypt)) return;
-  int32_t version = integerOr(encrypt, atoms::V, 0);
-  require(version <= 4, err::newerEncryption);
+  int32_t version = versionOf(encrypt);
+  require(version <= cryptFilterVersion, err::newerEncryption);
   require(version != 3, err::unsupportedCipher); /* the algorithm of V 3 was never published */
   const RegisteredCryptHandler* handler = findCryptHandler(nameOr(encrypt, atoms::Filter, BXAtomNull));
   require(handler, err::cannotDecrypt);
@@ -209,7 +215,7 @@ bool KelDocIsEncrypted(KelDoc doc) { return isDict(KelDocGetEncryptDict(doc)); }
 
 bool PDDocMayUseCryptFilters(PDDoc doc) {
   KelObj encrypt = KelDocGetEncryptDict(checked(doc).kel);
-  if (!isDict(encrypt) || integerOr(encrypt, atoms::V, 0) != 4) return true;
+  if (!isDict(encrypt) || versionOf(encrypt) != cryptFilterVersion) return true;
   KelObj filters = KelDictGet(encrypt, atoms::CF);
   if (!isDict(filters)) return true;
   return KelObjEnum(
@@ -254,8 +260,8 @@ uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
     PDDocRec& it = checked(doc);
     const PDCryptHandlerRec* handler = handlerRecord(it.security.current.handler);
     if (!handler) return ~0u;
-    uint32_t mode = wanted & 3 ? wanted & 3 : uint32_t{kPDPermOpen};
-    uint32_t result = handler->authorize(doc, authData, mode);
+    const uint32_t roles = wanted & (kPDPermOpen | kPDPermOwner);
+    uint32_t result = handler->authorize(doc, authData, roles ? roles : uint32_t{kPDPermOpen});
     if (!(result & (kPDPermOpen | kPDPermOwner))) return result;
     it.security.permissionWord = result;
     it.permissions.grants.clear();
@@ -382,7 +388,9 @@ void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom name) {
   edge([&] {
     changeFilter(doc, filter, [&](KelCryptFilterData& data) {
       const Method* method = findMethod(name);
-      require(method && (method->method != 5 || data.method == 5), err::unsupportedCipher);
+      /* AESV1 is weak: a filter may keep it, but not change to it. */
+      require(method && (method->method != kKelCryptAESZeroIV || data.method == kKelCryptAESZeroIV),
+              err::unsupportedCipher);
       data.method = method->method;
       data.derivation = method->derivation;
     });
@@ -391,9 +399,9 @@ void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom name) {
 
 void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length) {
   edge([&] {
-    require(length >= 0 && length <= 16 && (key || length == 0));
+    require(length >= 0 && length <= longestKey && (key || length == 0));
     changeFilter(doc, filter, [&](KelCryptFilterData& data) {
-      data.key.set(4, {key, static_cast<size_t>(length)});
+      data.key.set(cryptFilterVersion, {key, static_cast<size_t>(length)});
     });
   });
 }
@@ -402,7 +410,7 @@ void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilt
   edge([&] {
     PDDocRec& it = checked(doc);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
-    KelDocSetDefaultCryptFilter(it.kel, streamFilter, stringFilter, 4, true);
+    KelDocSetDefaultCryptFilter(it.kel, streamFilter, stringFilter, cryptFilterVersion, true);
   });
 }
 

@@ -33,7 +33,7 @@ struct DocumentSecurity {
   uint32_t permissionWord = 0;
 };
 
-/* The record registered under a name; null for none. */
+/* Returns the handler registered under `name`, or null. */
 const RegisteredCryptHandler* findCryptHandler(BXAtom name);
 
 /* A callback of a handler, or null if the handler's struct is too short to have it. */
@@ -67,11 +67,13 @@ class HandlerKey {
   const PDCryptHandlerRec& handler_;
 };
 
+/* Whether the file's trailer has an encryption dictionary. */
 bool KelDocIsEncrypted(KelDoc doc);
 
 /* Whether every crypt filter of the document may be used. */
 bool PDDocMayUseCryptFilters(PDDoc doc);
 
+/* These add and remove the stream filter named Crypt for the calling thread. */
 void registerCryptFilter();
 void unregisterCryptFilter();
 

@@ -18,9 +18,10 @@ constexpr int32_t oldAESMethod = 5; /* AESV1: kept where a file has it, never ch
 
 constexpr int32_t v1 = 1, v2 = 2, v4 = 4; /* values of the encryption dictionary's V */
 
+/* The bits that say which passwords were given: the user's and the owner's. */
 constexpr uint32_t roles = kPDPermOpen | kPDPermOwner;
-/* The bits taken from the file's P entry. `roles` is excluded: a file must not claim that its user or
- * owner password was given. */
+/* The bits taken from the file's P entry. `roles` is excluded: a file must not claim that its user or owner
+ * password was given. The reserved bit 0x8000 is never reported either. */
 constexpr uint32_t permissionBits = ~(roles | 0x8000);
 /* The bits of P that are reserved as 1. */
 constexpr uint32_t reservedInRevision2 = 0xFFFFFFC0, reservedFromRevision3 = 0xFFFFF0C0;
@@ -54,6 +55,7 @@ Record* nextRecord(PDDoc doc) {
   return doc->security.next.handler == findAtom(standard) ? recordOf(doc->security.next.data) : nullptr;
 }
 
+/* `stored` and `store` read and write the padded password in a password field of StdSecData. */
 PaddedPassword stored(const char* password) {
   PaddedPassword padded;
   memcpy(padded.data(), password, padded.size());
@@ -153,7 +155,7 @@ void updateEntries(Record& record) {
 
 /* ---- Authentication ---- */
 
-using LegacyEntry = std::array<uint8_t, 32>;
+using LegacyEntry = std::array<uint8_t, 32>; /* the Owner or User string of the legacy revision */
 
 void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4State state = KelRC4New({key, keyLength});
@@ -184,6 +186,8 @@ uint32_t legacyPermissions(Record& record) {
   return block[4] | block[5] << 8 | block[6] << 16 | static_cast<uint32_t>(block[7]) << 24;
 }
 
+/* Like `authorize` below, for the legacy revision. There the password's MD5 digest is an RC4 key. The user
+ * password decrypts User to the standard padding; the owner password decrypts Owner to the user's key. */
 uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mode) {
   MD5Context md5;
   MD5Init(&md5);
@@ -317,7 +321,8 @@ void StdSecFreeSecurityData(PDDoc, void* data) {
   delete record;
 }
 
-/* Stores in `field` the padded new password if the client gave one, else the old password. */
+/* Stores in `field` the padded new password if the client gave one, else the old password. `isNew`, `has`
+ * and `field` are the three members of StdSecData for the user's or the owner's password. */
 void settlePassword(uint16_t& isNew, uint16_t& has, char* field, uint16_t oldHas, const char* oldField) {
   if (isNew) {
     store(field, padPassword(has ? std::string_view(field, strnlen(field, 256)) : std::string_view()));
@@ -545,7 +550,7 @@ bool StdSecEncryptsMetadata(PDDoc doc) {
   return !record || record->version < v4 || record->encryptMetadata;
 }
 
-/* ---- The one crypt filter of the handler ---- */
+/* ---- StdCF, the handler's only crypt filter ---- */
 
 /* A document in which only embedded files are encrypted opens without a password, but those files need
  * one. */

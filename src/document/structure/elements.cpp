@@ -1,3 +1,4 @@
+/* Structure elements: creating them, and their type, parent, revision, title and alternative texts. */
 #include "tovk/pds/elements.h"
 
 #include <algorithm>

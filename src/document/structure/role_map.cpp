@@ -1,3 +1,4 @@
+/* Role maps, which map a document's own structure types to the standard ones. */
 #include "document/structure/checks.h"
 #include "document/structure/values.h"
 #include "objects/dictionary.h"

@@ -1,3 +1,4 @@
+/* The root of a document's structure tree: its kids, its role map and its class map. */
 #include "tovk/pds/tree_root.h"
 
 #include "document/document.h"

@@ -1,3 +1,4 @@
+/* Finds the structure elements that have user properties, and lists their properties. */
 #include "tovk/pds/user_properties.h"
 
 #include <charconv>

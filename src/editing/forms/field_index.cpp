@@ -28,7 +28,7 @@ void FormFieldIndex::addField(const Level& parent, int32_t position, Vector<Leve
     KelArrayPut(parent.kids, position, field);
   }
   FormFieldRec* record = parent.record;
-  for (const String& name : partialNames(field)) record = &FormFieldRecRegister(*record, name);
+  for (const String& name : readNames(field)) record = &FormFieldRecRegister(*record, name);
   assign(field, *record);
 
   const InheritedValues values = parent.values.with(field);
@@ -43,10 +43,19 @@ void FormFieldIndex::addField(const Level& parent, int32_t position, Vector<Leve
     record->fieldType = KelNameValue(values[FieldKey::FT]);
 }
 
+void FormFieldIndex::countNameBytes(uint64_t bytes) {
+  nameBytes_ += bytes;
+  require(nameBytes_ <= limits::fieldNameBytes, err::tooComplex);
+}
+
+Vector<String> FormFieldIndex::readNames(KelObj field) {
+  countNameBytes(stringBytes(entryOf(field, atoms::T)).size());
+  return partialNames(field);
+}
+
 FormFieldRec& FormFieldIndex::FormFieldRecRegister(FormFieldRec& parent, const String& name) {
   constexpr uint64_t bytesPerName = 64;
-  nameBytes_ += name.size() + bytesPerName;
-  require(nameBytes_ <= limits::fieldNameBytes, err::tooComplex);
+  countNameBytes(bytesPerName);
   FormFieldRec*& record = byName_[{&parent, name}];
   if (!record) record = &newRecord();
   return *record;

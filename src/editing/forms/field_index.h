@@ -34,6 +34,9 @@ class FormFieldIndex {
   explicit FormFieldIndex(KelObj form);
 
   FormFieldRec& root() { return records_.front(); }
+  /* Returns the parts of the field's T (see partialNames). Raises tooComplex when the names read so far
+   * exceed the size limit; many fields can share one long T. */
+  Vector<String> readNames(KelObj field);
   /* Returns the record for `name` under `parent`, creating it if needed. */
   FormFieldRec& FormFieldRecRegister(FormFieldRec& parent, const String& name);
   /* Returns a new record that cannot be looked up by name. */
@@ -50,6 +53,7 @@ class FormFieldIndex {
     FormFieldRec* record;
     InheritedValues values;
   };
+  void countNameBytes(uint64_t bytes);
   void addField(const Level& parent, int32_t position, Vector<Level>& pending);
 
   std::deque<FormFieldRec, Allocator<FormFieldRec>> records_;

@@ -66,10 +66,27 @@ void FieldJoiner::add(KelObj root, const InheritedValues& defaults) {
   }
 }
 
+void FieldJoiner::redirectReferences(const Vector<ObjectPair>& copies) {
+  if (successors_.empty()) return;
+  const auto redirectIn = [&](KelObj container, Vector<KelObj>& nested) {
+    const auto visit = [&](KelObj value, auto&& replaceWith) {
+      if (!value.indirect) return nested.push_back(value);
+      const auto successor = successors_.find(KelObjIdentity(value));
+      if (successor != successors_.end()) replaceWith(successor->second->dict);
+    };
+    for (int32_t i = 0; i < lengthOf(container); ++i)
+      visit(KelArrayGet(container, i), [&](KelObj field) { KelArrayPut(container, i, field); });
+    for (const DictEntry& entry : dictEntries(container))
+      visit(entry.value, [&](KelObj field) { KelDictPutKey(container, entry.key, field); });
+    return true;
+  };
+  for (const ObjectPair& pair : copies) walkTree(pair.copy, redirectIn);
+}
+
 /* ---- Fields ---- */
 
 void FieldJoiner::place(const Arrival& arrival) {
-  const Vector<String> names = partialNames(arrival.field);
+  const Vector<String> names = index_.readNames(arrival.field);
   if (names.empty()) return placeNameless(arrival);
   Vector<FormFieldRec*> path;
   for (const String& name : names)
@@ -157,6 +174,8 @@ void FieldJoiner::queueKids(const Arrival& arrival, FormFieldRec& parent, bool j
     pending_.push_front({kid, &parent, arrival.values.with(kid), joins, exportValue});
   }
   KelDictRemove(arrival.field, atoms::Kids);
+  if (parent.exists() && !KelObjEqual(parent.dict, arrival.field))
+    successors_[KelObjIdentity(arrival.field)] = &parent;
 }
 
 void FieldJoiner::attach(KelObj field, FormFieldRec& parent) {

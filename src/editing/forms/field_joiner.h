@@ -21,6 +21,11 @@ class FieldJoiner {
    * the document. */
   void add(KelObj root, const InheritedValues& defaults);
 
+  /* An arriving parent field that was merged into another field is no longer part of the form. This makes
+   * the references to it in the copied objects, such as the Fields of a ResetForm action, refer to that other
+   * field. Call it after the last `add`. */
+  void redirectReferences(const Vector<ObjectPair>& copies);
+
   /* The widgets that could not be placed, mostly because a field of another type has their name. */
   const Visited& rejected() const { return rejected_; }
 
@@ -57,6 +62,8 @@ class FieldJoiner {
   HashMap<uint64_t, KelObj> sharedValues_; /* indirect copies of long direct values */
   Map<std::pair<uint64_t, uint64_t>, bool> comparisons_;
   Map<std::pair<uint64_t, Vector<BXAtom>>, KelObj> remainingActions_; /* cache for removeFieldActions */
+  /* The record of the field that took over the kids of an arriving field, keyed by the latter's identity. */
+  HashMap<uint64_t, const FormFieldRec*> successors_;
   Visited rejected_;
   bool anyRejected_ = false;
 };

@@ -50,6 +50,7 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
     resources.renameFontsIn(root);
     joiner.add(root, defaults);
   }
+  joiner.redirectReferences(context.copies());
   extendCalculationOrder(form, index, ownCalculations, calculations);
   const BXAtom needAppearances = atomFromText("NeedAppearances");
   if (asBoolean(KelDictGet(sourceForm, needAppearances)).value_or(false))

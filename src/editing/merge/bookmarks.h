@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Copies the source's outline. If the target has no bookmarks, the copy becomes its outline. Otherwise the
+/* Copies the source's outline. If the target had no pages, the copy becomes its outline. Otherwise the
  * copy goes under a new last top-level bookmark, titled with the source's file name. */
 void PDMergeBookmarks(PDMergeCtx& context);
 /* Undoes PDMergeBookmarks. */

@@ -4,6 +4,7 @@
 #include "editing/error_codes.h"
 #include "objects/copy.h"
 #include "optional_content/copy.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -130,8 +131,23 @@ KelObj PDMergeCtx::copyResourcesOf(KelObj page) {
   return isNull(own) ? copyShared(PDPageGetInheritedAttr(page, atoms::Resources)) : copy(own);
 }
 
+/* A damaged page tree can list one large page many times, and each time the page's direct objects are
+ * copied again. Raises tooComplex when these add up to too much. */
+void PDMergeCtx::countRepeatedPage(KelObj page) {
+  constexpr size_t stringBytesPerItem = 16;
+  walkTree(page, [&](KelObj item, Vector<KelObj>& nested) {
+    if (item.indirect && !KelObjEqual(item, page)) return true;
+    for (KelObj element : elementsOf(item)) nested.push_back(element);
+    for (const DictEntry& entry : dictEntries(item)) nested.push_back(entry.value);
+    repeatedPageItems_ += nested.size() + stringBytes(item).size() / stringBytesPerItem;
+    return true;
+  });
+  require(repeatedPageItems_ <= limits::repeatedPageItems, err::tooComplex);
+}
+
 KelObj PDMergeCtx::copyPage(KelObj page) {
   require(nameOf(page, atoms::Type) == atoms::Page, err::noPage);
+  if (!isNull(PDMergeLookupCopy(page))) countRepeatedPage(page);
   const KelObj annots = arrayOf(page, atoms::Annots);
   /* False if an earlier page has the same Annots array, which is then already copied. */
   const bool annotsAreNew = isNull(PDMergeLookupCopy(annots));

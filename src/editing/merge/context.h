@@ -44,6 +44,7 @@ class PDMergeCtx {
 
   /* Resolves the pending references. Call it after all pages and threads are copied. */
   void PDMergeResolvePageRefs();
+  /* Adds the optional content groups that were copied to the target's OCProperties. */
   void copyOptionalContent(bool appendAtEnd);
   /* Removes StructParent and StructParents from the copies: keys into the source's ParentTree are invalid
    * in the target. */
@@ -52,8 +53,8 @@ class PDMergeCtx {
   const PDDoc target;
   const PDDoc source;
   const bool targetWasEmpty;
-  bool wholeDocument = false;
-  KelObj createdBookmark = kelNullObj;
+  bool wholeDocument = false;          /* all pages are inserted, with kPDInsertAll */
+  KelObj createdBookmark = kelNullObj; /* the root of the copied bookmarks */
   bool createdThreads = false;         /* this merge created the catalog's Threads array */
   int32_t addedThreads = 0;            /* number of threads appended to that array */
   Vector<ObjectPair> bookmarkElements; /* pairs of a source bookmark's SE and that bookmark's copy */
@@ -61,11 +62,15 @@ class PDMergeCtx {
  private:
   struct PendingRef {
     KelObj wanted; /* the source object referred to */
+    /* The reference belongs in the target's `container`: under `key` of a dictionary, or at `index` of an
+     * array. */
     KelObj container, key;
     int32_t index;
   };
 
+  /* Copies `obj` itself even if it was copied before. The objects that it refers to are still copied once. */
   KelObj copyAnew(KelObj obj);
+  void countRepeatedPage(KelObj page);
   /* Decides what the copy gets in place of the reference to `obj` under `key` of `container`. Returns a
    * KelCopyAnswer (objects/copy.h). */
   int32_t PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, KelObj* replacement) const;
@@ -75,7 +80,8 @@ class PDMergeCtx {
   HashMap<uint64_t, KelObj> copyMap; /* the copies, keyed by the identity of the source object */
   Vector<ObjectPair> copies_;
   Vector<PendingRef> pendingRefs;
-  Visited arrivingAnnots_;
+  Visited arrivingAnnots_; /* the source's annotations on the pages that are being copied */
+  uint64_t repeatedPageItems_ = 0;
 };
 
 }  // namespace tovk

@@ -8,14 +8,16 @@
 namespace tovk {
 namespace {
 
+/* Whether the bytes can be a key of a dictionary. */
+bool canBeName(const String& name) { return !name.empty() && name.find('\0') == String::npos; }
+
 /* The two places in which a document names destinations. */
 struct NamedDests {
   explicit NamedDests(PDDoc doc)
       : dict(dictOf(doc->catalog, atoms::Dests)), tree(PDDocGetNameTree(doc, atoms::Dests)) {}
 
   bool has(const String& name) const {
-    const bool canBeName = !name.empty() && name.find('\0') == String::npos;
-    return (canBeName && isDict(dict) && KelDictKnownKeyString(dict, name.c_str())) ||
+    return (canBeName(name) && isDict(dict) && KelDictKnownKeyString(dict, name.c_str())) ||
            nameTreeHas(tree, name);
   }
 
@@ -72,6 +74,21 @@ void PDMergeDestsTreeEntry(PDMergeCtx& context, const String& name, KelObj value
   const KelObj copy = context.copyShared(destination);
   PDNameTreePut(PDDocCreateNameTree(context.target, atoms::Dests), newString(context.target->kel, name),
                 copy);
+}
+
+/* Some viewers ignore the Dests name tree of a document that also has a Dests dictionary. So if `doc` has
+ * both, the tree's destinations of the given names are entered in the dictionary too. */
+void repeatInDestsDict(PDDoc doc, const Vector<String>& names) {
+  constexpr size_t longestName = 127; /* bytes; the limit of the PDF standard */
+  const NamedDests dests(doc);
+  if (!isDict(dests.dict)) return;
+  for (const String& name : names) {
+    if (!canBeName(name) || name.size() > longestName || KelDictKnownKeyString(dests.dict, name.c_str()))
+      continue;
+    KelObj destination = kelNullObj;
+    if (PDNameTreeGet(dests.tree, name.data(), static_cast<int32_t>(name.size()), &destination))
+      KelDictPutKeyString(dests.dict, name.c_str(), shareable(doc->kel, destination));
+  }
 }
 
 class DestRenamer {
@@ -139,8 +156,15 @@ PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
 
   for (const DictEntry& entry : inDict)
     PDMergeDestsDictEntry(context, renamed(renames, textOf(entry.key)), entry.value);
-  for (const DictEntry& entry : inTree)
-    PDMergeDestsTreeEntry(context, renamed(renames, textOf(entry.key)), entry.value);
+  Vector<String> treeNames;
+  /* A dictionary that this merge creates would hide the destinations that the target's tree has already. */
+  if (!isDict(target.dict) && !inDict.empty())
+    for (const DictEntry& entry : treeEntries(target.tree)) treeNames.push_back(textOf(entry.key));
+  for (const DictEntry& entry : inTree) {
+    treeNames.push_back(renamed(renames, textOf(entry.key)));
+    PDMergeDestsTreeEntry(context, treeNames.back(), entry.value);
+  }
+  repeatInDestsDict(context.target, treeNames);
   return renames;
 }
 

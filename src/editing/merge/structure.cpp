@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-/* The null object for a missing entry; raises for one of another type. */
+/* Returns the entry, or the null object if it is missing. Raises badStructure if it has another type. */
 KelObj typedEntry(KelObj dict, BXAtom key, KelType type) {
   const KelObj value = KelDictGet(dict, key);
   require(isNull(value) || KelObjGetType(value) == type, err::badStructure);
@@ -41,10 +41,10 @@ class StructureMerge {
         targetRoot_(targetRoot),
         names_(sourceRoot, targetRoot) {}
 
-  void run() {
+  void PDStructMergeIntoExisting() {
     findOwners();
     for (KelObj copy : PDStructMergeCopyKids()) PDSTreeRootInsertKid(targetRoot_, copy, kPDSAfterLast);
-    for (const OwnedObject& owned : owned_) enterInParentTree(owned);
+    for (const OwnedObject& owned : owned_) PDStructMergePageParents(owned);
     for (KelObj element : withIds_) enterInIdTree(element);
     names_.PDStructMergeCopyRoleMap();
     names_.PDStructMergeCopyClassMap();
@@ -246,7 +246,8 @@ class StructureMerge {
 
   /* ---- Linking the copies into the target ---- */
 
-  void enterInParentTree(const OwnedObject& owned) {
+  /* Enters the owners of a copied page, XObject or annotation in the target's ParentTree, under a new key. */
+  void PDStructMergePageParents(const OwnedObject& owned) {
     const KelObj value = isArray(owned.owners) ? KelNewArray(doc_, true, 0) : copyOfElement(owned.owners);
     for (KelObj owner : elementsOf(owned.owners)) append(value, copyOfElement(owner));
     if (!isNull(value)) putInteger(owned.copy, owned.key, PDSParentTreeAdd(owned.copy, value));
@@ -271,14 +272,22 @@ class StructureMerge {
   uint64_t work_ = 0;
 };
 
+/* Gives the target a structure tree and merges into it. On failure the target is left without a tree. */
+void PDStructMergeIntoNew(PDMergeCtx& context, KelObj sourceRoot) {
+  KelObj targetRoot = kelNullObj;
+  PDDocCreateStructTreeRoot(context.target, &targetRoot);
+  const auto undo = onFailure([&] { KelDictRemove(context.target->catalog, atoms::StructTreeRoot); });
+  StructureMerge(context, sourceRoot, targetRoot).PDStructMergeIntoExisting();
+}
+
 }  // namespace
 
 void PDStructMergeTrees(PDMergeCtx& context) {
   const KelObj sourceRoot = dictOf(context.source->catalog, atoms::StructTreeRoot);
   if (isNull(sourceRoot)) return;
-  KelObj targetRoot = PDSKelDocGetStructTreeRoot(context.target->kel);
-  if (isNull(targetRoot)) PDDocCreateStructTreeRoot(context.target, &targetRoot);
-  StructureMerge(context, sourceRoot, targetRoot).run();
+  const KelObj targetRoot = PDSKelDocGetStructTreeRoot(context.target->kel);
+  if (isNull(targetRoot)) return PDStructMergeIntoNew(context, sourceRoot);
+  StructureMerge(context, sourceRoot, targetRoot).PDStructMergeIntoExisting();
 }
 
 }  // namespace tovk

@@ -30,7 +30,8 @@ bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(di
 
 using Copies = HashMap<uint64_t, KelObj>;
 
-/* Copy options that replace nested dictionaries and streams by null. The client data is the `Copies` map. */
+/* Copy options that replace references to indirect dictionaries and streams by null. The client data is the
+ * `Copies` map. */
 constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
     [](void* copies, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj* known) -> int32_t {
       if (isDictOrStream(child)) return kelCopyNull;

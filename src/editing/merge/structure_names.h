@@ -17,8 +17,8 @@ class StructureNames {
   /* Returns the target's ID for a source element ID. Repeated calls return the same ID. */
   const String& PDStructMergeNewId(const String& id);
 
-  /* Returns an indirect copy of an attribute object, made only once. Nested dictionaries and streams are
-   * left out, and the IDs in Headers are updated. */
+  /* Returns an indirect copy of an attribute object, made only once. Its references to indirect dictionaries
+   * and streams become null, and the IDs in Headers are updated. */
   KelObj PDStructMergeCopyAttrObj(KelObj attributes);
 
   /* These add the source's RoleMap and ClassMap entries to the target's. */

@@ -14,11 +14,11 @@ namespace {
 constexpr double longestSide = 106; /* pixels */
 
 ThumbColors colorsOf(const PDThumbCreationRec* creation) {
-  if (!creation) return {atoms::DeviceRGB, 3, 8};
+  if (!creation) return PDThumbNewColorSpaceRec(atoms::DeviceRGB, 8);
   require(TOVK_HAS_FIELD(creation, bitsPerComponent));
   require(creation->colorSpace == atoms::DeviceRGB || creation->colorSpace == atoms::DeviceGray);
   const int32_t bits = creation->bitsPerComponent;
-  ThumbColors colors = {creation->colorSpace, creation->colorSpace == atoms::DeviceRGB ? 3 : 1, bits};
+  ThumbColors colors = PDThumbNewColorSpaceRec(creation->colorSpace, bits);
   if (TOVK_HAS_FIELD(creation, lookup) && creation->lookup) {
     require((bits == 1 || bits == 2 || bits == 4 || bits == 8) && creation->hival >= 0 &&
             creation->hival < 1 << bits);
@@ -35,11 +35,10 @@ ThumbBitmap drawSmall(PDPage page, int32_t components) {
   const graphics::Rect shown = toMatrix(flipped).map(toRect(page->cropBox));
   require(!shown.empty(), err::badThumb);
   const double scale = longestSide / std::max(shown.width(), shown.height());
-  ThumbBitmap bitmap;
-  bitmap.width = std::max(1, saturate<int32_t>(shown.width() * scale + 0.5));
-  bitmap.height = std::max(1, saturate<int32_t>(shown.height() * scale + 0.5));
-  bitmap.rowBytes = bitmap.width * components;
-  bitmap.pixels.assign(bitmap.rowBytes * bitmap.height, 255);
+  constexpr uint8_t white = 255;
+  const auto pixelsFor = [&](double length) { return std::max(1, saturate<int32_t>(length * scale + 0.5)); };
+  ThumbBitmap bitmap =
+      PDThumbAllocBitmap(pixelsFor(shown.width()), pixelsFor(shown.height()), 8 * components, white);
 
   const CQELRasterPort port = newMemoryPort({bitmap.pixels.data(),
                                              {0, 0, bitmap.width, bitmap.height},
@@ -58,8 +57,7 @@ ThumbBitmap drawSmall(PDPage page, int32_t components) {
 
 ThumbBitmap toIndexes(const ThumbBitmap& direct, const ThumbColors& colors) {
   const int32_t bits = colors.bitsPerComponent;
-  ThumbBitmap indexed = {direct.width, direct.height, (direct.width * bits + 7) / 8};
-  indexed.pixels.resize(indexed.rowBytes * indexed.height);
+  ThumbBitmap indexed = PDThumbAllocBitmap(direct.width, direct.height, bits, 0);
   const uint8_t* color = direct.pixels.data();
   for (int32_t y = 0; y < direct.height; ++y) {
     for (int32_t bit = 0; bit < direct.width * bits; bit += bits, color += colors.components)

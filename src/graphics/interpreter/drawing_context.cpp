@@ -47,10 +47,10 @@ DrawingContext::DrawingContext(const DrawingContext& other, CQELPort target) : D
 }
 
 ColorReplacement preferredColorReplacement() {
-  const PDPreferences::ReplacedColors& wanted = preferences().replaced;
-  if (!wanted.on) return {};
-  return {true, wanted.optionA != 0, wanted.optionB != 0, componentsOf(wanted.page),
-          componentsOf(wanted.foreground)};
+  bool allColors = false, lineArt = false;
+  PDColorValueRec page = {}, foreground = {};
+  if (!PDPrefGetReplaceColors(&allColors, &lineArt, &page, &foreground)) return {};
+  return {true, allColors, lineArt, componentsOf(page), componentsOf(foreground)};
 }
 
 }  // namespace tovk
