@@ -222,6 +222,26 @@ TEST(PageStructure, TheTreeKnowsWhereItsContentIs) {
   EXPECT_EQ(WXETextGetCharSize(reinterpret_cast<PDEText>(text), 0, {0, 2, -2, 0, 0, 0}), 20 << 16);
 }
 
+/* The content lists the siblings backward. A search of K for each of them would take minutes. */
+TEST(PageStructure, ManySiblingsAreSortedInLinearTime) {
+  constexpr int count = 30000, firstElement = 100;
+  Objects objects;
+  std::string kids, marks;
+  for (int i = 0; i < count; ++i) {
+    objects[firstElement + i] = "<</S/P/P 5 0 R/Pg 3 0 R/K " + std::to_string(i) + ">>";
+    kids += std::to_string(firstElement + i) + " 0 R ";
+    marks += "/P<</MCID " + std::to_string(count - 1 - i) + ">>BDC" + square + "EMC ";
+  }
+  objects[3] = pageWith(20, "/StructParents 0");
+  objects[20] = streamOf("", marks);
+  objects[21] = "[" + kids + "]";
+  const TaggedDoc doc("/K 21 0 R/ParentTree<</Nums[0 21 0 R]>>", objects);
+  WXEStructBuilder builder;
+  const WXEStructNode* root = builder.Build(AcquiredPDPage(doc, 0));
+  ASSERT_EQ(root->kids.size(), size_t{count});
+  for (const int i : {0, 1, count - 1}) EXPECT_EQ(root->kids[i]->kids.at(0)->mcid, i);
+}
+
 TEST(PageStructure, ImagesAnswerWithTheNearestAlt) {
   const TaggedDoc doc = illustrated();
   const AcquiredPDPage page(doc, 0);

@@ -62,6 +62,14 @@ TEST(Words, HostTextAndAClientsEncoding) {
   PDWordFinderDestroy(own);
 }
 
+TEST(Words, GlyphNamesOfMathematicalFonts) {
+  const std::string font =
+      "/M<</Type/Font/Subtype/Type1/BaseFont/M/FirstChar 1/LastChar 4/Widths[500 500 500 500]"
+      "/Encoding<</Differences[1/lscript/integraldisplay/unionmultitext/floorleftBigg]>>>>";
+  const TestDoc doc(onePage("/M 10 Tf <01> Tj <02> ' <03> ' <04> '", {.fonts = font}));
+  EXPECT_EQ(Finder(doc).text(), "\u2113\n\u222B\n\u228E\n\u230A");
+}
+
 TEST(Words, SortedByPlace) {
   const TestDoc doc(onePage("0 -100 Td (c) Tj (d) ' 0 112 Td (a) Tj (b) '"));
   for (const int16_t version : {2, 3}) {

@@ -110,8 +110,9 @@ KelObj linkMarkedContent(KelObj element, MarkedContent& content, bool hasOtherKi
   const bool inPage = isNull(content.stream);
   const KelObj holder = inPage ? content.page : content.stream;
   if (content.mcid == MarkedContent::nextFree)
-    content.mcid = KelArrayLength(PDSGetOrCreateStructParentsArray(holder));
-  PDSRegisterMCParent(holder, content.mcid, element);
+    content.mcid = PDSAllocMCID(holder, element);
+  else
+    PDSRegisterMCParent(holder, content.mcid, element);
 
   const KelObj mcid = KelNewInteger(KelObjGetDoc(element), false, content.mcid);
   if (inPage && canTakePage(element, content.page, hasOtherKids)) {

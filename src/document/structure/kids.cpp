@@ -5,11 +5,18 @@
 namespace tovk {
 namespace {
 
+/* Returns the Pg of a marked-content reference or any other kid; `inheritedPage` if it has none. */
+KelObj PDSMCRGetPage(KelObj kid, KelObj inheritedPage) {
+  const KelObj ownPage = dictOf(kid, atoms::Pg);
+  return isNull(ownPage) ? inheritedPage : ownPage;
+}
+
+std::optional<int32_t> PDSMCRGetMCID(KelObj reference) { return asInteger(entryOf(reference, atoms::MCID)); }
+
 StructKid readKidOrRaise(KelObj value, KelObj inheritedPage) {
-  StructKid kid = {KidKind::unreadable, value, inheritedPage};
-  if (const KelObj ownPage = dictOf(value, atoms::Pg); !isNull(ownPage)) kid.page = ownPage;
+  StructKid kid = {KidKind::unreadable, value, PDSMCRGetPage(value, inheritedPage)};
   const BXAtom type = nameOf(value, atoms::Type);
-  if (const auto mcid = asInteger(type == atoms::MCR ? entryOf(value, atoms::MCID) : value)) {
+  if (const auto mcid = type == atoms::MCR ? PDSMCRGetMCID(value) : asInteger(value)) {
     kid.kind = KidKind::markedContent;
     kid.mcid = *mcid;
     if (isDictOrStream(entryOf(value, atoms::Stm))) {
@@ -51,6 +58,20 @@ KelObj PDSElementGetPage(KelObj element) {
   return page;
 }
 
+KelObj ElementPages::pageOf(KelObj element) {
+  KelObj page = kelNullObj;
+  Vector<uint64_t> path;
+  const auto knowsPage = [&](KelObj node) {
+    const auto known = pages_.find(KelObjIdentity(node));
+    page = known != pages_.end() ? known->second : dictOf(node, atoms::Pg);
+    path.push_back(KelObjIdentity(node));
+    return known != pages_.end() || !isNull(page);
+  };
+  unlessDamaged([&] { findUpward(element, knowsPage); });
+  for (const uint64_t node : path) pages_.emplace(node, page);
+  return page;
+}
+
 int32_t PDSNodeGetNumKids(KelObj node) {
   const KelObj kids = entryOf(node, atoms::K);
   return isArray(kids) ? KelArrayLength(kids) : isDict(kids) || isInteger(kids);
@@ -71,7 +92,11 @@ int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test) 
   return -1;
 }
 
-bool walkKids(KelObj start, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit) {
+bool walkKids(KelObj start, const KidVisitor& visit) {
+  return walkKids(start, PDSElementGetPage(start), visit);
+}
+
+bool walkKids(KelObj start, KelObj startPage, const KidVisitor& visit) {
   /* The elements and K arrays visited so far. Direct elements are recorded too, since they can form a
    * cycle: a direct element's K may refer to the indirect array that contains the element. */
   HashSet<uint64_t> seen{KelObjIdentity(start)};
@@ -85,7 +110,7 @@ bool walkKids(KelObj start, const std::function<WalkStep(const StructKid&, const
     });
   };
 
-  enter(start, PDSElementGetPage(start));
+  enter(start, startPage);
   while (!stack.empty()) {
     OpenNode& open = stack.back();
     if (open.next >= open.count) {

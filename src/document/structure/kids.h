@@ -28,11 +28,21 @@ struct StructKid {
   bool isLeaf() const { return kind == KidKind::markedContent || kind == KidKind::object; }
 };
 
-/* A damaged object gives an unreadable kid. */
+/* Decodes one value of a K entry. A damaged object gives KidKind::unreadable. */
 StructKid readKid(KelObj value, KelObj inheritedPage);
 
 /* The Pg of an element or of its nearest ancestor that has one; else the null object. */
 KelObj PDSElementGetPage(KelObj element);
+
+/* Remembers the results of PDSElementGetPage, for code that asks about many elements of an unchanging tree.
+ * Without it, each question about a deep tree would climb to the root again. */
+class ElementPages {
+ public:
+  KelObj pageOf(KelObj element);
+
+ private:
+  HashMap<uint64_t, KelObj> pages_; /* keyed by the element's identity */
+};
 
 /* Counts the kids of the root or an element. A single value that cannot be a kid counts as none. */
 int32_t PDSNodeGetNumKids(KelObj node);
@@ -49,10 +59,13 @@ struct KidPlace {
   size_t depth; /* 0 for the kids of the node where the walk began */
 };
 enum class WalkStep { enter, skip, stop }; /* enter and skip differ only for elements */
+using KidVisitor = std::function<WalkStep(const StructKid&, const KidPlace&)>;
 
 /* Visits all kids below the root or an element in reading order, an element before its own kids. The visitor
  * must not add or remove kids. Returns false when it was stopped. */
-bool walkKids(KelObj node, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit);
+bool walkKids(KelObj node, const KidVisitor& visit);
+/* Like the walk above, for a caller that already has `page`, the result of PDSElementGetPage(node). */
+bool walkKids(KelObj node, KelObj page, const KidVisitor& visit);
 
 /* Returns the first node that `test` accepts, trying `element` and then its ancestors, but not the tree
  * root. Returns the null object if there is none. */

@@ -12,9 +12,13 @@ namespace {
 
 KelObj catalogOf(KelObj object) { return KelDocGetRoot(KelObjGetDoc(object)); }
 
-KelObj parentTreeIfAny(KelObj object) {
+/* Returns the ParentTree of the object's document, or the null object. */
+KelObj PDSGetParentTree(KelObj object) {
   return dictOf(dictOf(catalogOf(object), atoms::StructTreeRoot), atoms::ParentTree);
 }
+
+/* Returns the ParentTree value under the object's StructParent key: its owner, unless the file is damaged. */
+KelObj PDSGetStructParentElement(KelObj object) { return findInParentTree(object, atoms::StructParent); }
 
 int64_t keyOrNone(KelObj key) { return asInteger(key).value_or(-1); }
 
@@ -63,14 +67,21 @@ int32_t nextFreeKey(KelObj root) {
   return static_cast<int32_t>(key);
 }
 
+/* Gives the tree root an empty ParentTree if it has none. Raises badStructure for one that is no dictionary.
+ */
+void PDSEnsureParentTree(KelObj root) {
+  const KelObj tree = entryOf(root, atoms::ParentTree);
+  require(isNull(tree) || isDict(tree), err::badStructure);
+  if (isNull(tree)) KelDictPut(root, atoms::ParentTree, KelNewDict(KelObjGetDoc(root), true, 0));
+}
+
 /* Returns a new ParentTree key, creating the tree if needed. ParentTreeNextKey is advanced before the
  * caller uses the key, because a notification callback may ask for another key meanwhile. */
 int32_t reserveKey(KelDoc doc) {
   const KelObj root = PDSKelDocGetStructTreeRoot(doc);
-  const KelObj tree = entryOf(root, atoms::ParentTree);
-  require(isDict(root) && (isNull(tree) || isDict(tree)), err::badStructure);
+  require(isDict(root), err::badStructure);
   const int32_t key = nextFreeKey(root);
-  if (isNull(tree)) KelDictPut(root, atoms::ParentTree, KelNewDict(doc, true, 0));
+  PDSEnsureParentTree(root);
   KelDictPut(root, atoms::ParentTreeNextKey, KelNewInteger(doc, false, key + 1));
   return key;
 }
@@ -83,7 +94,7 @@ void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   const KelObj oldKey = KelDictGet(object, keyName);
   KelDictPut(object, keyName, KelNewInteger(doc, false, key));
   auto undo = onFailure([&] { KelDictPut(object, keyName, oldKey); });
-  PDNumTreePut(parentTreeIfAny(object), key, value);
+  PDNumTreePut(PDSGetParentTree(object), key, value);
 }
 
 /* Removes the entry `keyName` (StructParent or StructParents) from `object`. The ParentTree value under
@@ -92,7 +103,7 @@ void removeWithKey(KelObj object, BXAtom keyName, KelType type) {
   const bool ownsEntry = KelObjGetType(findInParentTree(object, keyName)) == type;
   const KelObj key = entryOf(object, keyName);
   KelDictRemove(object, keyName);
-  if (ownsEntry) PDNumTreeRemove(parentTreeIfAny(object), KelIntegerValue(key));
+  if (ownsEntry) PDNumTreeRemove(PDSGetParentTree(object), KelIntegerValue(key));
 }
 
 }  // namespace
@@ -106,7 +117,7 @@ KelObj PDSKelDocGetStructTreeRoot(KelDoc doc) {
 KelObj findInParentTree(KelObj object, BXAtom keyName) {
   KelObj value = kelNullObj;
   if (const auto key = asInteger(entryOf(object, keyName)))
-    PDNumTreeGet(parentTreeIfAny(object), *key, &value);
+    PDNumTreeGet(PDSGetParentTree(object), *key, &value);
   return value;
 }
 
@@ -135,8 +146,14 @@ KelObj OwnerArrays::ownerOf(KelObj pageOrStream, int32_t mcid) {
 
 int32_t PDSParentTreeAdd(KelObj object, KelObj value) {
   const int32_t key = reserveKey(KelObjGetDoc(object));
-  PDNumTreePut(parentTreeIfAny(object), key, value);
+  PDNumTreePut(PDSGetParentTree(object), key, value);
   return key;
+}
+
+int32_t PDSAllocMCID(KelObj pageOrStream, KelObj element) {
+  const int32_t mcid = KelArrayLength(PDSGetOrCreateStructParentsArray(pageOrStream));
+  PDSRegisterMCParent(pageOrStream, mcid, element);
+  return mcid;
 }
 
 KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream) {
@@ -174,13 +191,13 @@ void removeStructParentsIfUnused(KelObj pageOrStream) {
 
 void PDSRegisterOBJParent(KelObj object, KelObj element) {
   PDSCheckDictOrStream(object);
-  require(!isDict(findInParentTree(object, atoms::StructParent)), err::duplicateEntry);
+  require(!isDict(PDSGetStructParentElement(object)), err::duplicateEntry);
   addWithKey(object, atoms::StructParent, element);
 }
 
 void PDSUnregisterOBJParent(KelObj object, KelObj element) {
   if (!isDictOrStream(object)) return;
-  const KelObj owner = findInParentTree(object, atoms::StructParent);
+  const KelObj owner = PDSGetStructParentElement(object);
   if (!isDict(owner) || KelObjEqual(owner, element)) removeWithKey(object, atoms::StructParent, KelTypeDict);
 }
 
@@ -201,7 +218,7 @@ BXBool PDSMCIDGetParent(int32_t mcid, KelObj pageOrStream, PDSElement* parent) {
 void PDSOBJGetParent(KelObj object, PDSElement* parent) {
   edge([&] {
     PDSCheckDictOrStream(object);
-    const KelObj owner = findInParentTree(object, atoms::StructParent);
+    const KelObj owner = PDSGetStructParentElement(object);
     require(isDict(owner), err::badStructure);
     if (parent) *parent = owner;
   });

@@ -48,16 +48,19 @@ KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream);
 /* Removes StructParents from the page or stream, and its array from the ParentTree. */
 void PDSRemoveStructParents(KelObj pageOrStream);
 
-/* Raises badStructure for an MCID that cannot be an index, duplicateEntry when another element owns it. */
+/* Makes `element` the owner of the MCID. Raises badStructure for a negative or huge MCID, and
+ * duplicateEntry when another element owns it. */
 void PDSRegisterMCParent(KelObj pageOrStream, int32_t mcid, KelObj element);
+/* Makes `element` the owner of the next unused MCID of the page or stream, and returns that MCID. */
+int32_t PDSAllocMCID(KelObj pageOrStream, KelObj element);
 /* Clears the owner of the MCID, if that is `element`. */
 void PDSUnregisterMC(KelObj pageOrStream, int32_t mcid, KelObj element);
 /* Calls PDSRemoveStructParents if no MCID of the page or stream has an owner any more. */
 void removeStructParentsIfUnused(KelObj pageOrStream);
 
-/* Raises duplicateEntry when the object has an owner. */
+/* Makes `element` the owner of an annotation or XObject. Raises duplicateEntry when that has an owner. */
 void PDSRegisterOBJParent(KelObj object, KelObj element);
-/* Does nothing when another element owns the object. */
+/* Undoes PDSRegisterOBJParent. Does nothing when another element owns the object. */
 void PDSUnregisterOBJParent(KelObj object, KelObj element);
 
 }  // namespace tovk

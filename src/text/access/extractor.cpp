@@ -125,7 +125,7 @@ void PDTextRunFromPDEText(PDWordExtractorRec& extractor, PDEText text, int32_t i
   PDTextRun run = measureRun(string);
   run.styleIndex =
       finder.styles.PDWordRegisterStyle({sizeOnPage(string), fillColorOf(text, index), font->tableIndex});
-  appendCharacters(finder.chain, run, string);
+  PDWordAssemblyAppendRun(finder.chain, run, string);
 }
 
 void deliverWords(PDWordExtractorRec& extractor) {

@@ -118,6 +118,7 @@ void WordBuilder::testGap(size_t at) {
   character.flags |= isTagged(run) && next.run == character.run ? kGapFollows : kSpaceBreak;
 }
 
+/* Brings Thai characters that fonts draw in another order or in parts into their standard form. */
 void WordBuilder::normalizeThai(size_t at) {
   constexpr char32_t firstTone = 0xE48, lastTone = 0xE4B, firstVowel = 0xE34, lastVowel = 0xE3A;
   constexpr char32_t nikhahit = 0xE4D, saraAa = 0xE32, saraAm = 0xE33;
@@ -141,6 +142,7 @@ void WordBuilder::normalizeThai(size_t at) {
   }
 }
 
+/* Applies the rules for hyphens and punctuation to the character at `at`. */
 void WordBuilder::applyClass(size_t at) {
   PDTextRunChar& character = chars_[at];
   if (character.is(kCharSoftHyphen) || (character.is(kCharHyphen) && hyphenJoins(at))) return join(at);
@@ -149,6 +151,7 @@ void WordBuilder::applyClass(size_t at) {
   if (mayEnd && character.is(kCharWordDelimiter)) character.flags |= kBreak;
 }
 
+/* Whether the hyphen at `at` splits a Latin word at the end of a line. */
 bool WordBuilder::hyphenJoins(size_t at) {
   if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
@@ -174,6 +177,7 @@ void WordBuilder::join(size_t at) {
   for (size_t space = at + 1; space < next; ++space) chars_[space].flags = kDropped;
 }
 
+/* True for an apostrophe after a letter, and for the comma or full stop of a number. */
 bool WordBuilder::punctuationStaysInWord(size_t at) {
   constexpr char32_t rightSingleQuote = 0x2019;
   const PDTextRunChar &character = chars_[at], &next = chars_[at + 1];

@@ -9,12 +9,14 @@
 namespace tovk {
 namespace {
 
+/* Returns how far apart two copies of the word may lie: an eighth of its height, in 16.16 page units. */
 int64_t toleranceOf(const PDWordRec& word) {
   const BXFixedRect& box = word.box;
   return (word.isVertical() ? int64_t{box.right} - box.left : int64_t{box.top} - box.bottom) / 8;
 }
 
-bool isDuplicate(const PDWordRec& a, const PDWordRec& b) {
+/* Whether the two words have the same text, style and layer, and nearly the same position. */
+bool PDWordCompareDuplicate(const PDWordRec& a, const PDWordRec& b) {
   if (a.textHash != b.textHash || a.length != b.length || a.style != b.style || a.ocTag != b.ocTag ||
       (a.attr ^ b.attr) & (kPDWordRotated | kPDWordVertical))
     return false;
@@ -42,7 +44,7 @@ class PlacedWords {
     for (int64_t x = (left - tolerance) >> shift; x <= (left + tolerance) >> shift; ++x)
       for (int64_t y = (top - tolerance) >> shift; y <= (top + tolerance) >> shift; ++y)
         for (size_t slot = slotOf(word, x, y); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1))
-          if (isDuplicate(*slots_[slot], word)) return slots_[slot];
+          if (PDWordCompareDuplicate(*slots_[slot], word)) return slots_[slot];
     return nullptr;
   }
 

@@ -11,7 +11,7 @@ namespace {
 
 using Table = std::span<const PDWord>;
 
-constexpr size_t longestPiece = 64, longestJoinedWord = 254;
+constexpr size_t longestPiece = 64, longestJoinedWord = 254; /* in bytes */
 
 bool onOneBaseline(PDWord a, PDWord b) {
   return std::abs(int64_t{a->box.bottom} - b->box.bottom) <= fixedOne;
@@ -41,6 +41,13 @@ bool continuesOnLine(PDWord first, PDWord second) {
          std::abs(distance(first, second)) <= (int64_t{first->box.top} - first->box.bottom) / 8;
 }
 
+/* Makes a word of one box a hyphenated one, which continues in `box` on the next line. */
+void PDWordAddSecondBox(PDWordRec& word, const PDWordBox& box, PDWordStrPool& pool) {
+  word.boxes = pool.add(&box, 1);
+  word.quadCount = 2;
+  word.attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
+}
+
 /* Joins two fragments into the record of the one drawn later, and returns that record. The other gets
  * length 0. */
 PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) {
@@ -56,17 +63,15 @@ PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) 
     whole.box.left = first->box.left;
     whole.box.right = second->box.right;
   } else if (whole.quadCount == 1) {
-    const PDWordBox next = {second->box, first->length};
     whole.box = first->box;
-    whole.boxes = pool.add(&next, 1);
-    whole.quadCount = 2;
-    whole.attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
+    PDWordAddSecondBox(whole, {second->box, first->length}, pool);
   }
   first->length = second->length = 0;
   *kept = whole;
   return kept;
 }
 
+/* Removes the words that `join` emptied. That moves the others, so the XY table is pointed at them again. */
 void removeEmptyWords(WordList& list) {
   std::erase(list.xyTable, nullptr);
   for (size_t n = 0; n < list.xyTable.size(); ++n) list.xyTable[n]->index = static_cast<uint32_t>(n);

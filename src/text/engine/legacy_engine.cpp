@@ -14,8 +14,9 @@ LegacyEngine::LegacyEngine(WordWriter& writer)
 /* ---- Lines ---- */
 
 void LegacyEngine::addRun(size_t first) {
-  if (first + 1 == chars_.size() && hasNamedGlyphs(first) && chars_[first].sourceCode == '\r' &&
-      (chars_[first].has(kWithoutText) || isSpace(first))) {
+  /* A string that is only a carriage return makes no run, but counts in the character offsets. */
+  if (first + 1 == chars_.size() && WordCharIsLineBreak(first) &&
+      (chars_[first].has(kWithoutText) || WordCharIsSpace(first))) {
     chars_.pop_back();
     chain_.runs.pop_back();
     ++pendingOffsets_;
@@ -47,6 +48,7 @@ bool LegacyEngine::hyphenJoinsLines(size_t first) const {
   return !writer_.list.hasFragments && !isDash && chain_.runs.back().bottom < chain_.runs.end()[-2].bottom;
 }
 
+/* Splits the pending line, which ends before the character at index `end`, into words. */
 void LegacyEngine::flush(size_t end) {
   lineEnd_ = end;
   gapSum_ = 0;
@@ -61,11 +63,11 @@ void LegacyEngine::flush(size_t end) {
       gapSum_ += chain_.runOf(chars_[at + 1]).start - chain_.runOf(chars_[at]).end;
       ++gapCount_;
     }
-    if (isSpace(at)) {
+    if (WordCharIsSpace(at)) {
       writeWord(at, kSpaceBreak);
       offset_ += chars_[at].byteCount;
       wordStart_ = at + 1;
-    } else if (at + 1 < end && !chars_[at + 1].isContinuation() && !isSpace(at + 1)) {
+    } else if (at + 1 < end && !chars_[at + 1].isContinuation() && !WordCharIsSpace(at + 1)) {
       if (const uint32_t ending = endsRun ? breakBetweenRuns(at) : breakInRun(at)) writeWord(at + 1, ending);
     }
   }
@@ -98,12 +100,16 @@ bool LegacyEngine::hasNamedGlyphs(size_t at) const {
   return chain_.runOf(chars_[at]).fontInfo->readsByName();
 }
 
-bool LegacyEngine::isSpace(size_t at) const {
+bool LegacyEngine::WordCharIsLineBreak(size_t at) const {
+  return chars_[at].sourceCode == '\r' && hasNamedGlyphs(at);
+}
+
+bool LegacyEngine::WordCharIsSpace(size_t at) const {
   const PDTextRunChar& character = chars_[at];
   if (character.has(kDropped)) return false;
   if (!hasNamedGlyphs(at)) return character.is(kCharSpace);
   return chain_.runOf(character).fontInfo->PDWordFontInfoIsSpaceCode(character.sourceCode) ||
-         (isOldVariant_ && character.sourceCode == '\r' && character.has(kWithoutText));
+         (isOldVariant_ && WordCharIsLineBreak(at) && character.has(kWithoutText));
 }
 
 bool LegacyEngine::isPunctuation(size_t at) const {
@@ -121,7 +127,7 @@ bool LegacyEngine::standsAlone(size_t at) const {
 
 bool LegacyEngine::isOverlappedSpace(size_t at) const {
   return at > wordStart_ && at + 1 < lineEnd_ && chars_[at - 1].run == chars_[at + 1].run &&
-         chain_.runOf(chars_[at]).charSpacing < 0 && hasNamedGlyphs(at) && isSpace(at) &&
+         chain_.runOf(chars_[at]).charSpacing < 0 && hasNamedGlyphs(at) && WordCharIsSpace(at) &&
          PDTextRunOverlapsNext(chars_[at - 1], chars_[at], chars_[at + 1]);
 }
 
@@ -150,8 +156,7 @@ uint32_t LegacyEngine::breakInRun(size_t at) const {
 bool LegacyEngine::PDWordAssemblyIsContinuation(const PDTextRun& a, const PDTextRun& b) const {
   const float gap = positionIn(a, b, b.start) - a.end;
   if (gap <= -a.averageAdvance) return false;
-  const float halfMeanGap = gapSum_ / static_cast<float>(gapCount_) / 2;
-  return gap < a.averageAdvance / 4 || (a.count == 1 && b.count == 1 && gap <= halfMeanGap);
+  return gap < a.averageAdvance / 4 || (a.count == 1 && b.count == 1 && gap <= PDWordAssemblyMeanGap() / 2);
 }
 
 uint32_t LegacyEngine::breakBetweenRuns(size_t at) const {

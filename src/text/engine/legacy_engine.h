@@ -25,13 +25,16 @@ class LegacyEngine : public WordEngine {
   void flush(size_t end);
   void writeWord(size_t end, uint32_t ending);
 
+  /* In all of these, `at` is an index into `chars_`. */
   bool hasNamedGlyphs(size_t at) const;
-  bool isSpace(size_t at) const;
+  bool WordCharIsLineBreak(size_t at) const;
+  bool WordCharIsSpace(size_t at) const;
   bool isPunctuation(size_t at) const;
   bool standsAlone(size_t at) const;
   bool isOverlappedSpace(size_t at) const;
   bool isInsideNumber(size_t at) const;
   bool PDTextRunGapBeyond(size_t at) const;
+  float PDWordAssemblyMeanGap() const { return gapSum_ / static_cast<float>(gapCount_); }
   bool PDWordAssemblyIsContinuation(const PDTextRun& a, const PDTextRun& b) const;
   uint32_t breakInRun(size_t at) const;
   uint32_t breakBetweenRuns(size_t at) const;
@@ -39,8 +42,8 @@ class LegacyEngine : public WordEngine {
   WordWriter& writer_;
   RunChain& chain_;
   Vector<PDTextRunChar>& chars_;
-  const bool isOldVariant_;
-  const bool countsOwnOffsets_;
+  const bool isOldVariant_;     /* a carriage return without text separates words, as in version 1 */
+  const bool countsOwnOffsets_; /* false with kPDWordFinderShownOffsets */
 
   size_t wordStart_ = 0;
   size_t lineEnd_ = 0; /* index past the last character of the line that `flush` is splitting */
@@ -48,7 +51,7 @@ class LegacyEngine : public WordEngine {
   uint32_t gapCount_ = 0;
   uint32_t offset_ = 0;
   uint32_t pendingOffsets_ = 0; /* carriage returns shown as separate strings, not yet added to offset_ */
-  int scriptRuns_ = 0;
+  int scriptRuns_ = 0;          /* the cases that countScriptRun has found */
 };
 
 }  // namespace tovk

@@ -14,6 +14,7 @@ struct Cluster {
   size_t first, end;
 };
 
+/* Returns one cluster for each PDF character code. */
 Vector<Cluster> codesOf(std::span<const PDTextRunChar> characters) {
   Vector<Cluster> codes;
   for (size_t at = 0; at < characters.size(); ++at) {
@@ -113,6 +114,7 @@ Vector<Cluster> clustersOf(const Characters& line) {
   return clusters;
 }
 
+/* Marks the characters as right-to-left, and mirrors brackets and the like. */
 void turnAround(std::span<PDTextRunChar> cluster) {
   for (PDTextRunChar& character : cluster) {
     character.flags |= kRightToLeft;

@@ -50,10 +50,10 @@ struct PDTextRunChar {
   float end() const { return position + advance; }
 
   char32_t code;
-  uint32_t classes; /* CharClass bits */
-  uint32_t flags;   /* RunCharFlag bits */
-  uint32_t offset;
-  uint32_t run;
+  uint32_t classes;        /* CharClass bits */
+  uint32_t flags;          /* RunCharFlag bits */
+  uint32_t offset;         /* the bytes that the page has shown before this character's code */
+  uint32_t run;            /* index in RunChain::runs */
   float position, advance; /* along the run's direction */
   uint16_t sourceCode;     /* the low 16 bits of the shown code */
   uint16_t byteCount;      /* the shown code's length in bytes; 0 for a continuation */
@@ -89,10 +89,10 @@ struct PDTextRun {
   float charSpacing = 0; /* in page space */
   uint32_t count = 0;    /* number of character codes */
   uint32_t styleIndex = 0;
-  uint32_t ocTag = 0;
+  uint32_t ocTag = 0; /* identifies the layers that enclose the run; 0 outside all layers */
   int32_t mcid = -1;
   Orientation orientation = Orientation::rightward;
-  bool hasBox = false;
+  bool hasBox = false; /* false for text without a position, such as a client's string */
   bool verticalWriting = false;
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false;    /* on a tagged page: text that no structure element owns */

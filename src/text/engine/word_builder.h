@@ -26,7 +26,7 @@ class WordBuilder : public WordEngine {
     size_t start = 0;
     size_t runCount = 0;
     bool hasRightToLeft = false;
-    bool stepsBack = false;
+    bool stepsBack = false; /* a run begins clearly before the end of the previous one */
   };
 
   /* ---- Lines (word_builder.cpp) ---- */
@@ -59,8 +59,8 @@ class WordBuilder : public WordEngine {
   const bool inStructureOrder_;
 
   Line line_;
-  size_t wordStart_ = 0;
-  size_t scan_ = 0;
+  size_t wordStart_ = 0; /* index in chars_ of the first character that is not yet in a word */
+  size_t scan_ = 0;      /* index in chars_ of the next character to decide on */
   size_t nextSolid_ = 0; /* index in chars_ that nextSolid returned last */
   bool afterForcedBreak_ = false;
 };

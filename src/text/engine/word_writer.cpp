@@ -31,6 +31,15 @@ uint16_t PDWordCharTypeFromClass(uint32_t type, bool isFirst) {
   return attr;
 }
 
+BXFixedRect PDWordBoxFromQuads(std::span<const PDWordQuadNode> nodes) {
+  BXFixedRect box = {fixedMax, fixedMin, fixedMin, fixedMax};
+  for (const PDWordQuadNode& node : nodes)
+    for (const BXFixedPoint& point : {node.quad.p0, node.quad.p1, node.quad.p2, node.quad.p3})
+      box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
+             std::min(box.bottom, point.v)};
+  return box;
+}
+
 }  // namespace
 
 WordWriter::WordWriter(PDWordFinderRec& owner, WordList& words, const BXFixedRect& cropBox, bool unicode)
@@ -72,7 +81,7 @@ size_t WordWriter::writeOne(std::span<const PDTextRunChar> characters, uint32_t 
     const Encoded encoded = unicode_ ? encodeAsUnicode(character) : encodeAsBytes(character);
     if (word_.length + encoded.length > int{longestWord}) break;
     const PDTextRun& run = chain.runOf(character);
-    if (run.hasBox) addPlace(character, run, last && last->has(kJoins | kTurns | kLineEnds));
+    if (run.hasBox) PDWordBoxesForRun(character, run, last && last->has(kJoins | kTurns | kLineEnds));
     if (last && last->run != character.run) PDWordStyleTransition(run.styleIndex);
     addBytes(character, run, encoded);
     last = &character;
@@ -155,17 +164,26 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
   }
 }
 
-inline void WordWriter::addPlace(const PDTextRunChar& character, const PDTextRun& run, bool newPiece) {
-  if (newPiece || pieces_.empty() || !pieces_.back().run->hasDirectionOf(run)) {
-    pieces_.push_back({&run, character.position, character.end(), run.bottom, run.top, word_.length});
-    if (run.isRotated() || run.orientation != pieces_[0].run->orientation) word_.attr |= kPDWordRotated;
-    return;
-  }
+inline void WordWriter::PDWordBoxStart(const PDTextRunChar& character, const PDTextRun& run) {
+  pieces_.push_back({&run, character.position, character.end(), run.bottom, run.top, word_.length});
+  if (run.isRotated() || run.orientation != pieces_[0].run->orientation) word_.attr |= kPDWordRotated;
+}
+
+inline void WordWriter::PDWordExtendBox(const PDTextRunChar& character, const PDTextRun& run) {
   Piece& piece = pieces_.back();
   piece.start = std::min(piece.start, character.position);
   piece.end = std::max(piece.end, character.end());
   piece.bottom = std::min(piece.bottom, run.bottom);
   piece.top = std::max(piece.top, run.top);
+}
+
+/* Makes the word's pieces cover the character, by starting a new piece or by extending the last one. */
+inline void WordWriter::PDWordBoxesForRun(const PDTextRunChar& character, const PDTextRun& run,
+                                          bool newPiece) {
+  if (newPiece || pieces_.empty() || !pieces_.back().run->hasDirectionOf(run))
+    PDWordBoxStart(character, run);
+  else
+    PDWordExtendBox(character, run);
 }
 
 void WordWriter::PDWordStyleTransition(uint32_t style) {
@@ -176,6 +194,8 @@ void WordWriter::PDWordStyleTransition(uint32_t style) {
   lastStyle_ = node;
 }
 
+/* Sets the attributes that describe what follows the word. `last` is its last character, and `ending` has
+ * the RunCharFlag bits of the break. */
 void WordWriter::setEnding(const PDTextRunChar& last, uint32_t ending) {
   if (ending & kWhiteSpace) word_.attr |= kPDWordBeforeSpace;
   if (ending & (kWhiteSpace | kGapFollows)) word_.attrEx2 |= kPDWordBeforeSpaceOrGap;
@@ -203,32 +223,29 @@ void WordWriter::setBoxes() {
   word_.boxes = list.pool.add(boxes.data(), boxes.size());
 }
 
-void WordWriter::setQuads() {
+void WordWriter::PDWordQuadsFromBoxes() {
   Vector<PDWordQuadNode> nodes;
-  word_.box = {fixedMax, fixedMin, fixedMin, fixedMax};
   for (Piece piece : pieces_) {
     if (word_.attrEx2 & kPDWordRightToLeft) {
       std::swap(piece.start, piece.end);
       std::swap(piece.top, piece.bottom);
     }
-    const auto corner = [&](float along, float across) {
-      const BXFixedPoint point = toFixed(piece.run->pointAt(along, across));
-      BXFixedRect& box = word_.box;
-      box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
-             std::min(box.bottom, point.v)};
-      return point;
-    };
+    const auto corner = [&](float along, float across) { return toFixed(piece.run->pointAt(along, across)); };
     nodes.push_back({{corner(piece.start, piece.top), corner(piece.end, piece.top),
                       corner(piece.start, piece.bottom), corner(piece.end, piece.bottom)},
                      piece.firstByte});
   }
+  word_.box = PDWordBoxFromQuads(nodes);
   word_.quads = list.pool.add(nodes.data(), nodes.size());
 }
 
 void WordWriter::PDWordStoreWord() {
   if (!pieces_.empty()) {
     word_.quadCount = static_cast<uint8_t>(pieces_.size());
-    word_.isRotated() ? setQuads() : setBoxes();
+    if (word_.isRotated())
+      PDWordQuadsFromBoxes();
+    else
+      setBoxes();
     if (!BXFixedRectOverlap(&word_.box, &cropBox_)) {
       if (!list.words.empty()) passOnSeparator(word_, list.words.back());
       return;

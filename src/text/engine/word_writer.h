@@ -29,6 +29,7 @@ class WordWriter {
   RunChain& chain;
 
  private:
+  /* One character in the finder's output encoding. */
   struct Encoded {
     uint8_t bytes[4];
     uint8_t length;
@@ -48,11 +49,13 @@ class WordWriter {
   void begin(const PDTextRunChar& first);
   Encoded encodeAsBytes(const PDTextRunChar& character) const;
   void addBytes(const PDTextRunChar& character, const PDTextRun& run, const Encoded& encoded);
-  void addPlace(const PDTextRunChar& character, const PDTextRun& run, bool newPiece);
+  void PDWordBoxStart(const PDTextRunChar& character, const PDTextRun& run);
+  void PDWordExtendBox(const PDTextRunChar& character, const PDTextRun& run);
+  void PDWordBoxesForRun(const PDTextRunChar& character, const PDTextRun& run, bool newPiece);
   void PDWordStyleTransition(uint32_t style);
   void setEnding(const PDTextRunChar& last, uint32_t ending);
   void setBoxes();
-  void setQuads();
+  void PDWordQuadsFromBoxes();
   void PDWordStoreWord();
 
   const BXFixedRect cropBox_;

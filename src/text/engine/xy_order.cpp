@@ -21,6 +21,7 @@ struct Box {
   int64_t left, top, right, bottom;
 };
 
+/* The writing direction of a word or block. */
 struct Kind {
   bool vertical;
   bool reversed; /* lines follow each other upwards or, if vertical, from right to left */
@@ -31,6 +32,7 @@ Kind kindOf(const PDWordRec& word) {
   return {word.isVertical(), word.isReversed() != ((word.attrEx2 & kPDWordRightToLeft) != 0)};
 }
 
+/* A block of lines. */
 struct PDWordGroup {
   BXFixedRect box;
   Kind kind;
@@ -51,15 +53,22 @@ bool continues(const PDWordGroup& group, const PDWordRec& word) {
   return std::abs(indent) < size && std::abs(distance) < size;
 }
 
+/* Appends an empty block that has the direction and, so far, the box of the word that will come first. */
+void PDWordGroupNew(Groups& groups, const PDWordRec& first) {
+  groups.push_back({first.box, kindOf(first), {}});
+}
+
+void PDWordGroupAdd(PDWordGroup& group, PDWordRec& word) {
+  group.words.push_back(&word);
+  BXFixedRectUnion(&group.box, &group.box, &word.box);
+}
+
 Groups gatherBlocks(WordList& list) {
   Groups groups;
   bool startsLine = true;
   for (PDWordRec& word : list.words) {
-    if (startsLine && (groups.empty() || !continues(groups.back(), word)))
-      groups.push_back({word.box, kindOf(word), {}});
-    PDWordGroup& group = groups.back();
-    group.words.push_back(&word);
-    BXFixedRectUnion(&group.box, &group.box, &word.box);
+    if (startsLine && (groups.empty() || !continues(groups.back(), word))) PDWordGroupNew(groups, word);
+    PDWordGroupAdd(groups.back(), word);
     startsLine = word.attrEx & kPDWordLastOnLine;
   }
   return groups;
@@ -86,6 +95,8 @@ bool blockPrecedes(const PDWordGroup& first, const PDWordGroup& second, Kind kin
   return key(a) < key(b);
 }
 
+/* Sorts the blocks for the direction that most words have. Each stretch of blocks that run at a right
+ * angle to that direction is then sorted again, for its own direction. */
 void sortBlocks(Groups& groups) {
   const auto sort = [](auto first, auto end, Kind kind) {
     std::stable_sort(first, end, [&](const auto& a, const auto& b) { return blockPrecedes(a, b, kind); });
@@ -114,6 +125,7 @@ bool precedesInColumns(PDWord first, PDWord second) {
   return kindOf(*first).reversed ? a.left > b.left : a.left < b.left;
 }
 
+/* Adds the words of `next` to `group` and returns true, if one of the blocks lies inside the other. */
 bool PDWordGroupMerge(PDWordGroup& group, const PDWordGroup& next) {
   if (group.kind != next.kind ||
       !(BXFixedRectContains(&next.box, &group.box) || BXFixedRectContains(&group.box, &next.box)))

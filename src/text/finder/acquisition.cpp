@@ -22,7 +22,10 @@ bool isMadeByRoff(PDDoc doc) {
 
 void makeTables(const PDWordFinderRec& finder, WordList& list) {
   if (finder.creationFlags & kPDWordFinderXYTable && list.xyTable.empty()) {
-    finder.usesLegacyEngine() && !list.hasType0Font ? sortByLines(list) : sortByBlocks(list);
+    if (finder.usesLegacyEngine() && !list.hasType0Font)
+      sortByLines(list);
+    else
+      sortByBlocks(list);
     for (int pass = 0; list.hasFragments && pass < 2; ++pass) joinFragments(list);
   }
   if (finder.creationFlags & kPDWordFinderOrderTable && list.orderTable.empty()) list.makeOrderTable();

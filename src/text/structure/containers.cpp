@@ -15,6 +15,8 @@ PDEMark& markOf(PDEElement container) {
   return marked->mark;
 }
 
+KelObj PDSContainerGetMCIDObj(PDEElement container) { return entryOf(markOf(container).dict(), atoms::MCID); }
+
 /* Whether the property list can be written inline. A content stream cannot hold indirect references, such
  * as one to a Metadata stream. */
 bool canBeInline(KelObj properties) {
@@ -59,7 +61,7 @@ PDEContainer PDEContentFindMCContainer(PDEContent content, const StructKid& kid,
 }  // namespace
 
 int32_t PDSContainerGetMCID(PDEElement container) {
-  return asInteger(entryOf(markOf(container).dict(), atoms::MCID)).value_or(-1);
+  return asInteger(PDSContainerGetMCIDObj(container)).value_or(-1);
 }
 
 void requireTaggable(PDEElement container) { requireArgument(markOf(container).tag != atoms::OC); }
@@ -73,7 +75,7 @@ void setMCID(PDEElement container, KelDoc doc, int32_t mcid) {
 
 bool PDSContainerRemoveMCID(PDEElement container) {
   PDEMark& mark = markOf(container);
-  if (isNull(entryOf(mark.dict(), atoms::MCID))) return false;
+  if (isNull(PDSContainerGetMCIDObj(container))) return false;
   const KelObj properties = directCopyOf(mark.dict());
   KelDictRemove(properties, atoms::MCID);
   mark = PDEMark(mark.tag, properties, canBeInline(properties));

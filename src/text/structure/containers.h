@@ -16,7 +16,7 @@ int32_t PDSContainerGetMCID(PDEElement container);
 /* Raises badStructureParameter for a container with the tag OC: its property list must stay the entry of
  * the Properties resources that identifies the layer, so it cannot take an MCID. */
 void requireTaggable(PDEElement container);
-/* A property list in the Properties resources may be shared, so both functions give the container a
+/* A property list in the Properties resources may be shared, so the next two functions give the container a
  * changed copy, which is written inline where possible. */
 void setMCID(PDEElement container, KelDoc doc, int32_t mcid);
 bool PDSContainerRemoveMCID(PDEElement container); /* returns whether the container had an MCID */

@@ -1,5 +1,5 @@
 /* A per-document cache of lookup tables computed from a page's structure and content. It holds the
- * `capacity` most recently used pages, and any change to the document's objects clears it. */
+ * `capacity` most recently computed pages, and any change to the document's objects clears it. */
 #pragma once
 
 #include "content/per_page_cache.h"

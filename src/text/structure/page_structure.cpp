@@ -33,7 +33,7 @@ const WXEStructNode* WXEStructBuilder::Build(PDPage page) {
   if (isNull(root)) return nullptr;
   auto undo = onFailure([&] { reset(); });
   page_ = page->page;
-  nodes_.push_back({WXEStructNode::Kind::root, root, atoms::StructTreeRoot});
+  WXEStructElemNew(WXEStructNode::Kind::root, root).type = atoms::StructTreeRoot;
   auto visit = [&](const ElementPlace& place) {
     const int32_t mcid = place.element->type == kPDEContainer ? PDSContainerGetMCID(place.element) : -1;
     if (mcid >= 0 && unlessDamaged([&] { attach(place, mcid); })) unownedContent = true;
@@ -43,6 +43,9 @@ const WXEStructNode* WXEStructBuilder::Build(PDPage page) {
     content_ = ContentRef::adopt(PDEContentCreateFromKelObj(&page_, nullptr));
     walkElements(content_.get(), visit, {.skipDamagedForms = true});
   });
+  /* The cast makes an index of -1 sort last. */
+  const auto rank = [](const WXEStructNode* node) { return static_cast<uint32_t>(node->index); };
+  for (WXEStructNode& node : nodes_) std::ranges::stable_sort(node.kids, {}, rank);
   return &nodes_.front();
 }
 
@@ -50,12 +53,21 @@ void WXEStructBuilder::reset() {
   leaves_.clear();
   elementNodes_.clear();
   nodes_.clear();
+  kidIndexes_.clear();
+  arraysWithLeaves_.clear();
   owners_ = {};
+  pages_ = {};
   content_ = nullptr;
   contentDamaged = false;
   unownedContent = false;
 }
 
+WXEStructNode& WXEStructBuilder::WXEStructElemNew(WXEStructNode::Kind kind, KelObj object) {
+  return nodes_.emplace_back(WXEStructNode{kind, object});
+}
+
+/* Connects the container at `place` with the leaf of its MCID. Raises badStructure if no element has it as
+ * a kid. */
 void WXEStructBuilder::attach(const ElementPlace& place, int32_t mcid) {
   const KelObj content = isNull(place.form) ? page_ : place.form;
   const KelObj owner = owners_.ownerOf(content, mcid);
@@ -70,17 +82,19 @@ void WXEStructBuilder::attach(const ElementPlace& place, int32_t mcid) {
   leaf.toPage = place.toPage;
 }
 
-/* Returns the leaves for the element's marked-content kids on this page, creating them on the first call. */
+/* Returns the leaves for the element's marked-content kids on this page, creating them on the first call.
+ * If a damaged file lets several elements share one K array, only the first of them gets leaves. */
 const WXEStructBuilder::Leaves& WXEStructBuilder::leavesOf(KelObj element) {
   const auto entry = leaves_.try_emplace(KelObjIdentity(element));
   Leaves& leaves = entry.first->second;
   if (!entry.second) return leaves;
   WXEStructNode& node = nodeOf(element);
-  walkKids(element, [&](const StructKid& kid, const KidPlace& place) {
+  const KelObj kids = entryOf(element, atoms::K);
+  if (isArray(kids) && !arraysWithLeaves_.insert(KelObjIdentity(kids)).second) return leaves;
+  walkKids(element, pages_.pageOf(element), [&](const StructKid& kid, const KidPlace& place) {
     const bool onThisPage = KelObjEqual(kid.page, page_) || (isNull(kid.page) && !isNull(kid.stream));
     if (kid.kind != KidKind::markedContent || !onThisPage) return WalkStep::skip;
-    WXEStructNode& leaf =
-        nodes_.emplace_back(WXEStructNode{WXEStructNode::Kind::markedContent, kid.content()});
+    WXEStructNode& leaf = WXEStructElemNew(WXEStructNode::Kind::markedContent, kid.content());
     leaf.index = place.index;
     leaf.mcid = kid.mcid;
     addKid(node, leaf);
@@ -96,13 +110,13 @@ WXEStructNode& WXEStructBuilder::nodeOf(KelObj element) {
   WXEStructNode* below = nullptr;
   auto adopt = [&](WXEStructNode& parent) {
     if (!below) return;
-    below->index = PDSDictFindValue(parent.object, atoms::K, below->object);
+    below->index = indexOfKid(parent.object, below->object);
     addKid(parent, *below);
   };
   const KelObj known = findUpward(element, [&](KelObj ancestor) {
     if (elementNodes_.contains(KelObjIdentity(ancestor))) return true;
-    WXEStructNode& node = nodes_.emplace_back(
-        WXEStructNode{WXEStructNode::Kind::element, ancestor, nameOf(ancestor, atoms::S)});
+    WXEStructNode& node = WXEStructElemNew(WXEStructNode::Kind::element, ancestor);
+    node.type = nameOf(ancestor, atoms::S);
     elementNodes_[KelObjIdentity(ancestor)] = &node;
     adopt(node);
     below = &node;
@@ -115,11 +129,21 @@ WXEStructNode& WXEStructBuilder::nodeOf(KelObj element) {
   return *node->second;
 }
 
+/* Returns the index of `element` in the K entry of `parent`, or -1. Each K array is read only once. */
+int32_t WXEStructBuilder::indexOfKid(KelObj parent, KelObj element) {
+  const KelObj kids = entryOf(parent, atoms::K);
+  if (!isArray(kids)) return KelObjEqual(kids, element) ? 0 : -1;
+  const auto [entry, isNew] = kidIndexes_.try_emplace(KelObjIdentity(kids));
+  HashMap<uint64_t, int32_t>& indexes = entry->second;
+  for (int32_t i = 0, count = isNew ? KelArrayLength(kids) : 0; i < count; ++i)
+    if (const KelObj kid = KelArrayGet(kids, i); KelObjHasEntry(kid)) indexes.emplace(KelObjIdentity(kid), i);
+  const auto found = indexes.find(KelObjIdentity(element));
+  return found == indexes.end() ? -1 : found->second;
+}
+
+/* Build sorts the kids when all have been added. */
 void WXEStructBuilder::addKid(WXEStructNode& parent, WXEStructNode& kid) {
-  auto rank = [](const WXEStructNode* node) {
-    return static_cast<uint32_t>(node->index);
-  }; /* the cast makes an index of -1 sort last */
-  parent.kids.insert(std::ranges::upper_bound(parent.kids, rank(&kid), {}, rank), &kid);
+  parent.kids.push_back(&kid);
   kid.parent = &parent;
 }
 

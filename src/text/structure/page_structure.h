@@ -48,17 +48,23 @@ class WXEStructBuilder {
   using Leaves = Map<std::pair<uint64_t, int32_t>, WXEStructNode*>;
 
   void reset();
+  WXEStructNode& WXEStructElemNew(WXEStructNode::Kind kind, KelObj object);
   void attach(const ElementPlace& place, int32_t mcid);
   const Leaves& leavesOf(KelObj element);
   WXEStructNode& nodeOf(KelObj element);
+  int32_t indexOfKid(KelObj parent, KelObj element);
   static void addKid(WXEStructNode& parent, WXEStructNode& kid);
 
   KelObj page_ = {};
   ContentRef content_;
   OwnerArrays owners_;
+  ElementPages pages_;
   std::deque<WXEStructNode, Allocator<WXEStructNode>> nodes_; /* the root first */
   HashMap<uint64_t, WXEStructNode*> elementNodes_;
   Map<uint64_t, Leaves> leaves_; /* keyed by the element's identity */
+  /* For the identity of each K array, the index of each kid by the kid's identity. */
+  Map<uint64_t, HashMap<uint64_t, int32_t>> kidIndexes_;
+  HashSet<uint64_t> arraysWithLeaves_; /* the identities of the K arrays that leavesOf has read */
 };
 
 }  // namespace tovk

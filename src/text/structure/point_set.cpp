@@ -16,7 +16,7 @@ struct CPDPointData final : CPointData {
     if (owned && record.release) ignoreErrors([&] { record.release(record.clientData); });
   }
   const PDPointRecord record;
-  bool owned = false;
+  bool owned = false; /* set once the whole set is built; until then the caller owns the client data */
 };
 
 /* The variance on one axis, times the number of points. */

@@ -39,6 +39,8 @@ char32_t standInFor(const ShownCode& shown) {
   return shown.length == 1 && shown.code != 0 ? shown.code : lastPlane + shown.code;
 }
 
+/* Returns the code points of `text`, with compatibility forms and ligatures replaced by plain characters.
+ * The result is never empty. */
 Vector<char32_t> normalized(std::u16string_view text, const CharacterTables& tables) {
   String16 units(text);
   for (char16_t& unit : units) BXUnicodeNormalizeChar(unit, &unit);
@@ -72,6 +74,7 @@ void PDWordFontInfo::readExtent() {
   ascent = vertical ? std::max(box.x0, box.x1) : std::max(box.y0, box.y1);
   descent = vertical ? std::min(box.x0, box.x1) : std::min(box.y0, box.y1);
 
+  /* If the widest glyph is far from one unit of text space, its width is a better estimate of the em. */
   if (font_->isType3()) {
     const float widest = std::ranges::max(PDFontFindOrMakeWidthsRec(font_).simple().widths);
     if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
@@ -119,7 +122,8 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   return text;
 }
 
-String16 PDWordFontInfo::textByCollection(const ShownCode& shown) {
+/* Returns the CMap from the CIDs of the font's character collection to Unicode; null if there is none. */
+const CMapRef& PDWordFontInfo::PDWordFontInfoCollectionCMap() {
   if (!collectionCMap_) {
     CMapRef cmap;
     const BXErrorCode fault = unlessDamaged(
@@ -127,7 +131,12 @@ String16 PDWordFontInfo::textByCollection(const ShownCode& shown) {
     if (fault == err::noCMap) reportMissingCMap(font_);
     collectionCMap_ = cmap;
   }
-  return *collectionCMap_ ? textIn(*collectionCMap_, shown.cid, 2) : String16();
+  return *collectionCMap_;
+}
+
+String16 PDWordFontInfo::textByCollection(const ShownCode& shown) {
+  const CMapRef& cmap = PDWordFontInfoCollectionCMap();
+  return cmap ? textIn(cmap, shown.cid, 2) : String16();
 }
 
 String16 PDWordFontInfo::textByName(uint8_t code) {

@@ -17,6 +17,7 @@ class PDWordFontInfo : public BXAlloc {
     char32_t code;
     uint32_t classes;
   };
+  /* The characters that one code stands for. All but the first are kept in `others_`. */
   struct Meaning {
     Character first;
     uint32_t firstOther; /* index in others_ of the second character */
@@ -55,19 +56,19 @@ class PDWordFontInfo : public BXAlloc {
   /* The size of an em in text space; not 1 for a Type 3 font whose FontMatrix leaves the scaling to the
    * font size. */
   float em = 1;
-  uint64_t lastUse = 0;
+  uint64_t lastUse = 0; /* set by FontInfoCache, to find the least recently used record */
 
  private:
   using Page = std::array<Meaning, 256>;
-  using OutputCodes =
-      /* A cache of codes in the output encoding. The outer optional is empty until the entry is looked up;
-       * the inner one is empty if the output encoding has no such code. */
-      std::array<std::optional<std::optional<uint8_t>>, 256>;
+  /* A cache of codes in the output encoding. The outer optional is empty until the entry is looked up; the
+   * inner one is empty if the output encoding has no such code. */
+  using OutputCodes = std::array<std::optional<std::optional<uint8_t>>, 256>;
 
   void readExtent();
   Meaning& slotOfLongCode(const ShownCode& shown);
   Meaning PDWordCodeToUnicode(const ShownCode& shown);
   String16 textByToUnicode(const ShownCode& shown) const;
+  const CMapRef& PDWordFontInfoCollectionCMap();
   String16 textByCollection(const ShownCode& shown);
   String16 textByName(uint8_t code);
   void classifyByName(uint8_t code);

@@ -8,15 +8,18 @@
 #include "objects/type_tests.h"
 #include "support/text/glyph_names.h"
 #include "support/text/unicode.h"
+#include "text/walk/tex_glyph_names.h"
 
 namespace tovk {
 namespace {
 
+/* What stemOf cuts off a glyph name. */
 constexpr std::string_view suffixes[] = {"superior", "inferior",     "small",     "oldstyle",   "swash",
                                          "alt",      "grave",        "acute",     "circumflex", "tilde",
                                          "macron",   "breve",        "dotaccent", "dieresis",   "ring",
                                          "cedilla",  "hungarumlaut", "ogonek",    "caron",      "slash"};
 
+/* Groups of glyphs that may stand in for each other when an encoding lacks one of them. */
 constexpr std::array<std::string_view, 5> lookAlikes[] = {
     {"quotesingle", "quoteright", "quoteleft"},
     {"quotedbl", "quotedblright", "quotedblleft"},
@@ -36,6 +39,7 @@ constexpr std::string_view punctuationNames =
     " asciicircum quoteleft underscore guilsinglleft quotesinglbase guilsinglright fraction asterisk"
     " backslash dagger braceleft bracketright daggerdbl Euro ";
 
+/* Whether a font name marks an expert character set: it has "Exp", but not as part of "Expanded". */
 bool isExpertName(std::string_view name) {
   const size_t at = name.find("Exp");
   return at != std::string_view::npos && !name.substr(at).starts_with("Expa");
@@ -51,6 +55,8 @@ const GlyphNameTable* ownNamesOf(PDFont font) {
   return font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard) : nullptr;
 }
 
+/* Whether a font with glyphs of its own has widths for all printable ASCII codes. Its unnamed codes are
+ * then assumed to be ASCII. */
 bool seemsToCoverASCII(PDFont font) {
   const auto entry = [&](BXAtom key) { return asInteger(entryOf(font->fontDict, key)); };
   return !PDFontHasToUnicode(font) && (font->isType3() || PDFontCheckEmbedded(font)) &&
@@ -149,6 +155,7 @@ String16 textOfGlyphName(std::string_view name, const char* const* ligatures) {
   if (!isLetter && isLigatureName(ligatures, name)) return String16(name.begin(), name.end());
   String16 text = textOfParts(name.substr(0, name.find('.')));
   if (!text.empty() && !isPrivateUse(text[0])) return text;
+  if (const char32_t symbol = unicodeOfTeXGlyphName(name)) return String16(1, static_cast<char16_t>(symbol));
   const auto code = PDWordGlyphNameToCode(name, glyphNamesOf(NamedEncoding::latin1).data(), 0);
   return code ? String16(1, *code) : text;
 }

@@ -52,7 +52,11 @@ class PageWalk {
     PDTextRun run;
   };
 
+  static bool PDWordFinderTextCallback(IPMachine& machine, const TextItem& item, void* walk) {
+    return static_cast<PageWalk*>(walk)->PDWordFinderWalkText(machine, item);
+  }
   bool PDWordFinderWalkText(IPMachine& machine, const TextItem& item);
+  PDTextRun PDWordTextRunFromEvent(const IPMachine& machine, const TextItem& item, const ShownString& string);
   PDWordFontInfo& infoOf(PDFont font);
   void describe(PDTextRun& run, const IPMachine& machine);
   void coverByReplacement(const PDTextRun& run);
@@ -64,13 +68,13 @@ class PageWalk {
   PDWordFinderRec& finder_;
   WordList& list_;
   WordEngine& engine_;
-  std::optional<WXEStateMap> tags_;
+  std::optional<WXEStateMap> tags_; /* empty unless the structure tree is used */
   /* A stack: the default, then one for each open marked-content sequence. */
   Vector<PDWordAccessControl> controls_;
   std::optional<Replacement> replacement_;
   PDFont lastFont_ = nullptr;
   PDWordFontInfo* lastInfo_ = nullptr;
-  uint32_t offset_ = 0;
+  uint32_t offset_ = 0; /* the bytes of all strings that the page has shown so far */
   bool cancelled_ = false;
 };
 
@@ -83,13 +87,14 @@ PageWalk::PageWalk(PDPage page, PDWordFinderRec& finder, WordList& list, WordEng
 
 bool PageWalk::run() {
   RunCallbacks callbacks = {.textData = this, .monitorData = this};
-  callbacks.textProc = [](IPMachine& machine, const TextItem& item, void* walk) {
-    return static_cast<PageWalk*>(walk)->PDWordFinderWalkText(machine, item);
-  };
+  callbacks.textProc = PDWordFinderTextCallback;
   if (!finder_.usesLegacyEngine()) {
     callbacks.sequenceProc = [](IPMachine& machine, const MonitorEvent& event, void* data) {
       PageWalk& walk = *static_cast<PageWalk*>(data);
-      event.kind == MonitorEvent::endMarkedContent ? walk.endSequence() : walk.beginSequence(machine, event);
+      if (event.kind == MonitorEvent::endMarkedContent)
+        walk.endSequence();
+      else
+        walk.beginSequence(machine, event);
       return true;
     };
   }
@@ -99,6 +104,7 @@ bool PageWalk::run() {
   return !cancelled_;
 }
 
+/* Called for each shown string. Returns false to stop the interpreter. */
 bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
   cancelled_ = !finder_.progress.goesOn();
   if (cancelled_ || finder_.chain.chars.size() > limits::pageCharacters) return false;
@@ -115,21 +121,30 @@ bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
                               toPage,
                               state.text.fontSize != 0 ? state.text.charSpacing / state.text.fontSize : 0,
                               firstOffset};
-  PDTextRun run = measureRun(string);
+  const PDTextRun run = PDWordTextRunFromEvent(machine, item, string);
   if (!run.hasBox) return true;
-  if (!finder_.options.noStyleInfo)
-    run.styleIndex =
-        finder_.styles.PDWordRegisterStyle({sizeOnPage(string), colorOfText(state), item.font->tableIndex});
-  describe(run, machine);
 
   if (replacement_) {
     coverByReplacement(run);
   } else {
     const size_t first = finder_.chain.chars.size();
-    appendCharacters(finder_.chain, run, string);
+    PDWordAssemblyAppendRun(finder_.chain, run, string);
     engine_.addRun(first);
   }
   return true;
+}
+
+/* Returns the run of a shown string, without its characters. Its `hasBox` is false if the string has no
+ * usable position. */
+PDTextRun PageWalk::PDWordTextRunFromEvent(const IPMachine& machine, const TextItem& item,
+                                           const ShownString& string) {
+  PDTextRun run = measureRun(string);
+  if (!run.hasBox) return run;
+  if (!finder_.options.noStyleInfo)
+    run.styleIndex = finder_.styles.PDWordRegisterStyle(
+        {sizeOnPage(string), colorOfText(machine.state()), item.font->tableIndex});
+  describe(run, machine);
+  return run;
 }
 
 PDWordFontInfo& PageWalk::infoOf(PDFont font) {
@@ -141,6 +156,7 @@ PDWordFontInfo& PageWalk::infoOf(PDFont font) {
   return *lastInfo_;
 }
 
+/* Records in `run` the layers and the marked content that enclose it. */
 void PageWalk::describe(PDTextRun& run, const IPMachine& machine) {
   run.ocTag = PDOCContextGetVisCacheNode(machine.ocContext());
   if (!tags_) return;

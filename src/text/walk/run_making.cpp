@@ -25,6 +25,15 @@ void appendExpanded(PDWordFinderRec& finder, char32_t code, PDTextRunChar entry)
   }
 }
 
+/* Appends a further character of the code that the chain's last character came from. */
+void PDTextRunInsertChar(RunChain& chain, const PDWordFontInfo::Character& character) {
+  PDTextRunChar continuation = chain.chars.back();
+  continuation.code = character.code;
+  continuation.classes = character.classes;
+  continuation.byteCount = 0;
+  chain.chars.push_back(continuation);
+}
+
 uint32_t nextRunOf(const RunChain& chain) { return static_cast<uint32_t>(chain.runs.size()); }
 
 }  // namespace
@@ -68,10 +77,11 @@ PDTextRun measureRun(const ShownString& string) {
   return run;
 }
 
-void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& string) {
+void PDWordAssemblyAppendRun(RunChain& chain, const PDTextRun& run, const ShownString& string) {
   const graphics::Matrix &glyph = string.glyphToUser, &toPage = string.userToPage;
   const Point forward = string.verticalWriting ? Point{glyph.c, glyph.d} : Point{glyph.a, glyph.b};
   const float scale = std::abs(run.along(toPage.mapVector(forward)));
+  /* A point p of user space lies at dot(weights, p) + shift along the run. */
   const Point weights = {dot(run.direction(), {toPage.a, toPage.b}),
                          dot(run.direction(), {toPage.c, toPage.d})};
   const double shift = dot(run.direction(), {toPage.e, toPage.f});
@@ -88,13 +98,8 @@ void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& 
     offset += code.shown.length;
     if (meaning.count == 1) continue;
     if (chain.chars.size() > limits::pageCharacters) return;
-    for (const PDWordFontInfo::Character& other : string.font.othersOf(meaning)) {
-      PDTextRunChar continuation = chain.chars.back();
-      continuation.code = other.code;
-      continuation.classes = other.classes;
-      continuation.byteCount = 0;
-      chain.chars.push_back(continuation);
-    }
+    for (const PDWordFontInfo::Character& other : string.font.othersOf(meaning))
+      PDTextRunInsertChar(chain, other);
   }
 }
 

@@ -45,10 +45,12 @@ struct ShownString {
 /* Returns the run for a string, without appending the characters. The run's `hasBox` is false when the
  * string's matrices are huge or not finite. */
 PDTextRun measureRun(const ShownString& string);
-void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& string);
+/* Appends `run`, which measureRun made for `string`, and the characters of `string` to the chain. */
+void PDWordAssemblyAppendRun(RunChain& chain, const PDTextRun& run, const ShownString& string);
 /* Returns the string's font size in page space. */
 BXFixed sizeOnPage(const ShownString& string);
 
+/* Copies the MCID and the flags of `control` into `run`. */
 void applyAccessControl(PDTextRun& run, const PDWordAccessControl& control);
 
 /* Appends a run for text without a font; each UTF-16 unit takes two character offsets. Returns false, and

@@ -7,6 +7,7 @@ namespace {
 
 using Control = PDWordAccessControl;
 
+/* Updates `control` for the marked-content tags and structure types that affect text extraction. */
 void applyTag(Control& control, std::string_view tag, KelObj properties) {
   if (tag == "ReversedChars") control.flags |= Control::reversedChars;
   if (tag == "TagSuspect" && !isNull(properties)) control.flags |= Control::artifact | Control::suspect;
@@ -66,14 +67,22 @@ KelObj WXEStateMap::blockOf(KelObj element) {
   return block;
 }
 
+/* Returns the first marked content on this page below `element`; an unreadable kid if there is none, or if
+ * the search is given up. Elements of a hostile file may share huge subtrees, so all searches for one page
+ * together look at no more than `mostKids` kids. */
 const StructKid& WXEStateMap::firstContentOf(KelObj element) {
+  constexpr size_t deepest = 32, mostKids = 1 << 20;
   const auto [entry, isNew] = firstContents_.try_emplace(KelObjIdentity(element));
   StructKid& first = entry->second;
-  if (!isNew) return first;
-  walkKids(element, [&](const StructKid& kid, const KidPlace& place) {
-    constexpr size_t deepest = 32; /* avoids quadratic time on a long chain of nested elements */
-    if (place.depth > deepest) return WalkStep::stop;
-    if (kid.kind != KidKind::markedContent || !KelObjEqual(kid.page, page_)) return WalkStep::enter;
+  const auto mayEnter = [&](KelObj node) {
+    searchedKids_ += static_cast<size_t>(PDSNodeGetNumKids(node));
+    return searchedKids_ <= mostKids;
+  };
+  if (!isNew || !mayEnter(element)) return first;
+  walkKids(element, pages_.pageOf(element), [&](const StructKid& kid, const KidPlace& place) {
+    if (kid.kind == KidKind::element)
+      return place.depth < deepest && mayEnter(kid.value) ? WalkStep::enter : WalkStep::stop;
+    if (kid.kind != KidKind::markedContent || !KelObjEqual(kid.page, page_)) return WalkStep::skip;
     first = kid;
     return WalkStep::stop;
   });

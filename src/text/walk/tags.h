@@ -32,11 +32,14 @@ class WXEStateMap {
   const WXERoleMap& roles_;
   const KelObj page_;
   OwnerArrays owners_;
+  ElementPages pages_;
+  /* The results of blockOf and firstContentOf, keyed by the element's identity. */
   HashMap<uint64_t, KelObj> blocks_;
   HashMap<uint64_t, StructKid> firstContents_;
-  Visited replacedElements_;
-  std::optional<KelObj> lastBlock_;
-  bool blockIsPending_ = false; /* a block has begun but has shown no text yet */
+  size_t searchedKids_ = 0;         /* the kids of all elements that firstContentOf has entered */
+  Visited replacedElements_;        /* the elements whose ActualText has been used */
+  std::optional<KelObj> lastBlock_; /* the block of the previous sequence that had an owner */
+  bool blockIsPending_ = false;     /* a block has begun but has shown no text yet */
 };
 
 }  // namespace tovk

@@ -31,6 +31,7 @@ void copyField(PDWord word, Field PDWordChar::*field, T* out, size_t size) {
 
 bool hasOffsetInfo(PDWord word) { return given(word).attrEx & kPDWordHasOffsetInfo; }
 
+/* Returns how many bytes of the word's text, from index `byte` on, came from one PDF character code. */
 uint32_t bytesOfCode(const PDWordRec& word, uint32_t byte) {
   if (!word.hasIrregularOffsets()) return word.attrEx & kPDWordTwoBytesPerChar ? 2 : 1;
   uint32_t count = 1;

@@ -49,6 +49,7 @@ bool isLoosePunctuation(uint16_t type) {
 
 /* ---- Words ---- */
 
+/* Trims the punctuation from both ends of a word, and removes the hyphen of a word that spans lines. */
 class WordFilter {
  public:
   WordFilter(const PDWordRec& word, size_t size)
@@ -159,6 +160,8 @@ bool scriptChangesWords(std::string_view previous, std::string_view character) {
          !(isFullWidthAlphanumeric(previous) && isFullWidthAlphanumeric(character));
 }
 
+/* Copies `text` to `out`, with a space at each word boundary that lacks one. `room` is in bytes, without the
+ * terminating zero. Returns the number of spaces inserted. */
 uint16_t splitWords(HostCharacters text, char* out, size_t room) {
   uint16_t inserted = 0;
   size_t length = 0;

@@ -17,6 +17,13 @@ auto fieldsOf(const PDWordStyleEntry& style) {
 
 const PDWordStyleEntry* entryOf(PDStyle style) { return required(style).finder->styles.find(style->style); }
 
+/* Returns the style of the word's first byte. Words keep no record for it, so it is built in the finder,
+ * where the next call overwrites it. */
+PDStyle PDWordGetFirstStyle(PDWordFinderRec& finder, const PDWordRec& word) {
+  finder.firstStyle = {word.styleRuns, word.style, 0, &finder};
+  return &finder.firstStyle;
+}
+
 }  // namespace
 
 bool StyleTable::Less::operator()(const PDWordStyleEntry& a, const PDWordStyleEntry& b) const {
@@ -53,8 +60,7 @@ PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte) {
   return edge([&]() -> PDStyle {
     require(finder && word && byte >= 0);
     if (byte >= word->length) return nullptr;
-    finder->firstStyle = {word->styleRuns, word->style, 0, finder};
-    PDStyle style = &finder->firstStyle;
+    PDStyle style = PDWordGetFirstStyle(*finder, *word);
     while (style->next && style->next->firstByte <= byte) style = style->next;
     return style;
   });
