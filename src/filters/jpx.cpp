@@ -59,7 +59,7 @@ class JPXEncoder final : public EncodeFilter {
       const size_t taken = std::min(count - done, bandBytes() - band_.size());
       band_.insert(band_.end(), data + done, data + done + taken);
       done += taken;
-      if (band_.size() == bandBytes()) compressBand();
+      if (band_.size() == bandBytes()) JP2KFilterEncodeTile();
     }
     return count;
   }
@@ -69,10 +69,10 @@ class JPXEncoder final : public EncodeFilter {
   }
 
   /* Compresses the current row of tiles. Missing samples become zeros. */
-  void compressBand() {
+  void JP2KFilterEncodeTile() {
     band_.resize(bandBytes());
     for (int column = 0; column < encoder_.tilesWide(); ++column)
-      encoder_.CompressTile(cutTile(encoder_.GetTileBoundingBox(column, tileRow_)));
+      encoder_.CompressTile(JP2KEncodeGetTileBuffer(encoder_.GetTileBoundingBox(column, tileRow_)));
     band_.clear();
     ++tileRow_;
   }
@@ -80,13 +80,14 @@ class JPXEncoder final : public EncodeFilter {
   void EncodeEnd(const uint8_t* data, size_t count) override {
     Encode(data, count);
     const bool complete = tileRow_ == encoder_.tilesHigh();
-    while (tileRow_ < encoder_.tilesHigh()) compressBand();
-    std::vector<uint8_t> file = encoder_.finish();
+    while (tileRow_ < encoder_.tilesHigh()) JP2KFilterEncodeTile();
+    std::vector<uint8_t> file = encoder_.EncodeImage();
     target->Write(file.data(), file.size());
     require(complete, err::writeError);
   }
 
-  std::vector<uint8_t> cutTile(const jpx::Box& box) {
+  /* Copies the samples of one tile out of `band_`, in the layout that the codec takes. */
+  std::vector<uint8_t> JP2KEncodeGetTileBuffer(const jpx::Box& box) {
     const size_t wide = static_cast<size_t>(box.width()) * pixelBits_, tileStride = (wide + 7) / 8;
     std::vector<uint8_t> tile(tileStride * static_cast<size_t>(box.height()));
     for (int y = 0; y < box.height(); ++y) {
@@ -112,14 +113,18 @@ class JPXEncoder final : public EncodeFilter {
 }  // namespace
 
 jpx::Decoder& JPXDecodeStream::decoder() {
-  if (decoder_) return *decoder_;
+  if (!decoder_) JP2KFilterInitDecoder();
+  return *decoder_;
+}
+
+/* Reads all of the encoded data and its header, and chooses the default format and level. */
+void JPXDecodeStream::JP2KFilterInitDecoder() {
   decoder_ = std::make_unique<jpx::Decoder>(std::make_unique<jpx::MemorySource>(readUpTo(length_, *source)));
   const int deepest = std::ranges::max(decoder_->depths());
   format_.components = decoder_->colorComponents();
   format_.bits = deepest > 8 ? 16 : deepest == 8 ? 8 : deepest >= 4 ? 4 : deepest >= 2 ? 2 : 1;
   format_.indexes = decoder_->PalettePresent();
   level_ = decoder_->GetMaxRes();
-  return *decoder_;
 }
 
 jpx::SampleFormat& JPXDecodeStream::format() {
@@ -127,7 +132,9 @@ jpx::SampleFormat& JPXDecodeStream::format() {
   return format_;
 }
 
-void JPXDecodeStream::setLevel(int level) { level_ = std::clamp(level, 1, decoder().GetMaxRes()); }
+void JPXDecodeStream::JP2KImageDataSetResolutionLevel(int level) {
+  level_ = std::clamp(level, 1, decoder().GetMaxRes());
+}
 
 int JPXDecodeStream::level() {
   decoder();
@@ -143,7 +150,7 @@ std::vector<uint8_t> JPXDecodeStream::DecodeTile(int column, int row) {
 size_t JPXDecodeStream::Decode(uint8_t* data, size_t room) {
   while (delivered_ == band_.size()) {
     if (broken || (decoder_ && tileRow_ >= decoder_->tilesHigh())) return 0;
-    if (unlessDamaged([&] { nextBand(); })) {
+    if (unlessDamaged([&] { JP2KFilterDecodeNext(); })) {
       band_.clear();
       broken = true;
     }
@@ -155,7 +162,7 @@ size_t JPXDecodeStream::Decode(uint8_t* data, size_t room) {
 }
 
 /* Decodes the next row of tiles into `band_`, as full-width rows of samples. */
-void JPXDecodeStream::nextBand() {
+void JPXDecodeStream::JP2KFilterDecodeNext() {
   band_.clear();
   delivered_ = 0;
   const size_t pixelBits = static_cast<size_t>(format().bits) * format_.components.size();

@@ -19,7 +19,7 @@ class JPXDecodeStream final : public DecodeFilter {
 
   /* Selects the resolution level, from 1 (the smallest) to decoder().GetMaxRes() (the full size); other
    * values are clamped. The level may be changed until the first byte is read. */
-  void setLevel(int level);
+  void JP2KImageDataSetResolutionLevel(int level);
   int level();
 
   /* Returns one tile at the current level, in rows of whole bytes. Reading the stream is not affected. */
@@ -27,7 +27,8 @@ class JPXDecodeStream final : public DecodeFilter {
 
  private:
   size_t Decode(uint8_t* data, size_t room) override;
-  void nextBand();
+  void JP2KFilterInitDecoder();
+  void JP2KFilterDecodeNext();
 
   uint64_t length_;
   std::unique_ptr<jpx::Decoder> decoder_;

@@ -289,7 +289,7 @@ TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
       jpx::Palette{2, {16, 16, 16}, {{0x0102, 0x0708}, {0x0304, 0x090A}, {0x0506, 0x0B0C}}};
   jpx::Encoder encoder(options);
   encoder.CompressTile(std::array<uint8_t, 1>{1});
-  const std::vector<uint8_t> file = encoder.finish();
+  const std::vector<uint8_t> file = encoder.EncodeImage();
   KelObj stream = QELBytesToKelStream(
       page.kel(), file, FilterList::FromAtoms(page.kel(), std::array<BXAtom, 1>{atoms::JPXDecode}));
   KelDictPut(stream, atoms::Subtype, nameObj(atoms::Image));

@@ -93,6 +93,26 @@ TEST(Images, ShowTheirSamplesThroughTheirMasks) {
         "/DeviceGray"},
        white,
        blue},
+      {"16 bits with a gamma of 1 keep their shadows",
+       {pairOf("/ColorSpace[/CalGray<</WhitePoint[.9642 1 .8249]>>]/BitsPerComponent 16", "00FF 8000")},
+       0x0D0D0D,
+       0xBCBCBC},
+      {"and so do those of RGB",
+       {pairOf("/ColorSpace[/CalRGB<</WhitePoint[.9505 1 1.089]/Matrix[.4124 .2126 .0193 .3576 .7152 .1192 "
+               ".1805 .0722 .9505]>>]/BitsPerComponent 16",
+               "00FF00FF00FF 800000000000")},
+       0x0D0D0D,
+       0xBC0000},
+      {"a matte in a palette",
+       {pairOf("/ColorSpace[/Indexed/DeviceRGB 1<800000 0000FF>]/BitsPerComponent 8/SMask 12 0 R", "00 01"),
+        pairOf(gray8 + "/Matte[0 0 0]", "80 FF")},
+       0xFF7F7F,
+       blue},
+      {"a matte in a spot color",
+       {pairOf("/ColorSpace[/Separation/Red/DeviceRGB 13 0 R]/BitsPerComponent 8/SMask 12 0 R", "80 FF"),
+        pairOf(gray8 + "/Matte[0]", "80 FF"), "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>"},
+       0xFF7F7F,
+       red},
       {"matte",
        {pairOf(rgb8 + "/SMask 12 0 R", "800000 0000FF"),
         pairOf(gray8 + "/Matte[0 0 0]/Decode[1 0]", "7F 00")},
@@ -208,7 +228,7 @@ TEST(Images, MakeUpForGapsInAJPEGHeader) {
 TEST(Images, AreTheSameStreamedCachedAndInTiles) {
   ImagePage page({ramp()}, ".9 0 0 .9 .033 .071 cm /I Do");
   auto keptBytes = [&] {
-    return ImageCacheFindItem(Resource<ImageXObject>(page.doc.object(11))->GetParams())->keptBytes;
+    return ImageCacheFindItem(Resource<ImageXObject>(page.doc.object(11))->GetParams())->curBytes;
   };
   page.draw();
   EXPECT_EQ(keptBytes(), 0u);
@@ -258,14 +278,14 @@ TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
   const Resource<ImageXObject> image(page.doc.object(11));
   auto& producer = static_cast<KelImageProducer&>(*image->image->parts.producer);
   int asked = 0, missing = 0;
-  producer.cancels = [&] { return ++asked > 1; };
+  producer.cancelProc = [&] { return ++asked > 1; };
   qel::IntRect covered;
   qel::InstantiateImage(image->image, {}, covered, &missing);
   EXPECT_TRUE(missing > 0 && missing < 600) << missing;
   EXPECT_EQ(producer.lastError, 0u);
   page.draw();
   page.expectNear(19, 19, 0xF3F3F3);
-  EXPECT_FALSE(producer.cancels);
+  EXPECT_FALSE(producer.cancelProc);
 }
 
 TEST(Images, OfferTheirStoredData) {

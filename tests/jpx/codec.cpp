@@ -3,7 +3,7 @@
 #include <numeric>
 #include <random>
 
-#include "platform/color/profile.h"
+#include "platform/color/built_in.h"
 #include "platform/jpx/encoder.h"
 #include "raises.h"
 
@@ -38,7 +38,7 @@ std::vector<uint8_t> encode(const EncoderOptions& options) {
     for (int column = 0; column < encoder.tilesWide(); ++column)
       encoder.CompressTile(
           samplesOf(encoder.GetTileBoundingBox(column, row), options.components, options.bits));
-  return encoder.finish();
+  return encoder.EncodeImage();
 }
 
 std::unique_ptr<Source> source(std::vector<uint8_t> data) {
@@ -141,6 +141,11 @@ TEST(Jpx, CompletesColors) {
        {ColorMethod::enumerated, ColorMethod::restrictedIcc},
        sRgbSpace},
       {"one with tables", {specOf(ColorMethod::anyIcc, tables)}, 4, {ColorMethod::anyIcc}, 0},
+      {"RGB with tables",
+       {specOf(ColorMethod::anyIcc, color::builtInByDescription("e-sRGB")->data())},
+       3,
+       {ColorMethod::enumerated, ColorMethod::restrictedIcc, ColorMethod::anyIcc},
+       sRgbSpace},
       {"a space and a profile",
        {specOf(ColorMethod::enumerated), specOf(ColorMethod::anyIcc, simple)},
        3,
@@ -156,6 +161,8 @@ TEST(Jpx, CompletesColors) {
     EXPECT_EQ(colors[0].space, test.firstSpace) << test.what;
     EXPECT_EQ(colors.back().precedence, static_cast<int>(colors.size())) << test.what;
   }
+  std::vector<ColorSpec> unreadable = {specOf(ColorMethod::anyIcc, {1, 2, 3})};
+  EXPECT_RAISE(err::badParameter, completeColors(unreadable, 3));
 }
 
 TEST(Jpx, MakesItsSmallestSizeAsWanted) {
@@ -248,7 +255,7 @@ TEST(Jpx, MakesTheBestOfWhatWasCutOff) {
   std::vector<uint8_t> samples(120 * 90);
   for (int i = 0; i < 120 * 90; ++i) samples[i] = static_cast<uint8_t>(i % 120 + i / 120 + i * 7 % 5);
   encoder.CompressTile(samples);
-  const std::vector<uint8_t> data = encoder.finish();
+  const std::vector<uint8_t> data = encoder.EncodeImage();
   Decoder whole(source(data)), cut(half(data));
   const int full = whole.GetMaxRes();
   EXPECT_EQ(cut.DecodeTile(0, 0, full - 1, 8, first), whole.DecodeTile(0, 0, full - 1, 8, first));

@@ -21,15 +21,25 @@ JPXCSEnumAttrs enumeratedAttrs(const jpx::ColorSpec& spec) {
   return attrs;
 }
 
-}  // namespace
-
-JPXColorSpaceRec::JPXColorSpaceRec(const jpx::ColorSpec& spec)
-    : PDEObjectRec(kind), profile(spec.icc.begin(), spec.icc.end()) {
+PDERef<JPXColorSpaceRec> JPXColorSpaceNewFromSpec(const jpx::ColorSpec& spec) {
+  const auto made = PDEObjectCreate<JPXColorSpaceRec>();
+  made->profile.assign(spec.icc.begin(), spec.icc.end());
   const int number = static_cast<int>(spec.method);
   if (number >= kJPXColorSpaceEnumerated && number <= kJPXColorSpaceVendor)
-    method = JPXColorSpaceType(number);
-  if (method == kJPXColorSpaceEnumerated) attrs = enumeratedAttrs(spec);
+    made->method = JPXColorSpaceType(number);
+  if (made->method == kJPXColorSpaceEnumerated) made->attrs = enumeratedAttrs(spec);
+  return made;
 }
+
+/* Returns the specifications with the highest precedence first; equal ones stay in the order of the file. */
+Vector<const jpx::ColorSpec*> JPXColorSpaceSortByPrecedence(const jpx::Header& header) {
+  Vector<const jpx::ColorSpec*> specs;
+  for (const jpx::ColorSpec& spec : header.colors) specs.push_back(&spec);
+  std::ranges::stable_sort(specs, std::greater(), &jpx::ColorSpec::precedence);
+  return specs;
+}
+
+}  // namespace
 
 /* Frees the list iteratively: a file can make it long enough for recursion to overflow the stack. */
 JPXColorSpaceRec::~JPXColorSpaceRec() {
@@ -50,12 +60,10 @@ JPXPaletteRec::JPXPaletteRec(const jpx::Palette& palette)
 namespace tovk {
 
 PDERef<JPXColorSpaceRec> JPXColorSpaceListNew(const jpx::Header& header) {
-  Vector<const jpx::ColorSpec*> specs;
-  for (const jpx::ColorSpec& spec : header.colors) specs.push_back(&spec);
-  std::ranges::stable_sort(specs, std::greater(), &jpx::ColorSpec::precedence);
+  const Vector<const jpx::ColorSpec*> specs = JPXColorSpaceSortByPrecedence(header);
   PDERef<JPXColorSpaceRec> head;
   for (auto spec = specs.rbegin(); spec != specs.rend(); ++spec) {
-    const auto node = PDEObjectCreate<JPXColorSpaceRec>(**spec);
+    const auto node = JPXColorSpaceNewFromSpec(**spec);
     node->next = std::exchange(head, node);
   }
   return head;

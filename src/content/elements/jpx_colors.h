@@ -7,7 +7,7 @@
 
 struct JPXColorSpaceRec : PDEObjectRec {
   static constexpr PDEType kind = kPDEColorSpaceJPX;
-  explicit JPXColorSpaceRec(const tovk::jpx::ColorSpec& spec);
+  JPXColorSpaceRec() : PDEObjectRec(kind) {}
   ~JPXColorSpaceRec() override;
 
   JPXColorSpaceType method = kJPXColorSpaceUnknown;

@@ -41,7 +41,7 @@ ColorSpaceRef PDEImageJPXColorSpace(KelObj stream, const OpenImage& image) {
 
 JPXImageSource::JPXImageSource(KelObj stream) {
   const OpenImage image = open(stream);
-  const jpx::Box box = image.data->decoder().GetImageResolutionBoundingBox(image.data->level());
+  const jpx::Box box = JP2KImageGetResBox(*image.data);
   geometry = {box.width(), box.height(), image.colors.converter ? 8 : image.data->format().bits,
               image.colors.space->components()};
   colorSpace = PDEImageJPXColorSpace(stream, image);

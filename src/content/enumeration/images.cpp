@@ -73,8 +73,7 @@ KelObj colorSpaceObjectOf(PDInlineImage image) {
 
 const InlineImage& imageOf(PDInlineImage image) {
   InlineImageRecord& record = recordOf(image);
-  if (!record.image)
-    record.image = std::make_shared<InlineImage>(record.dict, colorSpaceObjectOf(image), record.data);
+  if (!record.image) record.image = InlineImageCreate(record.dict, colorSpaceObjectOf(image), record.data);
   return *record.image;
 }
 

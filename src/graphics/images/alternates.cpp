@@ -1,3 +1,5 @@
+/* Chooses between an image and its Alternates. A plug-in can replace the choice; the PDImageSel functions
+ * let it inspect and adjust the drawing that is under way. */
 #include "frame/bindings/qel.h"
 #include "frame/built_in_tables.h"
 #include "graphics/interpreter/machine.h"
@@ -7,9 +9,9 @@
 namespace tovk {
 namespace {
 
-/* Returns the alternate image marked DefaultForPrinting, or the null object. The first malformed entry
- * ends the search. */
-KelObj alternateForPrinting(KelObj image) {
+/* The library's own choice for printing: returns the alternate image marked DefaultForPrinting, or the null
+ * object. The first malformed entry ends the search. */
+KelObj PDImageSelectAlternateDefault(KelObj image) {
   for (const KelObj alternate : elementsOf(entryOf(image, atoms::Alternates))) {
     if (!isDict(alternate)) break;
     const KelObj isDefault = KelDictGet(alternate, atoms::DefaultForPrinting);
@@ -35,7 +37,7 @@ using namespace tovk;
 
 KelObj PDImageSelectAlternateImpl(KelObj image, BXBool printing, uint32_t, BXBool* baseUsed, void*) {
   return edge([&] {
-    const KelObj alternate = printing ? alternateForPrinting(image) : kelNullObj;
+    const KelObj alternate = printing ? PDImageSelectAlternateDefault(image) : kelNullObj;
     if (baseUsed) *baseUsed = isNull(alternate);
     return isNull(alternate) ? image : alternate;
   });

@@ -29,7 +29,7 @@ CQELVirtualImageTile newBand(const ImageGeometry& geometry, int firstRow, int ro
   return band;
 }
 
-int BandReader::usualRows() const {
+int BandReader::rowsPerBand() const {
   constexpr size_t bandBytes = 96 << 10;
   return static_cast<int>(std::max<size_t>(1, bandBytes / layout_.geometry.bytesPerRow));
 }

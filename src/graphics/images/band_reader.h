@@ -15,12 +15,14 @@ struct ImageSourceLayout {
   std::optional<jpx::SampleFormat> jpx; /* set only for JPEG 2000 data */
   bool opacityOnly = false;             /* read the JPEG 2000 opacity channel instead of the colors */
 
-  /* The decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be read. */
+  /* Opens the decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be
+   * read. */
   IOStm open() const;
+  /* As `open`, when `jpx` is set. */
   JPXStream openJPX() const;
 };
 
-/* A buffer of zeros for `rows` rows from `firstRow` on. Raises when there is no memory. */
+/* Returns a buffer of zeros for `rows` rows from `firstRow` on. Raises when there is no memory. */
 CQELVirtualImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows);
 
 class BandReader {
@@ -30,13 +32,14 @@ class BandReader {
   int nextRow() const { return nextRow_; }
   /* Whether the data has ended, either after the last row or prematurely. */
   bool ended() const { return !stream_; }
+  /* Whether the data ended before the last row. */
   bool isShort() const { return isShort_; }
 
-  /* The next rows, at most `rows` of them. A row that the data ends in is filled up with zeros. The buffer is
-   * empty when there is no data left. */
+  /* Returns the next rows, at most `rows` of them. A row that the data ends in is filled up with zeros. The
+   * buffer is empty when there is no data left. */
   CQELVirtualImageTile read(int rows);
   /* The number of rows in a band small enough for the CPU cache. */
-  int usualRows() const;
+  int rowsPerBand() const;
 
  private:
   size_t readConverted(uint8_t* out, size_t bytes);
@@ -45,7 +48,7 @@ class BandReader {
   IOStm stream_;
   int nextRow_ = 0;
   bool isShort_ = false;
-  Vector<uint8_t> stored_;
+  Vector<uint8_t> stored_; /* a band as the stream delivers it, before the converter */
 };
 
 }  // namespace tovk

@@ -7,6 +7,7 @@
 namespace tovk {
 namespace {
 
+/* The two ranges that map the samples of an image mask to opacity. */
 constexpr qel::Interval zeroPaints{1, 0}, onePaints{0, 1};
 
 /* Reads `count` pairs of numbers from the start of the array; empty unless there are that many. */
@@ -23,8 +24,8 @@ std::vector<qel::Interval> readPairs(KelObj array, int count) {
 }  // namespace
 
 void Image::SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const {
-  const CQELPaint paint =
-      QELNewImageServer(image, ImageUnitSquareMatrix(geometry.width, geometry.height), paintFlags);
+  const qel::Matrix imageMatrix = ImageUnitSquareMatrix(geometry.width, geometry.height);
+  const CQELPaint paint = QELNewImageServer(image, imageMatrix, paintFlags);
   require(static_cast<bool>(paint), err::badImage);
   if (isOpacity)
     port.SetAlphaServer(paint, {}, alphaIsShape);

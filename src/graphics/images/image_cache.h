@@ -9,27 +9,38 @@
 
 namespace tovk {
 
+/* How far the decoding of an image has come. */
+struct OneBanderDataRec {
+  std::optional<BandReader> reader; /* positioned at the row where the last draw stopped reading */
+  qel::VirtualImageTile band;       /* the band that `reader` returned last */
+};
+
+/* Identifies a JPEG 2000 tile of an image: its resolution level, then its number. */
+using JP2KTileKey = std::pair<int, int>;
+
 /* The cache entry of one image. */
 class ICDataItem : public CachedRes {
  public:
-  /* The limit per image. Beyond it, bands are not cached, and JPEG 2000 tiles evict each other. */
+  /* The limit per image. A larger image keeps only one band, and JPEG 2000 tiles evict each other. */
   static constexpr size_t maxBytes = 64 << 20;
 
   size_t memorySize() const override;
   /* Discards all cached samples and the reader, so that the next draw decodes from the top. */
   void Rewind();
 
-  std::optional<BandReader> reader;   /* positioned at the row where the last draw stopped reading */
-  CQELVirtualImageTile lastBand;      /* the band that the reader returned last */
-  Vector<CQELVirtualImageTile> bands; /* all bands read so far, if `keepsBands` */
-  /* Decoded JPEG 2000 tiles, keyed by resolution level and tile index. */
-  Map<std::pair<int, int>, std::vector<uint8_t>> tiles;
-  size_t keptBytes = 0;
+  OneBanderDataRec decoding;
   bool keepsBands = false;
+  Vector<qel::VirtualImageTile> bands;          /* all bands read so far, if `keepsBands` */
+  Map<JP2KTileKey, std::vector<uint8_t>> tiles; /* the samples of decoded JPEG 2000 tiles */
+  size_t curBytes = 0;                          /* the bytes of samples in `bands` and `tiles` */
   bool wasDrawn = false;
 };
 
-/* The entry of an image; an empty one is made when there is none. */
+/* Returns the entry of an image; an empty one is made when there is none. */
 Resource<ICDataItem> ImageCacheFindItem(const ImageSourceLayout& layout);
+
+/* Keeps the samples of a tile, unless they exceed the limit per image by themselves. When the entry is full,
+ * its other tiles are dropped first. */
+void ImageCacheAddJP2KTileData(ICDataItem& item, JP2KTileKey key, std::vector<uint8_t> samples);
 
 }  // namespace tovk

@@ -1,6 +1,7 @@
 #include "graphics/images/image_xobject.h"
 
 #include "filters/image_filters.h"
+#include "graphics/images/matte.h"
 #include "graphics/resources/damage.h"
 #include "objects/accessors.h"
 #include "objects/images/inline_image.h"
@@ -12,8 +13,7 @@
 namespace tovk {
 namespace {
 
-constexpr uint64_t smallImageBytes = 4096;
-constexpr uint32_t spaceWithOpacity = 0x11; /* color space option flags; bit 0 adds an alpha component */
+constexpr uint64_t smallImageBytes = 4096; /* an image with fewer bytes of samples is decoded at once */
 enum SMaskInData { noMaskInData, opacityInData, premultipliedInData };
 
 /* Some writers give an XObject the abbreviated keys of an inline image. */
@@ -24,6 +24,13 @@ KelObj imageEntry(KelObj stream, BXAtom key) {
 
 bool isImageMask(KelObj stream) { return asBoolean(imageEntry(stream, atoms::ImageMask)).value_or(false); }
 bool has(KelObj stream, BXAtom key) { return !isNull(entryOf(stream, key)); }
+
+/* Whether the image has a Decode array, a color key or a matte. Each of them describes the samples as they
+ * are stored, and would be wrong for converted ones. */
+bool refersToStoredSamples(KelObj stream) {
+  return !isNull(imageEntry(stream, atoms::Decode)) || isArray(entryOf(stream, atoms::Mask)) ||
+         has(entryOf(stream, atoms::SMask), atoms::Matte);
+}
 
 CQELOPI readOPI(KelObj stream) {
   std::optional<KelOPI> opi;
@@ -67,17 +74,17 @@ ImageXObject::ImageXObject(KelObj stream, Role role) {
     colorSpace = deviceColorSpace(1);
   }
 
-  const JPXStream jpx = JP2KStreamOpenImage(stream);
-  if (jpx)
-    readJPXLayout(*jpx);
+  const JPXStream jpxStream = JP2KStreamOpenImage(stream);
+  if (jpxStream)
+    readJPXLayout(*jpxStream);
   else
-    readPlainLayout();
+    readPlainLayout(role);
   if (role == Role::mask && geometry.components > 1) keepFirstComponent();
   layout_.geometry = geometry;
   /* Decode is ignored for JPEG 2000 data without a ColorSpace entry. It is also ignored for JPEG 2000
    * palette indexes, which are widened to a byte without scaling, so the array may assume the wrong bit
    * depth. */
-  const bool ignoreDecode = jpx && !imageMask && (isNull(space) || jpx->format().indexes);
+  const bool ignoreDecode = jpxStream && !imageMask && (isNull(space) || jpxStream->format().indexes);
   ReadDecode(ignoreDecode ? kelNullObj : imageEntry(stream, atoms::Decode));
 }
 
@@ -103,7 +110,7 @@ void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
   }
   layout_.jpx = data.format();
   sourceBitsPerComponent = data.format().bits;
-  const jpx::Box box = data.decoder().GetImageResolutionBoundingBox(data.level());
+  const jpx::Box box = JP2KImageGetResBox(data);
   geometry = {box.width(), box.height(), std::min(sourceBitsPerComponent, 8),
               imageMask ? 1 : colorSpace->components()};
   const size_t delivered =
@@ -111,7 +118,8 @@ void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
   require(delivered == static_cast<size_t>(geometry.components), err::badColorSpace);
 }
 
-void ImageXObject::readPlainLayout() {
+/* Reads the sample format of any image but a JPEG 2000 one. */
+void ImageXObject::readPlainLayout(Role role) {
   sourceBitsPerComponent = 1;
   if (!imageMask) {
     followJPEGHeader();
@@ -124,6 +132,19 @@ void ImageXObject::readPlainLayout() {
   if (sourceBitsPerComponent < 16) return;
   layout_.converter = std::make_shared<NarrowingConverter>(components);
   geometry = geometry.withSamples(8, components);
+  if (role == Role::colors) convertToWorkingSpace();
+}
+
+/* Makes 16-bit calibrated gray or RGB samples go to the working space before they are cut to 8 bits. Cutting
+ * them first would leave visible steps in the shadows of a space with a low gamma. */
+void ImageXObject::convertToWorkingSpace() {
+  const qel::ColorSpace& space = *colorSpace->space;
+  if (!space.profile || space.family > qel::ColorSpace::rgb || refersToStoredSamples(streamObject)) return;
+  const Resource<ColorSpace> working = workingColorSpace(geometry.components);
+  unlessDamaged([&] {
+    layout_.converter = std::make_shared<MetaImageConverter>(space.profile, working->space->profile);
+    colorSpace = working;
+  });
 }
 
 /* Takes the width and the number of components from the JPEG header when the dictionary disagrees;
@@ -240,15 +261,17 @@ std::vector<float> ColorImageXObject::SetUpSoftMask() {
   if (inData == noMaskInData) return {};
   require(inData == opacityInData || inData == premultipliedInData, err::badImage);
   softMask = makeResource<SoftMaskImage>(layout_);
-  return std::vector<float>(inData == premultipliedInData ? geometry.components : 0, 0.0f);
+  /* Premultiplied colors are preblended with a matte of zeros. A palette's colors cannot be premultiplied. */
+  const bool hasMatte = inData == premultipliedInData && colorSpace->Family() != atoms::Indexed;
+  return std::vector<float>(hasMatte ? geometry.components : 0, 0.0f);
 }
 
 void ColorImageXObject::readMask(KelObj value) {
   if (isStream(value) && isImageMask(value)) {
     mask = Resource<ImageXObject>(value);
+  } else if (isStream(value)) {
     /* A Mask stream without an ImageMask entry is still read as an image mask. If it were read as a color
      * image, it could have masks of its own, nested without limit. */
-  } else if (isStream(value)) {
     mask = makeResource<ImageMaskXObject>(value);
   } else if (isArray(value)) {
     require(lengthOf(value) >= 2 * geometry.components, err::badImage);
@@ -264,30 +287,18 @@ void ColorImageXObject::readMask(KelObj value) {
   }
 }
 
-/* Replaces the image by one that carries the opacity in each pixel, so that the Matte color can be
- * removed. The graphics layer supports that only for process color spaces; in others the matte stays
- * visible at the edges. */
+/* Replaces `image` by one that is painted without the color `matte` of the soft mask. */
 void ColorImageXObject::removeMatte(std::vector<float> matte) {
-  const qel::ColorSpace& space = *colorSpace->space;
-  if (!space.isProcess()) return;
-  require(std::ssize(matte) == geometry.components, err::badImage);
+  const qel::ColorSpace& given = *colorSpace->space;
+  const qel::ColorSpace& blendedIn = given.family == qel::ColorSpace::indexed ? *given.base : given;
+  require(std::ssize(matte) == blendedIn.NumColorComponents(), err::badImage);
   require(softMask->image->parts.bounds == image->parts.bounds, err::badImage);
-  for (int c = 0; c < geometry.components; ++c)
-    require(matte[c] >= space.GetRange(c).low && matte[c] <= space.GetRange(c).high, err::badImage);
+  for (int c = 0; c < std::ssize(matte); ++c)
+    require(matte[c] >= blendedIn.GetRange(c).low && matte[c] <= blendedIn.GetRange(c).high, err::badImage);
 
-  qel::Image::Parts parts = imageParts();
-  parts.space = space.profile ? QELNewCalColorSpace(space.profile, spaceWithOpacity, space.range)
-                              : QELNewBaseColorSpace(space.family, spaceWithOpacity);
-  parts.bitsPerPixel = geometry.withSamples(8, geometry.components + 1).bitsPerPixel();
-  parts.decode.insert(parts.decode.begin(), softMask->decode[0]);
-  parts.matte = std::move(matte);
-  parts.opi = image->parts.opi;
-  parts.producer = TAVMake<KelPremattedImageProducer>(image, softMask->image);
-  const CQELImage combined = QELNewImage(std::move(parts));
-  require(static_cast<bool>(combined), err::badImage);
-  image = combined;
+  image = (given.isProcess() ? withOpacityAndMatte : withoutMatte)(image, softMask->image, std::move(matte));
   SetContainer(image.get());
-  prematted = true;
+  prematted = given.isProcess();
 }
 
 size_t ColorImageXObject::memorySize() const {
@@ -299,9 +310,8 @@ void ColorImageXObject::SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::P
   ImageXObject::SetOnPort(paintFlags, alphaIsShape, port);
   if (mask)
     mask->SetOnPort(paintFlags, alphaIsShape, port);
-  else if (prematted)
-    port.SetAlphaServer({}, {},
-                        alphaIsShape); /* an image's own soft mask replaces that of the graphics state */
+  else if (prematted) /* the opacity in the pixels replaces the soft mask of the graphics state */
+    port.SetAlphaServer({}, {}, alphaIsShape);
   else if (softMask)
     softMask->SetOnPort(paintFlags, alphaIsShape, port);
 }

@@ -23,7 +23,7 @@ class ImageXObject : public CachedRes, public Image {
   size_t memorySize() const override;
   IOStm OpenDataStream() const override { return layout_.open(); }
   void listProducers(Vector<KelImageProducer*>& list) const override;
-  /* For reading the samples with a BandReader. */
+  /* Returns what a BandReader needs to read the samples. */
   const ImageSourceLayout& GetParams() const { return layout_; }
 
  protected:
@@ -39,7 +39,8 @@ class ImageXObject : public CachedRes, public Image {
 
  private:
   void readJPXLayout(JPXDecodeStream& data);
-  void readPlainLayout();
+  void readPlainLayout(Role role);
+  void convertToWorkingSpace();
   void followJPEGHeader();
   void keepFirstComponent();
   int rowsToPaint(int rowsWithData) const;
@@ -66,7 +67,7 @@ class SoftMaskImage final : public ImageXObject {
   explicit SoftMaskImage(KelObj stream);
   explicit SoftMaskImage(const ImageSourceLayout& colors);
 
-  std::vector<float> matte; /* empty when there is none */
+  std::vector<float> matte; /* the Matte entry; empty when there is none */
 };
 
 class ColorImageXObject final : public ImageXObject {
@@ -86,7 +87,7 @@ class ColorImageXObject final : public ImageXObject {
   bool prematted = false;
 
  private:
-  /* Returns the matte; empty when there is none. */
+  /* Sets `softMask` from SMask or SMaskInData. Returns the matte color; empty when there is none. */
   std::vector<float> SetUpSoftMask();
   void readMask(KelObj value);
   void removeMatte(std::vector<float> matte);

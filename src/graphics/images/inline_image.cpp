@@ -33,18 +33,38 @@ int rowsToHold(const InlineImageData& data) {
   return static_cast<int>(data.samples.size() / geometry.bytesPerRow);
 }
 
-}  // namespace
-
-InlineImage::InlineImage(KelObj dict, KelObj namedSpace, const InlineImageData& data) {
-  geometry = data.geometry;
-  sourceBitsPerComponent = geometry.bitsPerComponent;
-  imageMask = isOpacity = isInlineImageMask(dict);
-  interpolate = asBoolean(inlineImageEntry(dict, atoms::Interpolate)).value_or(false);
-  if (!imageMask) {
+class InlineColorImage final : public InlineImage {
+ public:
+  InlineColorImage(KelObj dict, KelObj namedSpace, const InlineImageData& data) : InlineImage(dict, data) {
     SetColorSpace(ResolveColorSpace(inlineImageEntry(dict, atoms::ColorSpace), namedSpace));
     require(colorSpace->components() == geometry.components, err::badColorSpace);
     readIntent(KelDictGet(dict, atoms::Intent));
+    takeSamples(dict, data);
   }
+};
+
+class InlineImageMask final : public InlineImage {
+ public:
+  InlineImageMask(KelObj dict, const InlineImageData& data) : InlineImage(dict, data) {
+    imageMask = isOpacity = true;
+    takeSamples(dict, data);
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<InlineImage> InlineImageCreate(KelObj dict, KelObj namedSpace, const InlineImageData& data) {
+  if (isInlineImageMask(dict)) return std::make_shared<InlineImageMask>(dict, data);
+  return std::make_shared<InlineColorImage>(dict, namedSpace, data);
+}
+
+InlineImage::InlineImage(KelObj dict, const InlineImageData& data) {
+  geometry = data.geometry;
+  sourceBitsPerComponent = geometry.bitsPerComponent;
+  interpolate = asBoolean(inlineImageEntry(dict, atoms::Interpolate)).value_or(false);
+}
+
+void InlineImage::takeSamples(KelObj dict, const InlineImageData& data) {
   ReadDecode(inlineImageEntry(dict, atoms::Decode));
 
   qel::Image::Parts parts = imageParts();

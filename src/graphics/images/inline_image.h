@@ -6,12 +6,18 @@
 
 namespace tovk {
 
-class InlineImage final : public Image {
+class InlineImage : public Image {
  public:
-  /* `namedSpace` is the ColorSpace resource that the image names, unless it names a device space. The
-   * samples are copied. */
-  InlineImage(KelObj dict, KelObj namedSpace, const InlineImageData& data);
   IOStm OpenDataStream() const override;
+
+ protected:
+  InlineImage(KelObj dict, const InlineImageData& data);
+  /* Reads Decode, copies the samples and makes `image`. Call it when the color space is known. */
+  void takeSamples(KelObj dict, const InlineImageData& data);
 };
+
+/* Makes a color image or an image mask, as `dict` says. `namedSpace` is the ColorSpace resource that the
+ * image names, unless it names a device space. The samples are copied. */
+std::shared_ptr<InlineImage> InlineImageCreate(KelObj dict, KelObj namedSpace, const InlineImageData& data);
 
 }  // namespace tovk

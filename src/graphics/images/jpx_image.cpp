@@ -38,30 +38,36 @@ const EnumeratedSpace* enumeratedSpaceOf(const jpx::ColorSpec* spec) {
   return found == std::end(enumeratedSpaces) ? nullptr : found;
 }
 
-int deepestComponent(JPXDecodeStream& image) {
-  int deepest = 0;
-  for (const int component : image.format().components)
-    deepest = std::max(deepest, image.decoder().depths()[component]);
-  return deepest;
+/* Returns the bit depth of each component that the stream delivers. */
+std::vector<int> JP2KImageDataGetComponentDepths(JPXDecodeStream& image) {
+  std::vector<int> depths;
+  for (const int component : image.format().components) depths.push_back(image.decoder().depths()[component]);
+  return depths;
 }
 
-const std::optional<jpx::Palette>& paletteOf(JPXDecodeStream& image) {
-  return image.decoder().header().palette;
+bool JP2KImageDataHasPalette(JPXDecodeStream& image) { return image.decoder().PalettePresent(); }
+const jpx::Palette& paletteOf(JPXDecodeStream& image) { return *image.decoder().header().palette; }
+
+/* Returns the bit depth of each color channel: those of the palette's columns, if there is a palette. */
+std::vector<int> channelDepths(JPXDecodeStream& image) {
+  return JP2KImageDataHasPalette(image) ? paletteOf(image).depths : JP2KImageDataGetComponentDepths(image);
+}
+
+/* Returns the color specification that counts; null when the file has none. */
+const jpx::ColorSpec* JP2KImageDataReadColorSpecs(JPXDecodeStream& image) {
+  return image.decoder().header().bestColor();
 }
 
 /* Keeps only the first `count` channels. Some writers add an opacity channel without declaring it; it
  * comes last. */
 void keepChannels(JPXDecodeStream& image, int count) {
   require(JP2KImageGetChannels(image) >= count, err::badColorSpace);
-  if (!paletteOf(image)) image.format().components.resize(count);
+  if (!JP2KImageDataHasPalette(image)) image.format().components.resize(count);
 }
 
 CQELColorProfile labProfileOf(JPXDecodeStream& image, const jpx::ColorSpec& spec) {
   uint8_t depths[3];
-  for (int i = 0; i < 3; ++i)
-    depths[i] =
-        static_cast<uint8_t>(paletteOf(image) ? paletteOf(image)->depths[i]
-                                              : image.decoder().depths()[image.format().components[i]]);
+  std::copy_n(channelDepths(image).begin(), 3, depths);
   /* Default Lab ranges and offsets, which the JPEG 2000 format prescribes when the file gives none. */
   const uint32_t middleOfA = 1u << (std::min<int>(depths[1], 31) - 1),
                  middleOfB = 1u << (std::min<int>(depths[2], 31) - 1);
@@ -118,7 +124,7 @@ Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool
 /* Makes the lookup table for an image with a palette. Any converter is applied once to the palette, not to
  * every pixel. */
 void applyPalette(JPXDecodeStream& image, size_t channels, JPXColors& colors) {
-  const jpx::Palette& palette = *paletteOf(image);
+  const jpx::Palette& palette = paletteOf(image);
   const bool deep = colors.converter && colors.converter->inputPixelBytes > channels;
   Vector<uint8_t> table = paletteSamples(palette, channels, deep);
   if (const ImageDataConverterRef converter = std::exchange(colors.converter, nullptr)) {
@@ -135,8 +141,9 @@ void applyPalette(JPXDecodeStream& image, size_t channels, JPXColors& colors) {
   }
 }
 
+/* Applies the palette, if there is one, and makes the stream deliver the depth that the converter takes. */
 void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
-  if (paletteOf(image)) applyPalette(image, channels, colors);
+  if (JP2KImageDataHasPalette(image)) applyPalette(image, channels, colors);
   if (colors.converter)
     image.format().bits =
         static_cast<int>(8 * colors.converter->inputPixelBytes / image.format().components.size());
@@ -145,10 +152,11 @@ void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
 /* Returns the number of color channels. One channel more than the color specification needs is taken to be
  * opacity and is not counted. */
 int colorChannelsOf(JPXDecodeStream& image) {
-  const jpx::ColorSpec* spec = image.decoder().header().bestColor();
+  const jpx::ColorSpec* spec = JP2KImageDataReadColorSpecs(image);
   const int channels = JP2KImageGetChannels(image);
   const EnumeratedSpace* space = enumeratedSpaceOf(spec);
-  return space && !paletteOf(image) && channels == space->channels + 1 ? space->channels : channels;
+  return space && !JP2KImageDataHasPalette(image) && channels == space->channels + 1 ? space->channels
+                                                                                     : channels;
 }
 
 }  // namespace
@@ -164,18 +172,16 @@ JPXStream JP2KStreamOpenImage(KelObj stream) {
   const IOStm decoded = KelStreamGetDataStm(stream, KelStmModeDecoded);
   const JPXStream image(dynamic_cast<JPXDecodeStream*>(decoded.get()));
   if (!image || unlessDamaged([&] { image->decoder(); })) return nullptr;
-  const auto depth = static_cast<unsigned>(deepestComponent(*image));
+  const auto depth = static_cast<unsigned>(std::ranges::max(JP2KImageDataGetComponentDepths(*image)));
   image->format().bits = depth > 8 ? 16 : std::has_single_bit(depth) ? static_cast<int>(depth) : 8;
   return image;
 }
 
-int JP2KImageGetMaxBitDepth(JPXDecodeStream& image) {
-  return paletteOf(image) ? std::ranges::max(paletteOf(image)->depths) : deepestComponent(image);
-}
+int JP2KImageGetMaxBitDepth(JPXDecodeStream& image) { return std::ranges::max(channelDepths(image)); }
+int JP2KImageGetChannels(JPXDecodeStream& image) { return static_cast<int>(channelDepths(image).size()); }
 
-int JP2KImageGetChannels(JPXDecodeStream& image) {
-  return static_cast<int>(paletteOf(image) ? paletteOf(image)->columns.size()
-                                           : image.format().components.size());
+jpx::Box JP2KImageGetResBox(JPXDecodeStream& image) {
+  return image.decoder().GetImageResolutionBoundingBox(image.level());
 }
 
 bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
@@ -189,7 +195,7 @@ bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
 }
 
 std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working) {
-  const jpx::ColorSpec* spec = image.decoder().header().bestColor();
+  const jpx::ColorSpec* spec = JP2KImageDataReadColorSpecs(image);
   if (!spec || (spec->method != jpx::ColorMethod::enumerated && spec->icc.empty())) return std::nullopt;
   JPXColors colors = spec->method == jpx::ColorMethod::enumerated
                          ? colorsOfEnumerated(image, *spec, working)
@@ -205,13 +211,13 @@ Resource<ColorSpace> workingColorSpace(int components) {
                                            : atoms::__WorkingCMYK);
 }
 
-/* Without a color specification the PDF standard prescribes the device space. */
 JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image) {
   const int channels = colorChannelsOf(image);
   keepChannels(image, channels);
   Resource<ColorSpace> space = workingColorSpace(channels);
   std::optional<JPXColors> colors = ImageDataConverterCreate(image, space->space->profile);
   if (!colors) {
+    /* Without a color specification, the PDF standard prescribes the device space. */
     space = deviceColorSpace(channels);
     return {space, fitJPXToColorSpace(image, *space)};
   }
@@ -238,13 +244,13 @@ ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpac
   }
   const int channels = space.components();
   keepChannels(image, channels);
-  if (paletteOf(image)) {
+  if (JP2KImageDataHasPalette(image)) {
     format.bits = 16;
-    return std::make_shared<LargePaletteConverter>(paletteSamples(*paletteOf(image), channels, false),
+    return std::make_shared<LargePaletteConverter>(paletteSamples(paletteOf(image), channels, false),
                                                    channels);
   }
   /* YCC is an encoding of RGB, so it must be converted even when the dictionary names an RGB space. */
-  const EnumeratedSpace* coded = enumeratedSpaceOf(image.decoder().header().bestColor());
+  const EnumeratedSpace* coded = enumeratedSpaceOf(JP2KImageDataReadColorSpecs(image));
   if (coded && coded->isYCC && space.space->family == qel::ColorSpace::rgb) {
     format.bits = 8;
     return std::make_shared<YCCtoRGBConverter>(coded->profileCode, profileFromCode(fourCharacters("sRGB")));

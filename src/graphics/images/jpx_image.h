@@ -25,6 +25,8 @@ int JP2KImageGetMaxBitDepth(JPXDecodeStream& image);
 /* Returns the number of color channels: the palette's columns, else the components that the stream
  * delivers. */
 int JP2KImageGetChannels(JPXDecodeStream& image);
+/* Returns the bounds of the image in pixels of the resolution level that the stream delivers. */
+jpx::Box JP2KImageGetResBox(JPXDecodeStream& image);
 /* Makes the stream deliver the opacity channel alone, in 8 bits. Returns false when there is none. */
 bool JP2KFilterSelectTransparency(JPXDecodeStream& image);
 

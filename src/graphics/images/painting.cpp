@@ -42,6 +42,7 @@ void fillInStrips(Port& port, const ImageGeometry& geometry) {
   for (int i = strips; i > 0; --i) fill(port, {0, double(i - 1) / strips, 1, double(i) / strips});
 }
 
+/* Installs the image on the port and fills the unit square. The state of the port is left as it was. */
 void fillWithImage(IPMachine& machine, const Image& image) {
   Port& port = machine.port();
   const bool alphaIsShape = machine.state().alphaIsShape;
@@ -74,11 +75,11 @@ void PaintImage(IPMachine& machine, const Image& image) {
   /* Clear the cancel callbacks on exit: a display list may call the producers after this machine is
    * destroyed. */
   const auto forgetMachine = onExit([&] {
-    for (KelImageProducer* producer : producers) producer->cancels = nullptr;
+    for (KelImageProducer* producer : producers) producer->cancelProc = nullptr;
   });
   for (KelImageProducer* producer : producers) {
     producer->lastError = 0;
-    producer->cancels = [&machine] { return machine.CheckCancel(); };
+    producer->cancelProc = [&machine] { return machine.CheckCancel(); };
   }
   fillWithImage(machine, image);
 
@@ -125,7 +126,7 @@ void IPMachine::DrawInlineImage(InlineImageRecord& record) {
   if (!record.image) {
     const KelObj space = inlineImageEntry(record.dict, atoms::ColorSpace);
     const bool isNamed = isName(space) && inlineDeviceSpace(space) == BXAtomNull;
-    record.image = std::make_shared<InlineImage>(
+    record.image = InlineImageCreate(
         record.dict, isNamed ? IPMachineLookupResource(atoms::ColorSpace, space) : kelNullObj, record.data);
   }
   DrawImage(*this, *record.image);

@@ -1,4 +1,4 @@
-/* The producers that feed large images to the graphics layer, band by band, when it paints them.
+/* The producer that feeds a large image to the graphics layer, band by band, when that layer paints it.
  *
  * Nothing is raised into the graphics layer. A failure ends the image there, and stays in `lastError` for
  * the interpreter to report. */
@@ -7,6 +7,13 @@
 #include "graphics/images/band_reader.h"
 
 namespace tovk {
+
+inline constexpr int32_t imageUnavailable = 0; /* the id for CTAVError::core that means "the image failed" */
+
+/* Returns the part of an image with the bounds `all` that `request` asks for. */
+inline qel::IntRect regionOf(const qel::ImageRequest& request, const qel::IntRect& all) {
+  return request.region.empty() ? all : request.region & all;
+}
 
 class KelImageProducer final : public qel::ImageProducer {
  public:
@@ -19,23 +26,14 @@ class KelImageProducer final : public qel::ImageProducer {
 
   const ImageSourceLayout layout;
   BXErrorCode lastError = 0; /* the error of the last request; 0 for none */
-  /* Cancel callback, set during one draw; true ends the image without an error. */
-  std::function<bool()> cancels;
+  /* Polled during decoding; when it returns true, the image ends there without an error. It is set only
+   * during one draw. */
+  std::function<bool()> cancelProc;
 };
 
-/* Produces an image whose colors were preblended with a Matte color. Each pixel is its opacity followed by
- * its color, 8 bits each, so that the graphics layer can remove the matte. */
-class KelPremattedImageProducer final : public qel::ImageProducer {
- public:
-  /* The two images have the same bounds. */
-  KelPremattedImageProducer(CQELImage colors, CQELImage opacities)
-      : colors_(std::move(colors)), opacities_(std::move(opacities)) {}
-
-  CTAVError MakeIterator(CQELImage& image, const qel::ImageRequest& request,
-                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) override;
-
- private:
-  const CQELImage colors_, opacities_;
-};
+/* Returns the producer that decodes `image` from an image XObject; null for any other image. */
+inline KelImageProducer* FindImageProducer(const qel::Image& image) {
+  return dynamic_cast<KelImageProducer*>(image.parts.producer.get());
+}
 
 }  // namespace tovk

@@ -1,7 +1,5 @@
 #include "graphics/images/sources.h"
 
-#include <cstring>
-
 namespace tovk {
 namespace {
 
@@ -12,38 +10,43 @@ class OneBander : public ImageDataProducer {
   OneBander(const ImageSourceLayout& layout, Resource<ICDataItem> entry)
       : ImageDataProducer(layout.geometry, std::move(entry)), layout_(layout) {}
   ~OneBander() override {
-    if (item->reader && item->reader->ended()) item->lastBand = {};
+    auto& [reader, band] = item->decoding;
+    if (reader && reader->ended()) band = {};
   }
 
-  CQELVirtualImageTile GetRows(int first) override {
-    const bool canGoOn =
-        item->reader && first >= (item->lastBand.buffer ? item->lastBand.bounds.y0 : item->reader->nextRow());
+  qel::VirtualImageTile GetRows(int first) override {
+    const auto& [reader, band] = item->decoding;
+    const bool canGoOn = reader && first >= (band.buffer ? band.bounds.y0 : reader->nextRow());
     if (!canGoOn) restart();
-    return readUpTo(first) ? item->lastBand : CQELVirtualImageTile{};
+    return OneBanderReadRows(first) ? band : qel::VirtualImageTile{};
   }
 
  protected:
   void restart() {
     item->Rewind();
-    item->reader.emplace(layout_);
+    item->decoding.reader.emplace(layout_);
   }
 
   /* Reads bands until `row` is decoded. Returns false if the data ends first or the draw is canceled. */
-  bool readUpTo(int row) {
-    auto startOver = onFailure([&] { item->Rewind(); }); /* a filter that raised cannot go on */
-    BandReader& reader = *item->reader;
-    while (reader.nextRow() <= row && !reader.ended() && !(cancels && cancels())) {
-      item->lastBand = {};
-      item->lastBand = reader.read(reader.usualRows());
-      if (!item->lastBand.buffer || !item->keepsBands) continue;
-      item->bands.push_back(item->lastBand);
-      item->keptBytes += item->lastBand.buffer.size();
-    }
+  bool OneBanderReadRows(int row) {
+    /* A filter that has raised cannot go on, even when it only lacked bytes that arrive later. */
+    auto startOver = onFailure([&] { item->Rewind(); });
+    const BandReader& reader = *item->decoding.reader;
+    while (reader.nextRow() <= row && !reader.ended() && !(cancels && cancels())) OneBanderReadBand();
     isShort |= reader.isShort();
     return reader.nextRow() > row;
   }
 
  private:
+  void OneBanderReadBand() {
+    auto& [reader, band] = item->decoding;
+    band = {}; /* frees the old band before the new one is allocated */
+    band = reader->read(reader->rowsPerBand());
+    if (!band.buffer || !item->keepsBands) return;
+    item->bands.push_back(band);
+    item->curBytes += band.buffer.size();
+  }
+
   const ImageSourceLayout layout_;
 };
 
@@ -55,7 +58,7 @@ class FullImageInCache final : public OneBander {
   CQELVirtualImageTile GetRows(int first) override {
     if (!item->keepsBands) restart();
     item->keepsBands = true;
-    if (!readUpTo(first)) return {};
+    if (!OneBanderReadRows(first)) return {};
     return *std::partition_point(item->bands.begin(), item->bands.end(),
                                  [&](const CQELVirtualImageTile& band) { return band.bounds.y1 <= first; });
   }
@@ -97,16 +100,18 @@ class JP2KTilesInCache final : public ImageDataProducer {
 
  private:
   static ImageGeometry geometryAt(JPXDecodeStream& stream, const ImageGeometry& full) {
-    const jpx::Box box = stream.decoder().GetImageResolutionBoundingBox(stream.level());
+    const jpx::Box box = JP2KImageGetResBox(stream);
     return {box.width(), box.height(), full.bitsPerComponent, full.components};
   }
 
+  /* Returns the bounds of a tile, in pixels from the top left corner of the image at the chosen level. */
   qel::IntRect boxOf(int column, int row) const {
     const jpx::Box box = decoder_.GetTileResolutionBoundingBox(column, row, level_);
     return qel::moved({box.x0, box.y0, box.x1, box.y1}, -origin_.x0, -origin_.y0);
   }
 
-  std::vector<uint8_t> decode(int column, int row) {
+  /* Decodes a tile, and converts its samples. */
+  std::vector<uint8_t> GetTile(int column, int row) {
     std::vector<uint8_t> samples = plan_.stream->DecodeTile(column, row);
     if (!converter_) return samples;
     std::vector<uint8_t> converted(converter_->OutputSize(samples.size()));
@@ -115,17 +120,15 @@ class JP2KTilesInCache final : public ImageDataProducer {
   }
 
   void copyTile(int column, int row, const CQELVirtualImageTile& band) {
-    const std::pair key(level_, decoder_.GetTileNum(column, row));
+    const JP2KTileKey key(level_, decoder_.GetTileNum(column, row));
     if (const auto kept = item->tiles.find(key); kept != item->tiles.end())
       return place(kept->second, boxOf(column, row), band);
-    std::vector<uint8_t> samples = decode(column, row);
+    std::vector<uint8_t> samples = GetTile(column, row);
     place(samples, boxOf(column, row), band);
-    if (!plan_.keepsTiles || samples.size() > ICDataItem::maxBytes) return;
-    if (item->keptBytes + samples.size() > ICDataItem::maxBytes) item->Rewind();
-    item->keptBytes += samples.size();
-    item->tiles.emplace(key, std::move(samples));
+    if (plan_.keepsTiles) ImageCacheAddJP2KTileData(*item, key, std::move(samples));
   }
 
+  /* Copies the samples of the tile at `box` into the band of its row of tiles. */
   void place(const std::vector<uint8_t>& samples, const qel::IntRect& box,
              const CQELVirtualImageTile& band) const {
     const int64_t pixelBits = geometry.bitsPerPixel(), rowBits = box.width() * pixelBits;
@@ -158,6 +161,14 @@ int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
   return decoder.GetMaxRes();
 }
 
+/* With `keeps`, the decoded rows stay in the cache if they fit. */
+std::unique_ptr<ImageDataProducer> MakePlainSource(const ImageSourceLayout& layout, Resource<ICDataItem> item,
+                                                   bool keeps) {
+  if (keeps && layout.geometry.dataLength <= ICDataItem::maxBytes)
+    return std::make_unique<FullImageInCache>(layout, std::move(item));
+  return std::make_unique<OneBander>(layout, std::move(item));
+}
+
 }  // namespace
 
 ImageDataProducer::~ImageDataProducer() {
@@ -170,17 +181,12 @@ std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
   const Resource<ICDataItem> item = ImageCacheFindItem(layout);
   const bool isPart = request.region != qel::IntRect{0, 0, geometry.width, geometry.height};
   const bool keeps = std::exchange(item->wasDrawn, true) || isPart;
-  if (!layout.jpx) {
-    if (keeps && geometry.dataLength <= ICDataItem::maxBytes)
-      return std::make_unique<FullImageInCache>(layout, item);
-    return std::make_unique<OneBander>(layout, item);
-  }
+  if (!layout.jpx) return MakePlainSource(layout, item, keeps);
+
   const JPXStream stream = layout.openJPX();
   if (mayReduce && !layout.jpx->indexes && geometry.bitsPerComponent == 8)
-    stream->setLevel(levelFor(stream->decoder(), request));
-  const double scale =
-      static_cast<double>(stream->decoder().GetImageResolutionBoundingBox(stream->level()).width()) /
-      geometry.width;
+    stream->JP2KImageDataSetResolutionLevel(levelFor(stream->decoder(), request));
+  const double scale = static_cast<double>(JP2KImageGetResBox(*stream).width()) / geometry.width;
   return std::make_unique<JP2KTilesInCache>(
       layout, item,
       JP2KTilesInCache::Plan{stream, saturate<int>(request.region.x0 * scale),

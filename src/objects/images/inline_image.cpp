@@ -177,7 +177,8 @@ uint64_t readSamples(BXStmRec& source, uint64_t length, Vector<uint8_t>& samples
   return samples.size();
 }
 
-InlineImageData readData(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
+/* Reads the samples and the EI after them. */
+InlineImageData ReadData(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
                          InlineSamples samples) {
   require(geometry.dataLength <= limits::filterInput, err::badImage);
   InlineImageData image;
@@ -207,6 +208,7 @@ InlineImageData readData(const IOStm& content, KelObj dict, const ImageGeometry&
   return image;
 }
 
+/* Calls `read`. If that fails on damage, skips to the end of the image before the error is raised again. */
 template <class Read>
 InlineImageData endingBehindImage(BXStmRec& content, Read read) {
   const uint64_t start = content.Tell();
@@ -261,12 +263,12 @@ ImageGeometry inlineImageGeometry(KelObj dict, KelObj resources) {
 
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, KelObj resources, InlineSamples samples) {
   return endingBehindImage(
-      *content, [&] { return readData(content, dict, inlineImageGeometry(dict, resources), samples); });
+      *content, [&] { return ReadData(content, dict, inlineImageGeometry(dict, resources), samples); });
 }
 
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
                                 InlineSamples samples) {
-  return endingBehindImage(*content, [&] { return readData(content, dict, geometry, samples); });
+  return endingBehindImage(*content, [&] { return ReadData(content, dict, geometry, samples); });
 }
 
 void skipToEndOfInlineImage(BXStmRec& content) { searchEI(content); }

@@ -75,7 +75,8 @@ void Transform::applyToOne(const uint16_t* in, uint16_t* out) const {
 }
 
 void Transform::apply(const uint16_t* in, uint16_t* out, size_t pixels) const {
-  if (!deep_) deep_ = open(2, 0);
+  /* The tone curves are kept out of the engine's coarse grid, which would flatten their steep dark ends. */
+  if (!deep_) deep_ = open(2, cmsFLAGS_CLUT_PRE_LINEARIZATION | cmsFLAGS_CLUT_POST_LINEARIZATION);
   cmsDoTransform(deep_ ? deep_.get() : exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
 }
 

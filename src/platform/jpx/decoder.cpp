@@ -21,6 +21,7 @@ constexpr std::chrono::seconds longestSearch{1};
 
 int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }
 
+/* Returns `box` in the pixels of an image that has been halved `times` times. */
 Box reduced(const Box& box, int times) {
   const int64_t unit = int64_t{1} << times;
   return {ceilDivide(box.x0, unit), ceilDivide(box.y0, unit), ceilDivide(box.x1, unit),
@@ -40,7 +41,7 @@ void checkSizes(Source& source, int64_t start) {
     for (int i = 0; i < bytes; ++i) v = v << 8 | data[at + i];
     return v;
   };
-  require(number(0, 4) == 0xFF4FFF51, err::badParameter);
+  require(number(0, 4) == codeStreamStart, err::badParameter);
   const int64_t width = number(8, 4), height = number(12, 4), tileWidth = number(24, 4),
                 tileHeight = number(28, 4);
   const int64_t tileX = number(32, 4), tileY = number(36, 4), components = number(40, 2);
@@ -78,15 +79,60 @@ int64_t endOf(Source& source, int64_t start, int64_t most) {
   return low;
 }
 
+/* One decoded component of a tile. */
+struct TileComponent {
+  const opj_image_comp_t& decoded;
+  int depth;
+  bool isSigned;
+};
+
+/* Stores sample number `index` of a row of `bits`-bit samples. The row must have been zeroed. */
+void putSample(uint8_t* row, size_t index, int bits, int64_t value) {
+  if (bits == 16) {
+    const uint16_t sample = static_cast<uint16_t>(value);
+    std::memcpy(row + 2 * index, &sample, 2);
+  } else {
+    row[index * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - index * bits % 8));
+  }
+}
+
+/* Copies a component into the samples number `channel` of the interleaved pixels `out`, which have the size
+ * of `box`. A component with fewer samples than the tile has pixels is stretched. */
+void GetInterleavedColorData(const TileComponent& component, size_t channel, const SampleFormat& format,
+                             const Box& box, std::span<uint8_t> out) {
+  const opj_image_comp_t& decoded = component.decoded;
+  const size_t channels = format.components.size(), rowBytes = out.size() / box.height();
+  const size_t width = box.width();
+  const int64_t highestIn = (int64_t{1} << component.depth) - 1, highestOut = (1 << format.bits) - 1;
+  const int64_t offset = component.isSigned ? (highestIn + 1) / 2 : 0;
+  const bool scales = !format.indexes && highestIn != highestOut;
+  for (int y = 0; y < box.height(); ++y) {
+    const OPJ_INT32* samples = decoded.data + int64_t{y} * decoded.h / box.height() * decoded.w;
+    uint8_t* row = out.data() + static_cast<size_t>(y) * rowBytes;
+    if (format.bits == 8 && component.depth == 8 && decoded.w == width) {
+      /* The codec has already clamped the samples. */
+      for (size_t x = 0; x < width; ++x)
+        row[x * channels + channel] = static_cast<uint8_t>(samples[x] + offset);
+      continue;
+    }
+    for (size_t x = 0; x < width; ++x) {
+      const size_t sourceX = decoded.w == width ? x : x * decoded.w / width;
+      int64_t value = std::clamp<int64_t>(samples[sourceX] + offset, 0, highestIn);
+      if (scales) value = (value * highestOut + highestIn / 2) / highestIn;
+      putSample(row, x * channels + channel, format.bits, std::min(value, highestOut));
+    }
+  }
+}
+
 }  // namespace
 
 /* The bytes that complete a truncated code stream. The last packet is padded with one bits, which add no
  * detail. Empty packets follow: a zero byte each, and an EPH marker if the stream uses them. */
 struct Decoder::Completion {
-  int tile = 0;          /* index of the tile in which the data ends */
-  int64_t packetEnd = 0; /* file position where the truncated packet ends */
-  int64_t tileEnd = 0;
-  bool marksHeaders = false;
+  int tile = 0;              /* index of the tile in which the data ends */
+  int64_t packetEnd = 0;     /* file position where the truncated packet ends */
+  int64_t tileEnd = 0;       /* file position where that tile would have ended */
+  bool marksHeaders = false; /* each packet header ends with an EPH marker */
 
   int64_t end() const { return tileEnd + 2; }
   uint8_t at(int64_t position) const {
@@ -101,8 +147,9 @@ struct Decoder::Completion {
  * the source is therefore kept in `failure`, and `check` throws it again after the codec has returned. */
 struct Decoder::Stream {
   Source& source;
-  int64_t start, end, at = 0;
-  const Completion* completion;
+  int64_t start, end;           /* the positions in `source` between which the code stream lies */
+  int64_t at = 0;               /* the read position, in bytes from `start` */
+  const Completion* completion; /* null when the data is not truncated */
   std::exception_ptr failure;
   opj_stream_t* handle;
 
@@ -113,38 +160,9 @@ struct Decoder::Stream {
     opj_stream_set_user_data(handle, this, nullptr);
     opj_stream_set_user_data_length(handle,
                                     static_cast<OPJ_UINT64>((completion ? completion->end() : end) - start));
-    opj_stream_set_read_function(handle, [](void* buffer, OPJ_SIZE_T count, void* user) -> OPJ_SIZE_T {
-      Stream& s = *static_cast<Stream*>(user);
-      if (s.failure) return static_cast<OPJ_SIZE_T>(-1);
-      try {
-        const int64_t position = s.start + s.at, wanted = static_cast<int64_t>(count);
-        if (s.completion && position >= s.end) {
-          const int64_t more = std::min(wanted, s.completion->end() - position);
-          if (more <= 0) return static_cast<OPJ_SIZE_T>(-1);
-          for (int64_t i = 0; i < more; ++i)
-            static_cast<uint8_t*>(buffer)[i] = s.completion->at(position + i);
-          s.at += more;
-          return static_cast<OPJ_SIZE_T>(more);
-        }
-        const int64_t most = std::min<int64_t>(wanted, s.end - position);
-        const size_t read = most > 0 ? s.source.read(s.start + s.at, buffer, static_cast<size_t>(most)) : 0;
-        s.at += static_cast<int64_t>(read);
-        return read ? read : static_cast<OPJ_SIZE_T>(-1);
-      } catch (...) {
-        s.failure = std::current_exception();
-        return static_cast<OPJ_SIZE_T>(-1);
-      }
-    });
-    opj_stream_set_skip_function(handle, [](OPJ_OFF_T count, void* user) -> OPJ_OFF_T {
-      Stream& s = *static_cast<Stream*>(user);
-      if (count < 0 && -count > s.at) return -1;
-      s.at += count;
-      return count;
-    });
-    opj_stream_set_seek_function(handle, [](OPJ_OFF_T position, void* user) -> OPJ_BOOL {
-      static_cast<Stream*>(user)->at = position;
-      return position >= 0;
-    });
+    opj_stream_set_read_function(handle, JP2KCodeStreamRead);
+    opj_stream_set_skip_function(handle, skip);
+    opj_stream_set_seek_function(handle, JP2KCodeStreamSeek);
   }
   ~Stream() { opj_stream_destroy(handle); }
 
@@ -152,6 +170,43 @@ struct Decoder::Stream {
   void check(bool succeeded) {
     if (failure) std::rethrow_exception(failure);
     require(succeeded, err::badParameter);
+  }
+
+  /* Reads from the source and, past its end, from the completion. Returns 0 at the end of both. */
+  size_t read(uint8_t* buffer, int64_t wanted) {
+    const int64_t position = start + at;
+    if (position < end)
+      return source.read(position, buffer, static_cast<size_t>(std::min(wanted, end - position)));
+    const int64_t count = completion ? std::clamp<int64_t>(completion->end() - position, 0, wanted) : 0;
+    for (int64_t i = 0; i < count; ++i) buffer[i] = completion->at(position + i);
+    return static_cast<size_t>(count);
+  }
+
+  /* The three functions below are the codec's callbacks; `user` is the Stream. */
+  static OPJ_SIZE_T JP2KCodeStreamRead(void* buffer, OPJ_SIZE_T wanted, void* user) {
+    constexpr auto noData = static_cast<OPJ_SIZE_T>(-1);
+    Stream& stream = *static_cast<Stream*>(user);
+    if (stream.failure) return noData;
+    try {
+      const size_t count = stream.read(static_cast<uint8_t*>(buffer), static_cast<int64_t>(wanted));
+      stream.at += static_cast<int64_t>(count);
+      return count ? count : noData;
+    } catch (...) {
+      stream.failure = std::current_exception();
+      return noData;
+    }
+  }
+
+  static OPJ_OFF_T skip(OPJ_OFF_T count, void* user) {
+    Stream& stream = *static_cast<Stream*>(user);
+    if (count < 0 && -count > stream.at) return -1;
+    stream.at += count;
+    return count;
+  }
+
+  static OPJ_BOOL JP2KCodeStreamSeek(OPJ_OFF_T position, void* user) {
+    static_cast<Stream*>(user)->at = position;
+    return position >= 0;
   }
 };
 
@@ -168,15 +223,21 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
   header_ = readHeader(*source_, length);
   checkSizes(*source_, header_.codeStream);
   end_ = endOf(*source_, header_.codeStream, length > 0 ? length : int64_t{1} << 40);
-  open();
+  InitDecoder();
+  GetGeometryParams();
+  findColors();
+  complete();
+}
 
+/* Takes the sizes, the tile grid and the depths from the main header, and checks them against the limits. */
+void Decoder::GetGeometryParams() {
   const opj_image_t& image = *codec_->image;
   opj_codestream_info_v2_t* info = opj_get_cstr_info(codec_->codec);
   require(info != nullptr, err::outOfMemory);
   tilesWide_ = static_cast<int>(info->tw);
   tilesHigh_ = static_cast<int>(info->th);
   mixesComponents_ = info->m_default_tile_info.mct != 0;
-  levels_ = 33;
+  levels_ = mostLevels;
   for (uint32_t i = 0; i < info->nbcomps; ++i)
     levels_ = std::min(levels_, static_cast<int>(info->m_default_tile_info.tccp_info[i].numresolutions));
   const int64_t x = info->tx0, y = info->ty0, width = info->tdx, height = info->tdy;
@@ -199,9 +260,6 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
     depths_.push_back(static_cast<int>(image.comps[i].prec));
     signed_.push_back(image.comps[i].sgnd != 0);
   }
-
-  findColors();
-  complete();
 }
 
 Decoder::~Decoder() = default;
@@ -230,7 +288,7 @@ void Decoder::findColors() {
 }
 
 /* Creates the codec and has it read the main header. */
-void Decoder::open() {
+void Decoder::InitDecoder() {
   codec_.reset(); /* destroyed first, since the old codec may still use the old stream */
   stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_, completion_.get());
   codec_ = std::make_unique<Codec>();
@@ -254,10 +312,11 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
     return value;
   };
   constexpr int64_t codingStyle = 0xFF52, tileStart = 0xFF90, lastMarker = 0xFFD9;
+  constexpr int64_t usesEPHMarkers = 4; /* a flag in the coding style */
   auto found = std::make_unique<Completion>();
   int64_t at = header_.codeStream + 2;
   for (int64_t marker; at < end_ && (marker = number(at, 2)) != tileStart; at += 2 + number(at + 2, 2))
-    if (marker == codingStyle) found->marksHeaders = number(at + 4, 1) & 4;
+    if (marker == codingStyle) found->marksHeaders = number(at + 4, 1) & usesEPHMarkers;
   while (at + 12 <= end_ && number(at, 2) == tileStart) {
     const int64_t length = number(at + 6, 4);
     if (length < 12) return {}; /* 0 means that the tile-part runs to the end: its length is unknown */
@@ -273,6 +332,7 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
   return found;
 }
 
+/* Sets `completion_` if the data is truncated, and restarts the codec with it. */
 void Decoder::complete() {
   /* If reading raises, the data is still arriving rather than truncated, so nothing is completed. */
   if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
@@ -287,13 +347,16 @@ void Decoder::complete() {
   while (low < high && std::chrono::steady_clock::now() < latest) {
     completion_->packetEnd = low + (high - low + 1) / 2;
     const bool isSound = !attempt([&] {
-      open();
+      InitDecoder();
       decode(completion_->tile, 1);
     });
-    isSound ? low = completion_->packetEnd : high = completion_->packetEnd - 1;
+    if (isSound)
+      low = completion_->packetEnd;
+    else
+      high = completion_->packetEnd - 1;
   }
   completion_->packetEnd = low;
-  open();
+  InitDecoder();
 }
 
 /* Decodes a tile into `codec_->image`. */
@@ -330,45 +393,12 @@ std::vector<uint8_t> Decoder::DecodeTile(int column, int row, int level, const S
 
   decode(GetTileNum(column, row), level);
   const opj_image_t* image = codec_->image;
-
-  const int highest = (1 << bits) - 1;
-  for (size_t k = 0; k < n; ++k) {
-    require(components[k] < std::ssize(depths_) && components[k] < static_cast<int>(image->numcomps),
-            err::badParameter);
-    const opj_image_comp_t& component = image->comps[components[k]];
-    require(component.data != nullptr && component.w > 0 && component.h > 0, err::badParameter);
-    const int depth = depths_[components[k]];
-    const int64_t most = (int64_t{1} << depth) - 1,
-                  offset = signed_[components[k]] ? int64_t{1} << (depth - 1) : 0;
-    const bool scales = !format.indexes && most != highest;
-    for (int y = 0; y < box.height(); ++y) {
-      /* A component may have fewer samples than the picture has pixels. */
-      const int64_t sy =
-          component.h == static_cast<OPJ_UINT32>(box.height()) ? y : int64_t{y} * component.h / box.height();
-      const OPJ_INT32* samples = component.data + sy * component.w;
-      uint8_t* to = out.data() + static_cast<size_t>(y) * rowBytes;
-      if (bits == 8 && depth == 8 && component.w == static_cast<OPJ_UINT32>(box.width())) {
-        for (size_t x = 0; x < component.w; ++x) /* the codec has already clamped the samples */
-          to[x * n + k] = static_cast<uint8_t>(samples[x] + offset);
-        continue;
-      }
-      for (int x = 0; x < box.width(); ++x) {
-        const int64_t sx =
-            component.w == static_cast<OPJ_UINT32>(box.width()) ? x : int64_t{x} * component.w / box.width();
-        int64_t value = std::clamp<int64_t>(samples[sx] + offset, 0, most);
-        if (scales) value = (value * highest + most / 2) / most;
-        value = std::min<int64_t>(value, highest);
-        const size_t at = static_cast<size_t>(x) * n + k;
-        if (bits == 8) {
-          to[at] = static_cast<uint8_t>(value);
-        } else if (bits == 16) {
-          const uint16_t sample = static_cast<uint16_t>(value);
-          std::memcpy(to + 2 * at, &sample, 2);
-        } else {
-          to[at * bits / 8] = static_cast<uint8_t>(to[at * bits / 8] | value << (8 - bits - at * bits % 8));
-        }
-      }
-    }
+  for (size_t channel = 0; channel < n; ++channel) {
+    const int number = components[channel];
+    require(number < std::ssize(depths_) && number < static_cast<int>(image->numcomps), err::badParameter);
+    const opj_image_comp_t& decoded = image->comps[number];
+    require(decoded.data != nullptr && decoded.w > 0 && decoded.h > 0, err::badParameter);
+    GetInterleavedColorData({decoded, depths_[number], signed_[number]}, channel, format, box, out);
   }
   return out;
 }

@@ -12,6 +12,8 @@
 
 namespace tovk::jpx {
 
+inline constexpr int mostLevels = 33; /* the limit of the JPEG 2000 standard */
+
 struct Box {
   int x0 = 0, y0 = 0, x1 = 0, y1 = 0;
   int width() const { return x1 - x0; }
@@ -27,7 +29,8 @@ struct SampleFormat {
 
 class Decoder {
  public:
-  /* Reads the header. Raises when it is invalid, or the image exceeds the limits. */
+  /* Reads the header. Raises when it is invalid, or the image exceeds the limits. `length` is the size of the
+   * file in bytes; 0 means all of `source`. */
   explicit Decoder(std::unique_ptr<Source> source, int64_t length = 0);
   ~Decoder();
 
@@ -64,7 +67,8 @@ class Decoder {
   struct Stream;
   struct Codec;
   struct Completion;
-  void open();
+  void InitDecoder();
+  void GetGeometryParams();
   void findColors();
   std::unique_ptr<Completion> findCut() const;
   void complete();
@@ -82,6 +86,7 @@ class Decoder {
   bool premultiplied_ = false, mixesComponents_ = false;
   int levels_ = 1, tilesWide_ = 0, tilesHigh_ = 0;
   Box image_;
+  /* The origin of the tile grid and the size of a tile, in pixels of the full size. */
   int tileX_ = 0, tileY_ = 0, tileWidth_ = 0, tileHeight_ = 0;
 };
 

@@ -21,26 +21,9 @@ struct Encoder::Codec {
   Codec() {
     require(codec && stream, err::outOfMemory);
     opj_stream_set_user_data(stream, this, nullptr);
-    opj_stream_set_write_function(stream, [](void* buffer, OPJ_SIZE_T count, void* user) -> OPJ_SIZE_T {
-      Codec& c = *static_cast<Codec*>(user);
-      try {
-        if (c.data.size() < c.at + count) c.data.resize(c.at + count);
-      } catch (...) {
-        c.outOfMemory = true;
-        return static_cast<OPJ_SIZE_T>(-1);
-      }
-      std::memcpy(c.data.data() + c.at, buffer, count);
-      c.at += count;
-      return count;
-    });
-    opj_stream_set_skip_function(stream, [](OPJ_OFF_T count, void* user) -> OPJ_OFF_T {
-      static_cast<Codec*>(user)->at += static_cast<size_t>(count);
-      return count;
-    });
-    opj_stream_set_seek_function(stream, [](OPJ_OFF_T position, void* user) -> OPJ_BOOL {
-      static_cast<Codec*>(user)->at = static_cast<size_t>(position);
-      return OPJ_TRUE;
-    });
+    opj_stream_set_write_function(stream, JP2KCodeStreamWrite);
+    opj_stream_set_skip_function(stream, skip);
+    opj_stream_set_seek_function(stream, JP2KCodeStreamSeek);
   }
   ~Codec() {
     if (image) opj_image_destroy(image);
@@ -48,43 +31,87 @@ struct Encoder::Codec {
     if (codec) opj_destroy_codec(codec);
   }
   void check(bool succeeded) { require(succeeded, outOfMemory ? err::outOfMemory : err::badParameter); }
+
+  /* The three functions below are the codec's callbacks; `user` is the Codec. */
+  static OPJ_SIZE_T JP2KCodeStreamWrite(void* buffer, OPJ_SIZE_T count, void* user) {
+    Codec& self = *static_cast<Codec*>(user);
+    try {
+      if (self.data.size() < self.at + count) self.data.resize(self.at + count);
+    } catch (...) {
+      self.outOfMemory = true;
+      return static_cast<OPJ_SIZE_T>(-1);
+    }
+    std::memcpy(self.data.data() + self.at, buffer, count);
+    self.at += count;
+    return count;
+  }
+
+  static OPJ_OFF_T skip(OPJ_OFF_T count, void* user) {
+    static_cast<Codec*>(user)->at += static_cast<size_t>(count);
+    return count;
+  }
+
+  static OPJ_BOOL JP2KCodeStreamSeek(OPJ_OFF_T position, void* user) {
+    static_cast<Codec*>(user)->at = static_cast<size_t>(position);
+    return OPJ_TRUE;
+  }
 };
 
-Encoder::Encoder(const EncoderOptions& options) : options_(options) {
-  const EncoderOptions& o = options_;
-  require(o.width > 0 && o.height > 0 && o.components > 0 && o.components <= 64 && o.bits >= 1 &&
-          o.bits <= 16);
-  const int tileWidth = o.tileWidth > 0 ? std::min(o.tileWidth, o.width) : o.width;
-  const int tileHeight = o.tileHeight > 0 ? std::min(o.tileHeight, o.height) : o.height;
-  tilesWide_ = (o.width + tileWidth - 1) / tileWidth;
-  tilesHigh_ = (o.height + tileHeight - 1) / tileHeight;
-  require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
+namespace {
 
+/* Returns the width or height of a tile, for the size `wanted` in the options. */
+int tileSide(int wanted, int imageSide) { return wanted > 0 ? std::min(wanted, imageSide) : imageSide; }
+
+/* Returns the number of resolution levels. A tile cannot be halved to less than one pixel. */
+int levelsOf(const EncoderOptions& options, int shortestTileSide) {
+  int wanted = options.levels;
+  if (options.smallestSize > 0)
+    for (wanted = 1; (std::max(options.width, options.height) - 1) >> (wanted - 1) >= options.smallestSize;)
+      ++wanted;
+  int levels = 1;
+  while (levels < std::clamp(wanted, 1, mostLevels) && shortestTileSide >> levels > 0) ++levels;
+  return levels;
+}
+
+opj_cparameters_t codecParameters(const EncoderOptions& options) {
   opj_cparameters_t parameters;
   opj_set_default_encoder_parameters(&parameters);
   parameters.tile_size_on = OPJ_TRUE;
-  parameters.cp_tdx = tileWidth;
-  parameters.cp_tdy = tileHeight;
+  parameters.cp_tdx = tileSide(options.tileWidth, options.width);
+  parameters.cp_tdy = tileSide(options.tileHeight, options.height);
   parameters.tcp_numlayers = 1;
-  parameters.irreversible = !o.lossless;
-  parameters.tcp_mct = o.components == 3 && o.mixesComponents;
-  int wanted = o.levels;
-  if (o.smallestSize > 0)
-    for (wanted = 1; (std::max(o.width, o.height) - 1) >> (wanted - 1) >= o.smallestSize;) ++wanted;
-  const int smallest = std::min(tileWidth, tileHeight);
-  int levels = 1;
-  while (levels < std::clamp(wanted, 1, 33) && smallest >> levels > 0) ++levels;
-  parameters.numresolution = levels;
-  if (o.lossless) {
+  parameters.irreversible = !options.lossless;
+  parameters.tcp_mct = options.components == 3 && options.mixesComponents;
+  parameters.numresolution = levelsOf(options, std::min(parameters.cp_tdx, parameters.cp_tdy));
+  if (options.lossless) {
     parameters.cp_disto_alloc = 1;
-  } else if (o.bitsPerPixel > 0) {
+  } else if (options.bitsPerPixel > 0) {
     parameters.cp_disto_alloc = 1;
-    parameters.tcp_rates[0] = static_cast<float>(std::max(1.0, o.components * o.bits / o.bitsPerPixel));
+    const double compressionRatio = options.components * options.bits / options.bitsPerPixel;
+    parameters.tcp_rates[0] = static_cast<float>(std::max(1.0, compressionRatio));
   } else {
-    parameters.cp_fixed_quality = 1; /* the quality is a signal-to-noise ratio in decibels */
-    parameters.tcp_distoratio[0] = static_cast<float>(25 + std::clamp(o.quality, 1, 100) * 0.3);
+    parameters.cp_fixed_quality = 1;
+    const double signalToNoiseDecibels = 25 + std::clamp(options.quality, 1, 100) * 0.3;
+    parameters.tcp_distoratio[0] = static_cast<float>(signalToNoiseDecibels);
   }
+  return parameters;
+}
 
+}  // namespace
+
+Encoder::Encoder(const EncoderOptions& options) : options_(options) {
+  require(options.width > 0 && options.height > 0 && options.components > 0 && options.components <= 64);
+  require(options.bits >= 1 && options.bits <= 16);
+  tilesWide_ = (options.width - 1) / tileSide(options.tileWidth, options.width) + 1;
+  tilesHigh_ = (options.height - 1) / tileSide(options.tileHeight, options.height) + 1;
+  require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
+  InitEncoder();
+}
+
+/* Creates the codec and has it write the main header. */
+void Encoder::InitEncoder() {
+  const EncoderOptions& o = options_;
+  opj_cparameters_t parameters = codecParameters(o);
   std::vector<opj_image_cmptparm_t> parts(o.components);
   for (opj_image_cmptparm_t& part : parts) {
     part = {};
@@ -106,9 +133,8 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
 Encoder::~Encoder() = default;
 
 Box Encoder::GetTileBoundingBox(int column, int row) const {
-  const int width = options_.tileWidth > 0 ? std::min(options_.tileWidth, options_.width) : options_.width;
-  const int height =
-      options_.tileHeight > 0 ? std::min(options_.tileHeight, options_.height) : options_.height;
+  const int width = tileSide(options_.tileWidth, options_.width);
+  const int height = tileSide(options_.tileHeight, options_.height);
   return {column * width, row * height, std::min((column + 1) * width, options_.width),
           std::min((row + 1) * height, options_.height)};
 }
@@ -141,7 +167,7 @@ void Encoder::CompressTile(std::span<const uint8_t> samples) {
   ++next_;
 }
 
-std::vector<uint8_t> Encoder::finish() {
+std::vector<uint8_t> Encoder::EncodeImage() {
   require(next_ == tilesWide_ * tilesHigh_);
   codec_->check(opj_end_compress(codec_->codec, codec_->stream));
   std::vector<uint8_t> file = writeHeader(options_.header, options_.width, options_.height,

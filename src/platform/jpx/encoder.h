@@ -1,4 +1,4 @@
-/* Writes JPEG 2000 pictures, tile by tile. */
+/* Writes JPEG 2000 images, tile by tile. */
 #pragma once
 
 #include <functional>
@@ -34,12 +34,15 @@ class Encoder {
   /* Tiles must be passed in order, row by row, with samples laid out as Decoder::DecodeTile returns them. */
   void CompressTile(std::span<const uint8_t> samples);
   /* Returns the whole file. Call it after the last tile. */
-  std::vector<uint8_t> finish();
+  std::vector<uint8_t> EncodeImage();
 
  private:
   struct Codec;
+  void InitEncoder();
+
   const EncoderOptions options_;
-  int tilesWide_, tilesHigh_, next_ = 0;
+  int tilesWide_, tilesHigh_;
+  int next_ = 0; /* the number of the tile that is to be compressed next */
   std::unique_ptr<Codec> codec_;
 };
 

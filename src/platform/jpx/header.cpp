@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
-#include "platform/color/profile.h"
+#include "platform/color/engine.h"
 #include "support/byte_reader.h"
 #include "support/errors.h"
 
@@ -35,7 +36,7 @@ void readColor(Reader box, Header& header) {
     if (spec.space == labSpace || spec.space == jabSpace) {
       /* The defaults, if the box has no parameters: L from 0 to 100, a from -85 to 85, b from -75 to 125,
        * for 8-bit samples under D50. */
-      spec.lab = {100, 0, 170, 128, 200, 96, 0x00443530};
+      spec.lab = {100, 0, 170, 128, 200, 96, illuminants[0]};
       const size_t values = spec.space == labSpace ? 7 : 6; /* Jab has no illuminant */
       if (box.left() >= 4 * values)
         for (size_t i = 0; i < values; ++i) (*spec.lab)[i] = box.number(4);
@@ -150,7 +151,7 @@ Header readHeader(Source& source, int64_t length) {
     const std::vector<uint8_t> start = fill(at, 16);
     Reader head(start);
     const uint32_t size = head.number(4), type = head.number(4);
-    if (size == 0xFF4FFF51) { /* SOC and SIZ markers: a bare code stream, without JP2 boxes */
+    if (size == codeStreamStart) { /* a bare code stream, without JP2 boxes */
       header.codeStream = at;
       return header;
     }
@@ -251,14 +252,35 @@ void writeResolution(Writer& out, const std::array<double, 2>& resolution) {
   });
 }
 
+/* Appends an ICC specification to `colors`, after the restricted substitute that its profile may need. */
+void appendProfile(ColorSpec spec, std::vector<ColorSpec>& colors) {
+  const color::ProfileRef profile = color::Profile::fromIcc(spec.icc);
+  require(static_cast<bool>(profile), err::badParameter);
+  const UMVInterface2* engine = TAVGet<UMVInterface2>();
+  UMVProfile* substitute = nullptr;
+  uint32_t isRestricted = 0;
+  if (engine && engine->RestrictJPEG2000(profile.get(), &substitute, &isRestricted) == 0 && isRestricted)
+    spec.method = ColorMethod::restrictedIcc;
+  const auto release = onExit([&] {
+    if (substitute) substitute->Release();
+  });
+  /* No restricted profile describes CMYK or Lab, so the substitute for those is of no use. */
+  if (substitute && substitute->space() == profile->space())
+    colors.push_back({.method = ColorMethod::restrictedIcc,
+                      .approximation = spec.approximation,
+                      .icc = substitute->data()});
+  colors.push_back(std::move(spec));
+}
+
 }  // namespace
 
 void completeColors(std::vector<ColorSpec>& colors, int channels) {
-  for (ColorSpec& spec : colors)
-    if (spec.method == ColorMethod::anyIcc) {
-      const color::ProfileRef profile = color::Profile::fromIcc(spec.icc);
-      if (profile && profile->isSimple()) spec.method = ColorMethod::restrictedIcc;
-    }
+  for (ColorSpec& spec : std::exchange(colors, {})) {
+    if (spec.method == ColorMethod::anyIcc)
+      appendProfile(std::move(spec), colors);
+    else
+      colors.push_back(std::move(spec));
+  }
   const bool plain = std::ranges::count(colors, ColorMethod::enumerated, &ColorSpec::method) > 0;
   if (!plain && (channels == 1 || channels == 3 || colors.empty())) {
     ColorSpec usual;

@@ -1,4 +1,4 @@
-/* What a JP2 file says about its picture, around the code stream: colors, palette, channels, resolution. */
+/* What a JP2 file says about its image, around the code stream: colors, palette, channels, resolution. */
 #pragma once
 
 #include <array>
@@ -8,6 +8,9 @@
 #include <vector>
 
 namespace tovk::jpx {
+
+/* The first four bytes of a code stream: the markers SOC and SIZ. */
+inline constexpr uint32_t codeStreamStart = 0xFF4FFF51;
 
 /* Bytes that can be read in any order. */
 class Source {
@@ -86,9 +89,14 @@ struct Header {
 /* Raises when there is no code stream. `length` is the length of the file; 0 means all of `source`. */
 Header readHeader(Source& source, int64_t length = 0);
 
-/* Adds a standard color specification as a fallback for readers without ICC support, and marks ICC
- * profiles as restricted where they qualify. Then sets the precedences so that later entries win.
- * `channels` is the number of channels of the image, or of its palette. */
+/* Prepares the color specifications of a new file, so that every reader finds one that it can use.
+ *
+ * A baseline reader takes only "restricted" ICC profiles, those without tables. A profile that qualifies is
+ * marked so; any other gray or RGB profile gets a restricted substitute in front of it. An enumerated space
+ * is added as a last resort. Precedences are set so that later entries win.
+ *
+ * `channels` is the number of channels of the image, or of its palette. Raises badParameter for a profile
+ * that cannot be read. */
 void completeColors(std::vector<ColorSpec>& colors, int channels);
 
 /* Returns the bytes of a JP2 file that precede the code stream. Nothing may follow the code stream. */

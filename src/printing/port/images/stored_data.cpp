@@ -161,7 +161,7 @@ std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream,
 
 /* Returns the stream whose decoded data is exactly the image's samples, or the null object. */
 KelObj streamOf(const graphics::Image& image) {
-  const auto* producer = dynamic_cast<const KelImageProducer*>(image.parts.producer.get());
+  const KelImageProducer* producer = FindImageProducer(image);
   if (!producer || producer->layout.converter || producer->layout.jpx) return kelNullObj;
   return producer->layout.object;
 }
