@@ -19,6 +19,13 @@ std::optional<Space> spaceOf(cmsHPROFILE profile) {
   }
 }
 
+/* Whether the profile works in `direction`. It may have only the perceptual table, which then serves every
+ * rendering intent. */
+bool converts(cmsHPROFILE profile, cmsUInt32Number direction) {
+  return cmsIsIntentSupported(profile, INTENT_RELATIVE_COLORIMETRIC, direction) ||
+         cmsIsIntentSupported(profile, INTENT_PERCEPTUAL, direction);
+}
+
 cmsCIEXYZ xyz(const float* v) { return {v[0], v[1], v[2]}; }
 
 bool isWhite(const float* v) {
@@ -81,7 +88,7 @@ ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
   const std::optional<Space> space = spaceOf(handle);
   const cmsProfileClassSignature kind = cmsGetDeviceClass(handle);
   const bool usable = space && kind != cmsSigLinkClass && kind != cmsSigNamedColorClass &&
-                      cmsIsIntentSupported(handle, INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_INPUT);
+                      converts(handle, LCMS_USED_AS_INPUT);
   if (!usable) {
     cmsCloseProfile(handle);
     return {};
@@ -178,9 +185,7 @@ std::string Profile::description() const {
   return text;
 }
 
-bool Profile::isOutput() const {
-  return handle() && cmsIsIntentSupported(handle(), INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_OUTPUT);
-}
+bool Profile::isOutput() const { return handle() && converts(handle(), LCMS_USED_AS_OUTPUT); }
 
 bool Profile::isSimple() const { return handle() && cmsIsMatrixShaper(handle()) != 0; }
 
