@@ -49,7 +49,7 @@ class Bytes {
 ColorSpaceRef ink() {
   static const ColorSpaceRef space = ColorSpace::makeSeparation(
       "Spot", ColorSpace::device(ColorSpace::cmyk),
-      ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 1, 1, 0}, 1}), true);
+      InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 1, 1, 0}, 1}), true);
   return space;
 }
 
@@ -65,7 +65,7 @@ PaintRef paint(Bytes& bytes, int depth) {
   ShadingParts parts;
   parts.space = rgb;
   parts.functions = {
-      ExponentialFunction::make({0, 1}, {}, {{bytes.part(), 0, 1}, {0, bytes.part(), 0}, bytes.part() * 4})};
+      InterpolationFunction::make({0, 1}, {}, {{bytes.part(), 0, 1}, {0, bytes.part(), 0}, bytes.part() * 4})};
   if (bytes.next() % 4 == 0) parts.background = {1, 0, 0};
   switch (bytes.next() % 8) {
     case 0:

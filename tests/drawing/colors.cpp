@@ -24,6 +24,19 @@ void expectNear(const Color& got, const Color& wanted, float tolerance, const ch
     EXPECT_NEAR(got[i], wanted[i], tolerance) << what << ", component " << i;
 }
 
+TEST(Colors, AreTheSameFromThePressProfileAsFromItsFile) {
+  const color::ProfileRef press = color::Profile::press(), file = color::Profile::fromIcc(press->data());
+  for (const auto intent : {color::Intent::perceptual, color::Intent::relativeColorimetric,
+                            color::Intent::saturation, color::Intent::absoluteColorimetric})
+    for (const Color& inks : {Color{0, 0, 0, 1}, {1, 1, 1, 1}, {0.2f, 0.7f, 0.4f, 0.5f}}) {
+      const auto inRGB = [&](const color::ProfileRef& profile) {
+        return ConvertOneColor(ColorSpace::calibrated(profile), standard(color::Space::rgb), inks,
+                               {.intent = intent});
+      };
+      expectNear(inRGB(press), inRGB(file), 1e-4f, "press");
+    }
+}
+
 TEST(Colors, ConvertByFormula) {
   const struct {
     ColorSpace::Family from, to;
@@ -101,7 +114,7 @@ TEST(Colors, FindInstalledProfiles) {
   EXPECT_TRUE(color::findProfiles(folder.string()).empty());
 }
 
-FunctionRef between(Color from, Color to) { return ExponentialFunction::make({0, 1}, {}, {from, to, 1}); }
+FunctionRef between(Color from, Color to) { return InterpolationFunction::make({0, 1}, {}, {from, to, 1}); }
 
 TEST(Colors, InksGoToTheirPlanesOrThroughTheirTint) {
   const ColorSpaceRef cmyk = device(ColorSpace::cmyk);

@@ -53,7 +53,7 @@ TEST(Functions, TakeManyInputs) {
 }
 
 TEST(Functions, StitchAndGrow) {
-  const FunctionRef up = ExponentialFunction::make({0, 1}, {}, {{0, 1}, {1, 0}, 2});
+  const FunctionRef up = InterpolationFunction::make({0, 1}, {}, {{0, 1}, {1, 0}, 2});
   EXPECT_EQ(apply(up, {0.5f}), (std::vector<float>{0.25f, 0.75f}));
   StitchingFunction::Parts parts{{up, up}, {0.5f}, {{0, 1}, {1, 0}}};
   const FunctionRef both = StitchingFunction::make({0, 1}, {}, parts);
@@ -139,7 +139,7 @@ TEST(Functions, RefuseWhatDoesNotFit) {
   EXPECT_FALSE(SampledFunction::make({{0, 1}}, {{0, 1}}, few));
   few.sizes = {INT32_MAX, INT32_MAX, INT32_MAX};
   EXPECT_FALSE(SampledFunction::make({{0, 1}, {0, 1}, {0, 1}}, {{0, 1}}, few));
-  EXPECT_FALSE(ExponentialFunction::make({0, 1}, {}, {{0, 1}, {1}, 1}));
+  EXPECT_FALSE(InterpolationFunction::make({0, 1}, {}, {{0, 1}, {1}, 1}));
   EXPECT_FALSE(StitchingFunction::make({0, 1}, {}, {{}, {}, {}}));
   for (const char* text : {"{ 1 }", "{ 1 } { 2 } if", "{ 1 } ifelse", "if", "{ 1 } { 2 } { 3 } ifelse"}) {
     size_t at = 0;

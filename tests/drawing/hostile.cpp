@@ -165,14 +165,14 @@ TEST_F(Hostile, Meshes) {
   std::copy(std::begin(corners), std::end(corners), source.data.data());
   source.x = {0, 3e38f}, source.y = {0, 255};
   parts.matrix = {1e300, 0, 0, 1, 0, 0};
-  parts.functions = {ExponentialFunction::make({0, 1}, {}, {{0}, {1}, 1})};
+  parts.functions = {InterpolationFunction::make({0, 1}, {}, {{0}, {1}, 1})};
   port->ShadingFill(MeshShading::make(parts, MeshShading::triangles, source));
 }
 
 /* Functions that take or make more than the one number that tells of black. */
 TEST_F(Hostile, FunctionsOfBlack) {
   const FunctionRef wide =
-      ExponentialFunction::make({0, 1}, {}, {std::vector<float>(30, 0.5f), std::vector<float>(30, 1), 1});
+      InterpolationFunction::make({0, 1}, {}, {std::vector<float>(30, 0.5f), std::vector<float>(30, 1), 1});
   const ColorSpaceRef rgb = ColorSpace::deviceRgbWithBlack(wide, wide),
                       cmyk = ColorSpace::device(ColorSpace::cmyk);
   const std::vector<float> usual =

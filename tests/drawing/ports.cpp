@@ -28,7 +28,7 @@ void color(Port& port, ColorSpaceRef space, std::vector<float> values) {
 
 TEST(Ports, PaintEveryKindOfImage) {
   const ColorSpaceRef gray = device(ColorSpace::gray), cmyk = device(ColorSpace::cmyk);
-  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{1}, {0}, 1});
+  const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{1}, {0}, 1});
   const ColorSpaceRef ink = ColorSpace::makeSeparation("Silver", gray, tint, true);
 
   const ImageRef bits = blank(gray, 12, 2, 1);
@@ -63,7 +63,7 @@ TEST(Ports, PaintEveryKindOfImage) {
 /* Each plate gets its own ink of whatever is drawn. */
 TEST(Ports, PaintPlatesOfSingleInks) {
   const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
-  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
   const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
   const ImageList plates = {blank(ColorSpace::makeProcessInk(cmyk, 3), 2, 1), blank(gold, 2, 1),
                             blank(ColorSpace::makeProcessInk(cmyk, 1), 2, 1)};
@@ -242,7 +242,7 @@ TEST(Images, ResampleDeepSamples) {
 /* A preview of separations leaves inks out by the way their images decode. */
 TEST(Images, CompositesHideInks) {
   const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
-  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
   const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
   auto plate = [](const ColorSpaceRef& space, std::vector<Interval> decode, std::vector<uint8_t> samples) {
     const ImageRef made = Image::make({.space = space,
@@ -304,7 +304,7 @@ class Printer : public StatePort {
 };
 
 ColorSpaceRef orange() {
-  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0.5f, 1, 0}, 1});
+  const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0.5f, 1, 0}, 1});
   return ColorSpace::makeSeparation("Orange", device(ColorSpace::cmyk), tint, true);
 }
 

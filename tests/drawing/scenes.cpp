@@ -159,7 +159,7 @@ void images(Port& port) {
 /* ---- Transparency ---- */
 
 FunctionRef between(std::vector<float> from, std::vector<float> to) {
-  return ExponentialFunction::make({0, 1}, {}, {std::move(from), std::move(to), 1});
+  return InterpolationFunction::make({0, 1}, {}, {std::move(from), std::move(to), 1});
 }
 
 ShadingParts shadingParts(FunctionRef function, ColorSpaceRef space = rgb()) {

@@ -1,4 +1,5 @@
 /* Filters as plug-ins open them. */
+#include "platform/color/profile.h"
 #include "filters/client_filters.h"
 
 #include <string>
@@ -133,8 +134,8 @@ TEST(ClientFilters, JPEG2000) {
 
   const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
   const JPXEncodePaletteRec palette = {4, 2, {7, 7}, {red, green}};
-  const char profile[] = "no real profile, but nobody looks";
-  const JPXColorSpecRec colors[] = {{2, 0, sizeof profile, profile, {}, 0, 0, 0}};
+  const std::vector<uint8_t>& profile = color::Profile::sRgb()->data();
+  const JPXColorSpecRec colors[] = {{2, 0, static_cast<uint32_t>(profile.size()), profile.data(), {}, 0, 0, 0}};
   JPXEncodeRec params = {};
   params.lossless = true;
   params.width = 5, params.height = 3, params.colors = 1, params.bitsPerComponent = 8;
@@ -173,8 +174,8 @@ TEST(ClientFilters, JPEG2000) {
   EXPECT_NEAR(info.yResolution, 127, 0.1);
   EXPECT_EQ(info.colorMethod, 2);
   Owned<void> profileOut(info.profile), paletteOut(info.palette);
-  ASSERT_EQ(info.profileSize, sizeof profile);
-  EXPECT_STREQ(static_cast<char*>(info.profile), profile);
+  ASSERT_EQ(info.profileSize, profile.size());
+  EXPECT_EQ(std::memcmp(info.profile, profile.data(), profile.size()), 0);
   ASSERT_EQ(info.paletteEntries, 4u);
   EXPECT_EQ(std::string(static_cast<char*>(info.palette), 8), std::string("\0\xFF\x0A\x14\1\2\3\4", 8));
   EXPECT_EQ(readAll(decoder), pixels);

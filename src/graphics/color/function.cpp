@@ -272,8 +272,8 @@ Intervals ReadRangePairs(int count, KelObj array, bool checkOrder) {
 bool IsIdentityFunction(const qel::Function& function) {
   return function.type == qel::Function::exponential && isUnit(function.domain) &&
          (function.range.empty() || isUnit(function.range)) &&
-         static_cast<const qel::ExponentialFunction&>(function).parts ==
-             qel::ExponentialFunction::Parts{{0}, {1}, 1};
+         static_cast<const qel::InterpolationFunction&>(function).parts ==
+             qel::InterpolationFunction::Parts{{0}, {1}, 1};
 }
 
 Function::Function(CQELFunction made, BXAtom name) : function(std::move(made)), name(name) {

@@ -38,7 +38,7 @@ KelObj KelFunctionCreateSampled(KelDoc doc, const qel::SampledFunction& function
   return stream;
 }
 
-KelObj KelFunctionCreateExponential(KelDoc doc, const qel::ExponentialFunction& function) {
+KelObj KelFunctionCreateExponential(KelDoc doc, const qel::InterpolationFunction& function) {
   const KelObj dict = KelFunctionCreateDictionary(doc, function);
   KelDictPutFloat(doc, dict, atoms::N, function.parts.exponent);
   putNumbers(dict, atoms::C0, function.parts.c0);
@@ -95,7 +95,7 @@ class FunctionWriter {
       case qel::Function::sampled:
         return KelFunctionCreateSampled(doc_, static_cast<const qel::SampledFunction&>(function));
       case qel::Function::exponential:
-        return KelFunctionCreateExponential(doc_, static_cast<const qel::ExponentialFunction&>(function));
+        return KelFunctionCreateExponential(doc_, static_cast<const qel::InterpolationFunction&>(function));
       case qel::Function::stitching:
         return StitchingFunctionToKel(static_cast<const qel::StitchingFunction&>(function));
       case qel::Function::calculator:

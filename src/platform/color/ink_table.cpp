@@ -10,6 +10,7 @@ namespace {
 constexpr int nodeBits = 4, nodesPerInk = 1 << nodeBits;
 constexpr int nodeStep = 255 / (nodesPerInk - 1);
 constexpr int fullWeight = 256;
+constexpr uint32_t computedMark = 1 << 24; /* tells a black node from one that is not computed yet */
 
 /* For each ink value, its position in the table's grid. The low byte is the index of the node below the
  * value. The bits from 8 up are the fraction of the way to the next node, from 0 to `fullWeight`. */
@@ -33,21 +34,30 @@ void order(uint32_t& larger, uint32_t& smaller) {
 
 }  // namespace
 
-InkTable::InkTable(int outputs, const Convert& convert) : outputs_(outputs), nodes_(1 << 4 * nodeBits) {
-  constexpr size_t chunk = 256;
-  uint16_t in[chunk * 4], out[chunk * 3];
-  for (size_t first = 0; first < nodes_.size(); first += chunk) {
-    for (size_t i = 0; i < chunk * 4; ++i)
-      in[i] = static_cast<uint16_t>(((first + i / 4) >> nodeBits * (i % 4)) % nodesPerInk * nodeStep * 257);
-    convert(in, out, chunk);
-    for (size_t i = 0; i < chunk; ++i)
-      for (int c = 0; c < outputs; ++c) nodes_[first + i] |= (out[i * outputs + c] + 128u) / 257 << 8 * c;
-  }
+InkTable::InkTable(int outputs, Convert convert)
+    : outputs_(outputs), convert_(std::move(convert)), nodes_(1 << 4 * nodeBits) {}
+
+uint32_t InkTable::computeNode(uint32_t index) {
+  uint16_t in[4], out[3];
+  for (int ink = 0; ink < 4; ++ink)
+    in[ink] = static_cast<uint16_t>((index >> nodeBits * ink) % nodesPerInk * nodeStep * 257);
+  convert_(in, out);
+  uint32_t node = computedMark;
+  for (int c = 0; c < outputs_; ++c) node |= (out[c] + 128u) / 257 << 8 * c;
+  nodes_[index] = node;
+  return node;
+}
+
+inline uint32_t InkTable::nodeAt(uint32_t index) {
+  const uint32_t node = nodes_[index];
+  if (node == 0) [[unlikely]]
+    return computeNode(index);
+  return node;
 }
 
 /* Interpolates between the five corners of the simplex that contains the color. Starts at the grid node
  * below the color and takes one step along each ink, in order of decreasing fraction. */
-inline uint32_t InkTable::lookUp(const uint8_t* inks) const {
+inline uint32_t InkTable::lookUp(const uint8_t* inks) {
   /* Each entry of `steps` describes one ink. Its high 16 bits hold the fraction of the way to the next
    * node. Its low 16 bits hold the distance to that node in `nodes_`. */
   uint32_t steps[4], index = 0;
@@ -66,15 +76,15 @@ inline uint32_t InkTable::lookUp(const uint8_t* inks) const {
   uint32_t before = fullWeight;
 #pragma GCC unroll 4
   for (const uint32_t step : steps) {
-    sum += spread(nodes_[index]) * (before - (step >> 16));
+    sum += spread(nodeAt(index)) * (before - (step >> 16));
     before = step >> 16;
     index += step & 0xFFFF;
   }
-  sum = (sum + spread(nodes_[index]) * before) >> 8 & 0x000000FF00FF00FF;
+  sum = (sum + spread(nodeAt(index)) * before) >> 8 & 0x000000FF00FF00FF;
   return static_cast<uint32_t>(sum | sum >> 24);
 }
 
-void InkTable::apply(const uint8_t* in, uint8_t* out, size_t pixels) const {
+void InkTable::apply(const uint8_t* in, uint8_t* out, size_t pixels) {
   uint32_t color = 0;
   for (size_t i = 0; i < pixels; ++i, in += 4) {
     if (i == 0 || std::memcmp(in, in - 4, 4) != 0) color = lookUp(in);

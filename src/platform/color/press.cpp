@@ -167,9 +167,13 @@ class Press {
   std::array<Triple, 16> xyz_; /* `solids` in XYZ, relative to the paper */
 };
 
+/* The color engine finds the black point of a source profile by converting black to inks and back. This
+ * covers the grid nodes that such a conversion reads. */
+bool isNearBlack(const Lab& color) { return color.L < 15 && std::fabs(color.a) < 20 && std::fabs(color.b) < 20; }
+
 }  // namespace
 
-ProfileRef makePressProfile() {
+ProfileRef makePressProfile(Profile::Use use) {
   const Press press;
   return makeTableProfile(
       Space::cmyk, "Coated paper, four inks",
@@ -178,6 +182,7 @@ ProfileRef makePressProfile() {
         return Lab{lab.L, lab.a, lab.b};
       },
       [&](const Lab& color, double* parts) {
+        if (use == Profile::Use::sourceOnly && !isNearBlack(color)) return;
         const Inks inks = press.inksFor({color.L, color.a, color.b});
         std::copy(inks.begin(), inks.end(), parts);
       });

@@ -75,9 +75,15 @@ Profile::~Profile() {
 void* Profile::handle() const {
   if (make_)
     std::call_once(made_, [this] {
-      if (const ProfileRef made = make_()) handle_ = std::exchange(made->handle_, nullptr);
+      if (const ProfileRef made = make_(Use::any)) handle_ = std::exchange(made->handle_, nullptr);
     });
   return handle_;
+}
+
+void* Profile::handleAsSource() const {
+  if (!make_) return handle_;
+  std::call_once(sourceMade_, [this] { source_ = make_(Use::sourceOnly); });
+  return source_ ? source_->handle_ : nullptr;
 }
 
 ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {

@@ -53,18 +53,23 @@ class Profile : public TAVObject {
   bool isOutput() const;
   /* Whether the profile has no tables: only a matrix and curves, or one curve for gray. */
   bool isSimple() const;
-  bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
+  bool equals(const Profile& other) const {
+    return this == &other || (space_ == other.space_ && data() == other.data());
+  }
   /* The parameters that were passed to `make`; std::monostate for any other profile. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
   /* The cmsHPROFILE; null when a deferred profile (see below) could not be made. */
   void* handle() const;
+  /* As `handle`, but the result may be good only as the source of a transform, if that is quicker to make. */
+  void* handleAsSource() const;
 
   Profile(void* handle, Space space, std::vector<uint8_t> data = {})
       : handle_(handle), space_(space), data_(std::move(data)) {}
 
   /* A deferred profile: one that is costly to compute, and is made on first use. */
-  Profile(TAVRef<Profile> (*make)(), Space space) : space_(space), make_(make) {}
+  enum class Use { any, sourceOnly };
+  Profile(TAVRef<Profile> (*make)(Use use), Space space) : space_(space), make_(make) {}
 
  private:
   template <class Parts>
@@ -72,8 +77,9 @@ class Profile : public TAVObject {
 
   mutable void* handle_ = nullptr;
   const Space space_;
-  TAVRef<Profile> (*const make_)() = nullptr;
-  mutable std::once_flag made_;
+  TAVRef<Profile> (*const make_)(Use use) = nullptr;
+  mutable TAVRef<Profile> source_; /* what `make_` returned for Use::sourceOnly */
+  mutable std::once_flag made_, sourceMade_;
   mutable std::once_flag saved_; /* guards the filling of `data_`: threads share profiles */
   mutable std::vector<uint8_t> data_;
   std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;

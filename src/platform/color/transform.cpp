@@ -47,8 +47,8 @@ Transform::Transform(Ends given) : ends(std::move(given)), exact_(open(2, cmsFLA
 Transform::Handle Transform::open(int sampleBytes, uint32_t flags) const {
   if (ends.compensation && ends.intent != Intent::absoluteColorimetric)
     flags |= cmsFLAGS_BLACKPOINTCOMPENSATION;
-  if (!ends.from->handle() || !ends.to->handle()) return {};
-  return Handle(cmsCreateTransform(ends.from->handle(), formatOf(ends.from->space(), sampleBytes),
+  if (!ends.from->handleAsSource() || !ends.to->handle()) return {};
+  return Handle(cmsCreateTransform(ends.from->handleAsSource(), formatOf(ends.from->space(), sampleBytes),
                                    ends.to->handle(), formatOf(ends.to->space(), sampleBytes),
                                    static_cast<cmsUInt32Number>(ends.intent), flags));
 }
@@ -102,10 +102,8 @@ void Transform::chooseMethod() const {
   if (changesNothing()) {
     method_ = Method::copy;
   } else if (ends.from->space() == Space::cmyk && ends.to->space() <= Space::rgb) {
-    inkTable_ = std::make_unique<InkTable>(
-        channels(ends.to->space()), [&](const uint16_t* in, uint16_t* out, size_t pixels) {
-          cmsDoTransform(exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
-        });
+    inkTable_ = std::make_unique<InkTable>(channels(ends.to->space()),
+                                           [this](const uint16_t* in, uint16_t* out) { applyToOne(in, out); });
     method_ = Method::inkTable;
   } else {
     bytes_ = open(1, 0);

@@ -14,7 +14,6 @@
 
 #include "platform/graphics/function.h"
 #include "platform/graphics/limits.h"
-#include "support/checked.h"
 #include "support/vectorized.h"
 
 namespace tovk::graphics {
@@ -55,6 +54,13 @@ inline double finiteValue(double value) {
   return std::fabs(value) <= std::numeric_limits<double>::max() ? value : 0;
 }
 
+/* Truncates toward zero and clamps to 32 bits. Values on the stack are never NaN. */
+inline double wholeNumberOf(double value) {
+  value = value > INT32_MIN ? value : INT32_MIN;
+  return std::trunc(value < INT32_MAX ? value : INT32_MAX) + 0.0; /* adding 0 turns -0 into 0 */
+}
+inline int32_t integerOf(double value) { return static_cast<int32_t>(wholeNumberOf(value)); }
+
 /* One stack entry, for all points of the batch. */
 struct Column {
   double values[largestBatch];
@@ -91,11 +97,13 @@ class Stack {
    * off at the first point whose value differs from that of point 0. */
   double popUniform() {
     const double* values = pop().values;
-    const auto differs = [&](double value) { return value != values[0]; };
-    points_ = static_cast<int>(std::find_if(values + 1, values + points_, differs) - values);
+    const auto differs = [first = values[0]](double value) { return value != first; };
+    /* Counting is much faster than searching, and usually finds nothing. */
+    if (std::count_if(values, values + points_, differs) > 0)
+      points_ = static_cast<int>(std::find_if(values + 1, values + points_, differs) - values);
     return values[0];
   }
-  int32_t popInteger() { return saturate<int32_t>(popUniform()); }
+  int32_t popInteger() { return integerOf(popUniform()); }
 
   void index(int depth) {
     if (depth < 0 || depth >= size_) return pushConstant(0);
@@ -130,7 +138,7 @@ class Stack {
   template <class Operator>
   void onIntegers(Operator apply) {
     const auto onNumbers = [&](double a, double b) {
-      return static_cast<double>(apply(int64_t{saturate<int32_t>(a)}, int64_t{saturate<int32_t>(b)}));
+      return static_cast<double>(apply(integerOf(a), integerOf(b)));
     };
     binary(onNumbers, isBoolean(0) && isBoolean(1));
   }
@@ -148,7 +156,16 @@ class Stack {
 double degrees(double radians) { return radians * 180 / std::numbers::pi; }
 double radians(double degrees) { return std::fmod(degrees, 360) * std::numbers::pi / 180; }
 
-int32_t shifted(int64_t value, int64_t by) {
+/* Division in doubles is exact for 32-bit integers, and much faster than integer division for a whole batch.
+ * Division by zero gives a result that is not finite. */
+constexpr auto quotientOf = [](double a, double b) {
+  return std::trunc(wholeNumberOf(a) / wholeNumberOf(b)) + 0.0;
+};
+constexpr auto remainderOf = [](double a, double b) {
+  return wholeNumberOf(a) - quotientOf(a, b) * wholeNumberOf(b);
+};
+
+int32_t shifted(int32_t value, int32_t by) {
   if (by <= -32 || by >= 32) return 0;
   const uint32_t bits = static_cast<uint32_t>(value);
   return static_cast<int32_t>(by >= 0 ? bits << by : bits >> -by);
@@ -159,7 +176,7 @@ double angleOf(double y, double x) {
   return angle < 0 ? angle + 360 : angle;
 }
 
-[[gnu::flatten]] TOVK_VECTORIZED void execute(int operation, Stack& stack) {
+void execute(int operation, Stack& stack) {
   using F = CalculatorFunction;
   switch (operation) {
     case F::opAbs: return stack.unary([](double a) { return std::fabs(a); });
@@ -167,8 +184,8 @@ double angleOf(double y, double x) {
     case F::opSub: return stack.binary(std::minus());
     case F::opMul: return stack.binary(std::multiplies());
     case F::opDiv: return stack.binary(std::divides());
-    case F::opIdiv: return stack.onIntegers([](int64_t a, int64_t b) { return b ? a / b : 0; });
-    case F::opMod: return stack.onIntegers([](int64_t a, int64_t b) { return b ? a % b : 0; });
+    case F::opIdiv: return stack.binary(quotientOf);
+    case F::opMod: return stack.binary(remainderOf);
     case F::opNeg: return stack.unary(std::negate());
     case F::opCeiling: return stack.unary([](double a) { return std::ceil(a); });
     case F::opFloor: return stack.unary([](double a) { return std::floor(a); });
@@ -181,7 +198,7 @@ double angleOf(double y, double x) {
     case F::opLog: return stack.unary([](double a) { return std::log10(a); });
     case F::opAtan: return stack.binary(angleOf);
     case F::opExp: return stack.binary([](double a, double b) { return std::pow(a, b); });
-    case F::opCvi: return stack.unary([](double a) { return saturate<int32_t>(a); });
+    case F::opCvi: return stack.unary([](double a) { return wholeNumberOf(a); });
     case F::opCvr: return stack.unary([](double a) { return a; });
     case F::opEq: return stack.binary(std::equal_to(), true);
     case F::opNe: return stack.binary(std::not_equal_to(), true);
@@ -195,7 +212,7 @@ double angleOf(double y, double x) {
     case F::opBitshift: return stack.onIntegers(shifted);
     case F::opNot:
       if (stack.isBoolean(0)) return stack.unary([](double a) { return a == 0; }, true);
-      return stack.unary([](double a) { return ~saturate<int32_t>(a); });
+      return stack.unary([](double a) { return ~integerOf(a); });
     case F::opPop: stack.pop(); return;
     case F::opDup: return stack.copy(1);
     case F::opExch: return stack.roll(2, 1);
@@ -205,6 +222,20 @@ double angleOf(double y, double x) {
       const int32_t by = stack.popInteger();
       return stack.roll(stack.popInteger(), by);
     }
+  }
+}
+
+using Instruction = CalculatorFunction::Instruction;
+
+[[gnu::flatten]] TOVK_VECTORIZED void run(std::span<const Instruction> code, Stack& stack) {
+  for (size_t at = 0; at < code.size();) {
+    const Instruction& instruction = code[at++];
+    if (instruction.code < CalculatorFunction::operations)
+      execute(instruction.code, stack);
+    else if (instruction.code == Instruction::push || instruction.code == Instruction::pushBoolean)
+      stack.pushConstant(instruction.number, instruction.code == Instruction::pushBoolean);
+    else if (instruction.code == Instruction::jump || stack.popUniform() == 0)
+      at = instruction.target;
   }
 }
 
@@ -241,9 +272,9 @@ int CalculatorFunction::flatten(const Program& part) {
   for (size_t i = 0; i < part.size(); ++i, ++steps) {
     const Token& token = part[i];
     switch (token.kind) {
-      case Token::integer: code_.push_back({push, static_cast<double>(token.value)}); break;
-      case Token::real: code_.push_back({push, token.number}); break;
-      case Token::boolean: code_.push_back({pushBoolean, token.value ? 1.0 : 0.0}); break;
+      case Token::integer: code_.push_back({Instruction::push, static_cast<double>(token.value)}); break;
+      case Token::real: code_.push_back({Instruction::push, finiteValue(token.number)}); break;
+      case Token::boolean: code_.push_back({Instruction::pushBoolean, token.value ? 1.0 : 0.0}); break;
       case Token::procedure: {
         const bool hasElse = part[i + 1].kind == Token::procedure;
         steps += flattenBranches(token.program, hasElse ? &part[i + 1].program : nullptr);
@@ -261,10 +292,10 @@ int CalculatorFunction::flatten(const Program& part) {
 
 int CalculatorFunction::flattenBranches(const Program& whenTrue, const Program* whenFalse) {
   const size_t test = code_.size();
-  code_.push_back({jumpUnless});
+  code_.push_back({Instruction::jumpUnless});
   const int trueSteps = flatten(whenTrue);
   const size_t skipElse = code_.size();
-  if (whenFalse) code_.push_back({jump});
+  if (whenFalse) code_.push_back({Instruction::jump});
   code_[test].target = code_.size();
   if (!whenFalse) return trueSteps;
   const int falseSteps = flatten(*whenFalse);
@@ -279,17 +310,9 @@ void CalculatorFunction::evaluate(const float* in, float* out, int count) const 
     stack.start(std::min({batch, count, largestBatch}));
     for (int k = 0; k < inputCount; ++k) {
       double* values = stack.push().values;
-      for (int i = 0; i < stack.points(); ++i) values[i] = in[i * inputCount + k];
+      for (int i = 0, points = stack.points(); i < points; ++i) values[i] = in[i * inputCount + k];
     }
-    for (size_t at = 0; at < code_.size();) {
-      const Instruction& instruction = code_[at++];
-      if (instruction.code < operations)
-        execute(instruction.code, stack);
-      else if (instruction.code == push || instruction.code == pushBoolean)
-        stack.pushConstant(instruction.number, instruction.code == pushBoolean);
-      else if (instruction.code == jump || stack.popUniform() == 0)
-        at = instruction.target;
-    }
+    run(code_, stack);
     const int done = stack.points();
     for (int k = outputCount - 1; k >= 0; --k) {
       const double* values = stack.pop().values;

@@ -85,7 +85,7 @@ ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceR
       fullInk.size() < static_cast<size_t>(alternate->NumColorComponents()))
     return {};
   fullInk.resize(alternate->NumColorComponents());
-  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {paper(*alternate), fullInk, 1});
+  const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {paper(*alternate), fullInk, 1});
   ColorSpaceRef space = makeSeparation(std::move(name), std::move(alternate), tint, isSpot, flags);
   if (space) space->fullInk = std::move(fullInk);
   return space;

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <numeric>
 
 #include "platform/graphics/limits.h"
 #include "platform/graphics/paints/bit_reader.h"
+#include "support/vectorized.h"
 
 namespace tovk::graphics {
 namespace {
@@ -27,16 +30,98 @@ bool areOrdered(const std::vector<Interval>& intervals) {
          std::all_of(intervals.begin(), intervals.end(), [](Interval i) { return i.low <= i.high; });
 }
 
+constexpr int chunk = 64; /* the most points that are evaluated at a time */
+
+/* Clips the numbers of `points` points; `bounds` has an interval for each number of a point. */
+TOVK_VECTORIZED void clipAll(const float* from, float* to, std::span<const Interval> bounds, int points) {
+  const size_t stride = bounds.size(), count = points * stride;
+  if (stride > 0 && std::equal(bounds.begin() + 1, bounds.end(), bounds.begin())) {
+    const Interval common = bounds[0];
+    for (size_t i = 0; i < count; ++i) to[i] = clip(from[i], common);
+    return;
+  }
+  for (size_t k = 0; k < stride; ++k) {
+    const Interval interval = bounds[k];
+    for (size_t i = k; i < count; i += stride) to[i] = clip(from[i], interval);
+  }
+}
+
+/* Where up to `chunk` points lie in the table of a sampled function. Each point is in a cell of the grid of
+ * samples. */
+struct GridPlaces {
+  uint32_t firstCorner[chunk];             /* per point: the table index of its cell's lowest corner */
+  float fractions[mostComponents][chunk]; /* per input and point: the position in the cell, from 0 to 1 */
+  uint32_t steps[mostComponents];          /* per input: the distance in the table to the next sample */
+};
+
+TOVK_VECTORIZED void locate(const SampledFunction& function, const float* in, int count, GridPlaces& places) {
+  const int inputs = function.GetDimIn();
+  std::fill_n(places.firstCorner, count, 0);
+  uint32_t stride = function.GetDimOut();
+  for (int input = 0; input < inputs; ++input) {
+    const int size = function.parts.sizes[input], lastCell = std::max(size - 2, 0);
+    const Interval domain = function.domain[input], grid = {0, static_cast<float>(size - 1)};
+    const Interval encode = function.parts.encode.empty() ? grid : function.parts.encode[input];
+    for (int i = 0; i < count; ++i) {
+      const float position = clip(interpolate(in[i * inputs + input], domain, encode), grid);
+      const int cell = std::min(static_cast<int>(position), lastCell);
+      places.fractions[input][i] = position - static_cast<float>(cell);
+      places.firstCorner[i] += cell * stride;
+    }
+    places.steps[input] = size > 1 ? stride : 0;
+    stride *= size;
+  }
+}
+
+/* Outputs are interpolated this many at a time. A table has as many floats of padding at its end. */
+constexpr int lanes = 4;
+using Lanes = float __attribute__((vector_size(lanes * sizeof(float))));
+
+/* Multilinear interpolation between all corners of each point's cell. */
+template <int inputs>
+void interpolateCorners(const float* table, const GridPlaces& places, int count, int outputs, float* out) {
+  constexpr int corners = 1 << inputs;
+  uint32_t offsets[corners] = {};
+  for (int corner = 0; corner < corners; ++corner)
+    for (int input = 0; input < inputs; ++input) offsets[corner] += (corner >> input & 1) * places.steps[input];
+  float results[chunk * mostComponents + lanes];
+  for (int i = 0; i < count; ++i)
+    for (int output = 0; output < outputs; output += lanes) {
+      Lanes sum = {};
+#pragma GCC unroll 16
+      for (int corner = 0; corner < corners; ++corner) {
+        float weight = 1;
+#pragma GCC unroll 4
+        for (int input = 0; input < inputs; ++input)
+          weight *= corner >> input & 1 ? places.fractions[input][i] : 1 - places.fractions[input][i];
+        Lanes samples;
+        std::memcpy(&samples, table + places.firstCorner[i] + offsets[corner] + output, sizeof samples);
+        sum += weight * samples;
+      }
+      std::memcpy(results + i * outputs + output, &sum, sizeof sum);
+    }
+  std::copy_n(results, count * outputs, out);
+}
+
+/* Simplex interpolation of point number `i`, which reads only `inputs` + 1 corners of its cell. */
+void interpolateSimplex(const float* table, const GridPlaces& places, int i, int inputs, std::span<float> out) {
+  int order[mostComponents];
+  std::iota(order, order + inputs, 0);
+  std::sort(order, order + inputs, [&](int a, int b) { return places.fractions[a][i] > places.fractions[b][i]; });
+  std::ranges::fill(out, 0.0f);
+  const float* corner = table + places.firstCorner[i];
+  float before = 1;
+  for (int k = 0; k <= inputs; ++k) {
+    const float next = k < inputs ? places.fractions[order[k]][i] : 0;
+    for (size_t j = 0; j < out.size(); ++j) out[j] += (before - next) * corner[j];
+    if (k < inputs) corner += places.steps[order[k]];
+    before = next;
+  }
+}
+
 }  // namespace
 
 void Function::ApplyFunction(const float* in, float* out, int count) const {
-  constexpr int chunk = 64;
-  const auto clipAll = [](const float* from, float* to, const std::vector<Interval>& bounds, int points) {
-    for (size_t k = 0, stride = bounds.size(); k < stride; ++k) {
-      const Interval interval = bounds[k];
-      for (size_t i = k; i < points * stride; i += stride) to[i] = clip(from[i], interval);
-    }
-  };
   float clipped[chunk * mostComponents];
   for (; count > 0; count -= chunk) {
     const int points = std::min(count, chunk);
@@ -89,7 +174,7 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
     : Function(sampled, std::move(domain), range, static_cast<int>(range.size())), parts(std::move(given)) {
   size_t count = range.size();
   for (int size : parts.sizes) count *= size;
-  table_.resize(count);
+  table_.resize(count + lanes);
   size_ = count;
   BitReader bits(parts.samples.data.data(), parts.samples.data.size());
   const double highest = std::ldexp(1.0, parts.samples.bits) - 1;
@@ -100,56 +185,19 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   }
 }
 
+/* A cell has 2 to the power of the inputs corners, so only up to four inputs are interpolated between all. */
 void SampledFunction::evaluate(const float* in, float* out, int count) const {
-  for (int i = 0; i < count; ++i) interpolateAt(in + i * GetDimIn(), out + i * GetDimOut());
-}
-
-/* Interpolates the samples at the point `in`, which has m inputs. Up to four inputs, the interpolation is
- * multilinear, between the 2^m surrounding samples. With more, simplex interpolation is used, which reads
- * only m + 1 samples. */
-void SampledFunction::interpolateAt(const float* in, float* out) const {
-  const int m = GetDimIn(), n = GetDimOut();
-  size_t base = 0, step[mostComponents];
-  float part[mostComponents];
-  size_t stride = n;
-  for (int i = 0; i < m; ++i) {
-    const int size = parts.sizes[i];
-    const float last = static_cast<float>(size - 1);
-    const Interval to = parts.encode.empty() ? Interval{0, last} : parts.encode[i];
-    const float at = clip(interpolate(in[i], domain[i], to), {0, last});
-    const int cell = std::min(static_cast<int>(at), std::max(size - 2, 0));
-    part[i] = at - static_cast<float>(cell);
-    base += cell * stride;
-    step[i] = size > 1 ? stride : 0;
-    stride *= size;
+  GridPlaces places;
+  locate(*this, in, count, places);
+  const int outputs = GetDimOut();
+  switch (GetDimIn()) {
+    case 1: return interpolateCorners<1>(table_.data(), places, count, outputs, out);
+    case 2: return interpolateCorners<2>(table_.data(), places, count, outputs, out);
+    case 3: return interpolateCorners<3>(table_.data(), places, count, outputs, out);
+    case 4: return interpolateCorners<4>(table_.data(), places, count, outputs, out);
   }
-  std::fill(out, out + n, 0.0f);
-  auto add = [&](size_t corner, float weight) {
-    for (int j = 0; j < n; ++j) out[j] += weight * table_[corner + j];
-  };
-  if (m <= 4) {
-    for (int corner = 0; corner < 1 << m; ++corner) {
-      float weight = 1;
-      size_t at = base;
-      for (int i = 0; i < m; ++i) {
-        const bool far = corner >> i & 1;
-        weight *= far ? part[i] : 1 - part[i];
-        if (far) at += step[i];
-      }
-      if (weight != 0) add(at, weight);
-    }
-    return;
-  }
-  int order[mostComponents];
-  for (int i = 0; i < m; ++i) order[i] = i;
-  std::sort(order, order + m, [&](int a, int b) { return part[a] > part[b]; });
-  float before = 1;
-  for (int i = 0; i <= m; ++i) {
-    const float next = i < m ? part[order[i]] : 0;
-    add(base, before - next);
-    if (i < m) base += step[order[i]];
-    before = next;
-  }
+  for (int i = 0; i < count; ++i)
+    interpolateSimplex(table_.data(), places, i, GetDimIn(), std::span(out + i * outputs, outputs));
 }
 
 bool SampledFunction::sameParts(const Function& other) const {
@@ -160,19 +208,19 @@ bool SampledFunction::sameParts(const Function& other) const {
 
 /* ---- Exponential ---- */
 
-TAVRef<ExponentialFunction> ExponentialFunction::make(Interval domain, std::vector<Interval> range,
+TAVRef<InterpolationFunction> InterpolationFunction::make(Interval domain, std::vector<Interval> range,
                                                       Parts parts) {
   const size_t n = parts.c0.size();
   if (n < 1 || n > mostComponents || parts.c1.size() != n || (!range.empty() && range.size() != n)) return {};
   if (!areOrdered({domain}) || !areOrdered(range)) return {};
-  return TAVMake<ExponentialFunction>(domain, std::move(range), std::move(parts));
+  return TAVMake<InterpolationFunction>(domain, std::move(range), std::move(parts));
 }
 
-ExponentialFunction::ExponentialFunction(Interval domain, std::vector<Interval> range, Parts given)
+InterpolationFunction::InterpolationFunction(Interval domain, std::vector<Interval> range, Parts given)
     : Function(exponential, {domain}, std::move(range), static_cast<int>(given.c0.size())),
       parts(std::move(given)) {}
 
-void ExponentialFunction::evaluate(const float* in, float* out, int count) const {
+void InterpolationFunction::evaluate(const float* in, float* out, int count) const {
   for (int point = 0; point < count; ++point) {
     float power = parts.exponent == 1 ? in[point] : std::pow(in[point], parts.exponent);
     if (!std::isfinite(power)) power = 0;
@@ -180,8 +228,8 @@ void ExponentialFunction::evaluate(const float* in, float* out, int count) const
   }
 }
 
-bool ExponentialFunction::sameParts(const Function& other) const {
-  return parts == static_cast<const ExponentialFunction&>(other).parts;
+bool InterpolationFunction::sameParts(const Function& other) const {
+  return parts == static_cast<const InterpolationFunction&>(other).parts;
 }
 
 /* ---- Stitching ---- */

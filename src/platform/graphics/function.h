@@ -54,7 +54,7 @@ class Function : public TAVObject {
   size_t size_ = 1;
 
  private:
-  /* Called by ApplyFunction, with inputs that are already clipped to the domain. */
+  /* Called by ApplyFunction, for at most 64 points whose inputs are already clipped to the domain. */
   virtual void evaluate(const float* in, float* out, int count) const = 0;
   virtual bool sameParts(const Function& other) const = 0;
   const int outputs_;
@@ -89,21 +89,20 @@ class SampledFunction : public Function {
  private:
   void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
-  void interpolateAt(const float* in, float* out) const;
   std::vector<float> table_; /* decoded samples */
 };
 
-class ExponentialFunction : public Function {
+class InterpolationFunction : public Function {
  public:
   struct Parts {
     std::vector<float> c0, c1;
     float exponent = 1;
     friend bool operator==(const Parts&, const Parts&) = default;
   };
-  static TAVRef<ExponentialFunction> make(Interval domain, std::vector<Interval> range, Parts parts);
+  static TAVRef<InterpolationFunction> make(Interval domain, std::vector<Interval> range, Parts parts);
   const Parts parts;
 
-  ExponentialFunction(Interval domain, std::vector<Interval> range, Parts parts);
+  InterpolationFunction(Interval domain, std::vector<Interval> range, Parts parts);
 
  private:
   void evaluate(const float* in, float* out, int count) const override;
@@ -194,14 +193,15 @@ class CalculatorFunction : public Function {
   /* False when the program compares or rounds, so that its results may jump between neighboring points. */
   bool isContinuous() const { return isContinuous_; }
 
- private:
-  /* The flattened program: procedures have become jumps. */
+  /* A step of the flattened program, in which procedures have become jumps. */
   struct Instruction {
-    int32_t code;      /* an Operation, or one of the codes below */
+    static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
+    int32_t code;      /* an Operation, or one of the codes above */
     double number = 0; /* the constant to push */
     size_t target = 0; /* where a jump goes, as an index into `code_` */
   };
-  static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
+
+ private:
   /* Both append instructions to `code_`, and return the number of steps on the longest path through them.
    * `whenFalse` may be null. */
   int flatten(const Program& program);

@@ -44,8 +44,8 @@ TAV_INTERFACE(QELNewColorSpaceInterface, QEL_NEW_COLOR_SPACE)
 #define QEL_NEW_FUNCTION(METHOD)                                                                           \
   METHOD(NewSampledFunction, "QELNewSampledFunctionProcV3", TAVRef<qel::SampledFunction>,                  \
          std::vector<qel::Interval>, std::vector<qel::Interval>, qel::SampledFunction::Parts)              \
-  METHOD(NewInterpFunction, "QELNewInterpFunctionProcV3", TAVRef<qel::ExponentialFunction>, qel::Interval, \
-         std::vector<qel::Interval>, qel::ExponentialFunction::Parts)                                      \
+  METHOD(NewInterpFunction, "QELNewInterpFunctionProcV3", TAVRef<qel::InterpolationFunction>, qel::Interval, \
+         std::vector<qel::Interval>, qel::InterpolationFunction::Parts)                                      \
   METHOD(NewStitchFunction, "QELNewStitchFunctionProcV3", TAVRef<qel::StitchingFunction>, qel::Interval,   \
          std::vector<qel::Interval>, qel::StitchingFunction::Parts)                                        \
   METHOD(NewPCFunction, "QELNewPCFunctionProcV3", TAVRef<qel::CalculatorFunction>,                         \

@@ -25,7 +25,7 @@ void QELRegister() {
   });
   TAVRegister(QELNewFunctionInterface{
       .NewSampledFunction = SampledFunction::make,
-      .NewInterpFunction = ExponentialFunction::make,
+      .NewInterpFunction = InterpolationFunction::make,
       .NewStitchFunction = StitchingFunction::make,
       .NewPCFunction = CalculatorFunction::make,
   });

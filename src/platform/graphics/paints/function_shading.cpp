@@ -9,11 +9,13 @@
 #include "platform/graphics/limits.h"
 #include "platform/graphics/paints/point_shader.h"
 #include "platform/graphics/raster/pixel_rows.h"
+#include "support/vectorized.h"
 
 namespace tovk::graphics {
 namespace {
 
 constexpr int usualCellSize = 8; /* pixels */
+constexpr int fixedOne = 1 << 16;  /* cells are interpolated in 16.16 fixed point */
 /* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255). */
 constexpr int largestInterpolatedStep = 16;
 
@@ -39,6 +41,11 @@ int costOf(const FunctionShading& shading) {
 
 int floorDivide(int value, int divisor) { return value / divisor - (value % divisor < 0); }
 
+/* Converts values from 0 to 1 to bytes. */
+TOVK_VECTORIZED void toBytes(std::span<const float> values, uint8_t* bytes) {
+  for (size_t i = 0; i < values.size(); ++i) bytes[i] = byteOf(values[i]);
+}
+
 class FunctionShader final : public PointShader {
  public:
   FunctionShader(const FunctionShading& shading, const Matrix& toDomain, const ShaderTarget& target)
@@ -53,6 +60,7 @@ class FunctionShader final : public PointShader {
     refines_ = cost <= limits::shadingStepsPerPixel;
     if (!refines_)
       for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
+    cellScale_ = fixedOne / (cellSize_ * cellSize_);
 
     /* The grid is anchored at the pixel that holds the origin of the shading's domain. That origin often
      * lies exactly on a pixel border; `offset` moves it off the border, so that rounding errors cannot
@@ -108,10 +116,11 @@ class FunctionShader final : public PointShader {
    * it. */
   void evaluate(int x, int y, int count, int stride, uint8_t* colors) {
     inputs_.resize(2 * static_cast<size_t>(count));
+    float* inputs = inputs_.data();
     for (int i = 0; i < count; ++i) {
       const Point point = centerOf(x + i * stride, y);
-      inputs_[2 * i] = static_cast<float>(point.x);
-      inputs_[2 * i + 1] = static_cast<float>(point.y);
+      inputs[2 * i] = static_cast<float>(point.x);
+      inputs[2 * i + 1] = static_cast<float>(point.y);
     }
     samples_.resize(static_cast<size_t>(count) * components_);
     int component = 0;
@@ -119,12 +128,17 @@ class FunctionShader final : public PointShader {
       const int outputs = function->GetDimOut();
       outputs_.resize(static_cast<size_t>(count) * outputs);
       function->ApplyFunction(inputs_.data(), outputs_.data(), count);
+      if (component == 0 && outputs == components_ && shading_.space->range.empty()) {
+        toBytes(outputs_, samples_.data());
+        break;
+      }
       for (int k = 0; k < outputs && component < components_; ++k)
         storeComponent(component++, &outputs_[k], outputs, count);
     }
     converter_.row(samples_.data(), colors, count);
   }
 
+  /* Puts one component of `count` pixels into `samples_`. Its `values` lie `stride` floats apart. */
   void storeComponent(int component, const float* values, int stride, int count) {
     const Interval range = shading_.space->GetRange(component);
     const float scale = 1 / (range.high - range.low);
@@ -174,22 +188,24 @@ class FunctionShader final : public PointShader {
   /* Interpolates `count` pixels of one row of a cell. The first lies `across` pixels right of the cell's
    * top left corner and `down` pixels below it. */
   void interpolate(int cell, int across, int down, int count, uint8_t* colors) const {
-    const int size = cellSize_, inks = inks_, scale = 65536 / (size * size);
-    for (int ink = 0; ink < inks; ++ink) {
-      const auto edge = [&](int corner) {
-        return top_[corner * inks + ink] * (size - down) + bottom_[corner * inks + ink] * down;
-      };
-      const int step = (edge(cell + 1) - edge(cell)) * scale;
-      int value = edge(cell) * size * scale + across * step + 32768;
-      for (int i = 0; i < count; ++i, value += step)
-        colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
-    }
+    const int size = cellSize_, scale = cellScale_;
+    withPixelSize(inks_, [=, this](auto inks) {
+      const uint8_t *top = &top_[cell * inks], *bottom = &bottom_[cell * inks];
+      for (int ink = 0; ink < inks; ++ink) {
+        const int left = top[ink] * (size - down) + bottom[ink] * down;
+        const int right = top[inks + ink] * (size - down) + bottom[inks + ink] * down;
+        const int step = (right - left) * scale;
+        int value = left * size * scale + across * step + fixedOne / 2;
+        for (int i = 0; i < count; ++i, value += step) colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
+      }
+    });
   }
 
   const FunctionShading& shading_;
   const int components_;
   const Converter converter_;
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
+  int cellScale_; /* 1 divided by the pixels of a cell, in fixed point */
   bool refines_;                 /* steep cells are evaluated pixel by pixel */
   int anchorX_, anchorY_;        /* the surface position of one grid corner, in pixels */
   int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */

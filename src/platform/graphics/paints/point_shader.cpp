@@ -3,6 +3,21 @@
 #include <cstring>
 
 namespace tovk::graphics {
+namespace {
+
+/* Returns the index of the first zero from `first` on, or `count`. */
+int nextZero(const uint8_t* bytes, int first, int count) {
+  if (first == count || bytes[first] == 0) return first;
+  const void* found = std::memchr(bytes + first, 0, count - first);
+  return found ? static_cast<int>(static_cast<const uint8_t*>(found) - bytes) : count;
+}
+
+/* Whether the first `count` bytes of both rows all have one value. */
+bool allEqual(const uint8_t* upper, const uint8_t* lower, int count) {
+  return std::memcmp(upper, upper + 1, count - 1) == 0 && std::memcmp(upper, lower, count) == 0;
+}
+
+}  // namespace
 
 PointShader::PointShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target,
                          bool isConvex)
@@ -20,8 +35,7 @@ void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) 
   if (isConvex_ && hasColor(pointAt(x, y)) && hasColor(pointAt(x + count, y)) &&
       hasColor(pointAt(x, y + 1)) && hasColor(pointAt(x + count, y + 1)))
     return;
-  for (int i = 0; i < count; ++i) {
-    if (alpha[i]) continue;
+  for (int i = 0; (i = nextZero(alpha, i, count)) < count; ++i) {
     if (background_.empty()) {
       std::memset(colors + i * inks_, 0, inks_);
     } else {
@@ -31,9 +45,14 @@ void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) 
   }
   if (!smooth_) return;
   findCorners(x, y, count);
-  for (int i = 0; i < count; ++i) {
-    const int corners = upper_[i] + upper_[i + 1] + lower_[i] + lower_[i + 1];
-    if (corners > 0 && corners < 4) paintEdge(x + i, y, colors + i * inks_, alpha[i]);
+  constexpr int block = 32; /* most blocks of this many pixels have no edge, and are tested at once */
+  for (int first = 0; first < count; first += block) {
+    const int pixels = std::min(block, count - first);
+    if (allEqual(&upper_[first], &lower_[first], pixels + 1)) continue;
+    for (int i = first; i < first + pixels; ++i) {
+      const int corners = upper_[i] + upper_[i + 1] + lower_[i] + lower_[i + 1];
+      if (corners > 0 && corners < 4) paintEdge(x + i, y, colors + i * inks_, alpha[i]);
+    }
   }
 }
 

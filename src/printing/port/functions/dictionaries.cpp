@@ -42,7 +42,7 @@ std::vector<Interval> rangeOfResults(const graphics::Function& function) {
 bool printerTakes(const graphics::Function& function) {
   const Interval domain = function.domain[0];
   if (function.type == graphics::Function::exponential) {
-    const float exponent = static_cast<const graphics::ExponentialFunction&>(function).parts.exponent;
+    const float exponent = static_cast<const graphics::InterpolationFunction&>(function).parts.exponent;
     return exponent > 0 && domain.low >= 0;
   }
   if (function.type == graphics::Function::stitching) {
@@ -63,7 +63,7 @@ void writeSampled(PSOutput& out, const graphics::SampledFunction::Parts& parts) 
   PSWriteReusableData(out, {parts.samples.data.data(), parts.samples.data.size()});
 }
 
-void writeExponential(PSOutput& out, const graphics::ExponentialFunction::Parts& parts) {
+void writeExponential(PSOutput& out, const graphics::InterpolationFunction::Parts& parts) {
   out.print("/FunctionType 2 /N %F /C0 [", parts.exponent);
   for (const float value : parts.c0) out.print("%F ", value);
   out.print("] /C1 [");
@@ -132,7 +132,7 @@ void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   if (function->type == graphics::Function::sampled)
     writeSampled(out, static_cast<const graphics::SampledFunction&>(*function).parts);
   else if (function->type == graphics::Function::exponential)
-    writeExponential(out, static_cast<const graphics::ExponentialFunction&>(*function).parts);
+    writeExponential(out, static_cast<const graphics::InterpolationFunction&>(*function).parts);
   else
     writeStitching(port, static_cast<const graphics::StitchingFunction&>(*function).parts);
   PSWriteDictEnd(out);

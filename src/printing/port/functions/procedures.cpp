@@ -53,7 +53,7 @@ void WriteSampledFunctionProc(PSOutput& out, const graphics::SampledFunction& fu
   out.print("]\n");
 }
 
-void writeExponential(PSOutput& out, const graphics::ExponentialFunction& function) {
+void writeExponential(PSOutput& out, const graphics::InterpolationFunction& function) {
   writeNumbers(out, "C0", function.parts.c0);
   writeNumbers(out, "C1", function.parts.c1);
   out.print("/N %F\n", function.parts.exponent);
@@ -101,7 +101,7 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
       WriteSampledFunctionProc(out, static_cast<const graphics::SampledFunction&>(*function));
       break;
     case graphics::Function::exponential:
-      writeExponential(out, static_cast<const graphics::ExponentialFunction&>(*function));
+      writeExponential(out, static_cast<const graphics::InterpolationFunction&>(*function));
       break;
     case graphics::Function::stitching:
       writeStitching(port, static_cast<const graphics::StitchingFunction&>(*function), kind);
