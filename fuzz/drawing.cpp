@@ -64,8 +64,8 @@ PaintRef paint(Bytes& bytes, int depth) {
   const ColorSpaceRef rgb = ColorSpace::device(ColorSpace::rgb);
   ShadingParts parts;
   parts.space = rgb;
-  parts.functions = {
-      InterpolationFunction::make({0, 1}, {}, {{bytes.part(), 0, 1}, {0, bytes.part(), 0}, bytes.part() * 4})};
+  parts.functions = {InterpolationFunction::make(
+      {0, 1}, {}, {{bytes.part(), 0, 1}, {0, bytes.part(), 0}, bytes.part() * 4})};
   if (bytes.next() % 4 == 0) parts.background = {1, 0, 0};
   switch (bytes.next() % 8) {
     case 0:

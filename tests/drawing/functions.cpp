@@ -64,8 +64,8 @@ TEST(Functions, StitchAndGrow) {
   EXPECT_FALSE(FunctionEqual(both, up));
 }
 
-using Token = CalculatorFunction::Token;
-using Program = CalculatorFunction::Program;
+using Token = PostScriptCalculatorFunction::Token;
+using Program = PostScriptCalculatorFunction::Program;
 
 /* A program as text, with the names of the operators in the order of their numbers. */
 Program program(const std::string& text, size_t& at) {
@@ -125,8 +125,8 @@ TEST(Functions, Calculate) {
   };
   for (const auto& c : cases) {
     size_t at = 0;
-    const FunctionRef function = CalculatorFunction::make(std::vector<Interval>(c.in.size(), {-100, 100}),
-                                                          {{-100, 100}}, program(c.text, at));
+    const FunctionRef function = PostScriptCalculatorFunction::make(
+        std::vector<Interval>(c.in.size(), {-100, 100}), {{-100, 100}}, program(c.text, at));
     ASSERT_TRUE(function) << c.text;
     EXPECT_NEAR(apply(function, c.in)[0], c.out, 1e-4) << c.text;
   }
@@ -143,16 +143,16 @@ TEST(Functions, RefuseWhatDoesNotFit) {
   EXPECT_FALSE(StitchingFunction::make({0, 1}, {}, {{}, {}, {}}));
   for (const char* text : {"{ 1 }", "{ 1 } { 2 } if", "{ 1 } ifelse", "if", "{ 1 } { 2 } { 3 } ifelse"}) {
     size_t at = 0;
-    EXPECT_FALSE(CalculatorFunction::make({{0, 1}}, {{0, 1}}, program(text, at))) << text;
+    EXPECT_FALSE(PostScriptCalculatorFunction::make({{0, 1}}, {{0, 1}}, program(text, at))) << text;
   }
   Program deep;
   for (int i = 0; i < 1000; ++i) {
     Program outer(2);
     outer[0].kind = Token::procedure, outer[0].program = std::move(deep);
-    outer[1].kind = Token::operation, outer[1].value = CalculatorFunction::opIf;
+    outer[1].kind = Token::operation, outer[1].value = PostScriptCalculatorFunction::opIf;
     deep = std::move(outer);
   }
-  EXPECT_FALSE(CalculatorFunction::make({{0, 1}}, {{0, 1}}, deep));
+  EXPECT_FALSE(PostScriptCalculatorFunction::make({{0, 1}}, {{0, 1}}, deep));
 }
 
 }  // namespace

@@ -284,13 +284,14 @@ void shadings(Port& port) {
   circles.extendStart = circles.extendEnd = true;
   fill(205, 5, RadialShading::make(shadingParts(rainbow()), circles));
 
-  using Token = CalculatorFunction::Token;
+  using Token = PostScriptCalculatorFunction::Token;
   auto operation = [](int number) { return Token{Token::operation, number, 0, {}}; };
   /* x y becomes x, y, x * y. */
-  const CalculatorFunction::Program product = {Token{Token::integer, 2, 0, {}},
-                                               operation(CalculatorFunction::opCopy),
-                                               operation(CalculatorFunction::opMul)};
-  const FunctionRef place = CalculatorFunction::make({{0, 1}, {0, 1}}, {{0, 1}, {0, 1}, {0, 1}}, product);
+  const PostScriptCalculatorFunction::Program product = {Token{Token::integer, 2, 0, {}},
+                                                         operation(PostScriptCalculatorFunction::opCopy),
+                                                         operation(PostScriptCalculatorFunction::opMul)};
+  const FunctionRef place =
+      PostScriptCalculatorFunction::make({{0, 1}, {0, 1}}, {{0, 1}, {0, 1}, {0, 1}}, product);
   fill(5, 105, FunctionShading::make(shadingParts(place), {60, 20, -20, 60, 25, 5}, {0, 0, 1, 1}));
 
   /* A triangle, and a patch with curved sides. */

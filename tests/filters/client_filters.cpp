@@ -1,6 +1,6 @@
 /* Filters as plug-ins open them. */
-#include "platform/color/profile.h"
 #include "filters/client_filters.h"
+#include "platform/color/profile.h"
 
 #include <string>
 
@@ -135,7 +135,8 @@ TEST(ClientFilters, JPEG2000) {
   const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
   const JPXEncodePaletteRec palette = {4, 2, {7, 7}, {red, green}};
   const std::vector<uint8_t>& profile = color::Profile::sRgb()->data();
-  const JPXColorSpecRec colors[] = {{2, 0, static_cast<uint32_t>(profile.size()), profile.data(), {}, 0, 0, 0}};
+  const JPXColorSpecRec colors[] = {
+      {2, 0, static_cast<uint32_t>(profile.size()), profile.data(), {}, 0, 0, 0}};
   JPXEncodeRec params = {};
   params.lossless = true;
   params.width = 5, params.height = 3, params.colors = 1, params.bitsPerComponent = 8;

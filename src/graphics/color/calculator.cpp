@@ -16,10 +16,10 @@
 namespace tovk {
 namespace {
 
-using Token = qel::CalculatorFunction::Token;
+using Token = qel::PostScriptCalculatorFunction::Token;
 
-/* The index of a name is its operator number in qel::CalculatorFunction. */
-constexpr std::string_view operatorNames[qel::CalculatorFunction::operations] = {
+/* The index of a name is its operator number in qel::PostScriptCalculatorFunction. */
+constexpr std::string_view operatorNames[qel::PostScriptCalculatorFunction::operations] = {
     "abs",    "add",   "and", "atan", "bitshift", "ceiling", "copy", "cos", "cvi",      "cvr",
     "div",    "dup",   "eq",  "exch", "exp",      "floor",   "ge",   "gt",  "idiv",     "if",
     "ifelse", "index", "le",  "lt",   "ln",       "log",     "mod",  "mul", "ne",       "neg",

@@ -12,7 +12,7 @@
 
 namespace tovk {
 
-using CalcProgram = qel::CalculatorFunction::Program;
+using CalcProgram = qel::PostScriptCalculatorFunction::Program;
 
 /* Reads the program in the stream of a type 4 function. Raises err::invalidFunction for a syntax error, and
  * err::outOfRange for a number that does not fit. */

@@ -67,7 +67,7 @@ CQELColorSpace channelOf(const CTAVStringAtom& colorant, const DeviceNAttributes
 /* Returns a copy of an Indexed space over DeviceN without the None colorants. Its tint transform is a
  * dummy: the space is only used by printers that have the inks. */
 CQELColorSpace makeReducedIndexed(const qel::ColorSpace& indexed) {
-  using Calculator = qel::CalculatorFunction;
+  using Calculator = qel::PostScriptCalculatorFunction;
   const Colorants& all = indexed.base->colorants;
   Colorants kept;
   std::remove_copy_if(all.begin(), all.end(), std::back_inserter(kept), isNone);

@@ -56,7 +56,7 @@ KelObj KelFunctionCreateStitching(KelDoc doc, const qel::StitchingFunction& func
   return dict;
 }
 
-KelObj KelFunctionCreateCalculator(KelDoc doc, const qel::CalculatorFunction& function) {
+KelObj KelFunctionCreateCalculator(KelDoc doc, const qel::PostScriptCalculatorFunction& function) {
   Vector<uint8_t> text;
   const IOStm target = BXVectorWriteStmNew(text);
   WriteCalculatorProgram(function.program, *target);
@@ -99,7 +99,8 @@ class FunctionWriter {
       case qel::Function::stitching:
         return StitchingFunctionToKel(static_cast<const qel::StitchingFunction&>(function));
       case qel::Function::calculator:
-        return KelFunctionCreateCalculator(doc_, static_cast<const qel::CalculatorFunction&>(function));
+        return KelFunctionCreateCalculator(doc_,
+                                           static_cast<const qel::PostScriptCalculatorFunction&>(function));
     }
     BXRaise(err::internal);
   }

@@ -1,8 +1,8 @@
 /* Converts CMYK to RGB or gray through a lookup table, several times as fast as the color engine's general
  * interpolation. CMYK images spend most of their time here.
  *
- * The table is a grid with 16 nodes along each ink. A node is computed when a color first needs it, since most
- * images use a small part of the grid. */
+ * The table is a grid with 16 nodes along each ink. A node is computed when a color first needs it, since
+ * most images use a small part of the grid. */
 #pragma once
 
 #include <cstddef>

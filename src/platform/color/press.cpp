@@ -169,7 +169,9 @@ class Press {
 
 /* The color engine finds the black point of a source profile by converting black to inks and back. This
  * covers the grid nodes that such a conversion reads. */
-bool isNearBlack(const Lab& color) { return color.L < 15 && std::fabs(color.a) < 20 && std::fabs(color.b) < 20; }
+bool isNearBlack(const Lab& color) {
+  return color.L < 15 && std::fabs(color.a) < 20 && std::fabs(color.b) < 20;
+}
 
 }  // namespace
 

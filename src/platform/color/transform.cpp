@@ -102,8 +102,8 @@ void Transform::chooseMethod() const {
   if (changesNothing()) {
     method_ = Method::copy;
   } else if (ends.from->space() == Space::cmyk && ends.to->space() <= Space::rgb) {
-    inkTable_ = std::make_unique<InkTable>(channels(ends.to->space()),
-                                           [this](const uint16_t* in, uint16_t* out) { applyToOne(in, out); });
+    inkTable_ = std::make_unique<InkTable>(
+        channels(ends.to->space()), [this](const uint16_t* in, uint16_t* out) { applyToOne(in, out); });
     method_ = Method::inkTable;
   } else {
     bytes_ = open(1, 0);

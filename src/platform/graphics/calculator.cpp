@@ -22,8 +22,8 @@ namespace {
 constexpr int stackDepth = 100;
 constexpr int largestBatch = 64;
 
-bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t& steps) {
-  using Token = CalculatorFunction::Token;
+bool isWellFormed(const PostScriptCalculatorFunction::Program& program, int depth, size_t& steps) {
+  using Token = PostScriptCalculatorFunction::Token;
   if (depth > limits::functionDepth) return false;
   for (size_t i = 0; i < program.size(); ++i) {
     const Token& token = program[i];
@@ -34,14 +34,15 @@ bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t&
       const size_t branch = procedureAt(i + 1) ? i + 2 : i + 1;
       if (branch >= program.size() || program[branch].kind != Token::operation) return false;
       const bool second = i > 0 && program[i - 1].kind == Token::procedure;
-      const int wanted = second || branch == i + 2 ? CalculatorFunction::opIfelse : CalculatorFunction::opIf;
+      const int wanted = second || branch == i + 2 ? PostScriptCalculatorFunction::opIfelse
+                                                   : PostScriptCalculatorFunction::opIf;
       if (program[branch].value != wanted || !isWellFormed(token.program, depth + 1, steps)) return false;
     }
     if (token.kind == Token::operation) {
-      if (token.value < 0 || token.value >= CalculatorFunction::operations) return false;
-      const size_t operands = token.value == CalculatorFunction::opIf       ? 1
-                              : token.value == CalculatorFunction::opIfelse ? 2
-                                                                            : 0;
+      if (token.value < 0 || token.value >= PostScriptCalculatorFunction::operations) return false;
+      const size_t operands = token.value == PostScriptCalculatorFunction::opIf       ? 1
+                              : token.value == PostScriptCalculatorFunction::opIfelse ? 2
+                                                                                      : 0;
       for (size_t k = 1; k <= operands; ++k)
         if (k > i || !procedureAt(i - k)) return false;
     }
@@ -177,7 +178,7 @@ double angleOf(double y, double x) {
 }
 
 void execute(int operation, Stack& stack) {
-  using F = CalculatorFunction;
+  using F = PostScriptCalculatorFunction;
   switch (operation) {
     case F::opAbs: return stack.unary([](double a) { return std::fabs(a); });
     case F::opAdd: return stack.binary(std::plus());
@@ -225,12 +226,12 @@ void execute(int operation, Stack& stack) {
   }
 }
 
-using Instruction = CalculatorFunction::Instruction;
+using Instruction = PostScriptCalculatorFunction::Instruction;
 
 [[gnu::flatten]] TOVK_VECTORIZED void run(std::span<const Instruction> code, Stack& stack) {
   for (size_t at = 0; at < code.size();) {
     const Instruction& instruction = code[at++];
-    if (instruction.code < CalculatorFunction::operations)
+    if (instruction.code < PostScriptCalculatorFunction::operations)
       execute(instruction.code, stack);
     else if (instruction.code == Instruction::push || instruction.code == Instruction::pushBoolean)
       stack.pushConstant(instruction.number, instruction.code == Instruction::pushBoolean);
@@ -241,7 +242,7 @@ using Instruction = CalculatorFunction::Instruction;
 
 /* Whether a small change of the operands can make the result jump. */
 bool canJump(int operation) {
-  using F = CalculatorFunction;
+  using F = PostScriptCalculatorFunction;
   constexpr int continuous[] = {F::opAbs, F::opAdd,  F::opSub,  F::opMul,  F::opDiv,  F::opNeg, F::opSqrt,
                                 F::opSin, F::opCos,  F::opLn,   F::opLog,  F::opExp,  F::opCvr, F::opPop,
                                 F::opDup, F::opExch, F::opCopy, F::opRoll, F::opIndex};
@@ -250,24 +251,25 @@ bool canJump(int operation) {
 
 }  // namespace
 
-TAVRef<CalculatorFunction> CalculatorFunction::make(std::vector<Interval> domain, std::vector<Interval> range,
-                                                    Program program) {
+TAVRef<PostScriptCalculatorFunction> PostScriptCalculatorFunction::make(std::vector<Interval> domain,
+                                                                        std::vector<Interval> range,
+                                                                        Program program) {
   size_t steps = 0;
   if (domain.empty() || domain.size() > mostComponents || range.empty() || range.size() > mostComponents)
     return {};
   if (!isWellFormed(program, 0, steps)) return {};
-  return TAVMake<CalculatorFunction>(std::move(domain), std::move(range), std::move(program));
+  return TAVMake<PostScriptCalculatorFunction>(std::move(domain), std::move(range), std::move(program));
 }
 
-CalculatorFunction::CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range,
-                                       Program given)
+PostScriptCalculatorFunction::PostScriptCalculatorFunction(std::vector<Interval> domain,
+                                                           std::vector<Interval> range, Program given)
     : Function(calculator, std::move(domain), range, static_cast<int>(range.size())),
       program(std::move(given)) {
   cost_ = std::max(flatten(program), 1);
   size_ = code_.size();
 }
 
-int CalculatorFunction::flatten(const Program& part) {
+int PostScriptCalculatorFunction::flatten(const Program& part) {
   int steps = 0;
   for (size_t i = 0; i < part.size(); ++i, ++steps) {
     const Token& token = part[i];
@@ -290,7 +292,7 @@ int CalculatorFunction::flatten(const Program& part) {
   return steps;
 }
 
-int CalculatorFunction::flattenBranches(const Program& whenTrue, const Program* whenFalse) {
+int PostScriptCalculatorFunction::flattenBranches(const Program& whenTrue, const Program* whenFalse) {
   const size_t test = code_.size();
   code_.push_back({Instruction::jumpUnless});
   const int trueSteps = flatten(whenTrue);
@@ -303,7 +305,7 @@ int CalculatorFunction::flattenBranches(const Program& whenTrue, const Program* 
   return std::max(trueSteps, falseSteps);
 }
 
-void CalculatorFunction::evaluate(const float* in, float* out, int count) const {
+void PostScriptCalculatorFunction::evaluate(const float* in, float* out, int count) const {
   const int inputCount = GetDimIn(), outputCount = GetDimOut();
   Stack stack;
   for (int batch = largestBatch; count > 0;) {
@@ -325,8 +327,8 @@ void CalculatorFunction::evaluate(const float* in, float* out, int count) const 
   }
 }
 
-bool CalculatorFunction::sameParts(const Function& other) const {
-  return program == static_cast<const CalculatorFunction&>(other).program;
+bool PostScriptCalculatorFunction::sameParts(const Function& other) const {
+  return program == static_cast<const PostScriptCalculatorFunction&>(other).program;
 }
 
 }  // namespace tovk::graphics

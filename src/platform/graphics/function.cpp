@@ -49,9 +49,9 @@ TOVK_VECTORIZED void clipAll(const float* from, float* to, std::span<const Inter
 /* Where up to `chunk` points lie in the table of a sampled function. Each point is in a cell of the grid of
  * samples. */
 struct GridPlaces {
-  uint32_t firstCorner[chunk];             /* per point: the table index of its cell's lowest corner */
+  uint32_t firstCorner[chunk];            /* per point: the table index of its cell's lowest corner */
   float fractions[mostComponents][chunk]; /* per input and point: the position in the cell, from 0 to 1 */
-  uint32_t steps[mostComponents];          /* per input: the distance in the table to the next sample */
+  uint32_t steps[mostComponents];         /* per input: the distance in the table to the next sample */
 };
 
 TOVK_VECTORIZED void locate(const SampledFunction& function, const float* in, int count, GridPlaces& places) {
@@ -83,7 +83,8 @@ void interpolateCorners(const float* table, const GridPlaces& places, int count,
   constexpr int corners = 1 << inputs;
   uint32_t offsets[corners] = {};
   for (int corner = 0; corner < corners; ++corner)
-    for (int input = 0; input < inputs; ++input) offsets[corner] += (corner >> input & 1) * places.steps[input];
+    for (int input = 0; input < inputs; ++input)
+      offsets[corner] += (corner >> input & 1) * places.steps[input];
   float results[chunk * mostComponents + lanes];
   for (int i = 0; i < count; ++i)
     for (int output = 0; output < outputs; output += lanes) {
@@ -104,10 +105,12 @@ void interpolateCorners(const float* table, const GridPlaces& places, int count,
 }
 
 /* Simplex interpolation of point number `i`, which reads only `inputs` + 1 corners of its cell. */
-void interpolateSimplex(const float* table, const GridPlaces& places, int i, int inputs, std::span<float> out) {
+void interpolateSimplex(const float* table, const GridPlaces& places, int i, int inputs,
+                        std::span<float> out) {
   int order[mostComponents];
   std::iota(order, order + inputs, 0);
-  std::sort(order, order + inputs, [&](int a, int b) { return places.fractions[a][i] > places.fractions[b][i]; });
+  std::sort(order, order + inputs,
+            [&](int a, int b) { return places.fractions[a][i] > places.fractions[b][i]; });
   std::ranges::fill(out, 0.0f);
   const float* corner = table + places.firstCorner[i];
   float before = 1;
@@ -209,7 +212,7 @@ bool SampledFunction::sameParts(const Function& other) const {
 /* ---- Exponential ---- */
 
 TAVRef<InterpolationFunction> InterpolationFunction::make(Interval domain, std::vector<Interval> range,
-                                                      Parts parts) {
+                                                          Parts parts) {
   const size_t n = parts.c0.size();
   if (n < 1 || n > mostComponents || parts.c1.size() != n || (!range.empty() && range.size() != n)) return {};
   if (!areOrdered({domain}) || !areOrdered(range)) return {};

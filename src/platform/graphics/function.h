@@ -128,7 +128,7 @@ class StitchingFunction : public Function {
   int depth_ = 1; /* nesting depth of stitching functions */
 };
 
-class CalculatorFunction : public Function {
+class PostScriptCalculatorFunction : public Function {
  public:
   struct Token;
   using Program = std::vector<Token>;
@@ -185,17 +185,18 @@ class CalculatorFunction : public Function {
     opXor,
     operations
   };
-  static TAVRef<CalculatorFunction> make(std::vector<Interval> domain, std::vector<Interval> range,
-                                         Program program);
+  static TAVRef<PostScriptCalculatorFunction> make(std::vector<Interval> domain, std::vector<Interval> range,
+                                                   Program program);
   const Program program;
 
-  CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
+  PostScriptCalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
   /* False when the program compares or rounds, so that its results may jump between neighboring points. */
   bool isContinuous() const { return isContinuous_; }
 
   /* A step of the flattened program, in which procedures have become jumps. */
   struct Instruction {
-    static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
+    static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2,
+                             jumpUnless = push + 3;
     int32_t code;      /* an Operation, or one of the codes above */
     double number = 0; /* the constant to push */
     size_t target = 0; /* where a jump goes, as an index into `code_` */

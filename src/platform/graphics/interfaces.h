@@ -41,15 +41,15 @@ TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
          std::vector<uint8_t>, int, int)
 TAV_INTERFACE(QELNewColorSpaceInterface, QEL_NEW_COLOR_SPACE)
 
-#define QEL_NEW_FUNCTION(METHOD)                                                                           \
-  METHOD(NewSampledFunction, "QELNewSampledFunctionProcV3", TAVRef<qel::SampledFunction>,                  \
-         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::SampledFunction::Parts)              \
+#define QEL_NEW_FUNCTION(METHOD)                                                                             \
+  METHOD(NewSampledFunction, "QELNewSampledFunctionProcV3", TAVRef<qel::SampledFunction>,                    \
+         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::SampledFunction::Parts)                \
   METHOD(NewInterpFunction, "QELNewInterpFunctionProcV3", TAVRef<qel::InterpolationFunction>, qel::Interval, \
          std::vector<qel::Interval>, qel::InterpolationFunction::Parts)                                      \
-  METHOD(NewStitchFunction, "QELNewStitchFunctionProcV3", TAVRef<qel::StitchingFunction>, qel::Interval,   \
-         std::vector<qel::Interval>, qel::StitchingFunction::Parts)                                        \
-  METHOD(NewPCFunction, "QELNewPCFunctionProcV3", TAVRef<qel::CalculatorFunction>,                         \
-         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::CalculatorFunction::Program)
+  METHOD(NewStitchFunction, "QELNewStitchFunctionProcV3", TAVRef<qel::StitchingFunction>, qel::Interval,     \
+         std::vector<qel::Interval>, qel::StitchingFunction::Parts)                                          \
+  METHOD(NewPCFunction, "QELNewPCFunctionProcV3", TAVRef<qel::PostScriptCalculatorFunction>,                 \
+         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::PostScriptCalculatorFunction::Program)
 TAV_INTERFACE(QELNewFunctionInterface, QEL_NEW_FUNCTION)
 
 #define QEL_NEW_IMAGE(METHOD) METHOD(NewImage, "QELNewImageProcV6", qel::ImageRef, qel::Image::Parts)

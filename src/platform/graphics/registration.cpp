@@ -27,7 +27,7 @@ void QELRegister() {
       .NewSampledFunction = SampledFunction::make,
       .NewInterpFunction = InterpolationFunction::make,
       .NewStitchFunction = StitchingFunction::make,
-      .NewPCFunction = CalculatorFunction::make,
+      .NewPCFunction = PostScriptCalculatorFunction::make,
   });
   TAVRegister(QELNewImageInterface{.NewImage = Image::make});
   TAVRegister(QELNewPaintInterface{

@@ -14,15 +14,15 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr int usualCellSize = 8; /* pixels */
-constexpr int fixedOne = 1 << 16;  /* cells are interpolated in 16.16 fixed point */
+constexpr int usualCellSize = 8;  /* pixels */
+constexpr int fixedOne = 1 << 16; /* cells are interpolated in 16.16 fixed point */
 /* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255). */
 constexpr int largestInterpolatedStep = 16;
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
 bool isSmooth(const Function& function, double distance) {
   if (function.type == Function::calculator)
-    return static_cast<const CalculatorFunction&>(function).isContinuous();
+    return static_cast<const PostScriptCalculatorFunction&>(function).isContinuous();
   if (function.type != Function::sampled) return false;
   const SampledFunction::Parts& parts = static_cast<const SampledFunction&>(function).parts;
   for (int i = 0; i < function.GetDimIn(); ++i) {
@@ -196,7 +196,8 @@ class FunctionShader final : public PointShader {
         const int right = top[inks + ink] * (size - down) + bottom[inks + ink] * down;
         const int step = (right - left) * scale;
         int value = left * size * scale + across * step + fixedOne / 2;
-        for (int i = 0; i < count; ++i, value += step) colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
+        for (int i = 0; i < count; ++i, value += step)
+          colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
       }
     });
   }
@@ -205,7 +206,7 @@ class FunctionShader final : public PointShader {
   const int components_;
   const Converter converter_;
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
-  int cellScale_; /* 1 divided by the pixels of a cell, in fixed point */
+  int cellScale_;                /* 1 divided by the pixels of a cell, in fixed point */
   bool refines_;                 /* steep cells are evaluated pixel by pixel */
   int anchorX_, anchorY_;        /* the surface position of one grid corner, in pixels */
   int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */

@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-using F = graphics::CalculatorFunction;
+using F = graphics::PostScriptCalculatorFunction;
 using Token = F::Token;
 
 Token op(F::Operation operation) { return {Token::operation, operation}; }

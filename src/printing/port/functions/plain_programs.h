@@ -10,7 +10,7 @@ namespace tovk {
 
 /* Returns the program with code added to clip its inputs and results. Empty unless static analysis shows
  * that every operator finds its operands and that exactly the results remain on the stack. */
-std::optional<graphics::CalculatorFunction::Program> plainProgramOf(
-    const graphics::CalculatorFunction& function);
+std::optional<graphics::PostScriptCalculatorFunction::Program> plainProgramOf(
+    const graphics::PostScriptCalculatorFunction& function);
 
 }  // namespace tovk

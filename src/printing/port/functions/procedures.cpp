@@ -90,7 +90,7 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
                                         "applyCalculatorFunc"};
   PSOutput& out = port.out;
   if (IsIdentityFunction(*function)) return out.write("{} ");
-  const auto* calculator = dynamic_cast<const graphics::CalculatorFunction*>(function.get());
+  const auto* calculator = dynamic_cast<const graphics::PostScriptCalculatorFunction*>(function.get());
   if (const auto plain = calculator ? plainProgramOf(*calculator) : std::nullopt)
     return PSWriteCalculatorProc(out, *plain);
   out.print("[ << /DimOut %d ", function->GetDimOut());
