@@ -3,24 +3,20 @@
 
 #include <string_view>
 
-#include "decode.h"
 #include "document/document.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
+#include "memory_file.h"
 
 /* Calls `use` with the document, unless it does not open. What `use` raises is fine. */
 template <class Use>
 void withDocument(const void* data, size_t size, Use use) {
   using namespace tovk;
-  startLibrary();
-  BXExceptionFrameGuard guard;
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return;
-  ignoreErrors([&] { use(doc); });
-  PDDocClose(doc);
+  withMemoryFile(data, size, [&](BXFile file) {
+    PDDoc doc = nullptr;
+    ignoreErrors([&] { doc = PDDocOpenFromBXFile(file, nullptr, true); });
+    if (!doc) return;
+    ignoreErrors([&] { use(doc); });
+    PDDocClose(doc);
+  });
 }
 
 /* Takes each step with the document, whatever the ones before it raised. */

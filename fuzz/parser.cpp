@@ -28,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     ObjParser parser(BXMemReadStmNew(data, size));
     ignoreErrors([&] {
       for (ObjTree tree;;) {
-        labelled ? parser.ReadIndirectObject(tree) : parser.ReadObject(tree, true);
+        labelled ? ObjParserReadIndirectObject(parser, tree) : ObjParserReadObject(parser, tree, true);
         volatile uint64_t total = sum(tree.value());
         (void)total;
       }

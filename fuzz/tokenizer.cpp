@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     KelToken token, again;
     for (bool skipComments = true;; skipComments = !skipComments) {
       uint64_t start = stream->Tell(), passed = KelReadToken(*stream, skipComments, token);
-      if (token.type == kelTokenNone) return;
+      if (token.type == KelTokenNone) return;
       uint64_t end = stream->Tell();
       if (end <= start + passed) std::abort();
       stream->SeekTo(start + passed);

@@ -84,7 +84,7 @@ TOVK_API BXBool KelObjEqual(KelObj a, KelObj b);
 TOVK_API BXBool KelBooleanValue(KelObj obj);
 /* The value of a number; reals are rounded. Raises kBXErrOutOfRange when it does not fit. */
 TOVK_API int32_t KelIntegerValue(KelObj obj);
-/* The same with 64 bits. */
+/* Like KelIntegerValue, but with 64 bits. */
 TOVK_API int64_t KelInteger64Value(KelObj obj);
 /* The value of a number as 16.16. Raises kBXErrOutOfRange beyond +-32768. */
 TOVK_API BXFixed KelFixedValue(KelObj obj);
@@ -114,7 +114,8 @@ TOVK_API KelObj KelNewString(KelDoc doc, BXBool indirect, const char* bytes, int
 TOVK_API const char* KelStringValue(KelObj obj, int32_t* length);
 /* A copy of the bytes, followed by two zero bytes; free it with BXfree. `length` may be NULL. */
 TOVK_API char* KelCopyStringValue(KelObj obj, int32_t* length);
-/* Copies at most `size` bytes and returns `buffer`. It adds no zero byte. `*length` is the length of the
+/* Copies at most `size` bytes and returns `buffer`. It adds no zero byte, and overwrites the rest of the
+ * buffer. `*length` is the length of the
  * whole string; `buffer` may be NULL to ask only for that. */
 TOVK_API char* KelStringValueSafe(KelObj obj, char* buffer, int32_t size, int32_t* length);
 /* Whether a save writes the string in hexadecimal form. Returns `hex`. */
@@ -125,35 +126,36 @@ TOVK_API BXBool KelStringGetHexFlag(KelObj obj);
 /* ---- Dictionaries ----
  * A stream stands for its dictionary. */
 
-/* An empty dictionary. `capacity` is ignored. */
+/* An empty dictionary. `capacity` is ignored, whatever its value. */
 TOVK_API KelObj KelNewDict(KelDoc doc, BXBool indirect, int32_t capacity);
 /* The value of a key, or the null object. */
 TOVK_API KelObj KelDictGet(KelObj dict, BXAtom key);
-/* The same, with a name object as the key. */
+/* Like KelDictGet, but with a name object as the key. */
 TOVK_API KelObj KelDictGetKey(KelObj dict, KelObj key);
-/* The same, with the key as text without the slash. */
+/* Like KelDictGet, but with the key as text without the slash. */
 TOVK_API KelObj KelDictGetKeyString(KelObj dict, const char* key);
 /* Whether the key has a value other than null. */
 TOVK_API BXBool KelDictKnown(KelObj dict, BXAtom key);
-/* The same, with a name object as the key. */
+/* Like KelDictKnown, but with a name object as the key. */
 TOVK_API BXBool KelDictKnownKey(KelObj dict, KelObj key);
-/* The same, with the key as text. */
+/* Like KelDictKnown, but with the key as text. */
 TOVK_API BXBool KelDictKnownKeyString(KelObj dict, const char* key);
 /* Sets the value of a key; the null object removes the key. Raises kBXErrHasContainer for a direct string,
  * array or dictionary that is in a container already, and for an object of another document: put a KelObjCopy
  * of it. */
 TOVK_API void KelDictPut(KelObj dict, BXAtom key, KelObj value);
-/* The same, with a name object as the key. */
+/* Like KelDictPut, but with a name object as the key. */
 TOVK_API void KelDictPutKey(KelObj dict, KelObj key, KelObj value);
-/* The same, with the key as text. */
+/* Like KelDictPut, but with the key as text. */
 TOVK_API void KelDictPutKeyString(KelObj dict, const char* key, KelObj value);
 /* Removes the key, if it is there. Its value is not destroyed, and may go into another container. */
 TOVK_API void KelDictRemove(KelObj dict, BXAtom key);
-/* The same, with a name object as the key. */
+/* Like KelDictRemove, but with a name object as the key. */
 TOVK_API void KelDictRemoveKey(KelObj dict, KelObj key);
-/* The same, with the key as text. */
+/* Like KelDictRemove, but with the key as text. */
 TOVK_API void KelDictRemoveKeyString(KelObj dict, const char* key);
-/* Marks or unmarks a key as weak. A weak reference does not keep its object in a saved file. */
+/* Marks or unmarks a key as weak. A weak reference does not keep its object in a saved file, and a save that
+ * collects garbage drops a direct value under a weak key. */
 TOVK_API void KelDictSetWeakReference(KelObj dict, const char* key, BXBool weak);
 /* Whether the key is marked as weak. */
 TOVK_API BXBool KelDictIsWeakReference(KelObj dict, const char* key);
@@ -204,8 +206,8 @@ enum {
  * kBXErrSourceTooShort. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);
-/* The same with 64-bit positions. With `byReference` nothing is copied: the source is read whenever the data
- * is needed, and must stay open that long. */
+/* Like KelNewStream, but with 64-bit positions. With `byReference` nothing is copied: the source is read
+ * whenever the data is needed, and must stay open that long. */
 TOVK_API KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode,
                                KelObj attributes, KelObj encodeParams, int64_t length, BXBool byReference);
 /* Replaces the data and the dictionary of a stream; the arguments are those of KelNewStream. Pass
@@ -216,11 +218,11 @@ TOVK_API void KelStreamSetData(KelObj stream, BXStm source, int32_t start, BXBoo
 TOVK_API KelObj KelStreamDict(KelObj stream);
 /* The Length of the data as it is stored, before decoding. Raises kBXErrOutOfRange from 2 GiB on. */
 TOVK_API int32_t KelStreamLength(KelObj stream);
-/* The same with 64 bits. */
+/* Like KelStreamLength, but with 64 bits. */
 TOVK_API int64_t KelStreamLength64(KelObj stream);
 /* The offset of the data in the file that holds it. Raises kBXErrFileTooBig from 2 GiB on. */
 TOVK_API int32_t KelStreamPos(KelObj stream);
-/* The same with 64 bits. */
+/* Like KelStreamPos, but with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
 /* Opens the data for reading, in a KelStmMode. Close the result with BXStmClose, before the document. */
 TOVK_API BXStm KelStreamOpenStm(KelObj stream, uint32_t mode);
@@ -275,11 +277,12 @@ TOVK_API BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj);
 TOVK_API void KelObjRemoveFromCollection(KelObj obj);
 /* The object's collection. Raises kBXErrExpectedCompressed when it is in none. */
 TOVK_API KelObjCollection KelObjGetCollection(KelObj obj);
-/* Whether the object is in a collection. */
+/* Whether the object is in a collection, as every object from an object stream of the file is. */
 TOVK_API BXBool KelObjIsCompressed(KelObj obj);
 /* Whether a save may put the object into an object stream. True at first for indirect objects but streams. */
 TOVK_API BXBool KelObjGetCompressibility(KelObj obj);
-/* Allows or forbids that. */
+/* Allows or forbids a save to put the object into an object stream. Forbidding it takes the object out of
+ * its collection. */
 TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* ---- Documents ---- */
@@ -332,29 +335,29 @@ typedef BXBool (*KelDocEOFProc64)(KelDoc doc, uint64_t position, void* clientDat
 
 /* Calls the procedure with the end offset of each revision. Returns 0 when the procedure stopped it. */
 TOVK_API BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData);
-/* The same with 64-bit offsets. */
+/* Like KelDocEnumEOFs, but with 64-bit offsets. */
 TOVK_API BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData);
 /* Whether an indirect object's bytes in the file begin inside one of the ranges. `ranges` holds `count`
  * numbers, in pairs of start and end. False for an object that was changed. */
 TOVK_API BXBool KelDocObjIsWithinRange(KelObj obj, const int32_t* ranges, int32_t count);
-/* The same with 64-bit offsets. */
+/* Like KelDocObjIsWithinRange, but with 64-bit offsets. */
 TOVK_API BXBool KelDocObjIsWithinRange64(KelObj obj, const int64_t* ranges, int32_t count);
 
 /* ---- Saving ---- */
 
 enum {
-  KelSaveFlagCollectGarbage = 0x0001, /* leave out what nothing refers to; changes the document */
-  KelSaveFlagFull = 0x0002,           /* a whole new file; otherwise an update is appended */
-  KelSaveFlagAdopt = 0x0004,          /* go on with the written file */
-  KelSaveFlagHybrid = 0x0010,         /* object streams that older readers can do without */
-  KelSaveFlagKeepXref = 0x0020,       /* KelDocSaveToFile: write cross-reference data */
-  KelSaveFlagNoXref = 0x0040,
+  KelSaveFlagCollectGarbage = 0x0001,   /* leave out what nothing refers to; changes the document */
+  KelSaveFlagFull = 0x0002,             /* a whole new file; otherwise an update is appended */
+  KelSaveFlagAdopt = 0x0004,            /* go on with the written file */
+  KelSaveFlagHybrid = 0x0010,           /* object streams that older readers can do without */
+  KelSaveFlagKeepXref = 0x0020,         /* KelDocSaveToFile: write cross-reference data */
+  KelSaveFlagNoXref = 0x0040,           /* no cross-reference data, unless there are object streams */
   KelSaveFlagForceIncremental = 0x0080, /* append even when the version changed */
-  KelSaveFlagDecodeASCII85 = 0x0200,
-  KelSaveFlagCompressStreams = 0x0400,
-  KelSaveFlagReencodeLZW = 0x0800,
-  KelSaveFlagUpdateFile = 0x1000,
-  KelSaveFlagChainUpdates = 0x2000
+  KelSaveFlagDecodeASCII85 = 0x0200,    /* remove a leading ASCII85Decode from streams */
+  KelSaveFlagCompressStreams = 0x0400,  /* compress streams without a filter, except metadata */
+  KelSaveFlagReencodeLZW = 0x0800,      /* replace LZWDecode by FlateDecode */
+  KelSaveFlagUpdateFile = 0x1000,       /* write the changed objects into a separate file */
+  KelSaveFlagChainUpdates = 0x2000      /* add to that file only what changed since its last save */
 };
 
 typedef struct KelDocSaveParams {
@@ -364,7 +367,7 @@ typedef struct KelDocSaveParams {
   uint32_t cryptKeyLength;
   const void* monitorProcs; /* a progress monitor's procedures, or NULL */
   void* monitorData;
-  int32_t cryptVersion;
+  int32_t cryptVersion; /* the V of the encryption dictionary; 0 means 1 */
 } KelDocSaveParams;
 
 /* KelDocSaveWithParams, except that it writes NO cross-reference data unless KelSaveFlagKeepXref is set.
@@ -388,7 +391,7 @@ TOVK_API void KelDecryptData(const void* source, int32_t length, void* target, c
                              int32_t keyLength);
 /* The longest key in bytes for writing a version of encryption; -1 when there is no such version. */
 TOVK_API int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion);
-/* The same for reading. */
+/* The longest key in bytes for reading a version of encryption; -1 when there is no such version. */
 TOVK_API int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion);
 
 #endif

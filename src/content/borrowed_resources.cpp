@@ -2,6 +2,7 @@
 
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
+#include "objects/dictionary.h"
 #include "objects/guarded_walks.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
@@ -16,8 +17,8 @@ void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   const KelDoc doc = KelObjGetDoc(stream);
   const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelToken token;
-  for (KelReadToken(*content, true, token); token.type != kelTokenNone; KelReadToken(*content, true, token)) {
-    if (token.type == kelTokenWord && token.text.starts_with('/')) names.insert(token.text.substr(1));
+  for (KelReadToken(*content, true, token); token.type != KelTokenNone; KelReadToken(*content, true, token)) {
+    if (token.type == KelTokenWord && token.text.starts_with('/')) names.insert(token.text.substr(1));
     if (!token.is("BI")) continue;
     const KelObj dict = KelReadInlineImageDict(doc, content);
     const auto destroy = onExit([&] { KelObjDestroyUnacquired(dict, true); });
@@ -30,7 +31,7 @@ void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
 bool usesResources(KelObj stream, KelObj pageResources) {
   Set<String> names;
   unlessDamaged([&] { collectNames(stream, pageResources, names); });
-  for (const auto& [category, entries] : entriesOf(pageResources))
+  for (const auto& [category, entries] : dictEntries(pageResources))
     for (const String& name : names)
       if (isDict(entries) && !isNull(KelDictGetKeyString(entries, name.c_str()))) return true;
   return false;
@@ -51,7 +52,7 @@ Vector<KelObj> appearancesWithoutResources(KelObj page) {
       const KelObj appearance = entryOf(appearances, key);
       add(appearance);
       if (!isDict(appearance) || !seen.first(appearance)) continue;
-      for (const auto& [state, stream] : entriesOf(appearance)) add(stream);
+      for (const auto& [state, stream] : dictEntries(appearance)) add(stream);
     }
   }
   return streams;
@@ -75,13 +76,13 @@ void giveResourcesToAppearances(KelObj page) {
 KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target) {
   Set<String> names;
   Visited glyphs;
-  for (const auto& entry : entriesOf(charProcs)) {
+  for (const auto& entry : dictEntries(charProcs)) {
     const PDEKelDocDirtyGuard guard(KelObjGetDoc(charProcs));
-    if (isStream(entry.second) && glyphs.first(entry.second))
-      unlessDamaged([&] { collectNames(entry.second, pageResources, names); });
+    if (isStream(entry.value) && glyphs.first(entry.value))
+      unlessDamaged([&] { collectNames(entry.value, pageResources, names); });
   }
   const KelObj resources = KelNewDict(target, true, 0);
-  for (const auto& [category, entries] : entriesOf(pageResources)) {
+  for (const auto& [category, entries] : dictEntries(pageResources)) {
     if (!isDict(entries)) continue;
     for (const String& name : names) {
       const KelObj value = KelDictGetKeyString(entries, name.c_str());

@@ -3,6 +3,7 @@
 #include "content/resource.h"
 #include "content/state.h"
 #include "objects/copy.h"
+#include "objects/dictionary.h"
 
 namespace tovk {
 namespace {
@@ -60,7 +61,7 @@ KelObj copyWithNewTop(KelDoc target, KelObj source, bool indirect) {
     }
     case KelTypeDict: {
       const KelObj copy = KelNewDict(target, indirect, 0);
-      for (const auto& [key, value] : entriesOf(source))
+      for (const auto& [key, value] : dictEntries(source))
         KelDictPutKey(copy, key, PDEResourceValueForDoc(target, value));
       return copy;
     }

@@ -49,15 +49,6 @@ bool isContentFilter(BXAtom name) {
 
 KelDoc PDEKelObjGetDoc(KelObj obj) { return KelObjHasEntry(obj) ? KelDocFromIndex(obj.value) : nullptr; }
 
-Vector<std::pair<KelObj, KelObj>> entriesOf(KelObj dict) {
-  Vector<std::pair<KelObj, KelObj>> entries;
-  if (!isDictOrStream(dict)) return entries;
-  const KelDoc doc = KelObjGetDoc(dict);
-  for (const KelDictItem& item : KelDictItems(dict))
-    entries.push_back({KelNameFromKey(doc, item.key), item.value});
-  return entries;
-}
-
 std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array) {
   const auto numbers = exactNumbers<4>(array);
   if (!numbers) return std::nullopt;

@@ -19,9 +19,6 @@ KelDoc PDEKelObjGetDoc(KelObj obj);
 /* Returns a direct name object, which any document can hold. */
 inline KelObj nameObj(BXAtom name) { return KelNewName(nullptr, false, name); }
 
-/* The keys (as names) and values of a dictionary or stream; none for anything else. */
-Vector<std::pair<KelObj, KelObj>> entriesOf(KelObj dict);
-
 /* These two return nullopt unless `array` holds exactly 4 (rectangle) or 6 (matrix) numbers. The rectangle is
  * normalized. */
 std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array);

@@ -14,12 +14,6 @@ BXBool collectEntry(KelObj key, KelObj value, void* entries) {
 
 }  // namespace
 
-Vector<DictEntry> dictEntries(KelObj dict) {
-  Vector<DictEntry> entries;
-  if (isDict(dict)) KelObjEnum(dict, collectEntry, &entries);
-  return entries;
-}
-
 Vector<DictEntry> treeEntries(KelObj nameOrNumberTree) {
   Vector<DictEntry> entries;
   if (isDict(nameOrNumberTree)) PDTreeEnum(nameOrNumberTree, collectEntry, &entries);

@@ -1,17 +1,14 @@
 /* Small operations on dictionaries, arrays and trees that the editing code shares. */
 #pragma once
 
+#include "objects/dictionary.h"
 #include "objects/type_tests.h"
 #include "support/memory.h"
 
 namespace tovk {
 
-struct DictEntry {
-  KelObj key, value;
-};
-/* Both return a snapshot of the entries, so the caller may change the container while looping. Empty for
- * an object of another type. */
-Vector<DictEntry> dictEntries(KelObj dict);
+/* Returns a copy of the entries of a name tree or number tree, so the caller may change the tree while
+ * looping. Empty for an object that is no dictionary. */
 Vector<DictEntry> treeEntries(KelObj nameOrNumberTree);
 /* Returns the items of a value that is either one item or an array of items. Nulls are left out. */
 Vector<KelObj> itemsOf(KelObj value);

@@ -63,8 +63,9 @@ KelObj dictValue(KelObj dict, BXAtom key) { return isNull(dict) ? kelNullObj : K
 KelObj element(KelObj array, int32_t index) { return isNull(array) ? kelNullObj : KelArrayGet(array, index); }
 
 KelObj flagged(KelObj value, bool* found) {
-  *found = !isNull(value);
-  return *found ? value : kelNullObj;
+  const bool there = !isNull(value);
+  if (found) *found = there;
+  return there ? value : kelNullObj;
 }
 
 template <class T, class Stored>
@@ -154,15 +155,11 @@ int32_t KelArrayGetNames(KelObj array, BXAtom* values, int32_t count) {
 }
 
 int32_t KelDictGetFloats(KelObj dict, BXAtom key, float* values, int32_t count, bool* found) {
-  bool there;
-  KelObj array = KelDictGetWithFlag(dict, key, found ? found : &there);
-  return KelArrayGetFloats(array, values, count);
+  return KelArrayGetFloats(KelDictGetWithFlag(dict, key, found), values, count);
 }
 
 int32_t KelDictGetFixeds(KelObj dict, BXAtom key, BXFixed* values, int32_t count, bool* found) {
-  bool there;
-  KelObj array = KelDictGetWithFlag(dict, key, found ? found : &there);
-  return KelArrayGetFixeds(array, values, count);
+  return KelArrayGetFixeds(KelDictGetWithFlag(dict, key, found), values, count);
 }
 
 int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t count, const float* defaults,

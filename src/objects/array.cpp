@@ -135,7 +135,7 @@ uint32_t indexOf(const OpenArray& array, KelObj element) {
 }  // namespace
 
 KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
-  if (!target) target = KelDocNewEntry(doc, false);
+  target = KelObjEntryForParsedValue(doc, target);
   auto record = std::make_unique<KelArrayValue>();
   record->elements.reserve(value.Count());
   for (uint32_t index = 0; index < value.Count(); ++index) {

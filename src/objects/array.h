@@ -29,10 +29,13 @@ struct KelArrayValue final : KelValueRec {
 };
 
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
+/* Cuts the array, or pads it with null objects. */
 void KelArraySetLength(KelObj array, int32_t length);
 /* Calls procedure(element, null) for every element that is no weak reference. */
 void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData);
+/* Replaces the direct elements at these indices by null, and destroys them with what is in them. */
 void KelArrayDestroyDirectAt(KelObj array, const Vector<uint32_t>& indices);
+/* Copies up to `count` elements, which must be numbers, into `values`. */
 void KelArrayCopyFixeds(KelObj array, BXFixed* values, int32_t count);
 
 }  // namespace tovk

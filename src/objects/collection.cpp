@@ -149,8 +149,9 @@ KelObjCollection KelObjGetCollection(KelObj obj) {
 
 BXBool KelObjIsCompressed(KelObj obj) {
   return edge([&]() -> BXBool {
-    KelObjEntry* entry = KelObjFindEntry(obj);
-    return entry && KelObjEntryInCollection(entry);
+    KelObjEntry* entry = KelObjGetEntryAny(obj);
+    /* An object that waits in an object stream joins that stream's collection as soon as it is loaded. */
+    return entry && (entry->state == kelInObjStm || KelObjEntryInCollection(entry));
   });
 }
 

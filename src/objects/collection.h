@@ -9,8 +9,8 @@ namespace tovk {
 struct KelObjCollectionRec : BXAlloc {
   Set<uint32_t> members;           /* object numbers */
   Set<KelObj, KelObjLess> streams; /* the object streams that were written for the collection */
-  KelObj firstStream = {};
-  bool enumerating = false;
+  KelObj firstStream = {};         /* the one of `streams` that new object streams name in Extends */
+  bool enumerating = false; /* KelObjCollectionEnum is running, so the collection must not be cleared */
 };
 
 KelObjCollectionRec& KelObjCollectionGetRec(KelObjCollection collection);

@@ -60,7 +60,8 @@ class CKelObjTreeCopier {
       case kelReal: return KelNewFloat(target_, indirect, KelFloatValue(obj));
       case kelBoolean: return KelNewBoolean(target_, indirect, KelBooleanValue(obj));
       case kelName:
-      case kelLongName: return KelNewNameFromKey(target_, indirect, KelKeyFromName(target_, obj));
+      case kelLongName:
+        return KelNewNameFromStringAtom(target_, indirect, KelNameObjGetStringAtom(target_, obj));
       case kelString: {
         std::string_view text = KelStringValueAsView(obj);
         return KelNewString(target_, indirect, text.data(), static_cast<int32_t>(text.size()));

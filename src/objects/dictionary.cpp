@@ -6,6 +6,7 @@
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parsed_value.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -41,12 +42,12 @@ void KelDictValue::put(KelKey key, KelObj value) {
     return;
   }
   if (items_.size() == buckets_) grow();
+  /* Everything that needs memory comes first, so that a failure leaves the entries as they were. */
+  if (items_.size() == items_.capacity()) items_.reserve(std::max<size_t>(2 * items_.size(), 2));
+  if (!index_ && items_.size() >= indexFrom) makeIndex();
+  if (index_) index_->emplace(key, static_cast<uint32_t>(items_.size()));
   items_.push_back({key, nextAge_++, value});
   sorted_ = items_.size() == 1;
-  if (index_)
-    index_->emplace(key, static_cast<uint32_t>(items_.size() - 1));
-  else if (items_.size() > indexFrom)
-    makeIndex();
 }
 
 void KelDictValue::remove(KelKey key) {
@@ -62,9 +63,11 @@ void KelDictValue::remove(KelKey key) {
 }
 
 void KelDictValue::makeIndex() {
-  index_ = std::make_unique<HashMap<KelKey, uint32_t>>();
-  index_->reserve(items_.size());
-  for (uint32_t at = 0; at < items_.size(); ++at) index_->emplace(items_[at].key, at);
+  index_.reset(); /* if memory runs out below, look-ups still work without an index */
+  auto index = std::make_unique<HashMap<KelKey, uint32_t>>();
+  index->reserve(items_.size());
+  for (uint32_t at = 0; at < items_.size(); ++at) index->emplace(items_[at].key, at);
+  index_ = std::move(index);
 }
 
 const Vector<KelDictItem>& KelDictValue::items() {
@@ -90,10 +93,10 @@ void KelDictValue::grow() {
   sorted_ = false;
 }
 
-/* Parsed entries must be enumerated as if they had been put into a first dictionary, and from its
- * enumeration into a second. A large dictionary is really built that way. For a small one the result is
- * file order within each hash bucket, so it is enough to drop duplicate keys and give earlier entries a
- * higher age. */
+/* Sets the enumeration order that saved files and clients rely on: within one hash bucket, parsed entries
+ * come in the order of the file. For a small dictionary it is enough to drop duplicate keys and to give
+ * earlier entries a higher age. In a large one the number of buckets may grow, which reorders them; so its
+ * entries are put into a first dictionary, and from the enumeration of that into this one. */
 void KelDictValue::fill(Vector<KelDictItem> items) {
   if (items.size() > indexFrom) {
     KelDictValue parsed(doc_);
@@ -158,7 +161,7 @@ struct OpenDict {
   static KelObjEntry* find(KelObj obj) {
     KelObjEntry* entry = KelObjResolve(obj, kelDictOrStream).entry;
     return entry->type == kelStream
-               ? KelObjGetEntry(static_cast<KelStreamRec*>(entry->record)->dictionary.value)
+               ? KelObjResolve(static_cast<KelStreamRec*>(entry->record)->dictionary, kelDict).entry
                : entry;
   }
 
@@ -174,7 +177,7 @@ KelKey findKey(KelDoc doc, BXAtom key) { return doc->names.find(key); }
 KelKey findKey(KelDoc doc, KelObj key) { return KelFindKeyOfName(doc, key); }
 KelKey findKey(KelDoc doc, const char* key) { return doc->names.find(std::string_view(&required(key))); }
 KelKey addKey(KelDoc doc, BXAtom key) { return doc->names.add(key); }
-KelKey addKey(KelDoc doc, KelObj key) { return KelKeyFromName(doc, key); }
+KelKey addKey(KelDoc doc, KelObj key) { return KelNameObjGetStringAtom(doc, key); }
 KelKey addKey(KelDoc doc, const char* key) { return doc->names.add(std::string_view(&required(key))); }
 
 template <class Key>
@@ -206,15 +209,17 @@ void put(KelObj obj, Key key, KelObj value) {
   if (KelObjIsNullValue(value)) return remove(obj, key);
   OpenDict dict(obj);
   KelKey place = addKey(dict.doc, key);
-  KelObj* old = dict.items.find(place);
-  if (old && sameBits(*old, value)) return;
+  const KelObj* present = dict.items.find(place);
+  KelObj old = present ? *present : kelNullObj;
+  if (sameBits(old, value)) return;
   /* Make the dictionary the new value's container, which may raise, before releasing the old value. */
   KelObjAdoptIntoContainer(&value, KelObjFromEntry(dict.entry), true);
-  if (old) KelObjAdoptIntoContainer(old, kelNullObj, false);
   {
+    const auto undo = onFailure([&] { KelObjAdoptIntoContainer(&value, kelNullObj, false); });
     KelValueSizeTracker size(dict.doc, dict.items);
     dict.items.put(place, value);
   }
+  KelObjAdoptIntoContainer(&old, kelNullObj, false);
   KelObjEntryMarkChanged(dict.entry);
 }
 
@@ -237,7 +242,7 @@ KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& sourc
 }  // namespace
 
 KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
-  if (!target) target = KelDocNewEntry(doc, false);
+  target = KelObjEntryForParsedValue(doc, target);
   Vector<KelDictItem> items;
   items.reserve(value.pairs());
   for (uint32_t pair = 0; pair < value.pairs(); ++pair) {
@@ -269,6 +274,15 @@ int32_t KelDictGetCount(KelObj dict) {
 }
 
 Vector<KelDictItem> KelDictItems(KelObj dict) { return OpenDict(dict).items.items(); }
+
+Vector<DictEntry> dictEntries(KelObj obj) {
+  Vector<DictEntry> entries;
+  if (!isDictOrStream(obj)) return entries;
+  OpenDict dict(obj);
+  for (const KelDictItem& item : dict.items.items())
+    if (!isKnownToBeNull(item.value)) entries.push_back({KelNameFromKey(dict.doc, item.key), item.value});
+  return entries;
+}
 
 bool KelDictIsWeakReferenceKey(KelObj dict, KelObj key) { return isWeak(dict, key); }
 

@@ -37,8 +37,8 @@ class KelDictValue final : public KelValueRec {
   const Vector<KelDictItem>& items();
   /* Fills an empty dictionary with parsed entries, given in file order. */
   void fill(Vector<KelDictItem> items);
-  /* Reverses each bucket, so that entries inserted in enumeration order are enumerated in that order
-   * again. */
+  /* Reverses the order within each hash bucket. A dictionary that was filled from the enumeration of another
+   * then enumerates its entries in the same order as that one. */
   void reverseBuckets();
 
  private:
@@ -60,8 +60,17 @@ KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);
 /* A copy of the entries in enumeration order, for loops that may change the dictionary. */
 Vector<KelDictItem> KelDictItems(KelObj dict);
 
+struct DictEntry {
+  KelObj key, value;
+};
+/* Returns a copy of the keys, as name objects, and the values of a dictionary or of a stream's dictionary.
+ * Empty for an object of another type. References to missing objects are left out; no value is loaded. */
+Vector<DictEntry> dictEntries(KelObj obj);
+
+/* These store the value of a key in `*value`, and return whether it is not null. */
 bool KelDictGetIfNotNull(const KelObj* dict, BXAtom key, KelObj* value);
 bool KelDictGetKeyStringIfNotNull(const KelObj* dict, const char* key, KelObj* value);
+/* The number of entries whose value is not null. */
 int32_t KelDictGetCount(KelObj dict);
 bool KelDictIsWeakReferenceKey(KelObj dict, KelObj key);
 /* For a save's reachability pass: calls procedure(value, null) for every value that is no weak reference. */

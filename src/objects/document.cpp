@@ -63,7 +63,7 @@ KelDoc KelDocNew(bool smallBlocks) {
 }
 
 void KelDocReinit(KelDoc doc) {
-  KelDocument fresh(doc->slot, doc->blockSize == 1024);
+  KelDocument fresh(doc->slot, doc->indirect.small);
   fresh.serial = doc->serial;
   fresh.changeCount = doc->changeCount + 1;
   fresh.pdDoc = doc->pdDoc;
@@ -90,7 +90,7 @@ void KelDocSetFile(KelDoc doc, BXFile file) {
   doc->sections.clear();
   doc->eofRecords.clear();
   doc->labels.reset();
-  doc->noEndstreamFrom = UINT64_MAX;
+  doc->endstreams = {};
 }
 
 BXFile KelDocGetInputFile(KelDoc doc) { return doc->input ? doc->input->GetFile() : nullptr; }
@@ -212,14 +212,9 @@ using namespace tovk;
 KelDoc KelDocCreate(uint32_t flags) {
   return edge([&] {
     KelDoc doc = KelDocNew(false);
-    BXErrorCode code = attempt([&] {
-      KelDocSetRoot(doc, KelNewDict(doc, true, 0));
-      if (flags & KelDocCreateInfo) doc->info = KelNewDict(doc, true, 0);
-    });
-    if (code) {
-      KelDocClose(doc);
-      BXRaise(code);
-    }
+    const auto undo = onFailure([&] { KelDocClose(doc); });
+    KelDocSetRoot(doc, KelNewDict(doc, true, 0));
+    if (flags & KelDocCreateInfo) doc->info = KelNewDict(doc, true, 0);
     return doc;
   });
 }

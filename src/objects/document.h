@@ -15,6 +15,7 @@
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/object_stream.h"
+#include "objects/syntax/endstream.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/object_table.h"
 #include "objects/xref/xref_section.h"
@@ -41,8 +42,8 @@ struct KelCryptContext {
 struct KelDocument {
   KelDocument(uint32_t slot, bool smallBlocks);
 
-  uint32_t slot;
-  uint32_t serial = 0;
+  uint32_t slot;         /* the document's index in KelState::slots */
+  uint32_t serial = 0;   /* unlike the slot, never given to another document of the thread */
   void* pdDoc = nullptr; /* the PDDoc that owns this document */
 
   KelVersion version = {1, 6};
@@ -53,7 +54,7 @@ struct KelDocument {
   String changingID;
   String permanentID;
 
-  bool changed = false;
+  bool changed = false;     /* there are unsaved changes */
   uint64_t changeCount = 0; /* counts every change, so that caches can detect staleness */
   /* A clock whose value is stored in each object that changes; KelDocTouch advances it. */
   uint32_t changeStamp = 1;
@@ -70,13 +71,13 @@ struct KelDocument {
   Map<uint64_t, std::unique_ptr<KelEOFRecord>> eofRecords; /* by the offset of their "startxref" */
   KelXRefSection* newestSection = nullptr;
   KelXRefSection* firstPageSection = nullptr; /* null unless the file is read as a linearized one */
-  uint64_t newestPosition = 0;
-  uint32_t trailerSize = 0;
-  bool repaired = false;
-  bool fullCompression = false;          /* the newest section is a stream */
-  bool partialCompression = false;       /* hybrid file: a table has an XRefStm */
-  bool mayRepair = false;                /* the client asked for repair */
-  uint64_t noEndstreamFrom = UINT64_MAX; /* there is no "endstream" from this offset on */
+  uint64_t newestPosition = 0;                /* the file offset of `newestSection` */
+  uint32_t trailerSize = 0;                   /* the Size in the newest trailer */
+  bool repaired = false;                      /* the object table was rebuilt by a scan of the file */
+  bool fullCompression = false;               /* the newest section is a stream */
+  bool partialCompression = false;            /* hybrid file: a table has an XRefStm */
+  bool mayRepair = false;                     /* the client asked for repair */
+  KnownEndstreams endstreams;
   /* Object labels by number, from a scan of the file; filled by KelDocFindLabel. */
   std::optional<HashMap<uint32_t, KelLabel>> labels;
   uint64_t wastedBytes = 0; /* bytes spent on reading damaged objects; limited by KelReadScope */
@@ -84,8 +85,8 @@ struct KelDocument {
   /* The cross-reference section whose records are read on demand, and the buffered part of it. */
   struct Lazy {
     KelXRefSection* section = nullptr;
-    uint32_t count = 0;
-    uint64_t start = 0, end = 0;
+    uint32_t count = 0;          /* the section lists the object numbers below this one */
+    uint64_t start = 0, end = 0; /* the offsets, in the section's data, of the bytes in `window` */
     Vector<uint8_t> window;
   } lazy;
 
@@ -98,7 +99,8 @@ struct KelDocument {
   /* For each loaded object with dangling references (see `firstNewNumber`): its number -> the lowest
    * object number among those references. */
   HashMap<uint32_t, uint32_t> missingReferences;
-  uint32_t freeDirect = 0; /* head of the free list of direct entries */
+  bool knowsAllMissing = false; /* `missingReferences` covers the objects that are not loaded, too */
+  uint32_t freeDirect = 0;      /* head of the free list of direct entries */
   KelNames names;
   ObjectStreamCache objectStreams;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
@@ -107,7 +109,7 @@ struct KelDocument {
   Map<uint32_t, Set<uint32_t>> weakIndices; /* an array's id word -> the indices of its weak references */
 
   /* ---- What is in memory, and the temporary storage ---- */
-  int64_t storage = 0;
+  int64_t storage = 0; /* estimated bytes of the loaded values */
   /* After an attempt to unload values freed nothing: the next attempt waits until `storage` exceeds this
    * number of bytes. Otherwise 0. */
   int64_t purgeFailedAt = 0;
@@ -119,12 +121,12 @@ struct KelDocument {
   IOStm tempWrite;
 
   /* ---- Encryption ---- */
-  KelCrypt crypt;
+  KelCryptFilters crypt;
   KelCryptContext cryptContext;
 
   /* ---- A save in progress, and what it leaves behind ---- */
   IOStm output;
-  uint32_t saveFlags = 0;
+  uint32_t saveFlags = 0;    /* the KelSaveFlag bits of the running save; else 0 */
   bool inObjStm = false;     /* objects are being written into an object stream */
   bool cryptChanged = false; /* the save changes the encryption */
   /* Object number in the file -> index in `indirect`; empty unless a save renumbered the objects. */
@@ -155,7 +157,7 @@ typedef void (*KelFileSpecProc)(KelObj fileSpec, BXFileSys* fileSys, BXPathName*
 
 struct KelState : BXAlloc {
   std::array<KelDoc, 256> slots = {};
-  uint32_t cursor = 0;
+  uint32_t cursor = 0; /* the slot where the search for a free one begins */
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
   /* A clock that dates the last use of each block of entries in the object tables. */
@@ -164,14 +166,14 @@ struct KelState : BXAlloc {
   bool suspended = false;         /* see KelSuspendScope */
   /* Atoms up to this one existed at start-up, and serve as names in every document; see names.h. */
   BXAtom inlineNames = 0;
-  Vector<uint32_t> atomHashes;
+  Vector<uint32_t> atomHashes; /* KelNames::hash of each of those atoms */
   KelFileSpecProc fileSpec = nullptr;
   void (*willClose)(KelDoc doc) = nullptr; /* called before any document closes; may be null */
   Vector<KelFilterRec> filters;            /* registered in addition to the standard ones */
   /* Id words (see value.h) of the strings whose bytes were most recently returned to a caller. These
    * strings stay in memory. */
   std::array<uint32_t, 16> recentStrings = {};
-  uint32_t recentString = 0;
+  uint32_t recentString = 0; /* counts the strings put into `recentStrings`, which is used as a ring */
   std::unique_ptr<ObjTree> spareTree; /* reused by the next parse */
 };
 
@@ -197,10 +199,11 @@ class KelSuspendScope {
 
 /* ---- Documents ---- */
 
+/* Makes a document without any object. `smallBlocks` is for a file that is slow to read. */
 KelDoc KelDocNew(bool smallBlocks);
 /* Resets the document to its state before anything was read, keeping its file; for repair. */
 void KelDocReinit(KelDoc doc);
-/* Reads the document from another file. */
+/* Makes the document read from `file`, and drops all that it knew about the layout of its previous file. */
 void KelDocSetFile(KelDoc doc, BXFile file);
 BXFile KelDocGetInputFile(KelDoc doc);
 
@@ -223,12 +226,20 @@ void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
 }
 
 int16_t KelDocGetMinorVersion(KelDoc doc);
+/* Parses the Version entry of the catalog; false when it is absent or malformed. */
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version);
+/* Stores the document's version as the Version entry of the catalog. */
 void KelDocSetCatalogVersion(KelDoc doc);
 
+/* The two strings of the trailer's ID. KelDocCopyIDStrings returns false unless the document has both. */
 BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
 void KelDocSetIDStrings(KelDoc doc, std::string_view changing, std::string_view permanent);
 void KelDocSetIDFromObj(KelDoc doc, KelObj id);
+
+/* Whether a full save is running that leaves out unreachable objects. */
+inline bool KelDocSaveCollectsGarbage(KelDoc doc) {
+  return doc->saveFlags & KelSaveFlagFull && doc->saveFlags & KelSaveFlagCollectGarbage;
+}
 
 /* ---- Encryption of what is being read or written ---- */
 
@@ -282,15 +293,14 @@ class KelReadScope {
 };
 
 /* Calls `read`, which reads from offset `place` of the document's input, and returns the error code that
- * it raises, or 0. Errors of the file system are raised again. */
+ * it raises, or 0. Errors of the file system and lack of memory are raised again. */
 template <class F>
 BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
   BXErrorCode code = attempt([&] {
     KelReadScope scope(doc, *doc->input, place);
     read();
   });
-  constexpr uint32_t files = 10; /* the subsystem of file errors */
-  require((code >> 16 & 0xFF) != files, code);
+  require(subsystemOf(code) != ErrorSubsystem::files && code != err::outOfMemory, code);
   return code;
 }
 /* The `place` for a read whose wasted bytes are counted by an inner KelReadScope. */
@@ -307,6 +317,7 @@ uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
 /* Flushes the temporary storage. After an error no value of the document is unloaded any more. */
 void KelDocFlushTemp(KelDoc doc);
 BXFile KelDocGetTempFile(KelDoc doc);
+/* Whether `stream` is the document's input, one of the streams of its temporary storage, or neither. */
 KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream);
 
 }  // namespace tovk

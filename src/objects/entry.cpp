@@ -42,6 +42,13 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
   }
 }
 
+/* Counts the entry's new record as loaded. That may unload other values, but not this one. */
+void KelValueRecAddStorage(KelObjEntry* entry) {
+  KelObjEntryLock lock(entry);
+  KelDocAddStorage(entry->doc(), entry->record->memorySize());
+}
+
+/* Reads an unloaded value back from the temporary storage. */
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
@@ -51,17 +58,15 @@ void restoreValue(KelObjEntry* entry) {
   record->restore(*saved);
   entry->record = record.release();
   entry->state = kelSaved;
-  KelObjEntryLock lock(entry);
-  KelDocAddStorage(doc, entry->record->memorySize());
+  KelValueRecAddStorage(entry);
 }
 
 /* Whether an error means that an object is malformed. Other errors may be temporary: out of memory, an
  * incomplete file, a missing filter or key. */
 bool isSyntaxError(BXErrorCode code) {
-  constexpr uint32_t syntax = 2; /* the subsystem of syntax errors */
   constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber,
                                     err::expectedObjStm};
-  return (code >> 16 & 0xFF) == syntax ||
+  return subsystemOf(code) == ErrorSubsystem::syntax ||
          std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
@@ -128,7 +133,7 @@ KelValueRec* KelObjEntryGetValue(KelObjEntry* entry) {
 
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry) {
   if (entry->type == kelStream)
-    entry = KelObjGetEntry(static_cast<KelStreamRec*>(KelObjEntryGetValue(entry))->dictionary.value);
+    entry = KelObjResolve(static_cast<KelStreamRec*>(KelObjEntryGetValue(entry))->dictionary, kelDict).entry;
   return *static_cast<KelDictValue*>(KelObjEntryGetValue(entry));
 }
 
@@ -143,8 +148,7 @@ void KelObjEntrySetValueRec(KelObjEntry* entry, std::unique_ptr<KelValueRec> rec
   entry->record = record.release();
   entry->type = type;
   entry->state = kelLoaded;
-  KelObjEntryLock lock(entry);
-  KelDocAddStorage(entry->doc(), entry->record->memorySize());
+  KelValueRecAddStorage(entry);
 }
 
 void KelObjEntryMarkModified(KelObjEntry* entry) {

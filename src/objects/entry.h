@@ -28,8 +28,8 @@ enum KelLoadState : uint8_t {
   kelFree,
   kelAtOffset, /* in the file, at `place` */
   kelInObjStm,
-  kelSaved, /* loaded, and a copy lies in the temporary storage at `place` */
-  kelLoaded,
+  kelSaved,   /* loaded, and a copy lies in the temporary storage at `place` */
+  kelLoaded,  /* loaded, without an up-to-date copy in the temporary storage */
   kelUnloaded /* only in the temporary storage, at `place` */
 };
 
@@ -52,14 +52,14 @@ struct KelObjEntry {
     uint32_t name; /* a KelKey */
     uint32_t nextFree;
   };
-  uint64_t place = 0;
-  uint32_t id = 0; /* document slot, indirect bit and number: the "id word" of value.h */
+  uint64_t place = 0; /* an offset in the file or in the temporary storage: see KelLoadState */
+  uint32_t id = 0;    /* document slot, indirect bit and number: the "id word" of value.h */
   union {
     uint32_t container = 0; /* for a direct object: its container's `id`, or 0 */
     uint32_t saveNumber;    /* for an indirect object: its object number in the file */
   };
   uint16_t generation = 0;
-  uint16_t locks = 0;
+  uint16_t locks = 0;            /* the number of KelObjEntryLocks on this entry */
   KelInternalType type = kelAny; /* kelAny until it is known */
   KelLoadState state = kelNotRead;
   uint8_t flags = 0;
@@ -67,6 +67,7 @@ struct KelObjEntry {
   bool isIndirect() const { return flags & kelEntryIndirect; }
   bool isLoaded() const { return state == kelSaved || state == kelLoaded; }
   bool isModified() const { return flags & kelEntryModified; }
+  /* Whether the type is string, dictionary, array or stream, whose value is `record`. */
   bool hasRecord() const { return type >= kelString && type <= kelStream; }
   uint32_t number() const { return id & kelNumberMask; }
   KelDoc doc() const { return KelDocFromIndex(id); }
@@ -78,7 +79,7 @@ enum KelWrittenKind : uint8_t { kelWrittenTemporary, kelWrittenToInput, kelNotWr
 struct KelIndirectEntry : KelObjEntry {
   KelWrittenKind writtenKind = kelNotWritten;
   uint16_t saveGeneration = 0;
-  uint64_t written = 0;
+  uint64_t written = 0;      /* the offset in the output at which the object was last written */
   uint32_t collection = 0;   /* index + 1 in the document's collections, 0 for none */
   uint32_t objStmNumber = 0; /* number of the object stream that holds the object, 0 for none */
   uint32_t objStmIndex = 0;
@@ -147,6 +148,7 @@ KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> r
 /* True for strings, dictionaries and arrays, unless they are locked or their bytes were returned to a
  * caller recently. */
 bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
+/* Writes a copy of a string, dictionary or array to the temporary storage. The value stays loaded. */
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
 /* Unloads a value in the state kelSaved. Call KelDocFlushTemp first, because the temporary storage then
  * holds the only copy. */
@@ -163,8 +165,10 @@ bool KelObjEntryInCollection(const KelObjEntry* entry);
 bool KelObjEntryInObjStm(const KelObjEntry* entry);
 bool KelObjEntryIsCompressible(const KelObjEntry* entry);
 void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible);
+/* Whether the object changed after the KelDocTouch call that returned `stamp`. */
 bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp);
 
+/* KelObjEntryUnload and KelObjEntrySaveToTemp, given the object in place of its entry. */
 void KelObjUnload(KelObj obj);
 void KelObjSaveToTemp(KelObj obj);
 /* Writes a name for the object in PostScript output into `buffer` (10 bytes): "N12" for indirect object
@@ -183,6 +187,7 @@ BXBool KelObjIsModified(KelObj obj); /* loads the object if necessary */
 BXBool KelObjIsModifiedIndirect(KelObj obj);
 }
 
+/* Sets or clears kelEntryReportPosition, and returns `on`. */
 BXBool KelObjSetReportPosition(KelObj obj, BXBool on);
 BXBool KelDocGetObjCompressibility(KelDoc doc, uint32_t number);
 

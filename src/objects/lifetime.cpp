@@ -15,7 +15,7 @@ namespace {
  * cannot leave their document. */
 KelObj valueForDoc(KelObj value, KelDoc doc) {
   bool isName = !value.indirect && (value.type == kelName || value.type == kelLongName);
-  if (isName) return KelNameFromKey(doc, KelKeyFromName(doc, value));
+  if (isName) return KelNameFromKey(doc, KelNameObjGetStringAtom(doc, value));
   if (KelObjIsDirectScalar(value)) return value;
   if (!value.indirect && value.type == kelInteger64)
     return KelNewInteger64(doc, false, KelInteger64Value(value));
@@ -89,9 +89,12 @@ Vector<KelObj> contents(const KelObjView& view) {
   return inside;
 }
 
-}  // namespace
-
-namespace {
+/* Destroys one child of an object, for KelObjDestroyDeep. An indirect object that was never loaded stays. */
+void KelObjDestroyElement(KelObj element) {
+  if (!element.indirect) return KelObjDestroyDeep(element);
+  KelObjEntry* entry = KelObjGetEntryIfPresent(element);
+  if (entry && (entry->isLoaded() || entry->state == kelUnloaded)) KelObjEntryDestroy(entry);
+}
 
 /* Destroys the direct objects inside an entry. Recurses, but no deeper than objects may be nested. */
 void destroyInside(KelObjEntry* entry) {
@@ -136,7 +139,7 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
     KelObjEntryDiscardValue(entry);
   }
   KelObjEntryReset(entry);
-  if (entry->generation < 0xFFFF) ++entry->generation;
+  if (entry->generation < kelLastGeneration) ++entry->generation;
   if (entry->isIndirect()) asIndirect(entry)->saveGeneration = entry->generation;
   KelDocFreeEntry(doc, entry, false);
   entry->flags |= kelEntryModified;
@@ -146,12 +149,7 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
 void KelObjDestroyDeep(KelObj obj) {
   KelObjView view = KelObjResolve(obj, kelAny);
   if (!view.entry) return;
-  for (KelObj inside : contents(view)) {
-    if (!inside.indirect)
-      KelObjDestroyDeep(inside);
-    else if (KelObjEntry* entry = KelObjGetEntryIfPresent(inside); entry && entry->state >= kelSaved)
-      KelObjEntryDestroy(entry);
-  }
+  for (KelObj inside : contents(view)) KelObjDestroyElement(inside);
   KelObjDestroy(obj);
 }
 
@@ -185,7 +183,7 @@ void KelObjRelease(KelObj obj) {
 
 void KelObjDestroy(KelObj obj) {
   edge([&] {
-    if (KelObjEntry* entry = KelObjFindEntry(obj)) KelObjEntryDestroy(entry);
+    if (KelObjEntry* entry = KelObjGetEntryAny(obj)) KelObjEntryDestroy(entry);
   });
 }
 

@@ -19,6 +19,7 @@ class KelObjHolder {
   KelObj obj_;
 };
 
+/* Frees the entry and raises its generation. Raises objectRefuses when it is locked or acquired. */
 void KelObjEntryDestroy(KelObjEntry* entry);
 /* Destroys the object, its direct contents, and the indirect objects that it refers to (but not what those
  * refer to). */

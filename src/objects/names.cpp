@@ -100,7 +100,7 @@ KelObj KelNameFromKey(KelDoc doc, KelKey key) {
   return {kelLongName, 0, 0, KelMakeIDWord(doc->slot, key & ~localBit, false)};
 }
 
-KelKey KelKeyFromName(KelDoc doc, KelObj obj) {
+KelKey KelNameObjGetStringAtom(KelDoc doc, KelObj obj) {
   Name name = nameOf(obj);
   return name.doc == doc ? name.key : doc->names.add(textOf(name));
 }
@@ -110,7 +110,7 @@ KelKey KelFindKeyOfName(KelDoc doc, KelObj obj) {
   return name.doc == doc ? name.key : doc->names.find(textOf(name));
 }
 
-KelObj KelNewNameFromKey(KelDoc doc, bool indirect, KelKey key) {
+KelObj KelNewNameFromStringAtom(KelDoc doc, bool indirect, KelKey key) {
   if (!indirect) return KelNameFromKey(doc, key);
   KelObjEntry* entry = KelDocNewEntry(doc, true);
   entry->type = key & localBit ? kelLongName : kelName;
@@ -130,7 +130,7 @@ KelObj KelNewName(KelDoc doc, BXBool indirect, BXAtom name) {
   return edge([&] {
     if (!doc && !indirect) return KelObj{kelName, 0, 0, name};
     require(doc);
-    return KelNewNameFromKey(doc, indirect, doc->names.add(name));
+    return KelNewNameFromStringAtom(doc, indirect, doc->names.add(name));
   });
 }
 
@@ -142,7 +142,7 @@ KelObj KelNewNameFromString(KelDoc doc, BXBool indirect, const char* name) {
     BXAtom atom = findAtom(text);
     if (!indirect && atom <= kelState().inlineNames) return KelObj{kelName, 0, 0, atom};
     require(doc);
-    return KelNewNameFromKey(doc, indirect, doc->names.add(text));
+    return KelNewNameFromStringAtom(doc, indirect, doc->names.add(text));
   });
 }
 

@@ -16,6 +16,7 @@
 
 namespace tovk {
 
+/* The key of a name in one document, also called its string atom. */
 using KelKey = uint32_t;
 
 inline constexpr KelKey kelNoKey = 0xFFFFFFFF;
@@ -55,10 +56,12 @@ void KelHashCommonNames(KelState& state);
 
 /* Returns the direct name object that `key` stands for in `doc`. */
 KelObj KelNameFromKey(KelDoc doc, KelKey key);
-KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* the name's key in `doc`, added if it is new */
-KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */
-
-KelObj KelNewNameFromKey(KelDoc doc, bool indirect, KelKey key);
+/* Returns the key that the name object has in `doc`, and adds the name to the document if it is new. */
+KelKey KelNameObjGetStringAtom(KelDoc doc, KelObj name);
+/* Like KelNameObjGetStringAtom, but returns kelNoKey for a name that the document does not have. */
+KelKey KelFindKeyOfName(KelDoc doc, KelObj name);
+/* Makes a direct or indirect name object from a key of `doc`. */
+KelObj KelNewNameFromStringAtom(KelDoc doc, bool indirect, KelKey key);
 /* The text of a name object, zero-terminated; valid as long as its document. */
 std::string_view KelNameGetString(KelObj obj);
 

@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-void openTemp(KelDoc doc) {
+void KelDocOpenTempStorage(KelDoc doc) {
   if (doc->tempFile) return;
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
@@ -75,17 +75,17 @@ int64_t purge(KelDoc doc, int64_t wanted) {
 }  // namespace
 
 IOStm KelDocGetTempReadStm(KelDoc doc) {
-  openTemp(doc);
+  KelDocOpenTempStorage(doc);
   return doc->tempRead;
 }
 
 IOStm KelDocGetTempWriteStm(KelDoc doc) {
-  openTemp(doc);
+  KelDocOpenTempStorage(doc);
   return doc->tempWrite;
 }
 
 BXFile KelDocGetTempFile(KelDoc doc) {
-  openTemp(doc);
+  KelDocOpenTempStorage(doc);
   return doc->tempFile.Get();
 }
 

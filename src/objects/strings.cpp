@@ -30,7 +30,7 @@ std::string_view KelStringValueAsView(KelObj obj) {
 KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target) {
   auto record = std::make_unique<KelStringRec>();
   record->text = KelDocDecryptString(doc, value.text());
-  if (!target) target = KelDocNewEntry(doc, false);
+  target = KelObjEntryForParsedValue(doc, target);
   KelObjEntrySetValueRec(target, std::move(record), kelString);
   return KelObjFromEntry(target);
 }
@@ -71,7 +71,8 @@ char* KelStringValueSafe(KelObj obj, char* buffer, int32_t size, int32_t* length
     require(size >= 0 && length);
     std::string_view text = KelStringValueAsView(obj);
     if (buffer) {
-      std::memset(buffer, 0x88, static_cast<size_t>(size));
+      constexpr int filler = 0x88; /* marks the bytes behind the string as not being part of it */
+      std::memset(buffer, filler, static_cast<size_t>(size));
       text.copy(buffer, static_cast<size_t>(size));
     }
     *length = static_cast<int32_t>(text.size());

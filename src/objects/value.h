@@ -39,6 +39,8 @@ struct KelObjEntry;
 
 inline constexpr uint32_t kelIndirectBit = 0x800000;
 inline constexpr uint32_t kelNumberMask = 0x7FFFFF;
+/* The highest generation: that of object 0, and of numbers that must not be used again. */
+inline constexpr uint16_t kelLastGeneration = 0xFFFF;
 
 inline constexpr KelObj kelNullObj = {};
 
@@ -80,6 +82,7 @@ KelDoc KelDocFromIndex(uint32_t idWord);
 KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load = true);
 [[noreturn]] void KelRaiseWrongType(KelInternalType expected);
 
+/* Like KelObjGetType, but tells kelInteger64 and kelLongName apart from kelInteger and kelName. */
 KelInternalType KelObjGetInternalType(KelObj obj);
 inline bool KelObjIsNull(KelObj obj) { return KelObjGetType(obj) == KelTypeNull; }
 

@@ -35,8 +35,7 @@ struct KelObjWalkerRec : BXAlloc {
   BXStm stream = nullptr;
 };
 
-/* Plug-ins call the KelObjWalkerAdd...Proc functions directly; `edge` keeps C++ exceptions from reaching
- * them. */
+/* Runs in `edge`, because plug-ins reach it through KelObjWalkerAddBeginProc and the like. */
 void KelObjWalkerRec::add(List list, KelObjWalkerProc procedure, void* clientData) {
   edge([&] { lists[list].push_back({procedure, clientData}); });
 }
@@ -55,8 +54,10 @@ void KelObjWalkerRec::visit(KelObj obj) {
   call(begin, obj, repeated);
   Level level = {obj, {}, 0, repeated, type == KelTypeArray};
   if (repeated) {
-    /* already visited: its contents are not walked again */
-  } else if (type == KelTypeArray) {
+    path.push_back(std::move(level)); /* without items: its contents are not walked again */
+    return;
+  }
+  if (type == KelTypeArray) {
     for (int32_t index = 0, length = KelArrayLength(obj); index < length; ++index)
       level.items.push_back({static_cast<KelKey>(index), 0, KelArrayGet(obj, index)});
   } else {

@@ -75,7 +75,7 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
       saver_(saver),
       full_(full),
       size_(doc->indirect.size),
-      fileState_(doc->slot, doc->blockSize == 1024) {
+      fileState_(doc->slot, doc->indirect.small) {
   BXErrorCode code = attempt([&] {
     readSections(file);
     readStreams();
@@ -122,7 +122,7 @@ void KelAdoption::readStreams() {
     require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses);
     if (place.kind != KelSavedPlace::atOffset) return;
     ObjParser parser(fileState_.input, place.where);
-    parser.ReadIndirectObject(tree);
+    ObjParserReadIndirectObject(parser, tree);
     require(tree.value().Type() == kelStream, err::expectedStream);
     streams_.push_back({entry, tree.dataOffset, tree.value().Get("Length").AsUInt64(), nullptr});
     if (mayHaveNewFilters(static_cast<KelStreamRec*>(entry->record)->dictionary))
@@ -206,7 +206,7 @@ void KelAdoption::takeFile() {
   doc_->labels.reset();
   doc_->objectStreams = {};
   doc_->newestUpdate = 0; /* an earlier update file was relative to the old file */
-  doc_->noEndstreamFrom = UINT64_MAX;
+  doc_->endstreams = {};
   doc_->firstNewNumber = UINT32_MAX;
   std::erase_if(doc_->missingReferences, [&](const auto& item) { return full_ || item.second < size_; });
   if (!full_) return;

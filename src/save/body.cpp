@@ -65,7 +65,7 @@ KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveReques
       request_(request),
       writer_(output, &notifier_) {
   notifier_.start = start;
-  places[0].generation = 0xFFFF;
+  places[0].generation = kelLastGeneration;
 }
 
 void KelSaver::WriteHeader() {

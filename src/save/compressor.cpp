@@ -56,7 +56,7 @@ void Compressor::follow(KelObj start, KelSaveGroup& group) {
     KelObj obj = open.back();
     open.pop_back();
     if (obj.indirect) {
-      if (!KelObjFindEntry(obj) || !visit(obj.value & kelNumberMask)) continue;
+      if (!KelObjGetEntryAny(obj) || !visit(obj.value & kelNumberMask)) continue;
       group.members.push_back(obj.value & kelNumberMask);
     }
     KelType type = KelObjGetType(obj);

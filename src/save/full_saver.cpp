@@ -90,7 +90,7 @@ void KelFullSaver::prepare() {
   }
   /* Unreachable objects are written as free, with the next generation. */
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
-    if (!reachable_[entry->number()] && entry->state != kelFree && entry->saveGeneration < 0xFFFF)
+    if (!reachable_[entry->number()] && entry->state != kelFree && entry->saveGeneration < kelLastGeneration)
       ++places[entry->saveNumber].generation;
     return true;
   });

@@ -22,7 +22,7 @@ class Search {
 
   void add(KelObj obj) {
     if (obj.indirect) {
-      if (KelObjEntry* entry = KelObjFindEntry(obj)) mark(entry->number());
+      if (KelObjEntry* entry = KelObjGetEntryAny(obj)) mark(entry->number());
     } else if (KelObjIsDirectTableHeld(obj)) {
       inside_.push_back(obj);
     }

@@ -211,7 +211,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     doc->version = {1, 6};
     warn(doc, 5);
   }
-  KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
+  const auto cut = KelDocDropRevisions(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
   NewNumbersScope numbers(doc);
 
@@ -225,7 +225,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   std::optional<KelAdoption> adoption;
   if (adopts) adoption.emplace(doc, *saver, file, full);
   if (request.finish) request.finish();
-  cut.commit();
+  if (cut) cut->commit();
   if (adoption) {
     version.keep();
     encryption.adopt();

@@ -87,7 +87,7 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
         require(place.where < tableLimit, err::fileTooBig);
         writeRow(*output_, place.where, place.generation, 'n');
       } else {
-        writeRow(*output_, std::exchange(hidden, numbers[first]), 0xFFFF, 'f');
+        writeRow(*output_, std::exchange(hidden, numbers[first]), kelLastGeneration, 'f');
       }
     }
   }

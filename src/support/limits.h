@@ -25,8 +25,12 @@ inline constexpr int purgeRounds = 1000;                    /* cache purges for 
 inline constexpr uint64_t xrefRecords = 1 << 28;   /* bytes in all cross-reference streams of a file */
 inline constexpr size_t xrefSections = 1 << 14;    /* cross-reference sections of one file */
 inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number */
-inline constexpr size_t metadataBytes = 1 << 26;   /* bytes of one XMP packet */
-inline constexpr size_t cmapRanges = 1 << 20;      /* ranges of one CMap, after splitting large ones */
+/* The most objects that an incremental save parses in search of dangling references. */
+inline constexpr uint32_t danglingSearch = 100'000;
+/* Uses of shared objects by pages that the hint tables of one linearized file list. */
+inline constexpr size_t sharedReferences = 1 << 26;
+inline constexpr size_t metadataBytes = 1 << 26; /* bytes of one XMP packet */
+inline constexpr size_t cmapRanges = 1 << 20;    /* ranges of one CMap, after splitting large ones */
 inline constexpr size_t codeSpaceRanges = 1000;
 inline constexpr size_t cidWidths = 1 << 22;         /* numbers in the W or W2 array of one font */
 inline constexpr uint64_t fontProgram = 1 << 28;     /* bytes of one embedded font */

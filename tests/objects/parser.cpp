@@ -42,13 +42,15 @@ ObjParser parserOf(std::string_view text) { return ObjParser(BXMemReadStmNew(tex
 
 std::string read(std::string_view text, bool references = false) {
   ObjTree tree;
-  parserOf(text).ReadObject(tree, references);
+  ObjParser parser = parserOf(text);
+  ObjParserReadObject(parser, tree, references);
   return describe(tree.value());
 }
 
 ObjTree readIndirect(std::string_view text) {
   ObjTree tree;
-  parserOf(text).ReadIndirectObject(tree);
+  ObjParser parser = parserOf(text);
+  ObjParserReadIndirectObject(parser, tree);
   return tree;
 }
 
@@ -70,7 +72,8 @@ TEST(Parser, Objects) {
   EXPECT_EQ(read("1 0 R", true), "1,0R");
   EXPECT_EQ(read("1 0 x", true), "1");
   ObjTree tree;
-  parserOf("<</A null/B 1/B 2/B null>>"sv).ReadObject(tree);
+  ObjParser repeating = parserOf("<</A null/B 1/B 2/B null>>"sv);
+  ObjParserReadObject(repeating, tree);
   EXPECT_EQ(tree.value().Get("B").AsInt32(), 2);
   EXPECT_FALSE(tree.value().Get("A").IsNotNull());
 }
@@ -78,12 +81,12 @@ TEST(Parser, Objects) {
 TEST(Parser, PutsBackWhatItReadAhead) {
   ObjParser parser = parserOf("1 0 x 7"sv);
   ObjTree tree;
-  parser.ReadObject(tree, true);
-  EXPECT_EQ(parser.Tell(), 2u);
+  ObjParserReadObject(parser, tree, true);
+  EXPECT_EQ(ObjParserTell(parser), 2u);
   ObjParserToken token;
   for (const char* expected : {"0", "x", "7"}) {
-    parser.NextToken(token);
-    EXPECT_TRUE(token.type == kelTokenInteger ? std::to_string(token.integer) == expected
+    ObjParserNextToken(parser, token);
+    EXPECT_TRUE(token.type == KelTokenInteger ? std::to_string(token.integer) == expected
                                               : token.is(expected));
   }
 }
@@ -135,13 +138,13 @@ TEST(Parser, MakesTheBestOfDamagedObjects) {
     ObjTree tree;
     ObjParser parser = parserOf(item.text);
     parser.forgiving = true;
-    parser.ReadObject(tree);
+    ObjParserReadObject(parser, tree);
     EXPECT_EQ(describe(tree.value()), item.expected) << item.text;
   }
   ObjTree stream;
   ObjParser parser = parserOf("5 0 obj<</Length 3/A stream\nabc");
   parser.forgiving = true;
-  parser.ReadIndirectObject(stream);
+  ObjParserReadIndirectObject(parser, stream);
   EXPECT_EQ(stream.root.type, kelStream);
   EXPECT_EQ(stream.dataOffset, 28u);
 }
@@ -153,8 +156,8 @@ TEST(Parser, IndirectObjects) {
   EXPECT_EQ(describe(tree.value()), "[6,0R]");
   /* Without "endobj" a dictionary ends where the next object begins. */
   ObjParser parser = parserOf("5 0 obj<</A 1>>6 0 obj 2 endobj"sv);
-  parser.ReadIndirectObject(tree);
-  parser.ReadIndirectObject(tree);
+  ObjParserReadIndirectObject(parser, tree);
+  ObjParserReadIndirectObject(parser, tree);
   EXPECT_EQ(tree.number, 6u);
   for (const char* text :
        {"0 0 obj 1 endobj", "1 65536 obj 1 endobj", "1 0 object 1 endobj", "5 0 obj 1 2 endobj"}) {
@@ -173,10 +176,10 @@ TEST(Parser, Streams) {
   tree = readIndirect("1 0 obj<</K/V/D<</Length 3>>>>stream\nabc\nendstreams\nendstream\nendobj");
   EXPECT_EQ(tree.value().Get("Length").AsInt32(), 15);
   EXPECT_EQ(tree.value().Get("K").AsName(), "V");
-  uint64_t limit = UINT64_MAX;
+  KnownEndstreams known;
   auto text = "1 0 obj<<>>stream\nabc"sv;
   ObjParser parser = parserOf(text);
-  parser.noEndstreamFrom = &limit;
-  EXPECT_RAISE(err::cannotRepair, parser.ReadIndirectObject(tree));
-  EXPECT_EQ(limit, 18u);
+  parser.endstreams = &known;
+  EXPECT_RAISE(err::cannotRepair, ObjParserReadIndirectObject(parser, tree));
+  EXPECT_EQ(known.noneFrom, 18u);
 }

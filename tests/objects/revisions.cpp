@@ -110,22 +110,21 @@ TEST(Revisions, ACutKeepsWhatIsNeededAndCanBeUndone) {
     BXFile own = opened.doc->file;
     size_t kept = 10 + file.ends[0];
     {
-      KelRevisionCut cut(opened.doc, own, 2);
-      ASSERT_TRUE(cut.done());
+      auto cut = KelDocDropRevisions(opened.doc, own, 2);
+      ASSERT_TRUE(cut);
       EXPECT_EQ(contentsOfFile(own), file.text.substr(0, kept));
       EXPECT_EQ(opened.integer(4), 11);
     }
     EXPECT_EQ(contentsOfFile(own), file.text);
     {
-      KelRevisionCut cut(opened.doc, own, 2);
-      cut.commit();
+      auto cut = KelDocDropRevisions(opened.doc, own, 2);
+      cut->commit();
     }
     EXPECT_EQ(contentsOfFile(own), file.text.substr(0, kept));
     EXPECT_EQ(opened.integer(4), 11);
     EXPECT_EQ(opened.integer(5), -1);
     EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(KelDocGetObjByID(opened.doc, 6), "A")), "text");
-    KelRevisionCut none(opened.doc, own, 1);
-    EXPECT_FALSE(none.done());
+    EXPECT_FALSE(KelDocDropRevisions(opened.doc, own, 1));
   }
 }
 
@@ -139,7 +138,7 @@ TEST(Revisions, ACutKeepsTheDataOfChangedStreams) {
   OpenedText opened(file.text, false);
   KelObj stream = KelDocGetObjByID(opened.doc, 3);
   KelDictPut(stream, atoms::Lang, KelNewInteger(nullptr, false, 1));
-  KelRevisionCut(opened.doc, opened.doc->file, 1).commit();
+  KelDocDropRevisions(opened.doc, opened.doc->file, 1)->commit();
   char data[4] = {};
   EXPECT_EQ(KelStreamReadData(stream, data, 4), 3);
   EXPECT_STREQ(data, "abc");

@@ -24,15 +24,15 @@ struct Source {
 
 std::string describe(const KelToken& token) {
   switch (token.type) {
-    case kelTokenNone: return "end";
-    case kelTokenInteger: return "i" + std::to_string(token.integer);
-    case kelTokenInteger64: return "l" + std::to_string(token.integer);
-    case kelTokenReal: {
+    case KelTokenNone: return "end";
+    case KelTokenInteger: return "i" + std::to_string(token.integer);
+    case KelTokenInteger64: return "l" + std::to_string(token.integer);
+    case KelTokenReal: {
       char text[40];
       std::snprintf(text, sizeof text, "r%.17g", token.real);
       return text;
     }
-    case kelTokenString: return (token.hexadecimal ? "h" : "s") + std::string(token.text);
+    case KelTokenString: return (token.hexadecimal ? "h" : "s") + std::string(token.text);
     default: return "w" + std::string(token.text);
   }
 }
@@ -40,7 +40,7 @@ std::string describe(const KelToken& token) {
 std::string all(std::string_view text) {
   Source source(text);
   std::string result;
-  for (KelToken token = source.next(); token.type != kelTokenNone; token = source.next()) {
+  for (KelToken token = source.next(); token.type != KelTokenNone; token = source.next()) {
     result += describe(token) + "|";
   }
   return result;
@@ -123,7 +123,7 @@ TEST(Tokenizer, DoesNotDependOnTheBuffer) {
   Source source("");
   source.stream = BXProcReadStmNew(procedures, &rest);
   std::string result;
-  for (KelToken token = source.next(); token.type != kelTokenNone; token = source.next()) {
+  for (KelToken token = source.next(); token.type != KelTokenNone; token = source.next()) {
     result += describe(token) + "|";
   }
   EXPECT_EQ(result, all(text));

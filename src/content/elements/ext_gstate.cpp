@@ -4,6 +4,7 @@
 
 #include "content/elements/xobject.h"
 #include "content/kel_copy.h"
+#include "objects/dictionary.h"
 #include "objects/lifetime.h"
 
 using namespace tovk;
@@ -131,7 +132,7 @@ bool leavesParameterBehind(KelObj previous, KelObj next) {
 
 KelObj PDEExtGStateMerge(KelObj previous, KelObj next, KelDoc doc) {
   const KelObj merged = KelNewDict(doc, true, 0);
-  for (const auto& [key, value] : entriesOf(next))
+  for (const auto& [key, value] : dictEntries(next))
     KelDictPutKey(merged, key, PDEResourceValueForDoc(doc, value));
   for (const ExtGStateParameter& parameter : parameters) {
     /* No op entry is needed where resetting OP resets the fill overprint too. */

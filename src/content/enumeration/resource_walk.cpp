@@ -6,6 +6,7 @@
 #include "fonts/records/font_table.h"
 #include "graphics/drawing/page_run.h"
 #include "graphics/error_codes.h"
+#include "objects/dictionary.h"
 #include "objects/names.h"
 #include "tovk/pd/documents.h"
 
@@ -31,7 +32,7 @@ void ResourceWalk::run() const {
       for (const KelObj name : elementsOf(entries))
         if (isName(name) && !ContentEnumResourceProc(category, KelNameGetString(name).data(), name)) return;
     } else {
-      for (const auto& [name, value] : entriesOf(entries))
+      for (const auto& [name, value] : dictEntries(entries))
         if (!ContentEnumResourceProc(category, KelNameGetString(name).data(), value)) return;
     }
   }
@@ -80,7 +81,7 @@ void PDFontEnumCharProcs(PDFont font, PDCharProcEnumProc procedure, void* client
     require(procedure);
     const KelObj own = dictOf(checked(font).fontDict, atoms::Resources);
     const KelObj resources = isNull(own) ? font->ownerResources : own;
-    for (const auto& [name, stream] : entriesOf(dictOf(font->fontDict, atoms::CharProcs))) {
+    for (const auto& [name, stream] : dictEntries(dictOf(font->fontDict, atoms::CharProcs))) {
       PDCharProcRec handle = {HandleType::charProc, stream, resources};
       if (!procedure(KelNameGetString(name).data(), &handle, clientData)) return;
     }

@@ -2,6 +2,7 @@
 
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
+#include "objects/dictionary.h"
 
 namespace tovk {
 namespace {
@@ -43,7 +44,7 @@ size_t bytesOfCopy(KelObj value) {
   if (value.indirect || KelObjIsDirectScalar(value)) return bytesPerObject;
   size_t bytes = bytesPerObject + stringBytes(value).size();
   for (KelObj element : elementsOf(value)) bytes += bytesOfCopy(element);
-  for (const auto& entry : entriesOf(value)) bytes += bytesOfCopy(entry.second);
+  for (const auto& entry : dictEntries(value)) bytes += bytesOfCopy(entry.value);
   return bytes;
 }
 

@@ -8,12 +8,12 @@
 namespace tovk {
 namespace {
 
-bool isNameToken(const KelToken& token) { return token.type == kelTokenWord && token.text[0] == '/'; }
+bool isNameToken(const KelToken& token) { return token.type == KelTokenWord && token.text[0] == '/'; }
 
 /* Reads the next token of an array or dictionary. Returns false if that token is `closing`. */
 bool readUnless(std::string_view closing, KelToken& token, BXStmRec& source) {
   KelReadToken(source, true, token);
-  require(token.type != kelTokenNone, err::unterminatedOperand);
+  require(token.type != KelTokenNone, err::unterminatedOperand);
   return !token.is(closing);
 }
 
@@ -40,8 +40,8 @@ bool OperandStack::readPlain(const KelToken& token, Vector<PDEParserOperand>& li
   require(list.size() < limits::parsedOperands, err::tooComplex);
   if (token.isNumber())
     list.push_back({PDEParserOperand::number,
-                    token.type == kelTokenReal ? token.real : static_cast<double>(token.integer)});
-  else if (token.type == kelTokenString)
+                    token.type == KelTokenReal ? token.real : static_cast<double>(token.integer)});
+  else if (token.type == KelTokenString)
     list.push_back(withText(PDEParserOperand::string, token.text));
   else if (isNameToken(token))
     list.push_back(withText(PDEParserOperand::name, std::string_view(token.text).substr(1)));
@@ -75,9 +75,9 @@ KelObj OperandStack::readObject(KelToken& token, BXStmRec& source, int depth) {
   constexpr size_t bytesPerObject = 96;
   objectBytes_ += bytesPerObject + token.text.size();
   require(depth < limits::nesting && objectBytes_ <= limits::parsedContentBytes, err::tooComplex);
-  if (token.type == kelTokenReal) return KelNewFloat(doc_, false, BXCheckedFloat(token.real));
+  if (token.type == KelTokenReal) return KelNewFloat(doc_, false, BXCheckedFloat(token.real));
   if (token.isNumber()) return KelNewInteger64(doc_, false, token.integer);
-  if (token.type == kelTokenString) {
+  if (token.type == KelTokenString) {
     const KelObj string =
         KelNewString(doc_, false, token.text.data(), checkedCast<int32_t>(token.text.size()));
     if (token.hexadecimal) KelStringSetHexFlag(string, true);

@@ -187,7 +187,7 @@ bool PDEContentParser::PDEContentParserStep() {
 void PDEContentParser::PDEContentParserRun() {
   while (source_ && (mode_ == ParseMode::whole || content_->elements.empty())) {
     KelReadToken(*source_, true, token_);
-    if (token_.type == kelTokenNone)
+    if (token_.type == KelTokenNone)
       source_ = nullptr;
     else if (!operands_.read(token_, *source_))
       PDEContentParserDispatch(token_.text);

@@ -2,6 +2,7 @@
 
 #include "content/fonts/font.h"
 #include "content/kel_copy.h"
+#include "objects/dictionary.h"
 #include "tovk/pde/content.h"
 
 namespace tovk {
@@ -86,7 +87,7 @@ void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* 
   edge([&] {
     require(doc && isDict(required(destination)));
     const PDEWriterCopyMap copyMap(doc);
-    for (const auto& [key, entries] : entriesOf(required(source))) {
+    for (const auto& [key, entries] : dictEntries(required(source))) {
       const BXAtom category = KelNameValue(key);
       if (!KelDictKnown(*destination, category))
         KelDictPut(*destination, category,
@@ -94,7 +95,7 @@ void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* 
       const KelObj target = KelDictGet(*destination, category);
       if (category == atoms::ProcSet) mergeProcSets(target, entries);
       if (!isCategory(category)) continue;
-      for (const auto& [name, value] : entriesOf(entries))
+      for (const auto& [name, value] : dictEntries(entries))
         if (!KelDictKnownKey(target, name)) KelDictPutKey(target, name, PDEResourceValueForDoc(doc, value));
     }
   });

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "content/kel_utilities.h"
+#include "objects/dictionary.h"
 #include "objects/names.h"
 #include "support/limits.h"
 #include "support/streams/tokens.h"
@@ -156,9 +157,9 @@ ContentTokens& ContentTokens::object(KelObj obj, int depth) {
       return text("]");
     case KelTypeDict: {
       /* Sort the keys, so that the output does not depend on the order in which they were read. */
-      auto entries = entriesOf(obj);
+      auto entries = dictEntries(obj);
       std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) {
-        return KelNameGetString(a.first) < KelNameGetString(b.first);
+        return KelNameGetString(a.key) < KelNameGetString(b.key);
       });
       text("<<");
       for (const auto& [key, value] : entries) object(key, depth + 1).object(value, depth + 1);

@@ -34,22 +34,22 @@ void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, v
   token.flags = token.length = 0;
   token.value = 0;
   switch (found.type) {
-    case kelTokenNone: break;
-    case kelTokenInteger:
+    case KelTokenNone: break;
+    case KelTokenInteger:
       token.type = kPDTokenInteger;
       token.value = static_cast<int32_t>(found.integer);
       break;
-    case kelTokenReal:
+    case KelTokenReal:
       token.type = kPDTokenReal;
       token.value = BXFloatToFixedChecked(found.real);
       break;
-    case kelTokenWord:
+    case KelTokenWord:
       token.type = kPDTokenText;
       token.length = static_cast<uint32_t>(std::min(found.text.size(), sizeof token.text - 1));
       memcpy(token.text, found.text.data(), token.length);
       token.text[token.length] = 0;
       break;
-    case kelTokenString: giveString(found, overflow, clientData, token); break;
+    case KelTokenString: giveString(found, overflow, clientData, token); break;
     default: BXRaise(err::unknownPageToken);
   }
 }

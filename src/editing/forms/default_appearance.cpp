@@ -15,12 +15,12 @@ std::optional<AppearanceFont> findAppearanceFont(std::string_view appearance) {
       size_t start = stream->Tell();
       start += KelReadToken(*stream, true, token);
       if (token.is("Tf")) font = name;
-      if (token.type != kelTokenWord || !token.text.starts_with('/')) continue;
+      if (token.type != KelTokenWord || !token.text.starts_with('/')) continue;
       size_t end = start + 1;
       while (end < appearance.size() && !(classesOf(static_cast<uint8_t>(appearance[end])) & kelEndsToken))
         ++end;
       name = {token.text.substr(1), end};
-    } while (token.type != kelTokenNone);
+    } while (token.type != KelTokenNone);
   });
   return font;
 }

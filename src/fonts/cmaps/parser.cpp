@@ -22,7 +22,7 @@ class CMapParser {
     int64_t integer = 0;
     while (Next() && !token_.is("endcmap")) {
       if (token_.isCount()) integer = token_.integer;
-      if (token_.type != kelTokenWord) {
+      if (token_.type != KelTokenWord) {
         KeepValue(name.text);
         continue;
       }
@@ -57,7 +57,7 @@ class CMapParser {
 
   bool Next() {
     KelReadToken(stream_, true, token_);
-    return token_.type != kelTokenNone;
+    return token_.type != KelTokenNone;
   }
 
   /* Stores the current token if it is the value of WMode, Supplement, Registry or Ordering; `name` is the
@@ -66,8 +66,8 @@ class CMapParser {
     if (token_.isCount() && name == "/WMode") declared_.vertical = token_.integer == 1;
     if (token_.isCount() && name == "/Supplement")
       declared_.supplement = saturate<int32_t>(static_cast<double>(token_.integer));
-    if (token_.type == kelTokenString && name == "/Registry") declared_.registry = token_.text;
-    if (token_.type == kelTokenString && name == "/Ordering") declared_.ordering = token_.text;
+    if (token_.type == KelTokenString && name == "/Registry") declared_.registry = token_.text;
+    if (token_.type == KelTokenString && name == "/Ordering") declared_.ordering = token_.text;
   }
 
   void ReadSection(int64_t entries) {
@@ -87,7 +87,7 @@ class CMapParser {
       if (prefix != "begin" && prefix != "end") continue;
       require(prefix == "begin", err::badCMap);
       for (; entries > 0; --entries) (this->*section.entry)();
-      require(Next() && token_.type == kelTokenWord && token_.text.starts_with("end") &&
+      require(Next() && token_.type == KelTokenWord && token_.text.starts_with("end") &&
                   std::string_view(token_.text).substr(3) == section.name,
               err::badCMap);
       return;
@@ -95,7 +95,7 @@ class CMapParser {
   }
 
   Code TakeCode() {
-    require(Next() && token_.type == kelTokenString && !token_.text.empty() && token_.text.size() <= 4,
+    require(Next() && token_.type == KelTokenString && !token_.text.empty() && token_.text.size() <= 4,
             err::badCMap);
     return {NumberOf(token_.text), static_cast<uint8_t>(token_.text.size())};
   }
@@ -133,7 +133,7 @@ class CMapParser {
     builder_.AddRange(low, high, length, Cid(), 2, kind);
   }
   void AddText(uint32_t low, uint32_t high, uint8_t length) {
-    require(token_.type == kelTokenString, err::badCMap);
+    require(token_.type == KelTokenString, err::badCMap);
     if (token_.text.size() > 4) return builder_.AddStringRange(low, high, length, token_.text);
     builder_.AddRange(low, high, length, NumberOf(token_.text), static_cast<uint8_t>(token_.text.size()),
                       CMapKind::text);

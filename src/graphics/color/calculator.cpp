@@ -41,7 +41,7 @@ class ProgramReader {
   CalcProgram CalcProgramParse() {
     require(next().is("{"), err::invalidFunction);
     CalcProgram program = CalcParseProcedure(0);
-    optionally([&] { require(next().type == kelTokenNone, err::invalidFunction); });
+    optionally([&] { require(next().type == KelTokenNone, err::invalidFunction); });
     return program;
   }
 
@@ -63,9 +63,9 @@ class ProgramReader {
   }
 
   Token instruction() const {
-    require(token_.type != kelTokenInteger64, err::outOfRange);
-    if (token_.type == kelTokenInteger) return {Token::integer, static_cast<int32_t>(token_.integer), 0, {}};
-    if (token_.type == kelTokenReal) return {Token::real, 0, BXCheckedFloat(token_.real), {}};
+    require(token_.type != KelTokenInteger64, err::outOfRange);
+    if (token_.type == KelTokenInteger) return {Token::integer, static_cast<int32_t>(token_.integer), 0, {}};
+    if (token_.type == KelTokenReal) return {Token::real, 0, BXCheckedFloat(token_.real), {}};
     if (token_.is("true") || token_.is("false")) return {Token::boolean, token_.is("true"), 0, {}};
     return {Token::operation, CalcOperatorIndex(token_), 0, {}};
   }

@@ -143,17 +143,17 @@ bool ContentCompiler::readWithTokenizer() {
   inTokenizer_ = true;
   KelReadToken(*input_, true, token_);
   inTokenizer_ = false;
-  if (token_.type == kelTokenNone) return false;
-  const Operator op = token_.type == kelTokenWord ? IPOperatorLookup(token_.text) : Operator::none;
+  if (token_.type == KelTokenNone) return false;
+  const Operator op = token_.type == KelTokenWord ? IPOperatorLookup(token_.text) : Operator::none;
   if (op != Operator::none) {
     compile(op);
     return true;
   }
   op_ = Operator::none;
   require(stack_.size() < limits::contentOperands, err::tooComplex);
-  if (token_.type == kelTokenString) {
+  if (token_.type == KelTokenString) {
     pushString(token_.text);
-  } else if (token_.type == kelTokenReal) {
+  } else if (token_.type == KelTokenReal) {
     require(std::fabs(token_.real) <= FLT_MAX, err::unknownPageToken);
     pushNumber(token_.real, false);
   } else if (token_.isNumber()) {

@@ -36,7 +36,7 @@ typedef int32_t (*KelStringCryptProc)(KelDoc doc, BXAtom filter, char* output, c
                                       int32_t outputSize, int32_t inputLength, uint16_t generation,
                                       uint32_t number);
 
-struct KelCrypt {
+struct KelCryptFilters {
   KelCryptSet current;
   KelCryptSet next;
   KelStringCryptProc encryptString = nullptr;

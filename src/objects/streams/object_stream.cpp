@@ -21,13 +21,21 @@ constexpr int mostDecodings = 4;            /* how often one stream may be decod
 
 uint64_t readCount(ObjParser& parser) {
   ObjParserToken token;
-  parser.NextToken(token);
-  require(token.type == kelTokenInteger, err::unexpectedToken);
+  ObjParserNextToken(parser, token);
+  require(token.type == KelTokenInteger, err::unexpectedToken);
   require(token.integer >= 0, err::parsedNegative);
   return static_cast<uint64_t>(token.integer);
 }
 
-Vector<Member> readMembers(ObjParser& parser, KelObj dict) {
+/* Returns the record of an object stream. Raises expectedObjStm for any other object. */
+const KelStreamRec& KelObjStmGetRec(KelObj stream) {
+  require(KelStreamIsObjStm(stream), err::expectedObjStm);
+  return *static_cast<KelStreamRec*>(KelObjResolve(stream, kelStream).entry->record);
+}
+
+/* Reads the pairs of object number and offset with which the data of an object stream begins. `dict` is the
+ * stream's dictionary. */
+Vector<Member> KelObjStmReadHeader(ObjParser& parser, KelObj dict) {
   int32_t count = KelIntegerValue(KelDictGet(dict, atoms::N));
   int32_t first = KelIntegerValue(KelDictGet(dict, atoms::First));
   require(count >= 0 && static_cast<uint32_t>(count) <= limits::objectNumber && first >= 0,
@@ -52,7 +60,7 @@ KelObjCollection collectionWith(KelDoc doc, int32_t streamNumber) {
 
 /* Returns the collection for the members of an object stream: the one that the stream belongs to, else
  * that of the stream named by Extends, else a new one. */
-KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& record) {
+KelObjCollection KelObjStmGetCollection(KelDoc doc, KelObj stream, const KelStreamRec& record) {
   KelObjCollection found = {};
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
   KelObj extended = KelDictGet(record.dictionary, atoms::Extends);
@@ -74,7 +82,8 @@ KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<Member>& list, const Mem
   return otherCounts ? nullptr : entry;
 }
 
-void skipTo(BXStmRec& data, uint64_t place) {
+/* Reads forward to the offset `place`, since decoded data cannot seek. */
+void IOStmSkipTo(BXStmRec& data, uint64_t place) {
   uint64_t before = data.Tell();
   require(place >= before, err::badXrefStream);
   require(data.Skip(place - before) == place - before, err::endOfFile);
@@ -82,9 +91,8 @@ void skipTo(BXStmRec& data, uint64_t place) {
 
 /* Decodes an object stream for the cache; null when the data is larger than largestCached. */
 std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
-  require(KelStreamIsObjStm(stream), err::expectedObjStm);
+  const KelStreamRec& record = KelObjStmGetRec(stream);
   const KelObjView view = KelObjResolve(stream, kelStream);
-  const auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   KelObjEntryLock lock(view.entry);
   const IOStm source = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelReadScope scope(view.doc, *source, 0);
@@ -99,8 +107,8 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   auto decoded = std::make_shared<ObjectStreamCache::Stream>();
   decoded->data = BXVectorReadStmNew(std::move(bytes));
   ObjParser parser(decoded->data);
-  decoded->members = readMembers(parser, record.dictionary);
-  decoded->collection = collectionFor(view.doc, view.obj, record);
+  decoded->members = KelObjStmReadHeader(parser, record.dictionary);
+  decoded->collection = KelObjStmGetCollection(view.doc, view.obj, record);
   return decoded;
 }
 
@@ -120,7 +128,7 @@ bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   ObjParser parser(stream->data, member.place);
   KelReadScope scope(doc, *stream->data, member.place);
   read(parser, *stream);
-  if (parser.Tell() > end) doc->wastedBytes += parser.Tell() - std::max(end, member.place);
+  if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member.place);
   return true;
 }
 
@@ -170,28 +178,27 @@ void KelObjStmLoadMember(KelIndirectEntry* entry) {
 }
 
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree) {
-  return readCachedMember(entry, [&](ObjParser& parser, const auto&) { parser.ReadObject(tree); });
+  return readCachedMember(entry, [&](ObjParser& parser, const auto&) { ObjParserReadObject(parser, tree); });
 }
 
 void KelObjStmLoadAll(KelObj stream) {
-  require(KelStreamIsObjStm(stream), err::expectedObjStm);
-  KelObjView view = KelObjResolve(stream, kelStream);
-  auto& record = *static_cast<KelStreamRec*>(view.entry->record);
+  const KelStreamRec& record = KelObjStmGetRec(stream);
+  const KelObjView view = KelObjResolve(stream, kelStream);
   KelObjEntryLock lock(view.entry);
-  KelObjCollection collection = collectionFor(view.doc, view.obj, record);
+  KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
   IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelReadScope scope(view.doc, *data, 0);
   ObjParser parser(data);
   BXErrorCode failure = 0;
   bool loaded = false;
-  const Vector<Member> list = readMembers(parser, record.dictionary);
+  const Vector<Member> list = KelObjStmReadHeader(parser, record.dictionary);
   Vector<Member> members = list;
   std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
   for (const Member& member : members) {
     KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
     if (!entry) continue;
     BXErrorCode code = attempt([&] {
-      skipTo(*data, member.place);
+      IOStmSkipTo(*data, member.place);
       KelObjEntryLoadFromParser(entry, parser, true);
       entry->state = kelLoaded;
       KelObjAddToCollection(collection, KelObjFromEntry(entry));

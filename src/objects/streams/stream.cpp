@@ -32,15 +32,13 @@ int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start)
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
   int64_t length = isInteger(stated) ? KelInteger64Value(stated) : -1;
-  uint64_t fileEnd = source.Length(), end;
+  const uint64_t fileEnd = source.Length();
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
-  if (!KelFindEndstream(source, start, &doc->noEndstreamFrom, &end)) {
-    if (fits) return length;
-    require(start <= fileEnd, err::noEndstream);
-    end = fileEnd;
-  }
-  length = static_cast<int64_t>(end - start);
+  const std::optional<uint64_t> end = KelFindEndstream(source, start, &doc->endstreams);
+  if (!end && fits) return length;
+  require(end || start <= fileEnd, err::noEndstream);
+  length = static_cast<int64_t>(end.value_or(fileEnd) - start);
   KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, length));
   KelDocSetDirtyFlag(doc, true);
   return length;
@@ -175,6 +173,7 @@ KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjE
 KelObj KelNewStreamInternal(KelDoc doc, IOStm source, int64_t start, bool encode, KelObj dict,
                             KelObj encodeParams, int64_t length, bool byReference) {
   dict = checkedDict(doc, dict);
+  require(KelObjIsNullValue(KelObjGetContainer(dict)), err::hasContainer);
   return newStream(doc, takeData(doc, dict, describe(std::move(source), start, encode, encodeParams, length),
                                  byReference));
 }
@@ -236,9 +235,9 @@ KelObj KelReadInlineImageDict(KelDoc doc, IOStm source) {
   ObjParser parser(source);
   ObjParserToken key;
   ObjTree value;
-  for (parser.NextToken(key); !key.is("ID"); parser.NextToken(key)) {
-    require(key.type == kelTokenWord && key.text.starts_with('/'), err::badDictKey);
-    parser.ReadObject(value);
+  for (ObjParserNextToken(parser, key); !key.is("ID"); ObjParserNextToken(parser, key)) {
+    require(key.type == KelTokenWord && key.text.starts_with('/'), err::badDictKey);
+    ObjParserReadObject(parser, value);
     KelObj name = KelNameFromKey(doc, doc->names.add(std::string_view(key.text).substr(1)));
     KelDictPutKey(dict, name, MakeKelObj(doc, value.value(), *source));
   }

@@ -26,22 +26,30 @@ struct KelStreamRec : KelValueRec {
   KelObj dictionary = {};
   KelObj encodeParams = {};
   bool isObjStm = false;
-  bool inCollection = false;   /* an object stream that was written for a collection */
+  bool inCollection = false;   /* this object stream is among the `streams` of a collection */
   bool encodeOnOutput = false; /* the source holds decoded data, which is encoded when it is written */
   bool byReference = false;
 };
 
+/* KelNewStream64 and KelStreamSetData (tovk/kel.h) for a source that is an IOStm. */
 KelObj KelNewStreamInternal(KelDoc doc, IOStm source, int64_t start, bool encode, KelObj dictionary,
                             KelObj encodeParams, int64_t length, bool byReference);
-KelObj KelNewEmptyStream(KelDoc doc);
 void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool encode, KelObj dictionary,
                               KelObj encodeParams, int64_t length, bool byReference);
+KelObj KelNewEmptyStream(KelDoc doc);
+/* Whether the data is read from the client's stream on demand, and was not copied. */
 bool KelStreamIsByReference(KelObj stream);
+/* These return false for an object that is no stream. */
 bool KelStreamIsXRefStream(KelObj obj);
 bool KelStreamIsObjStm(KelObj obj);
+/* Whether `obj` is an object stream or a cross-reference stream. A save never copies those; it makes its
+ * own. */
+inline bool isFileStructure(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
+/* Opens the data for reading. `mode` is one of the KelStmMode values of tovk/kel.h. */
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
 /* Reads up to `size` bytes from the start of the decoded data, and returns how many it read. */
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size);
+/* Reads the entries of an inline image from after BI through ID, and returns them as a direct dictionary. */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);
 KelObj KelNewObjStm(KelDoc doc); /* an empty object stream, for a save to fill */
 

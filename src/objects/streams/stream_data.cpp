@@ -34,7 +34,7 @@ class SharedViewIOStm final : public BufferIOStm {
   uint64_t length_;
 };
 
-IOStm openSource(const KelStreamSource& source) {
+IOStm KelStreamOpenSource(const KelStreamSource& source) {
   if (source.stream) return makeStream<SharedViewIOStm>(source.stream, source.start, source.length);
   return BXFileReadStmNew(source.file, 0, false, source.start, source.length);
 }
@@ -49,29 +49,33 @@ IOStm encoded(const KelStreamRec& record, IOStm source) {
   return scratch.Read();
 }
 
-/* How far the data is processed. */
-enum Form { stored, decrypted, decoded };
+/* How far the data is processed. The access modes list these three forms twice, in this order. */
+enum Form { stored, decrypted, decoded, formCount };
 
-}  // namespace
-
-IOStm KelStreamGetDataStm(KelObj obj, uint32_t mode) {
-  KelObjView view = KelObjResolve(obj, kelStream);
-  auto& record = *static_cast<KelStreamRec*>(KelObjEntryGetValue(view.entry));
-  if (mode > KelStmModeDecodedOwnData) mode = KelStmModeDecrypted;
-  Form form = Form(mode % 3);
-  KelObj fileSpec = KelDictGet(record.dictionary, atoms::F);
-  if (mode < KelStmModeRawOwnData && !KelObjIsNull(fileSpec)) {
-    IOStm external = KelOpenExternalData(view.doc, fileSpec);
-    return form == decoded ? KelStreamOpenExternalFilters(view.doc, record.dictionary, external) : external;
-  }
-
-  IOStm source = openSource(record.source);
-  bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(obj), view.entry->id, *source);
+/* Opens the data that the stream holds itself, as opposed to that of an external file. */
+IOStm KelStreamOpenData(const KelObjView& view, Form form) {
+  const auto& record = *static_cast<KelStreamRec*>(view.entry->record);
+  IOStm source = KelStreamOpenSource(record.source);
+  bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(view.obj), view.entry->id, *source);
   KelCryptScope scope(view.doc, asIndirect(view.entry), plain);
   if (form != stored && !plain) source = KelStreamDecipher(view.doc, record.dictionary, std::move(source));
   if (record.encodeOnOutput) return form == decoded ? source : encoded(record, std::move(source));
   if (form != decoded) return source;
   return KelStreamOpenDecodeFilters(record.dictionary, kelNullObj, true, std::move(source), false);
+}
+
+}  // namespace
+
+IOStm KelStreamGetDataStm(KelObj obj, uint32_t mode) {
+  const KelObjView view = KelObjResolve(obj, kelStream);
+  mode = static_cast<uint16_t>(mode); /* callers may pass a 16-bit value with anything above it */
+  if (mode > KelStmModeDecodedOwnData) mode = KelStmModeDecrypted;
+  const Form form = Form(mode % formCount);
+  const KelObj dict = static_cast<KelStreamRec*>(view.entry->record)->dictionary;
+  const KelObj fileSpec = mode < KelStmModeRawOwnData ? KelDictGet(dict, atoms::F) : kelNullObj;
+  if (KelObjIsNull(fileSpec)) return KelStreamOpenData(view, form);
+  IOStm external = KelOpenExternalData(view.doc, fileSpec);
+  return form == decoded ? KelStreamOpenExternalFilters(view.doc, dict, external) : external;
 }
 
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size) {

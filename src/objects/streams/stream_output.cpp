@@ -11,21 +11,22 @@
 #include "objects/syntax/writer.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 #include "support/streams/tokens.h"
 
 namespace tovk {
 namespace {
 
-constexpr uint64_t shortestToCompress = 20;
+constexpr uint64_t shortestToCompress = 20; /* bytes */
 
 struct NamedFilter {
   KelObj name;
   KelObj params;
 };
 
-/* The data with the filters that decode it. */
-struct OutData {
+/* The data of a stream on its way to the output, with the filters that decode it. */
+struct KelStreamOutData {
   IOStm data;
   Vector<NamedFilter> filters;
 };
@@ -49,29 +50,36 @@ bool isFilter(const NamedFilter& filter, BXAtom name) {
   return isName(filter.name) && KelNameValue(filter.name) == name;
 }
 
-/* Removes the first `count` filters by decoding. False when the data cannot be decoded. */
-bool decode(KelDoc doc, OutData& out, size_t count) {
+bool KelStreamFirstFilterIsASCII85(const KelStreamOutData& out) {
+  return !out.filters.empty() && isFilter(out.filters[0], atoms::ASCII85Decode);
+}
+
+bool KelStreamUsesLZW(const KelStreamOutData& out) {
+  return std::ranges::any_of(out.filters,
+                             [](const NamedFilter& filter) { return isFilter(filter, atoms::LZWDecode); });
+}
+
+/* Removes the first filter by decoding the data with it. Returns false, and changes nothing, when the data
+ * cannot be decoded or would grow beyond limits::filterInput. */
+bool KelStreamDropFirstFilter(KelDoc doc, KelStreamOutData& out) {
   ScratchStm scratch;
-  BXErrorCode code = attempt([&] {
-    IOStm decoder = out.data;
-    for (size_t index = 0; index < count; ++index) {
-      const NamedFilter& filter = out.filters[index];
-      decoder = KelOpenFilterChain(doc, filter.name, filter.params, true, std::move(decoder), 0);
-    }
-    IOStmCopyBytes(toTheEnd, *decoder, scratch.Target().get());
-    require(!decoder->broken);
+  const NamedFilter& first = out.filters[0];
+  const BXErrorCode code = attempt([&] {
+    const IOStm decoder = KelOpenFilterChain(doc, first.name, first.params, true, out.data, 0);
+    const uint64_t length = IOStmCopyBytes(limits::filterInput, *decoder, scratch.Target().get());
+    require(!decoder->broken && length < limits::filterInput);
   });
   if (code) {
     out.data->SeekTo(0);
     return false;
   }
   out.data = scratch.Read();
-  out.filters.erase(out.filters.begin(), out.filters.begin() + static_cast<ptrdiff_t>(count));
+  out.filters.erase(out.filters.begin());
   return true;
 }
 
 /* Compresses the data; unless `always`, only when that makes it shorter. */
-void compress(KelDoc doc, OutData& out, bool always) {
+void compress(KelDoc doc, KelStreamOutData& out, bool always) {
   uint64_t length = out.data->Length();
   if (!always && length < shortestToCompress) return;
   ScratchStm scratch;
@@ -87,26 +95,26 @@ void compress(KelDoc doc, OutData& out, bool always) {
   }
 }
 
-void replaceLZW(KelDoc doc, OutData& out) {
-  size_t place = 0;
-  while (place < out.filters.size() && !isFilter(out.filters[place], atoms::LZWDecode)) ++place;
-  if (place == out.filters.size()) return;
-  if (decode(doc, out, place + 1) && out.filters.empty()) compress(doc, out, true);
+/* Decodes the data up to and including its LZW filter. If no filter is left, compresses it with Flate. */
+void replaceLZW(KelDoc doc, KelStreamOutData& out) {
+  KelStreamOutData decoded = out;
+  while (KelStreamUsesLZW(decoded))
+    if (!KelStreamDropFirstFilter(doc, decoded)) return out.data->SeekTo(0);
+  out = std::move(decoded);
+  if (out.filters.empty()) compress(doc, out, true);
 }
 
-bool isMetadata(KelObj dict) {
+bool KelStreamIsMetadata(KelObj dict) {
   KelObj type = KelDictGet(dict, atoms::Type);
   return isName(type) && KelNameGetString(type) == "Metadata";
 }
 
-void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
-  if (doc->saveFlags & KelSaveFlagDecodeASCII85 && !out.filters.empty() &&
-      isFilter(out.filters[0], atoms::ASCII85Decode)) {
-    decode(doc, out, 1);
-  }
-  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !isMetadata(dict))
+void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, KelStreamOutData& out) {
+  if (doc->saveFlags & KelSaveFlagDecodeASCII85 && KelStreamFirstFilterIsASCII85(out))
+    KelStreamDropFirstFilter(doc, out);
+  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !KelStreamIsMetadata(dict))
     compress(doc, out, false);
-  if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
+  if (doc->saveFlags & KelSaveFlagReencodeLZW && KelStreamUsesLZW(out)) replaceLZW(doc, out);
 }
 
 /* Removes Crypt from a stream's filters while its data is converted. putBack() inserts Crypt if the
@@ -148,7 +156,7 @@ class CryptFilterScope {
   KelObj params_ = kelNullObj;
 };
 
-void KelStreamEncryptOut(KelDoc doc, KelObj dict, OutData& out, bool saving) {
+void KelStreamEncryptOut(KelDoc doc, KelObj dict, KelStreamOutData& out, bool saving) {
   if (doc->cryptContext.plain) return;
   ScratchStm scratch;
   IOStm cipher = KelStreamEncipher(doc, dict, scratch.Target(), saving);
@@ -166,6 +174,8 @@ IOStm measured(IOStm data) {
   return scratch.Read();
 }
 
+/* Writes the entry `key` with one `part` of each filter, its name or its parameters. Writes nothing when all
+ * are null. */
 void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key,
                   KelObj NamedFilter::*part) {
   bool any = false;
@@ -187,8 +197,8 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
   auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   BXStmRec& target = *writer.target;
   bool saving = writer.target == view.doc->output;
-  OutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
-                 filtersOf(record.dictionary)};
+  KelStreamOutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
+                          filtersOf(record.dictionary)};
   std::optional<CryptFilterScope> crypt;
   if (saving) {
     crypt.emplace(view.doc, record.dictionary, out.filters);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/syntax/tokenizer.h"
+#include "objects/value.h"
 #include "support/limits.h"
 #include "support/strings.h"
 
@@ -30,8 +31,8 @@ bool readLabel(std::string_view before, Keyword& label) {
   };
   uint64_t generation, number;
   skipSpace();
-  if (!readNumber(0xFFFF, generation) || !skipSpace() || !readNumber(limits::objectNumber, number) ||
-      number == 0)
+  if (!readNumber(kelLastGeneration, generation) || !skipSpace() ||
+      !readNumber(limits::objectNumber, number) || number == 0)
     return false;
   label.kind = Keyword::label;
   label.start -= before.size() - place;

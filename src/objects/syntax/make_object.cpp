@@ -9,6 +9,7 @@
 namespace tovk {
 namespace {
 
+/* Records that the object being loaded refers to `number`, which the file does not have. */
 void noteMissingReference(KelDoc doc, uint32_t number) {
   const KelIndirectEntry* owner = doc->cryptContext.entry;
   if (!owner) return;
@@ -61,6 +62,10 @@ KelObj setScalar(KelObjEntry* entry, KelDoc doc, ObjValue value) {
 
 }  // namespace
 
+KelObjEntry* KelObjEntryForParsedValue(KelDoc doc, KelObjEntry* target) {
+  return target ? target : KelDocNewEntry(doc, false);
+}
+
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
   switch (value.Type()) {
     case kelString: return KelStringFromParsed(doc, value, target);
@@ -78,7 +83,7 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
 namespace {
 
 void readLabelled(const KelIndirectEntry* entry, ObjParser& parser, ObjTree& tree) {
-  parser.ReadIndirectObject(tree);
+  ObjParserReadIndirectObject(parser, tree);
   require(tree.number == entry->saveNumber && tree.generation == entry->saveGeneration, err::badLabel);
 }
 
@@ -88,9 +93,9 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   KelDoc doc = entry->doc();
   std::unique_ptr<ObjTree> tree = std::move(kelState().spareTree);
   if (!tree) tree = std::make_unique<ObjTree>();
-  bare ? parser.ReadObject(*tree) : readLabelled(entry, parser, *tree);
-  KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, parser.stream()));
-  MakeKelObj(doc, tree->value(), parser.stream(), entry);
+  bare ? ObjParserReadObject(parser, *tree) : readLabelled(entry, parser, *tree);
+  KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, *parser.stream));
+  MakeKelObj(doc, tree->value(), *parser.stream, entry);
   kelState().spareTree = std::move(tree);
 }
 
@@ -114,7 +119,7 @@ void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
   auto readHere = [&] {
     ObjParser parser(doc->input, entry->place);
-    parser.noEndstreamFrom = &doc->noEndstreamFrom;
+    parser.endstreams = &doc->endstreams;
     read(parser);
   };
   BXErrorCode code = KelTryToRead(doc, entry->place, readHere);
@@ -138,10 +143,10 @@ void KelObjEntrySalvage(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
   KelReadScope scope(doc, *doc->input, entry->place);
   ObjParser parser(doc->input, entry->place);
-  parser.noEndstreamFrom = &doc->noEndstreamFrom;
+  parser.endstreams = &doc->endstreams;
   parser.forgiving = true;
   const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
-  const uint64_t end = parser.Tell();
+  const uint64_t end = ObjParserTell(parser);
   doc->wastedBytes += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
   if (code) BXRaise(code);
 }

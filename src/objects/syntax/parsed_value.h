@@ -67,12 +67,16 @@ class ObjValue {
   /* Returns the value of `key` in a dictionary or a stream's dictionary, or the null value. If the file
    * repeats a key, the last value counts. */
   ObjValue Get(std::string_view key) const;
+  /* The entries of a dictionary, numbered from 0 in the order of the file. Neither type nor index is checked.
+   */
   uint32_t pairs() const { return node_->count; }
   std::string_view keyAt(uint32_t pair) const;
   ObjValue valueAt(uint32_t pair) const {
     return {tree_, &tree_->nodes[node_->start + 2 * uint64_t{pair} + 1]};
   }
 
+  /* These raise for a value of another type, and for a number that does not fit. The integer conversions
+   * truncate a real. */
   int32_t AsInt32() const;
   uint32_t AsUInt32() const;
   int64_t AsInt64() const;
@@ -100,12 +104,14 @@ inline ObjValue ObjTree::value() const { return {this, &root}; }
  * parsed. */
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target = nullptr);
 
-KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target); /* defined in strings.cpp */
-/* Defined in dictionary.cpp. */
+/* Returns the entry that receives a parsed string, dictionary or array: `target`, or a new direct entry when
+ * that is null. */
+KelObjEntry* KelObjEntryForParsedValue(KelDoc doc, KelObjEntry* target);
+
+/* MakeKelObj for one type each. They are defined in strings.cpp, dictionary.cpp, array.cpp and stream.cpp. */
+KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target);
 KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
-/* Defined in array.cpp. */
 KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
-/* Defined in stream.cpp. */
 KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
 
 }  // namespace tovk

@@ -11,43 +11,27 @@
 
 namespace tovk {
 
-void ObjParser::NextToken(ObjParserToken& token, bool skipComments) {
-  if (!returned_.empty()) {
-    token = std::move(returned_.back());
-    returned_.pop_back();
+void ObjParserNextToken(ObjParser& parser, ObjParserToken& token, bool skipComments) {
+  if (!parser.pushedBack.empty()) {
+    token = std::move(parser.pushedBack.back());
+    parser.pushedBack.pop_back();
     return;
   }
-  uint64_t start = stream_->Tell();
-  token.offset = start + KelReadToken(*stream_, skipComments, token);
+  uint64_t start = parser.stream->Tell();
+  token.offset = start + KelReadToken(*parser.stream, skipComments, token);
 }
 
-/* Reads the next token into token_. A malformed one becomes the word "?", which is no valid object. */
-void ObjParser::nextTokenLeniently() {
-  uint64_t start = stream_->Tell();
-  token_.cutsLongNames = true;
-  BXErrorCode code = attempt([&] { NextToken(token_); });
-  token_.cutsLongNames = false;
-  if (!code) return;
-  ++failures;
-  constexpr uint32_t syntax = 2; /* the subsystem of syntax errors */
-  require((code >> 16 & 0xFF) == syntax, code);
-  if (stream_->Tell() == start) {
-    int c = stream_->GetByte();
-    while (c >= 0 && !(classesOf(c = stream_->GetByte()) & kelEndsToken)) {
-    }
-    if (c >= 0) stream_->Unget();
-  }
-  token_.type = kelTokenWord;
-  token_.text.assign(1, '?');
+void ObjParserUngetToken(ObjParser& parser, ObjParserToken token) {
+  parser.pushedBack.push_back(std::move(token));
 }
 
-void ObjParser::UngetToken(ObjParserToken token) { returned_.push_back(std::move(token)); }
+uint64_t ObjParserTell(const ObjParser& parser) {
+  return parser.pushedBack.empty() ? parser.stream->Tell() : parser.pushedBack.back().offset;
+}
 
-uint64_t ObjParser::Tell() const { return returned_.empty() ? stream_->Tell() : returned_.back().offset; }
-
-void ObjParser::Seek(uint64_t offset) {
-  stream_->SeekTo(offset);
-  returned_.clear();
+void ObjParserSeek(ObjParser& parser, uint64_t offset) {
+  parser.stream->SeekTo(offset);
+  parser.pushedBack.clear();
 }
 
 /* ---- Objects ---- */
@@ -56,10 +40,8 @@ namespace {
 
 bool isCount(const ObjNode& node) { return node.type == kelInteger && node.integer >= 0; }
 
-ObjNode reference(const ObjNode& number, const ObjNode& generation) {
-  ObjNode node = {
-      kelReference, static_cast<uint16_t>(generation.integer), static_cast<uint32_t>(number.integer), {}};
-  return node;
+ObjNode reference(int64_t number, int64_t generation) {
+  return {kelReference, static_cast<uint16_t>(generation), static_cast<uint32_t>(number), {}};
 }
 
 class TreeBuilder {
@@ -69,7 +51,7 @@ class TreeBuilder {
   /* Takes the next token; true when it completes the object. Every token of a file comes through here. */
   [[gnu::always_inline]] inline bool take(const KelToken& token) {
     std::string_view text = token.text;
-    if (token.type == kelTokenWord && text.size() <= 2) {
+    if (token.type == KelTokenWord && text.size() <= 2) {
       bool two = text.size() == 2;
       if (text[0] == '<' && two) return open(kelDict);
       if (text[0] == '>' && two) return close(kelDict);
@@ -96,11 +78,11 @@ class TreeBuilder {
     if (token.is(">>") || token.is("]")) return closeUpTo(token.is("]") ? kelArray : kelDict);
     if (level().type != kelDict || level().state == wantsKey) return false;
     dropUnfinished();
-    return token.type == kelTokenWord && token.text[0] == '/' && take(token);
+    return token.type == KelTokenWord && token.text[0] == '/' && take(token);
   }
 
   static bool endsObject(const KelToken& token) {
-    return token.type == kelTokenNone || token.is("endobj") || token.is("obj") || token.is("stream") ||
+    return token.type == KelTokenNone || token.is("endobj") || token.is("obj") || token.is("stream") ||
            token.is("endstream");
   }
 
@@ -192,7 +174,7 @@ class TreeBuilder {
       require(level().state == hasTwoIntegers, err::unknownObjectName);
       level().state = wantsKey;
     }
-    number = reference(number, generation);
+    number = reference(number.integer, generation.integer);
     stack_.pop_back();
     return false;
   }
@@ -200,17 +182,17 @@ class TreeBuilder {
   ObjNode scalar(const KelToken& token) {
     ObjNode node = {};
     switch (token.type) {
-      case kelTokenInteger:
-      case kelTokenInteger64:
-        node.type = token.type == kelTokenInteger ? kelInteger : kelInteger64;
+      case KelTokenInteger:
+      case KelTokenInteger64:
+        node.type = token.type == KelTokenInteger ? kelInteger : kelInteger64;
         node.integer = token.integer;
         return node;
-      case kelTokenReal:
+      case KelTokenReal:
         node.type = kelReal;
         node.real = BXCheckedFloat(token.real);
         return node;
-      case kelTokenString: return textNode(kelString, token.text);
-      case kelTokenWord:
+      case KelTokenString: return textNode(kelString, token.text);
+      case KelTokenWord:
         if (token.text[0] == '/') return textNode(kelName, std::string_view(token.text).substr(1));
         if (token.text == "null") return node;
         require(token.text == "true" || token.text == "false", err::unknownObjectName);
@@ -242,128 +224,100 @@ void skipLineEnd(BXStmRec& stream) {
   if (c == '\r' && (c = stream.GetByte()) != '\n' && c >= 0) stream.Unget();
 }
 
-}  // namespace
+/* Reads the next token into `parser.token`. A malformed one becomes the word "?", which is no valid
+ * object. */
+void nextTokenLeniently(ObjParser& parser) {
+  BXStmRec& stream = *parser.stream;
+  ObjParserToken& token = parser.token;
+  uint64_t start = stream.Tell();
+  token.cutsLongNames = true;
+  BXErrorCode code = attempt([&] { ObjParserNextToken(parser, token); });
+  token.cutsLongNames = false;
+  if (!code) return;
+  ++parser.failures;
+  require(subsystemOf(code) == ErrorSubsystem::syntax, code);
+  if (stream.Tell() == start) { /* the tokenizer consumed nothing, so skip the malformed token here */
+    int c = stream.GetByte();
+    while (c >= 0 && !(classesOf(c = stream.GetByte()) & kelEndsToken)) {
+    }
+    if (c >= 0) stream.Unget();
+  }
+  token.type = KelTokenWord;
+  token.text.assign(1, '?');
+}
 
-void ObjParser::ReadObject(ObjTree& tree, bool references) {
-  tree.clear();
-  TreeBuilder builder(tree);
-  NextToken(token_);
-  tree.offset = token_.offset;
-  if (forgiving) {
-    while (!builder.takeLeniently(token_, failures)) nextTokenLeniently();
-    if (TreeBuilder::endsObject(token_)) UngetToken(token_);
-    return;
-  }
-  while (!builder.take(token_)) {
-    if (returned_.empty())
-      KelReadToken(*stream_, true, token_); /* faster than NextToken, which also computes the offset */
-    else
-      NextToken(token_);
-  }
-  if (!references || !isCount(tree.root)) return;
+/* `tree` holds a non-negative integer. Turns it into a reference if a generation and "R" follow. */
+void readRestOfReference(ObjParser& parser, ObjTree& tree) {
   ObjParserToken generation, keyword;
-  NextToken(generation);
+  ObjParserNextToken(parser, generation);
   if (generation.isCount()) {
-    NextToken(keyword);
+    ObjParserNextToken(parser, keyword);
     if (keyword.is("R")) {
-      tree.root = {kelReference,
-                   static_cast<uint16_t>(generation.integer),
-                   static_cast<uint32_t>(tree.root.integer),
-                   {}};
+      tree.root = reference(tree.root.integer, generation.integer);
       return;
     }
-    UngetToken(std::move(keyword));
+    ObjParserUngetToken(parser, std::move(keyword));
   }
-  UngetToken(std::move(generation));
+  ObjParserUngetToken(parser, std::move(generation));
 }
 
-void ObjParser::ReadIndirectObject(ObjTree& tree) {
-  ObjParserToken number, generation;
-  NextToken(number);
-  NextToken(generation);
-  NextToken(token_);
-  require(number.isCount() && number.integer > 0 && generation.isCount() && generation.integer <= 0xFFFF &&
-              token_.is("obj"),
-          err::badLabel);
-  ReadObject(tree);
-  tree.number = static_cast<uint32_t>(number.integer);
-  tree.generation = static_cast<uint16_t>(generation.integer);
-  forgiving ? nextTokenLeniently() : NextToken(token_);
-  if (token_.is("endobj")) return;
-  require(tree.root.type == kelDict || forgiving, err::badLabel);
-  if (!token_.is("stream") || tree.root.type != kelDict) return UngetToken(token_);
-  skipLineEnd(*stream_);
-  tree.root.type = kelStream;
-  tree.dataOffset = stream_->Tell();
-  if (!tree.value().Get("Length").IsNotNull()) addLength(tree);
-}
-
-void ObjParser::addLength(ObjTree& tree) {
-  uint64_t end = 0;
-  require(KelFindEndstream(*stream_, tree.dataOffset, noEndstreamFrom, &end), err::cannotRepair);
+/* Gives the stream in `tree` the Length that it lacks: the distance from its data to "endstream". */
+void addLength(ObjParser& parser, ObjTree& tree) {
+  const std::optional<uint64_t> end = KelFindEndstream(*parser.stream, tree.dataOffset, parser.endstreams);
+  require(end.has_value(), err::cannotRepair);
   /* The pairs of the outermost dictionary are the last nodes of the tree, so appending adds a pair to it. */
   constexpr std::string_view key = "Length";
   ObjNode name = {kelName, 0, key.size(), {}}, length = {kelInteger64, 0, 0, {}};
   name.start = tree.text.size();
-  length.integer = static_cast<int64_t>(end - tree.dataOffset);
+  length.integer = static_cast<int64_t>(*end - tree.dataOffset);
   tree.text.append(key);
   tree.nodes.insert(tree.nodes.end(), {name, length});
   ++tree.root.count;
 }
 
-/* ---- Lines ---- */
+}  // namespace
 
-bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream) {
-  for (char expected : keyword) {
-    int c = stream.GetByte();
-    if (c == static_cast<uint8_t>(expected)) continue;
-    if (c >= 0) stream.Unget();
-    return false;
+void ObjParserReadObject(ObjParser& parser, ObjTree& tree, bool references) {
+  ObjParserToken& token = parser.token;
+  tree.clear();
+  TreeBuilder builder(tree);
+  ObjParserNextToken(parser, token);
+  tree.offset = token.offset;
+  if (parser.forgiving) {
+    while (!builder.takeLeniently(token, parser.failures)) nextTokenLeniently(parser);
+    if (TreeBuilder::endsObject(token)) ObjParserUngetToken(parser, token);
+    return;
   }
-  int c = stream.GetByte();
-  if (c >= 0) stream.Unget();
-  return classesOf(c) & kelEndsToken;
+  while (!builder.take(token)) {
+    /* KelReadToken is faster than ObjParserNextToken, which also computes the token's offset. */
+    if (parser.pushedBack.empty())
+      KelReadToken(*parser.stream, true, token);
+    else
+      ObjParserNextToken(parser, token);
+  }
+  if (references && isCount(tree.root)) readRestOfReference(parser, tree);
 }
 
-/* Whether "endstream" comes next, followed in its line by nothing or by "endobj". */
-static bool matchEndstream(BXStmRec& stream) {
-  if (!KelMatchKeywordLine("endstream", stream)) return false;
-  const uint64_t behindWord = stream.Tell();
-  int c = stream.GetByte();
-  while (c == ' ' || c == '\t') c = stream.GetByte();
-  if (c >= 0) stream.Unget();
-  const bool ends = c < 0 || c == '\r' || c == '\n' || KelMatchKeywordLine("endobj", stream);
-  stream.SeekTo(behindWord);
-  return ends;
-}
-
-bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end) {
-  if (noneFrom && start >= *noneFrom) return false;
-  stream.SeekTo(start);
-  *end = start;
-  while (!matchEndstream(stream)) {
-    if (!KelSkipToNextLine(stream)) {
-      if (noneFrom) *noneFrom = start;
-      return false;
-    }
-    *end = stream.Tell();
-  }
-  return true;
-}
-
-bool KelSkipToNextLine(BXStmRec& stream) {
-  const uint8_t* data;
-  bool lineEnded = false;
-  while (size_t size = stream.Peek(data)) {
-    const uint8_t* end = data + size;
-    const uint8_t* next = data;
-    if (!lineEnded) next = std::find_if(next, end, [](uint8_t c) { return c == '\r' || c == '\n'; });
-    lineEnded |= next != end;
-    if (lineEnded) next = std::find_if(next, end, [](uint8_t c) { return c != '\r' && c != '\n'; });
-    stream.Consume(static_cast<size_t>(next - data));
-    if (next != end) return true;
-  }
-  return lineEnded;
+void ObjParserReadIndirectObject(ObjParser& parser, ObjTree& tree) {
+  ObjParserToken& token = parser.token;
+  ObjParserToken number, generation;
+  ObjParserNextToken(parser, number);
+  ObjParserNextToken(parser, generation);
+  ObjParserNextToken(parser, token);
+  require(number.isCount() && number.integer > 0 && generation.isCount() &&
+              generation.integer <= kelLastGeneration && token.is("obj"),
+          err::badLabel);
+  ObjParserReadObject(parser, tree);
+  tree.number = static_cast<uint32_t>(number.integer);
+  tree.generation = static_cast<uint16_t>(generation.integer);
+  parser.forgiving ? nextTokenLeniently(parser) : ObjParserNextToken(parser, token);
+  if (token.is("endobj")) return;
+  require(tree.root.type == kelDict || parser.forgiving, err::badLabel);
+  if (!token.is("stream") || tree.root.type != kelDict) return ObjParserUngetToken(parser, token);
+  skipLineEnd(*parser.stream);
+  tree.root.type = kelStream;
+  tree.dataOffset = parser.stream->Tell();
+  if (!tree.value().Get("Length").IsNotNull()) addLength(parser, tree);
 }
 
 }  // namespace tovk

@@ -14,7 +14,7 @@ bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree) {
 }
 
 bool KelObjPeek(KelObj object, ObjTree& tree) {
-  KelObjEntry* entry = object.indirect ? KelObjFindEntry(object) : nullptr;
+  KelObjEntry* entry = object.indirect ? KelObjGetEntryAny(object) : nullptr;
   return entry && KelObjEntryPeek(static_cast<KelIndirectEntry*>(entry), tree);
 }
 

@@ -66,7 +66,7 @@ void setInteger(KelToken& token, std::string_view text) {
     value = value * 10 + static_cast<uint64_t>(text[n] - '0');
     wide |= value > largest;
   }
-  token.type = wide ? kelTokenInteger64 : kelTokenInteger;
+  token.type = wide ? KelTokenInteger64 : KelTokenInteger;
   token.integer = static_cast<int64_t>(negative ? 0 - value : value);
 }
 
@@ -110,7 +110,7 @@ void setReal(KelToken& token, std::string_view text) {
   requireOrGuess(token, end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
   require(point - start <= 308, err::unknownToken);
   double value = decimal(text.substr(start, end - start));
-  token.type = kelTokenReal;
+  token.type = KelTokenReal;
   token.real = text[0] == '-' ? -value : value;
 }
 
@@ -136,7 +136,7 @@ void decodeName(KelToken& token) {
 }
 
 void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
-  token.type = kelTokenWord;
+  token.type = KelTokenWord;
   bool isName = text[0] == '/';
   if (text.data() != token.text.data()) token.text.assign(text);
   if (isName && hasEscapes) decodeName(token);
@@ -271,7 +271,7 @@ void readHexString(BXStmRec& stream, KelToken& token) {
 constexpr std::array<uint8_t, 257> kelCharClasses = makeCharClasses();
 
 uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
-  token.type = kelTokenNone;
+  token.type = KelTokenNone;
   token.hexadecimal = false;
   token.text.clear();
   uint64_t passed = 0;
@@ -285,7 +285,7 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   }
   stream.Consume(1);
   if (c == '(') {
-    token.type = kelTokenString;
+    token.type = KelTokenString;
     readLiteralString(stream, token.text);
     return passed;
   }
@@ -293,12 +293,12 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   bool pair = c == next && (c == '<' || c == '>');
   if (c == '<' && !pair) {
     if (next != endOfData) stream.Unget();
-    token.type = kelTokenString;
+    token.type = KelTokenString;
     token.hexadecimal = true;
     readHexString(stream, token);
     return passed;
   }
-  token.type = kelTokenWord;
+  token.type = KelTokenWord;
   token.text.assign(1 + pair, static_cast<char>(c));
   if (!pair && next != endOfData && !(classesOf(next) & kelWhiteSpace)) stream.Unget();
   return passed;

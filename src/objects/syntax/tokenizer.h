@@ -25,16 +25,16 @@ extern const std::array<uint8_t, 257> kelCharClasses;
 inline uint8_t classesOf(int c) { return kelCharClasses[static_cast<size_t>(c + 1)]; }
 
 enum KelTokenType : uint8_t {
-  kelTokenNone, /* the data ended */
-  kelTokenInteger = 1,
-  kelTokenWord = 4, /* keywords, names with their slash, delimiters, and comments that are not skipped */
-  kelTokenString = 5,
-  kelTokenInteger64 = 9, /* an integer that needs 64 bits */
-  kelTokenReal = 10
+  KelTokenNone, /* the data ended */
+  KelTokenInteger = 1,
+  KelTokenWord = 4, /* keywords, names with their slash, delimiters, and comments that are not skipped */
+  KelTokenString = 5,
+  KelTokenInteger64 = 9, /* an integer that needs 64 bits */
+  KelTokenReal = 10
 };
 
 struct KelToken {
-  KelTokenType type = kelTokenNone;
+  KelTokenType type = KelTokenNone;
   /* Set by the caller: truncate a name longer than kelLongestName, instead of raising. */
   bool cutsLongNames = false;
   /* Set by the caller: "--20" is -20, as viewers read it in content streams, instead of 0. */
@@ -50,11 +50,11 @@ struct KelToken {
   };
   String text; /* the bytes of a word or string, with escapes decoded */
 
-  bool is(std::string_view word) const { return type == kelTokenWord && text == word; }
+  bool is(std::string_view word) const { return type == KelTokenWord && text == word; }
   bool isNumber() const {
-    return type == kelTokenInteger || type == kelTokenInteger64 || type == kelTokenReal;
+    return type == KelTokenInteger || type == KelTokenInteger64 || type == KelTokenReal;
   }
-  bool isCount() const { return type == kelTokenInteger && integer >= 0; } /* a non-negative 32-bit integer */
+  bool isCount() const { return type == KelTokenInteger && integer >= 0; } /* a non-negative 32-bit integer */
 };
 
 /* Reads the next token and returns how many bytes of white space and comments preceded it. The white-space

@@ -41,13 +41,14 @@ class DepthScope {
   KelObjWriter& writer_;
 };
 
-/* Brackets need no space around them. */
+/* Writes a bracket or other text that needs no space before or after it. */
 void writeBracket(KelObjWriter& writer, std::string_view bracket) {
   StmWriteCString(*writer.target, bracket);
   writer.separate = false;
 }
 
-void separate(KelObjWriter& writer) {
+/* Writes the space that must come between two words or numbers, if one is due. */
+void KelWriterSeparate(KelObjWriter& writer) {
   if (writer.separate) StmWriteSpace(*writer.target);
   writer.separate = true;
 }
@@ -58,22 +59,38 @@ void writeName(KelObjWriter& writer, std::string_view text) {
   writer.separate = true;
 }
 
+void KelWriteHexString(KelObjWriter& writer, std::string_view bytes) {
+  StmWriteHexString(*writer.target, bytes);
+  writer.separate = false;
+}
+
 void writeString(KelObjWriter& writer, const KelObjView& view) {
   constexpr int32_t lineLength = 255;
   bool saving = writer.target == view.doc->output;
   String text = KelDocEncryptString(view.doc, static_cast<KelStringRec*>(view.entry->record)->text, saving);
-  if (view.entry->flags & kelEntryHexString) {
-    StmWriteHexString(*writer.target, text);
-  } else {
-    StmWriteLiteralString(*writer.target, text, true, lineLength);
-  }
+  if (view.entry->flags & kelEntryHexString) return KelWriteHexString(writer, text);
+  StmWriteLiteralString(*writer.target, text, true, lineLength);
   writer.separate = false;
 }
 
+/* Returns the keys or indices that are marked as weak in the container with the id word `id`, if a save that
+ * collects garbage is running; else null. Such a save leaves out the direct values there: only an indirect
+ * object can be kept alive by another reference. */
+template <class Slot>
+const Set<Slot>* weakSlots(KelDoc doc, const Map<uint32_t, Set<Slot>>& marks, uint32_t id) {
+  if (marks.empty() || !KelDocSaveCollectsGarbage(doc)) return nullptr;
+  const auto found = marks.find(id);
+  return found == marks.end() ? nullptr : &found->second;
+}
+
 void writeArray(KelObjWriter& writer, const KelObjView& view) {
+  const Vector<KelObj>& elements = static_cast<KelArrayValue*>(view.entry->record)->elements;
+  const Set<uint32_t>* weak = weakSlots(view.doc, view.doc->weakIndices, view.entry->id);
   writeBracket(writer, "[");
-  for (KelObj element : static_cast<KelArrayValue*>(view.entry->record)->elements)
-    KelWriteObjRef(writer, element);
+  for (uint32_t index = 0; index < elements.size(); ++index) {
+    const bool dropped = weak && !elements[index].indirect && weak->contains(index);
+    KelWriteObjRef(writer, dropped ? kelNullObj : elements[index]);
+  }
   writeBracket(writer, "]");
 }
 
@@ -83,7 +100,7 @@ void writeValue(KelObjWriter& writer, const KelObjView& view) {
     case kelNull: return KelWriterWriteToken(writer, "null");
     case kelInteger:
     case kelInteger64: return KelWriterWriteInt(writer, KelInteger64Value(view.obj));
-    case kelReal: separate(writer); return StmWriteFloat(*writer.target, KelFloatValue(view.obj));
+    case kelReal: KelWriterSeparate(writer); return StmWriteFloat(*writer.target, KelFloatValue(view.obj));
     case kelBoolean: return KelWriterWriteToken(writer, KelBooleanValue(view.obj) ? "true" : "false");
     case kelName:
     case kelLongName: return writeName(writer, KelNameGetString(view.obj));
@@ -102,7 +119,7 @@ void writeValue(KelObjWriter& writer, const KelObjView& view) {
  * load a referenced object. */
 bool isNothing(KelObj obj) {
   if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
-  KelObjEntry* entry = KelObjFindEntry(obj);
+  KelObjEntry* entry = KelObjGetEntryAny(obj);
   if (!entry || !obj.indirect) return !entry;
   return (entry->isLoaded() && entry->type == kelNull) || KelObjGetSaveID(asIndirect(entry)).number == 0;
 }
@@ -133,12 +150,12 @@ void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel)
 }  // namespace
 
 void KelWriterWriteToken(KelObjWriter& writer, std::string_view word) {
-  separate(writer);
+  KelWriterSeparate(writer);
   StmWriteCString(*writer.target, word);
 }
 
 void KelWriterWriteInt(KelObjWriter& writer, int64_t value) {
-  separate(writer);
+  KelWriterSeparate(writer);
   StmWriteInt64(*writer.target, value);
 }
 
@@ -156,7 +173,7 @@ void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel) {
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj) {
   if (isNothing(obj)) return KelWriterWriteToken(writer, "null");
   if (!obj.indirect) return KelWriteObject(writer, obj, false);
-  KelSaveID id = KelObjGetSaveID(asIndirect(KelObjFindEntry(obj)));
+  KelSaveID id = KelObjGetSaveID(asIndirect(KelObjGetEntryAny(obj)));
   KelWriterWriteInt(writer, id.number);
   KelWriterWriteInt(writer, id.generation);
   KelWriterWriteToken(writer, "R");
@@ -170,7 +187,9 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
   KelObjEntryLock lock(view.entry);
   /* The Contents of a signature dictionary (one with ByteRange) is never encrypted. */
   bool isSignature = KelDictKnownKeyString(dict, "ByteRange");
+  const Set<KelKey>* weak = weakSlots(doc, doc->weakKeys, view.entry->id);
   for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
+    if (weak && !item.value.indirect && weak->contains(item.key)) continue;
     auto isKey = [&](BXAtom key) { return item.key == doc->names.find(key); };
     if (isNothing(item.value) || std::any_of(except.begin(), except.end(), isKey)) continue;
     std::string_view key = doc->names.text(item.key);
@@ -211,8 +230,8 @@ void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID
   if (doc->permanentID.empty() && doc->changingID.empty()) return;
   KelWriteKey(writer, atoms::ID);
   writeBracket(writer, "[");
-  StmWriteHexString(*writer.target, doc->permanentID);
-  StmWriteHexString(*writer.target, doc->changingID);
+  KelWriteHexString(writer, doc->permanentID);
+  KelWriteHexString(writer, doc->changingID);
   writeBracket(writer, "]");
 }
 

@@ -44,12 +44,20 @@ void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 /* ---- The end of a cross-reference section ---- */
 
-enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
+/* What a trailer says about the previous cross-reference section. */
+enum KelPreviousMode {
+  kelNoPrevious,
+  kelNoPreviousNorRoot,   /* no Prev, and no Root, Info or ID either */
+  kelPreviousPlaceholder, /* the key Prev with blanks, for the caller to fill in */
+  kelPreviousOffset
+};
 
 /* Writes "trailer" and its dictionary. `size` is one more than the highest object number in the file; with
  * 0, neither Size nor Prev is written. `previous` is the file offset for Prev. */
 void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
+/* Writes Root, Encrypt, Info and ID, as far as the document has them. With `withoutRoot`, only Encrypt. */
 void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
+/* Writes "startxref", the offset and "%%EOF", and flushes the stream. */
 void KelWriteStartXref(BXStmRec& target, uint64_t offset);
 
 /* ---- PostScript ---- */

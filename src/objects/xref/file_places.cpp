@@ -8,9 +8,9 @@ namespace tovk {
 namespace {
 
 /* Looks for one object, and stops the enumeration when it is found. */
-class FindSink final : public KelXRefSink {
+class KelXRefFindSink final : public KelXRefSink {
  public:
-  explicit FindSink(const KelIndirectEntry* entry) : entry_(entry), doc_(entry->doc()) {}
+  explicit KelXRefFindSink(const KelIndirectEntry* entry) : entry_(entry), doc_(entry->doc()) {}
 
   bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override {
     if (generation != entry_->saveGeneration || !isWanted(number) || !offset) return true;
@@ -33,47 +33,6 @@ class FindSink final : public KelXRefSink {
 
   const KelIndirectEntry* entry_;
   KelDoc doc_;
-};
-
-/* Unloads every stream object and points its entry at the file offset that the newest cross-reference
- * section gives for it. */
-class RebindSink final : public KelXRefSink {
- public:
-  explicit RebindSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size) {}
-
-  bool InUse(uint32_t number, uint64_t offset, uint16_t) override {
-    if (!isFirst(number)) return true;
-    KelIndirectEntry* entry = KelDocLookupIndirect(doc_, KelDocTranslateObjNum(doc_, number));
-    if (entry->type != kelStream) return true;
-    KelObjEntryDiscardValue(entry);
-    entry->place = offset;
-    entry->state = kelAtOffset;
-    return true;
-  }
-  bool Free(uint32_t number, uint32_t, uint16_t) override {
-    isFirst(number);
-    return true;
-  }
-  bool Compressed(uint32_t number, uint32_t, uint32_t) override {
-    isFirst(number);
-    return true;
-  }
-  bool OtherType(uint32_t number, const KelXRefEntry&) override {
-    isFirst(number);
-    return true;
-  }
-
- private:
-  /* True the first time that a number is seen. False also for a number beyond the table, which old
-   * sections may list. */
-  bool isFirst(uint32_t number) {
-    if (number >= seen_.size()) return false;
-    uint32_t place = KelDocTranslateObjNum(doc_, number);
-    return place < seen_.size() && !std::exchange(seen_[place], uint8_t{1});
-  }
-
-  KelDoc doc_;
-  Vector<uint8_t> seen_;
 };
 
 template <class T>
@@ -106,7 +65,7 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
     const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
     return label ? std::optional(KelFilePlace{label->offset}) : std::nullopt;
   }
-  FindSink sink(entry);
+  KelXRefFindSink sink(entry);
   ignoreErrors([&] {
     for (KelXRefSection* section = doc->newestSection; section && !sink.found; section = section->previous) {
       const bool isLazy = section == doc->lazy.section;
@@ -140,12 +99,6 @@ BXBool KelObjRevert(KelObj* obj) {
     *obj = KelDocGetObjByID(view.doc, KelObjGetID(*obj));
     return true;
   });
-}
-
-void KelDocRebindStreams(KelDoc doc) {
-  RebindSink sink(doc);
-  for (KelXRefSection* section = doc->newestSection; section; section = section->previous)
-    KelXRefSectionEnumerate(*section, sink);
 }
 
 void KelDocLoadCompressedAndClearCollections(KelDoc doc) {

@@ -21,9 +21,6 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
  * the file does not have the object. C linkage: plug-ins call it through an HFT. */
 extern "C" BXBool KelObjRevert(KelObj* obj);
 
-/* After a save whose file the document adopts: makes the streams read their data from that file. */
-void KelDocRebindStreams(KelDoc doc);
-
 /* Before a save that changes how objects are compressed: loads what lies in object streams, and empties the
  * collections. */
 void KelDocLoadCompressedAndClearCollections(KelDoc doc);

@@ -13,19 +13,21 @@
 namespace tovk {
 namespace {
 
+constexpr size_t mostDeflated = 8; /* the size limit of KelFileScan::deflated */
+
 class Scanner {
  public:
   explicit Scanner(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
   KelFileScan run();
 
  private:
-  uint64_t readObject(const Keyword& label);
+  uint64_t KelRepairReadObject(const Keyword& label);
   void note(const Keyword& label);
   uint64_t endOfStream();
-  uint64_t findEndstream(uint64_t place);
+  uint64_t KelRepairSkipToObjectEnd(uint64_t place);
   uint64_t readTrailer(uint64_t place);
-  uint64_t readTable(uint64_t place);
-  void free(uint32_t number, int64_t generation);
+  uint64_t KelRepairReadTable(uint64_t place);
+  void KelRepairApplyTableEntry(uint32_t number, int64_t generation);
   void freeUnlessHybrid();
 
   KelDoc doc_;
@@ -43,11 +45,11 @@ KelFileScan Scanner::run() {
   for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
        keyword = search_.next(keyword.end)) {
     switch (keyword.kind) {
-      case Keyword::label: keyword.end = readObject(keyword); break;
+      case Keyword::label: keyword.end = KelRepairReadObject(keyword); break;
       case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
-      case Keyword::table: keyword.end = readTable(keyword.end); break;
+      case Keyword::table: keyword.end = KelRepairReadTable(keyword.end); break;
       default: /* stream data of an object whose dictionary is unreadable */
-        keyword.end = findEndstream(keyword.end);
+        keyword.end = KelRepairSkipToObjectEnd(keyword.end);
     }
   }
   freeUnlessHybrid();
@@ -55,10 +57,10 @@ KelFileScan Scanner::run() {
 }
 
 /* Parses and records the object at `label`. Returns the file offset at which the scan continues. */
-uint64_t Scanner::readObject(const Keyword& label) {
+uint64_t Scanner::KelRepairReadObject(const Keyword& label) {
   ObjParser parser(doc_->input, label.start);
-  parser.noEndstreamFrom = &doc_->noEndstreamFrom;
-  bool readable = !KelTryToRead(doc_, label.start, [&] { parser.ReadIndirectObject(tree_); });
+  parser.endstreams = &doc_->endstreams;
+  bool readable = !KelTryToRead(doc_, label.start, [&] { ObjParserReadIndirectObject(parser, tree_); });
   KelLabel place = {label.start, label.generation};
   if (!readable) {
     found_.objects.emplace(label.number, place);
@@ -66,7 +68,7 @@ uint64_t Scanner::readObject(const Keyword& label) {
   }
   found_.objects[label.number] = place;
   note(label);
-  return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
+  return tree_.root.type == kelStream ? endOfStream() : ObjParserTell(parser);
 }
 
 /* Recognizes an encryption dictionary by its combination of keys, since it has no Type. */
@@ -77,6 +79,7 @@ bool isEncryptDict(ObjValue dict) {
   return hasPasswords || dict.Get("CF").Type() == kelDict || dict.Get("Recipients").Type() == kelArray;
 }
 
+/* Adds the object just parsed to the lists of catalogs, object streams and so on that it belongs in. */
 void Scanner::note(const Keyword& label) {
   if (tree_.root.type != kelDict && tree_.root.type != kelStream) return;
   ObjValue type = tree_.value().Get("Type");
@@ -86,7 +89,7 @@ void Scanner::note(const Keyword& label) {
   if (tree_.root.type != kelStream) return;
   ObjValue filter = tree_.value().Get("Filter");
   if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
-  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName &&
+  if (found_.deflated.size() < mostDeflated && name != "XRef" && filter.Type() == kelName &&
       filter.AsName() == "FlateDecode")
     found_.deflated.push_back(tree_.dataOffset);
   if (name == "ObjStm") found_.objStms.push_back(label.number);
@@ -106,16 +109,16 @@ uint64_t Scanner::endOfStream() {
     size_t word = std::min(after.find("endstream"), after.find("endobj"));
     if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
   }
-  return findEndstream(tree_.dataOffset);
+  return KelRepairSkipToObjectEnd(tree_.dataOffset);
 }
 
 /* Returns the file offset just past the "endstream" of the data that begins at offset `place`. If there is
  * none, or another stream begins first, returns `place`, so that the scan searches the data for labels. */
-uint64_t Scanner::findEndstream(uint64_t place) {
-  if (place >= doc_->noEndstreamFrom) return place;
+uint64_t Scanner::KelRepairSkipToObjectEnd(uint64_t place) {
+  if (place >= doc_->endstreams.noneFrom) return place;
   constexpr std::string_view word = "endstream";
   uint64_t end = search_.findEnd("stream", place);
-  if (!end) doc_->noEndstreamFrom = place;
+  if (!end) doc_->endstreams.noneFrom = place;
   if (end < place + word.size()) return place;
   char text[word.size()];
   input_.SeekTo(end - word.size());
@@ -127,13 +130,13 @@ uint64_t Scanner::findEndstream(uint64_t place) {
 uint64_t Scanner::readTrailer(uint64_t place) {
   found_.trailers.push_back({place, false});
   ObjParser parser(doc_->input, place);
-  bool readable = !KelTryToRead(doc_, place, [&] { parser.ReadObject(tree_); });
-  return readable && tree_.root.type == kelDict ? parser.Tell() : place;
+  bool readable = !KelTryToRead(doc_, place, [&] { ObjParserReadObject(parser, tree_); });
+  return readable && tree_.root.type == kelDict ? ObjParserTell(parser) : place;
 }
 
 /* Handles a free record of a cross-reference table. If its generation is one higher than the object's, an
  * update deleted the object; otherwise freeUnlessHybrid decides. */
-void Scanner::free(uint32_t number, int64_t generation) {
+void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t generation) {
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end()) return;
   if (generation == object->second.generation + 1)
@@ -155,13 +158,13 @@ void Scanner::freeUnlessHybrid() {
 /* Reads a cross-reference table for its free records, which tell what an update deleted. The other records
  * are ignored, since labels are more reliable. Returns the file offset at which the scan continues: that
  * of the first token that is no part of the table. */
-uint64_t Scanner::readTable(uint64_t place) {
+uint64_t Scanner::KelRepairReadTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;
   auto next = [&](ObjParserToken& token) {
-    if (KelTryToRead(doc_, place, [&] { parser.NextToken(token); })) return false;
-    if (token.type == kelTokenNone) place = length_;
-    return token.type != kelTokenNone;
+    if (KelTryToRead(doc_, place, [&] { ObjParserNextToken(parser, token); })) return false;
+    if (token.type == KelTokenNone) place = length_;
+    return token.type != KelTokenNone;
   };
   bool hasObject0 = found_.trailers.size() > 0; /* assume that an earlier table listed object 0 */
   /* The last subsection header had a count of 0, so it may really be the start of a label ("12 0 obj"). */
@@ -180,7 +183,7 @@ uint64_t Scanner::readTable(uint64_t place) {
        * wrong: that record is for object 0. */
       if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;
       hasObject0 |= first.integer == 0;
-      free(static_cast<uint32_t>(first.integer + n), generation.integer);
+      KelRepairApplyTableEntry(static_cast<uint32_t>(first.integer + n), generation.integer);
     }
   }
   return place;

@@ -22,6 +22,8 @@ struct KelFileScan {
 
   HashMap<uint32_t, KelLabel> objects; /* by object number; the last definition wins */
   Vector<Trailer> trailers;            /* in the order of the file */
+  /* The object numbers of the object streams, catalogs and encryption dictionaries, in the order of the
+   * file. */
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;

@@ -21,14 +21,14 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   }
   if (index == 0) {
     entries[0].state = kelFree;
-    entries[0].generation = 0xFFFF;
-    if constexpr (KelObjTable<Entry>::isIndirect) entries[0].saveGeneration = 0xFFFF;
+    entries[0].generation = kelLastGeneration;
+    if constexpr (KelObjTable<Entry>::isIndirect) entries[0].saveGeneration = kelLastGeneration;
   }
   table.blocks[index].entries = std::move(entries);
 }
 
 template <class Entry>
-Entry* lookup(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
+Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
   require(number < table.size, err::badMasterIndex);
   uint32_t index = table.blockOf(number);
   KelObjBlock<Entry>& block = table.blocks[index];
@@ -36,6 +36,16 @@ Entry* lookup(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
   if (!state.suspended) block.stamp = ++state.useCounter;
   if (block.entries.empty()) materialise(doc, table, index);
   return &block.entries[number - index * table.perBlock()];
+}
+
+/* Returns the entry with this number if it is in use and was filled in already; else null. */
+template <class Entry>
+KelObjEntry* KelDocGetEntryIfPresent(KelObjTable<Entry>& table, uint32_t number) {
+  if (number >= table.size) return nullptr;
+  Vector<Entry>& entries = table.blocks[table.blockOf(number)].entries;
+  if (entries.empty()) return nullptr;
+  KelObjEntry& entry = entries[number % table.perBlock()];
+  return entry.state == kelNotRead || entry.state == kelFree ? nullptr : &entry;
 }
 
 template <class Entry>
@@ -62,13 +72,22 @@ KelObjEntry* newDirectEntry(KelDoc doc) {
   return entry;
 }
 
+/* Returns the offset of the first record in the data of the cross-reference section that is read on demand.
+ * Reads that section first if it was installed unread. */
+uint64_t KelDocGetLazyBase(KelDoc doc) {
+  KelXRefSection* section = doc->lazy.section;
+  if (!section->prepared) section->InstallAsTable();
+  return section->entries;
+}
+
 /* Returns the bytes of the record for object `number`, in the cross-reference section that is read on
  * demand (`doc->lazy`). */
 const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
+  const uint64_t base = KelDocGetLazyBase(doc);
   KelDocument::Lazy& lazy = doc->lazy;
   uint32_t length = lazy.section->entryLength;
   require(length > 0, err::badXrefEntry);
-  uint64_t position = lazy.section->entries + uint64_t{number} * length;
+  uint64_t position = base + uint64_t{number} * length;
   if (position < lazy.start || position + length > lazy.end) {
     uint32_t records = std::max(doc->blockSize / length, 1u);
     lazy.window.resize(size_t{records} * length);
@@ -98,9 +117,11 @@ uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number) {
 }
 
 KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) {
-  return lookup(doc, doc->indirect, number);
+  return KelDocLookupEntry(doc, doc->indirect, number);
 }
-KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index) { return lookup(doc, doc->direct, index); }
+KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index) {
+  return KelDocLookupEntry(doc, doc->direct, index);
+}
 
 KelObjEntry* KelObjGetEntry(uint32_t idWord) {
   KelDoc doc = KelDocFromIndex(idWord);
@@ -121,7 +142,7 @@ KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t ge
   return entry;
 }
 
-KelObjEntry* KelObjFindEntry(KelObj obj) {
+KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
@@ -131,19 +152,20 @@ KelObjEntry* KelObjFindEntry(KelObj obj) {
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
 
+bool isKnownToBeNull(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
+  const KelObjEntry* entry = KelObjGetEntryAny(obj);
+  return !entry || (entry->isLoaded() && entry->type == kelNull);
+}
+
 KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
-  uint32_t number = obj.value & kelNumberMask;
-  auto present = [&](auto& table) -> KelObjEntry* {
-    if (number >= table.size) return nullptr;
-    auto& entries = table.blocks[table.blockOf(number)].entries;
-    return entries.empty() ? nullptr : &entries[number % table.perBlock()];
-  };
   if (!doc) return nullptr;
-  KelObjEntry* entry = obj.indirect ? present(doc->indirect) : present(doc->direct);
-  bool there = entry && entry->state != kelNotRead && entry->state != kelFree;
-  return there && entry->generation == obj.generation ? entry : nullptr;
+  uint32_t number = obj.value & kelNumberMask;
+  KelObjEntry* entry = obj.indirect ? KelDocGetEntryIfPresent(doc->indirect, number)
+                                    : KelDocGetEntryIfPresent(doc->direct, number);
+  return entry && entry->generation == obj.generation ? entry : nullptr;
 }
 
 /* ---- Making them ---- */
@@ -178,7 +200,8 @@ void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
   if (!entry->isIndirect()) {
     entry->container = 0;
     /* An entry at the highest generation is never reused: a stale KelObj could then match a new object. */
-    if (entry->generation < 0xFFFF) entry->nextFree = std::exchange(doc->freeDirect, entry->number());
+    if (entry->generation < kelLastGeneration)
+      entry->nextFree = std::exchange(doc->freeDirect, entry->number());
     return;
   }
   KelObjEntry* head = KelDocLookupIndirect(doc, 0);
@@ -203,9 +226,7 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
 /* ---- Cross-reference data on demand ---- */
 
 KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number) {
-  KelXRefSection* section = doc->lazy.section;
-  if (!section->prepared) section->InstallAsTable();
-  return section->DecodeEntry(lazyRecord(doc, number));
+  return doc->lazy.section->DecodeEntry(lazyRecord(doc, number));
 }
 
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
@@ -223,7 +244,7 @@ void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
   if (!code) code = err::badXrefEntry;
   require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
   const KelLabel* label = KelDocFindLabel(doc, number);
-  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, 0xFFFF);
+  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, kelLastGeneration);
 }
 
 uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }

@@ -47,9 +47,11 @@ struct KelObjTable {
 
 /* ---- Finding entries ---- */
 
+/* The sizes of the two tables: one more than the highest number in each. */
 uint32_t KelDocIndirectSize(KelDoc doc);
 uint32_t KelDocDirectSize(KelDoc doc);
-/* Raises for a number beyond the table. */
+/* These return an entry as it is, reading nothing. They raise for a number beyond the table. `idWord` is
+ * explained in value.h. */
 KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number);
 KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
 KelObjEntry* KelObjGetEntry(uint32_t idWord);
@@ -60,14 +62,18 @@ KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
 /* Returns the entry of an object, without loading the value. Null if the object needs no entry, does not
  * exist, or was destroyed. */
-KelObjEntry* KelObjFindEntry(KelObj obj);
-/* Like KelObjFindEntry, but reads and creates nothing: also null when the entry has not been filled in
+KelObjEntry* KelObjGetEntryAny(KelObj obj);
+/* Whether `obj` is the null object, or refers to an object that is null or does not exist. It loads nothing,
+ * so a null object that was never loaded gives false. */
+bool isKnownToBeNull(KelObj obj);
+/* Like KelObjGetEntryAny, but reads and creates nothing: also null when the entry has not been filled in
  * yet. */
 KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
 
 /* ---- Making them ---- */
 
 KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number); /* the table grows to hold the number */
+/* Returns an empty entry for a new object. An indirect one always gets a number that was never used. */
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect);
 /* Puts an entry on the free list. With `quiet`, the document is not marked as changed. */
 void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet);
@@ -110,11 +116,12 @@ uint32_t KelDocTouch(KelDoc doc);
  * A walk covers the entries that exist when it begins. The callback gets an entry and returns false to
  * stop. */
 
-/* The first number from `number` on that may be in use. Skips the gap in a file that has one very high
- * number. */
+/* Returns the first object number from `number` on that may be in use. It skips blocks that no
+ * cross-reference section has filled, such as the millions below a single very high number. */
 uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number);
 
-/* The indirect objects from `first` on, free ones too, with their cross-reference data read. */
+/* Visits the indirect entries from number `first` on, also free ones, after reading their cross-reference
+ * records. */
 template <class F>
 bool KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure) {
   uint32_t end = KelDocIndirectSize(doc);
@@ -124,7 +131,7 @@ bool KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure) {
   return true;
 }
 
-/* The direct objects that are in use. */
+/* Visits the direct entries that are in use. */
 template <class F>
 bool KelDocForEachDirect(KelDoc doc, F&& procedure) {
   for (uint32_t index = 1, end = KelDocDirectSize(doc); index < end; ++index) {

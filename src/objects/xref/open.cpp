@@ -20,30 +20,33 @@ constexpr std::string_view usualHeader = "%PDF-";
 
 /* ---- The header ---- */
 
-struct Header {
-  uint64_t offset = 0;
+struct KelHeaderInfo {
+  uint64_t offset = 0; /* of the header text in the file */
   KelVersion version;
-  bool usual = false; /* "%PDF-", and not a header that the client asked for */
-  bool complete = false;
+  bool usual = false;    /* the header text is "%PDF-" */
+  bool complete = false; /* the text was found, and a valid major version is followed by its point */
 };
 
-/* Reports an out-of-range version: code 5 for the major, 6 for the minor number. */
-void warnOfVersion(KelDoc doc, uint32_t code) {
+enum VersionWarning : uint32_t { badMajorVersion = 5, badMinorVersion = 6 };
+
+/* Tells the client's warning handlers that a version number in the header is out of range. */
+void warnOfVersion(KelDoc doc, VersionWarning code) {
+  constexpr uintptr_t sourceIsFile = 2;
   const struct {
     uintptr_t kind;
     BXFile file;
-  } source = {2, doc->file};
+  } source = {sourceIsFile, doc->file};
   if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
 }
 
 /* Searches the first kilobyte of the file for the header text `wanted`, which junk may precede. A
  * malformed PDF version counts as 1.6. */
-Header findHeader(KelDoc doc, std::string_view wanted) {
+KelHeaderInfo findHeader(KelDoc doc, std::string_view wanted) {
   char start[1024];
   doc->input->SeekTo(0);
   size_t size = doc->input->Read(start, sizeof start - 1);
   start[size] = 0;
-  Header header;
+  KelHeaderInfo header;
   header.usual = wanted == usualHeader;
   if (header.usual) header.version = {1, 6};
   size_t place = std::string_view(start, size).find(wanted);
@@ -53,11 +56,11 @@ Header findHeader(KelDoc doc, std::string_view wanted) {
   const char* point = BXParseInt32(start + place + wanted.size(), &major);
   bool isVersion = major >= 1 && major <= 0x7FFF;
   header.complete = !isVersion || *point == '.';
-  if (!isVersion) warnOfVersion(doc, 5);
+  if (!isVersion) warnOfVersion(doc, badMajorVersion);
   if (!isVersion || !header.complete) return header;
   BXParseInt32(point + 1, &minor);
   if (minor < 0 || minor > 0x7FFF) {
-    warnOfVersion(doc, 6);
+    warnOfVersion(doc, badMinorVersion);
   } else {
     header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
   }
@@ -66,6 +69,7 @@ Header findHeader(KelDoc doc, std::string_view wanted) {
 
 /* ---- Sections and their startxref records ---- */
 
+/* Links a section and a "startxref" record if the record points to the section and neither is linked yet. */
 void linkIfSame(KelXRefSection& section, KelEOFRecord& record) {
   if (section.eof || record.section) return;
   for (uint64_t place : {section.offset, section.firstToken}) {
@@ -143,7 +147,8 @@ bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
   return stream->Enumerate(hidden);
 }
 
-void fillFromHybrid(KelXRefSection& section) {
+/* If the section is the table of a hybrid file, enters the objects that only its XRefStm lists. */
+void LoadXRefStm(KelXRefSection& section) {
   if (KelXRefSectionBeside(section)) section.doc->partialCompression = true;
   GrowingSink sink(section.doc);
   enumerateHidden(section, sink);
@@ -157,12 +162,12 @@ KelXRefSection* previousSection(KelXRefSection& section) {
 
 /* Reads the cross-reference sections from `section` back to the oldest. If the oldest is a single
  * subsection that starts at object 0, its records are left to be read on demand. */
-void loadChain(KelXRefSection* section) {
+void LoadChain(KelXRefSection* section) {
   KelDoc doc = section->doc;
   Set<const KelXRefSection*> seen;
   while (section) {
     require(seen.insert(section).second, err::badXrefStream);
-    fillFromHybrid(*section);
+    LoadXRefStm(*section);
     /* A linearized file's main section is installed already, so Prev of its first-page section is not
      * followed. */
     bool isFirstPage = section == doc->firstPageSection;
@@ -209,7 +214,7 @@ void checkCatalog(KelDoc doc) {
   require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
 }
 
-void settleVersion(KelDoc doc, const Header& header) {
+void settleVersion(KelDoc doc, const KelHeaderInfo& header) {
   doc->version = doc->fileVersion = header.version;
   bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
                     KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
@@ -217,17 +222,17 @@ void settleVersion(KelDoc doc, const Header& header) {
   unlessDamaged([&] { KelDocTakeCatalogVersion(doc); }); /* a damaged catalog is reported when it is used */
 }
 
-void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
+void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* section) {
   takeNewest(doc, section);
   ObjValue trailer = section->trailer.value(), id = trailer.Get("ID");
   bool indirectID = id.IsNotNull() && !KelDocSetIDFromParsed(doc, id);
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
-  loadChain(section);
-  takeRoots(doc, trailer); /* after loadChain, which may find more objects than Size says */
+  LoadChain(section);
+  takeRoots(doc, trailer); /* after LoadChain, which may find more objects than Size says */
   if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
-  if (section->IsStream()) /* Cross-reference streams need PDF 1.5, whatever the header says. */
-    doc->version = std::max(doc->version, KelVersion{1, 5});
+  /* Cross-reference streams need PDF 1.5, whatever the header says. */
+  if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5});
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
@@ -238,7 +243,9 @@ void orNeedsRepair(F&& read) {
   require(!unlessDamaged(read), err::needsRepair);
 }
 
-void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
+/* Reads the cross-reference data; raises needsRepair when it is damaged. A file whose header is not "%PDF-"
+ * is scanned for its objects instead. */
+void KelDocLoadXrefOrRepair(KelDoc doc, const KelHeaderInfo& header, uint64_t xrefOffset) {
   if (header.offset > 0) {
     doc->headerOffset = header.offset;
     KelDocSetFile(doc, doc->file);
@@ -257,7 +264,7 @@ void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
   orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
 }
 
-void repair(KelDoc doc, const Header& header) {
+void repair(KelDoc doc, const KelHeaderInfo& header) {
   doc->version = doc->fileVersion = header.version;
   doc->repaired = true;
   const BXErrorCode damage = unlessDamaged([&] {
@@ -317,11 +324,11 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
 
 /* With repair allowed, a file without a valid header is accepted if its contents can be repaired. */
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
-  Header found = findHeader(doc, header ? header : usualHeader);
+  KelHeaderInfo found = findHeader(doc, header ? header : usualHeader);
   mayRepair = mayRepair && found.usual;
   doc->mayRepair = mayRepair;
   require(found.complete || mayRepair, err::noHeader);
-  BXErrorCode code = attempt([&] { loadXref(doc, found, xrefOffset); });
+  BXErrorCode code = attempt([&] { KelDocLoadXrefOrRepair(doc, found, xrefOffset); });
   if (!code) return;
   KelDocReinit(doc);
   if (code == err::needsRepair && mayRepair) code = attempt([&] { repair(doc, found); });
@@ -331,7 +338,7 @@ void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOff
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   ObjParser parser(doc->input, offset);
   ObjParserToken token;
-  parser.NextToken(token);
+  ObjParserNextToken(parser, token);
   auto known = doc->sections.find(token.offset);
   if (known != doc->sections.end()) return known->second.get();
   require(doc->sections.size() < limits::xrefSections, err::badXrefStream);
@@ -351,19 +358,19 @@ KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
   ObjParser parser(BXMemReadStmNew(text, stream.Read(text, sizeof text)));
   ObjParserToken keyword, place, mark;
   auto read = [&] {
-    parser.NextToken(keyword);
+    ObjParserNextToken(parser, keyword);
     if (!keyword.is("startxref")) return;
-    parser.NextToken(place);
-    parser.NextToken(mark, false);
+    ObjParserNextToken(parser, place);
+    ObjParserNextToken(parser, mark, false);
   };
-  bool isInteger = !attempt(read) && (place.type == kelTokenInteger || place.type == kelTokenInteger64);
+  bool isInteger = !attempt(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
   if (!isInteger || place.integer <= 0 || !mark.is("%%EOF")) return nullptr;
   auto& known = doc->eofRecords[start + keyword.offset];
   if (known) return known.get();
   known = std::make_unique<KelEOFRecord>();
   known->position = start + keyword.offset;
   known->startxref = static_cast<uint64_t>(place.integer);
-  known->end = start + parser.Tell();
+  known->end = start + ObjParserTell(parser);
   for (auto& item : doc->sections) linkIfSame(*item.second, *known);
   return known.get();
 }
@@ -382,7 +389,7 @@ void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset) {
   takeNewest(doc, section);
   KelCryptSuspendGuard plain(doc);
   takeRoots(doc, section->trailer.value());
-  loadChain(section);
+  LoadChain(section);
 }
 
 void KelDocLoadXrefAtStoredPos(KelDoc doc) {
@@ -400,15 +407,10 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     bool given = TOVK_HAS_FIELD(params, file) && params->file;
     File file = given ? File(params->file, false) : File::Open(path, kBXFileRead);
     KelDoc doc = KelDocNew(BXFileGetFlags(file.Get()) & (kBXFileSlow | kBXFileServedInPieces));
-    BXErrorCode code = attempt([&] {
-      KelDocSetFile(doc, file.Get());
-      doc->ownedFile = file;
-      KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
-    });
-    if (code) {
-      KelDocClose(doc);
-      BXRaise(code);
-    }
+    const auto undo = onFailure([&] { KelDocClose(doc); });
+    KelDocSetFile(doc, file.Get());
+    doc->ownedFile = file;
+    KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
     return doc;
   });
 }

@@ -16,6 +16,14 @@
 namespace tovk {
 namespace {
 
+/* Enters an object in the document's table, at the file offset and with the generation of its label. */
+void KelRepairSetEntryAt(KelDoc doc, uint32_t number, const KelLabel& label) {
+  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, number);
+  entry->generation = entry->saveGeneration = label.generation;
+  entry->place = label.offset;
+  entry->state = kelAtOffset;
+}
+
 class Repair {
  public:
   explicit Repair(KelDoc doc) : doc_(doc), input_(*doc->input), found_(KelScanFile(doc)) {}
@@ -24,7 +32,6 @@ class Repair {
  private:
   bool isEncrypted() const { return !KelObjIsNullValue(doc_->encrypt); }
 
-  void placeObjects();
   void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
   void indexObjStm(uint32_t number);
   void indexXRefStream(uint64_t offset);
@@ -50,7 +57,7 @@ class Repair {
 
 void Repair::run() {
   doc_->lazy = {};
-  placeObjects();
+  for (const auto& [number, label] : found_.objects) KelRepairSetEntryAt(doc_, number, label);
   takeEncryption();
   if (isEncrypted()) {
     for (auto& trailer : found_.trailers) {
@@ -68,15 +75,6 @@ void Repair::run() {
 }
 
 /* ---- Objects ---- */
-
-void Repair::placeObjects() {
-  for (auto& [number, label] : found_.objects) {
-    KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
-    entry->generation = entry->saveGeneration = label.generation;
-    entry->place = label.offset;
-    entry->state = kelAtOffset;
-  }
-}
 
 /* Records that object `number` is in an object stream, unless the file defines that number again after the
  * stream. */
@@ -96,13 +94,14 @@ void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t in
 /* Enters the members of an object stream in the table, from the pairs of number and offset at its
  * beginning. */
 void Repair::indexObjStm(uint32_t number) {
-  ObjParser(doc_->input, found_.objects[number].offset).ReadIndirectObject(tree_);
+  ObjParser parser(doc_->input, found_.objects[number].offset);
+  ObjParserReadIndirectObject(parser, tree_);
   uint32_t count = tree_.value().Get("N").AsUInt32();
   ObjParser pairs(KelOpenParsedStream(doc_, tree_));
   ObjParserToken object, offset;
   for (uint32_t index = 0; index < count && pairsLeft_ > 0; ++index, --pairsLeft_) {
-    pairs.NextToken(object);
-    pairs.NextToken(offset);
+    ObjParserNextToken(pairs, object);
+    ObjParserNextToken(pairs, offset);
     if (!object.isCount() || !offset.isCount()) return;
     placeCompressed(static_cast<uint32_t>(object.integer), number, index);
   }
@@ -131,7 +130,7 @@ void Repair::indexXRefStream(uint64_t offset) {
 bool Repair::readTrailer(KelFileScan::Trailer trailer) {
   BXErrorCode code = KelTryToRead(doc_, trailer.offset, [&] {
     ObjParser parser(doc_->input, trailer.offset);
-    trailer.isStream ? parser.ReadIndirectObject(tree_) : parser.ReadObject(tree_);
+    trailer.isStream ? ObjParserReadIndirectObject(parser, tree_) : ObjParserReadObject(parser, tree_);
     require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
   });
   return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
@@ -144,11 +143,11 @@ bool Repair::readBrokenTrailer(uint64_t offset) {
   KelTryToRead(doc_, offset, [&] {
     ObjParser parser(doc_->input, offset);
     ObjParserToken token;
-    parser.NextToken(token);
+    ObjParserNextToken(parser, token);
     require(token.is("<<"), err::parsedNoDict);
-    for (parser.NextToken(token); token.text.starts_with('/'); parser.NextToken(token)) {
-      parser.ReadObject(tree_, true);
-      end = parser.Tell();
+    for (ObjParserNextToken(parser, token); token.text.starts_with('/'); ObjParserNextToken(parser, token)) {
+      ObjParserReadObject(parser, tree_, true);
+      end = ObjParserTell(parser);
     }
   });
   if (end == offset || end - offset > longest) return false;
@@ -156,7 +155,8 @@ bool Repair::readBrokenTrailer(uint64_t offset) {
   input_.SeekTo(offset);
   input_.Read(text.data(), text.size());
   text += ">>";
-  return !attempt([&] { ObjParser(BXMemReadStmNew(text.data(), text.size())).ReadObject(tree_); });
+  ObjParser parser(BXMemReadStmNew(text.data(), text.size()));
+  return !unlessDamaged([&] { ObjParserReadObject(parser, tree_); });
 }
 
 /* The ID should be an array of two strings; a reference to one is accepted. */
@@ -171,6 +171,7 @@ bool Repair::looksEncrypted() {
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
     int first = input_.GetByte(), second = input_.GetByte();
+    /* A zlib header names method 8 in its low four bits, and its two bytes form a multiple of 31. */
     if ((first & 15) == 8 && (first * 256 + second) % 31 == 0) return false;
   }
   return found_.deflated.size() > 1;

@@ -29,9 +29,9 @@ bool forEachRevision(KelDoc doc, F&& procedure) {
 
 /* Receives cross-reference entries, newest first, to find what changed since one revision. Entries before
  * beginRevision() are from later revisions; those after it describe the compared revision. */
-class ChangeSink final : public KelXRefSink {
+class KelRevisionSink final : public KelXRefSink {
  public:
-  explicit ChangeSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size), later_(doc->indirect.size) {}
+  explicit KelRevisionSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size), later_(doc->indirect.size) {}
 
   void beginRevision() {
     std::fill(seen_.begin(), seen_.end(), uint8_t{0});
@@ -88,6 +88,7 @@ class ChangeSink final : public KelXRefSink {
   bool inRevision_ = false;
 };
 
+/* Copies a list into a new array, which the caller frees with BXfree; an empty list gives null. */
 void handOver(const Vector<KelObjIDItem>& items, KelObjIDItem** array, uint32_t* count) {
   *count = static_cast<uint32_t>(items.size());
   *array = nullptr;
@@ -132,7 +133,7 @@ class KeepSink final : public KelXRefSink {
     if (!entry || entry->state == kelFree || entry->saveGeneration != generation) return;
     KelObjEntryLoad(entry);
     KelObj obj = KelObjFromEntry(entry);
-    if (KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj)) {
+    if (isFileStructure(obj)) {
       spent.push_back(obj);
       return;
     }
@@ -155,6 +156,23 @@ KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
   return section;
 }
 
+/* Copies the objects of the sections that are newer than `kept` out of the file. */
+void keepObjectsAfter(KelDoc doc, const KelXRefSection* kept) {
+  KeepSink sink(doc);
+  for (KelXRefSection* section = doc->newestSection; section != kept; section = section->previous)
+    KelXRefSectionEnumerate(*section, sink);
+  for (KelObj obj : sink.spent) KelObjDestroy(obj);
+}
+
+/* The offset, counted from the header, just past the line with the "%%EOF" that ends the section's
+ * revision. */
+uint64_t endOfRevision(KelDoc doc, const KelXRefSection& section) {
+  /* The recorded end lies one byte past "%%EOF", and that byte may be the CR of a CR LF. */
+  const uint64_t end = section.eof->end;
+  doc->input->SeekTo(end ? end - 1 : 0);
+  return doc->input->GetByte() == '\r' && doc->input->GetByte() == '\n' ? end + 1 : end;
+}
+
 /* Removes and returns the entries of `map` whose key, a file offset, is `position` or higher. */
 template <class T>
 T takeFrom(T& map, uint64_t position) {
@@ -174,7 +192,7 @@ void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
       added.push_back({entry->saveNumber, entry->generation});
     return true;
   });
-  ChangeSink sink(doc);
+  KelRevisionSink sink(doc);
   bool inRevision = false;
   for (KelXRefSection* section = doc->newestSection; section; section = section->previous) {
     if (!inRevision && section->offset < changes->revisionEnd) {
@@ -189,34 +207,20 @@ void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
   handOver(sink.removed, &changes->removed, &changes->removedCount);
 }
 
-KelRevisionCut::KelRevisionCut(KelDoc doc, BXFile file, uint32_t count) : doc_(doc), file_(file) {
+std::unique_ptr<KelRevisionCut> KelDocDropRevisions(KelDoc doc, BXFile file, uint32_t count) {
   KelXRefSection* section = doc->input ? sectionBeforeCut(doc, count) : nullptr;
-  if (!section) return;
-  bringToMemory(section);
-  /* Keep the whole line end: the byte read after %%EOF may be the CR of a CR LF. */
-  uint64_t end = section->eof->end;
-  doc->input->SeekTo(end ? end - 1 : 0);
-  if (doc->input->GetByte() == '\r' && doc->input->GetByte() == '\n') ++end;
-  position_ = doc->headerOffset + end;
-  section_ = section;
-  BXErrorCode code = attempt([&] { cut(); });
-  if (!code) return;
-  restore();
-  BXRaise(code);
+  if (!section) return nullptr;
+  keepObjectsAfter(doc, section);
+  auto cut = std::make_unique<KelRevisionCut>(doc, file, doc->headerOffset + endOfRevision(doc, *section));
+  cut->cut(section);
+  return cut;
 }
 
 KelRevisionCut::~KelRevisionCut() {
-  if (section_) ignoreErrors([&] { restore(); });
+  if (tail_) ignoreErrors([&] { restore(); });
 }
 
-void KelRevisionCut::bringToMemory(KelXRefSection* section) {
-  KeepSink sink(doc_);
-  for (KelXRefSection* each = doc_->newestSection; each != section; each = each->previous)
-    KelXRefSectionEnumerate(*each, sink);
-  for (KelObj obj : sink.spent) KelObjDestroy(obj);
-}
-
-void KelRevisionCut::cut() {
+void KelRevisionCut::cut(KelXRefSection* kept) {
   File tail =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   IOStm copy = BXFileWriteStmNew(tail.Get()), source = BXFileReadStmNew(file_);
@@ -228,13 +232,12 @@ void KelRevisionCut::cut() {
   newest_ = doc_->newestSection;
   sections_ = takeFrom(doc_->sections, position_ - doc_->headerOffset);
   eofRecords_ = takeFrom(doc_->eofRecords, position_ - doc_->headerOffset);
-  doc_->newestSection = section_;
-  doc_->newestPosition = section_->firstToken;
+  doc_->newestSection = kept;
+  doc_->newestPosition = kept->firstToken;
   BXFileSetEOF64(file_, static_cast<int64_t>(position_));
 }
 
 void KelRevisionCut::restore() {
-  if (!tail_) return; /* nothing was cut yet */
   takeFrom(doc_->sections, position_ - doc_->headerOffset);
   takeFrom(doc_->eofRecords, position_ - doc_->headerOffset);
   doc_->sections.merge(sections_);

@@ -26,34 +26,35 @@ struct KelRevisionChanges {
  * `changes->revisionEnd`. Unsaved changes count too. */
 void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
 
-/* Cuts the last `count` revisions off a document's file, so that a save can replace them. Their objects
- * are first copied to memory or to the temporary storage. Unless commit() is called, the destructor puts
- * the file and the document back as they were. */
-class KelRevisionCut {
+/* The end of a file that was cut off. Unless commit() is called, the destructor puts the file and the
+ * document's cross-reference sections back as they were. */
+class KelRevisionCut : public BXAlloc {
  public:
-  KelRevisionCut(KelDoc doc, BXFile file, uint32_t count);
+  KelRevisionCut(KelDoc doc, BXFile file, uint64_t position) : doc_(doc), file_(file), position_(position) {}
   ~KelRevisionCut();
   KelRevisionCut(const KelRevisionCut&) = delete;
   KelRevisionCut& operator=(const KelRevisionCut&) = delete;
 
-  /* False: the file has too few revisions, and nothing was cut. */
-  bool done() const { return section_ != nullptr; }
-  void commit() { section_ = nullptr; }
+  /* Cuts the file, and makes `kept` the document's newest section. */
+  void cut(KelXRefSection* kept);
+  void commit() { tail_ = File(); }
 
  private:
-  void bringToMemory(KelXRefSection* section);
-  void cut();
   void restore();
 
   KelDoc doc_;
   BXFile file_;
-  KelXRefSection* section_ = nullptr; /* the newest section that remains after the cut */
-  KelXRefSection* newest_ = nullptr;
-  uint64_t position_ = 0; /* the file offset of the cut */
-  File tail_;             /* a temporary file with the bytes that were cut off */
+  uint64_t position_;                /* the file offset of the cut */
+  File tail_;                        /* a temporary file with the bytes that were cut off */
+  KelXRefSection* newest_ = nullptr; /* the document's newest section before the cut */
   decltype(KelDocument::sections) sections_;
   decltype(KelDocument::eofRecords) eofRecords_;
 };
+
+/* Cuts the last `count` revisions off `file`, which holds the document's bytes, so that a save can replace
+ * them. Their objects are first copied to memory or to the temporary storage. Returns null, and changes
+ * nothing, when `count` is 0 or the file has too few revisions. */
+std::unique_ptr<KelRevisionCut> KelDocDropRevisions(KelDoc doc, BXFile file, uint32_t count);
 
 /* Merges an update file ("%PDFUpdate-1.6"), whose objects take the place of the document's. The key of an
  * encrypted document must be set. False when the stream is no update file. */

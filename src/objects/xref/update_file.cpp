@@ -20,7 +20,9 @@ class UpdateScope {
     doc->input = doc->output = update;
     doc->newEncrypt = doc->encrypt;
     doc->eofRecords.clear();
-    /* The update may refer to the objects that it adds. The document's file may not. */
+    std::swap(doc->endstreams, endstreams_);
+    /* References in the update may lead to the objects that the update adds. Afterwards `firstNewNumber`
+     * keeps references in the document's own file from leading to them. */
     firstNewNumber_ = std::min(std::exchange(doc->firstNewNumber, UINT32_MAX), doc->indirect.size);
   }
   ~UpdateScope() {
@@ -28,6 +30,7 @@ class UpdateScope {
     doc_->output = output_;
     doc_->newEncrypt = kelNullObj;
     doc_->eofRecords = std::move(eofRecords_);
+    std::swap(doc_->endstreams, endstreams_);
     doc_->firstNewNumber = firstNewNumber_;
   }
 
@@ -35,14 +38,15 @@ class UpdateScope {
   KelDoc doc_;
   IOStm input_, output_;
   decltype(KelDocument::eofRecords) eofRecords_;
+  KnownEndstreams endstreams_;
   uint32_t firstNewNumber_;
 };
 
 /* Loads the objects that the update file's cross-reference sections list into the document; the newest
  * section wins. Loading cannot wait, since the update file is closed afterwards. */
-class UpdateSink final : public KelXRefSink {
+class KelUpdateFileSource final : public KelXRefSink {
  public:
-  UpdateSink(KelDoc doc, IOStm update)
+  KelUpdateFileSource(KelDoc doc, IOStm update)
       : doc_(doc), update_(std::move(update)), dataLeft_(update_->Length()) {}
 
   bool Subsection(uint32_t first, uint32_t count) override {
@@ -53,7 +57,7 @@ class UpdateSink final : public KelXRefSink {
 
   bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override {
     require(number != 0, err::badXrefEntry);
-    if (offset == 0) return Free(number, 0, 0xFFFF);
+    if (offset == 0) return Free(number, 0, kelLastGeneration);
     if (!seen_.insert(number).second) return true;
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
     KelObjEntryDiscardValue(entry);
@@ -70,7 +74,7 @@ class UpdateSink final : public KelXRefSink {
   bool Free(uint32_t number, uint32_t, uint16_t generation) override {
     if (!seen_.insert(number).second) return true;
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
-    entry->generation = entry->saveGeneration = number ? generation : 0xFFFF;
+    entry->generation = entry->saveGeneration = number ? generation : kelLastGeneration;
     KelDocFreeEntry(doc_, entry, true);
     return true;
   }
@@ -105,7 +109,7 @@ void takeTrailer(KelDoc doc, ObjValue trailer) {
 }
 
 void merge(KelDoc doc, uint64_t offset) {
-  UpdateSink sink(doc, doc->input);
+  KelUpdateFileSource sink(doc, doc->input);
   Set<uint64_t> seen;
   for (bool newest = true; offset; newest = false) {
     require(seen.insert(offset).second, err::badXrefEntry);
@@ -123,7 +127,7 @@ uint64_t findTable(KelDoc doc) {
   if (!last || last->startxref >= doc->input->Length()) return 0;
   ObjParser parser(doc->input, last->startxref);
   ObjParserToken token;
-  parser.NextToken(token);
+  ObjParserNextToken(parser, token);
   return token.is("xref") ? token.offset : 0;
 }
 

@@ -49,6 +49,7 @@ class KelDocTableSink : public KelXRefSink {
   KelDoc doc_;
 };
 
+/* The lines "startxref", an offset and "%%EOF", which end a revision of the file. */
 struct KelEOFRecord {
   uint64_t position;  /* file offset of the keyword "startxref" */
   uint64_t startxref; /* the number after that keyword: the file offset of a section */
@@ -69,21 +70,21 @@ class KelXRefSection {
   virtual void InstallAsTable() = 0;
 
   KelDoc doc;
-  KelEOFRecord* eof = nullptr;
+  KelEOFRecord* eof = nullptr; /* the "startxref" record that points to this section, or null */
   ObjTree trailer;
   KelXRefSection* previous = nullptr; /* the next older section, or null */
   uint64_t offset = 0;                /* the section's file offset, as startxref or Prev gives it */
-  uint64_t firstToken = 0;
-  IOStm data; /* holds the records; the first is at offset `entries` */
+  uint64_t firstToken = 0;            /* `offset` plus any white space before the section */
+  IOStm data;                         /* holds the records; the first is at offset `entries` */
   uint64_t entries = 0;
-  uint32_t entryLength = 20;
-  uint32_t firstNumber = 0; /* the first object number of the first subsection */
-  uint32_t firstCount = 0;
+  uint32_t entryLength = 20; /* bytes per record */
+  uint32_t firstNumber = 0;  /* the first object number of the first subsection */
+  uint32_t firstCount = 0;   /* the number of records in the first subsection */
   uint32_t subsections = 0;
   bool prepared = false; /* `data` and `entries` are known */
 };
 
-class ObjParser;
+struct ObjParser;
 /* Loads an entry's value from the parser's position. `bare`: the object has no label, as in an object
  * stream. */
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);

@@ -38,7 +38,7 @@ KelIndirectEntry* unsetEntry(KelDoc doc, uint32_t number) {
 
 bool KelDocTableSink::InUse(uint32_t number, uint64_t offset, uint16_t generation) {
   require(number != 0, err::badXrefEntry);
-  if (offset == 0) return Free(number, 0, 0xFFFF);
+  if (offset == 0) return Free(number, 0, kelLastGeneration);
   if (KelIndirectEntry* entry = unsetEntry(doc_, number)) {
     entry->generation = entry->saveGeneration = generation;
     entry->place = offset;
@@ -66,6 +66,8 @@ bool KelDocTableSink::Compressed(uint32_t number, uint32_t objStmNumber, uint32_
   return true;
 }
 
-bool KelDocTableSink::OtherType(uint32_t number, const KelXRefEntry&) { return Free(number, 0, 0xFFFF); }
+bool KelDocTableSink::OtherType(uint32_t number, const KelXRefEntry&) {
+  return Free(number, 0, kelLastGeneration);
+}
 
 }  // namespace tovk

@@ -13,7 +13,7 @@
 namespace tovk {
 namespace {
 
-class StreamSection final : public KelXRefSection {
+class KelXRefStreamSection final : public KelXRefSection {
  public:
   using KelXRefSection::KelXRefSection;
 
@@ -38,9 +38,9 @@ class StreamSection final : public KelXRefSection {
   Vector<Part> parts_;
 };
 
-void StreamSection::read() {
+void KelXRefStreamSection::read() {
   ObjParser parser(doc->input, firstToken);
-  parser.ReadIndirectObject(trailer);
+  ObjParserReadIndirectObject(parser, trailer);
   ObjValue dict = trailer.value();
   require(dict.Type() == kelStream && dict.Get("Type").AsName() == "XRef", err::badXrefStream);
   readWidths();
@@ -49,14 +49,14 @@ void StreamSection::read() {
   ObjValue length = dict.Get("Length");
   if (length.Type() != kelInteger) return;
   ObjParserToken token;
-  parser.Seek(trailer.dataOffset + length.AsUInt32());
-  parser.NextToken(token);
+  ObjParserSeek(parser, trailer.dataOffset + length.AsUInt32());
+  ObjParserNextToken(parser, token);
   if (!token.is("endstream")) return;
-  parser.NextToken(token);
+  ObjParserNextToken(parser, token);
   if (token.is("endobj")) KelDocReadEOFRecord(doc, *doc->input);
 }
 
-void StreamSection::readWidths() {
+void KelXRefStreamSection::readWidths() {
   ObjValue widths = trailer.value().Get("W");
   entryLength = 0;
   widths_.clear();
@@ -69,7 +69,7 @@ void StreamSection::readWidths() {
   require(widths_.size() >= 3 && entryLength > 0, err::badXrefStream);
 }
 
-void StreamSection::readIndex() {
+void KelXRefStreamSection::readIndex() {
   ObjValue index = trailer.value().Get("Index");
   parts_.clear();
   if (!index.IsNotNull()) {
@@ -87,7 +87,7 @@ void StreamSection::readIndex() {
 }
 
 /* Decodes the records into memory. When there are fewer than Index says, the rest do not exist. */
-void StreamSection::decode() {
+void KelXRefStreamSection::decode() {
   uint64_t count = 0;
   for (const Part& part : parts_) count += part.count;
   count = std::min<uint64_t>(count, limits::objectNumber + 1);
@@ -118,7 +118,7 @@ void StreamSection::decode() {
   prepared = true;
 }
 
-KelXRefEntry StreamSection::DecodeEntry(const uint8_t* record) const {
+KelXRefEntry KelXRefStreamSection::DecodeEntry(const uint8_t* record) const {
   uint64_t fields[3] = {1, 0, 0};
   for (int field = 0; field < 3; ++field) {
     if (widths_[static_cast<size_t>(field)] > 0) fields[field] = 0;
@@ -128,7 +128,7 @@ KelXRefEntry StreamSection::DecodeEntry(const uint8_t* record) const {
   return {fields[0], fields[1], fields[2]};
 }
 
-bool StreamSection::Enumerate(KelXRefSink& sink) {
+bool KelXRefStreamSection::Enumerate(KelXRefSink& sink) {
   if (!prepared) read();
   data->SeekTo(0);
   Vector<uint8_t> record(entryLength);
@@ -142,14 +142,14 @@ bool StreamSection::Enumerate(KelXRefSink& sink) {
   return sink.Trailer(trailer);
 }
 
-void StreamSection::InstallAsTable() {
+void KelXRefStreamSection::InstallAsTable() {
   if (!prepared) read();
   require(subsections == 1 && firstNumber == 0, err::noXref);
   KelDocInstallLazyXref(*this);
 }
 
-std::unique_ptr<StreamSection> newSection(KelDoc doc, uint64_t offset, uint64_t firstToken) {
-  auto section = std::make_unique<StreamSection>(doc);
+std::unique_ptr<KelXRefStreamSection> newSection(KelDoc doc, uint64_t offset, uint64_t firstToken) {
+  auto section = std::make_unique<KelXRefStreamSection>(doc);
   section->offset = offset;
   section->firstToken = firstToken;
   return section;
@@ -161,10 +161,11 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream) {
   doc->input->SeekTo(stream.dataOffset);
   ObjValue dict = stream.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
   if (!params.IsNotNull()) params = dict.Get("DP");
-  auto only = [](ObjValue value) { /* a single value may also be wrapped in an array */
-                                   if (value.Type() != kelArray) return value;
-                                   require(value.Count() <= 1, err::badXrefStream);
-                                   return value.Count() ? value.GetAt(0) : ObjValue();
+  /* A single value may also be wrapped in an array. */
+  auto only = [](ObjValue value) {
+    if (value.Type() != kelArray) return value;
+    require(value.Count() <= 1, err::badXrefStream);
+    return value.Count() ? value.GetAt(0) : ObjValue();
   };
   filter = only(filter);
   params = only(params);

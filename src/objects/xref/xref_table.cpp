@@ -12,19 +12,20 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t recordText = 18; /* "0000000016 00000 n", and then a line end */
+/* The bytes of a record without its line end, as in "0000000016 00000 n". */
+constexpr uint32_t recordText = 18;
 
 /* Tolerated defects of a table. */
 enum Oddity : uint32_t { negativeOffset = 1, notFromZero = 2, noEntries = 3 };
 
 void warn(KelDoc doc, Oddity oddity) {
-  constexpr uint32_t source[] = {1, 0};
+  constexpr uint32_t source[] = {1, 0}; /* the fixed record that handlers get with these warnings */
   if (BXWarningHandlersPresent()) {
     BXWarningDispatch(kBXWarningFile, oddity, reinterpret_cast<uintptr_t>(doc), 0, 0, source);
   }
 }
 
-class TableSection final : public KelXRefSection {
+class KelXRefTableSection final : public KelXRefSection {
  public:
   using KelXRefSection::KelXRefSection;
 
@@ -51,7 +52,7 @@ class TableSection final : public KelXRefSection {
 };
 
 /* Returns the offset of the first byte that is no white space. */
-uint64_t TableSection::skipSpace() {
+uint64_t KelXRefTableSection::skipSpace() {
   int c = data->GetByte();
   while (c >= 0 && classesOf(c) & kelWhiteSpace) c = data->GetByte();
   require(c >= 0, err::noXref);
@@ -61,7 +62,7 @@ uint64_t TableSection::skipSpace() {
 
 /* Returns the length in bytes of the record at file offset `position`. It should be 20, but some producers
  * end the records with one byte or three instead of two. */
-uint32_t TableSection::measureRecord(uint64_t position) {
+uint32_t KelXRefTableSection::measureRecord(uint64_t position) {
   data->SeekTo(position);
   data->Skip(recordText);
   uint32_t ending = 0;
@@ -73,34 +74,34 @@ uint32_t TableSection::measureRecord(uint64_t position) {
 /* Whether the first subsection really begins with object 0, although its header gives another number: a
  * mistake of some producers. The first record must be free. If other subsections or sections could hold
  * object 0, that record must also have the generation 65535 and be numbered 1. */
-bool TableSection::isMisnumbered() {
+bool KelXRefTableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);
   IOStmPositionSaver saver(data, entries);
   if (data->Read(record.data(), entryLength) < entryLength) return false;
   const KelXRefEntry entry = DecodeEntry(record.data());
   const bool alone = parts_.size() == 1 && !trailer.value().Get("Prev").IsNotNull();
-  return entry.type == 0 && (alone || (firstNumber == 1 && entry.third == 0xFFFF));
+  return entry.type == 0 && (alone || (firstNumber == 1 && entry.third == kelLastGeneration));
 }
 
-void TableSection::readLayout() {
+void KelXRefTableSection::readLayout() {
   ObjParser parser(data, firstToken);
   ObjParserToken first, count;
-  parser.NextToken(first);
+  ObjParserNextToken(parser, first);
   require(first.is("xref"), err::badXrefHeader);
-  for (parser.NextToken(first); !first.is("trailer"); parser.NextToken(first)) {
-    parser.NextToken(count);
+  for (ObjParserNextToken(parser, first); !first.is("trailer"); ObjParserNextToken(parser, first)) {
+    ObjParserNextToken(parser, count);
     require(first.isCount() && count.isCount(), err::badXrefHeader);
     uint64_t position = skipSpace();
     if (parts_.empty() && count.integer > 0) entryLength = measureRecord(position);
     addPart(static_cast<uint32_t>(first.integer), static_cast<uint32_t>(count.integer), position);
-    parser.Seek(position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
+    ObjParserSeek(parser, position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
   }
   if (parts_.empty()) {
     warn(doc, noEntries);
     entries = first.offset;
   }
-  parser.ReadObject(trailer);
+  ObjParserReadObject(parser, trailer);
   if (isMisnumbered()) {
     warn(doc, notFromZero);
     firstNumber = parts_[0].first = 0;
@@ -108,7 +109,7 @@ void TableSection::readLayout() {
   KelDocReadEOFRecord(doc, *data);
 }
 
-void TableSection::addPart(uint32_t first, uint32_t count, uint64_t position) {
+void KelXRefTableSection::addPart(uint32_t first, uint32_t count, uint64_t position) {
   if (parts_.empty()) {
     firstNumber = first;
     firstCount = count;
@@ -119,7 +120,7 @@ void TableSection::addPart(uint32_t first, uint32_t count, uint64_t position) {
   subsections = static_cast<uint32_t>(parts_.size());
 }
 
-bool TableSection::Enumerate(KelXRefSink& sink) {
+bool KelXRefTableSection::Enumerate(KelXRefSink& sink) {
   if (!sink.BeginSection(firstToken)) return false;
   bool first = true;
   Vector<uint8_t> records(size_t{entryLength} * 1000);
@@ -139,7 +140,7 @@ bool TableSection::Enumerate(KelXRefSink& sink) {
   return (!first || sink.FirstEntryAt(entries)) && sink.Trailer(trailer);
 }
 
-KelXRefEntry TableSection::DecodeEntry(const uint8_t* record) const {
+KelXRefEntry KelXRefTableSection::DecodeEntry(const uint8_t* record) const {
   const uint8_t* text = record;
   while (text < record + std::min(2u, entryLength - recordText) && (*text <= ' ' || *text >= 0x80)) ++text;
   auto number = [](const uint8_t* digits, int count) {
@@ -155,7 +156,7 @@ KelXRefEntry TableSection::DecodeEntry(const uint8_t* record) const {
   require(text[10] == ' ' && text[16] == ' ' && (text[17] == 'f' || text[17] == 'n'), err::badXrefEntry);
   if (negative) {
     warn(doc, negativeOffset);
-    return {0, 0, 0xFFFF};
+    return {0, 0, kelLastGeneration};
   }
   return {text[17] == 'n', second, third};
 }
@@ -163,7 +164,7 @@ KelXRefEntry TableSection::DecodeEntry(const uint8_t* record) const {
 }  // namespace
 
 std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {
-  auto section = std::make_unique<TableSection>(doc);
+  auto section = std::make_unique<KelXRefTableSection>(doc);
   section->offset = offset;
   section->firstToken = firstToken;
   section->data = doc->input;
@@ -172,7 +173,7 @@ std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offs
 }
 
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset) {
-  auto section = std::make_unique<TableSection>(doc);
+  auto section = std::make_unique<KelXRefTableSection>(doc);
   section->offset = section->firstToken = offset;
   section->data = doc->input;
   section->addPart(0, doc->firstPageSection->trailer.value().Get("Size").AsUInt32(), entries);

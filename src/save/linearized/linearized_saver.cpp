@@ -100,7 +100,7 @@ void KelLinearizedSaver::Save() {
 
 void KelLinearizedSaver::takeNumbers() {
   places.assign(ordering_.size, {});
-  places[0].generation = 0xFFFF;
+  places[0].generation = kelLastGeneration;
   lengths_.resize(places.size());
   doc_->newNumbers.emplace();
   for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {

@@ -37,10 +37,10 @@ Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, ui
   uint64_t start = 0;
   for (KelToken token; ends.size() + 1 < mostPieces;) {
     KelReadToken(*content, true, token);
-    if (token.type == kelTokenNone) break;
+    if (token.type == KelTokenNone) break;
     if (token.is("BI") && !skipInlineImage(doc, content, resources)) break;
     uint64_t here = content->Tell();
-    if (token.type != kelTokenWord || here < start + length / mostPieces) continue;
+    if (token.type != KelTokenWord || here < start + length / mostPieces) continue;
     ends.push_back(start = here);
   }
   if (start < length) ends.push_back(length);
@@ -122,21 +122,21 @@ Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
   ObjParser parser(content);
   ObjTree tree;
   for (ObjParserToken name, next; !wanted.empty();) {
-    parser.NextToken(name);
-    if (name.type == kelTokenNone) break;
+    ObjParserNextToken(parser, name);
+    if (name.type == KelTokenNone) break;
     if (name.is("BI") && !skipInlineImage(doc, content, resources)) break;
     if (name.is("<<") || name.is("[")) {
-      parser.UngetToken(name);
-      parser.ReadObject(tree);
+      ObjParserUngetToken(parser, name);
+      ObjParserReadObject(parser, tree);
       continue;
     }
-    if (name.type != kelTokenWord || name.text.empty() || name.text[0] != '/') continue;
+    if (name.type != KelTokenWord || name.text.empty() || name.text[0] != '/') continue;
     auto resource = wanted.find(std::string_view(name.text).substr(1));
     if (resource == wanted.end()) continue;
-    parser.NextToken(next);
-    if (resource->second.kind == font && next.isNumber()) parser.NextToken(next);
+    ObjParserNextToken(parser, next);
+    if (resource->second.kind == font && next.isNumber()) ObjParserNextToken(parser, next);
     if (!uses(next, resource->second.kind)) {
-      parser.UngetToken(next);
+      ObjParserUngetToken(parser, next);
       continue;
     }
     found.push_back({resource->second, name.offset});

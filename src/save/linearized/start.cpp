@@ -14,8 +14,8 @@ std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint
   ignoreErrors([&] {
     ObjParser parser(BXMemReadStmNew(head.data(), head.size()), header);
     ObjTree tree;
-    parser.ReadIndirectObject(tree);
-    found.end = static_cast<uint32_t>(parser.Tell() - header);
+    ObjParserReadIndirectObject(parser, tree);
+    found.end = static_cast<uint32_t>(ObjParserTell(parser) - header);
     const ObjValue dict = tree.value();
     if (!dict.Get("Linearized").IsNotNull() || dict.Get("Linearized").AsReal() > 1) return;
     LinearizationParams& params = found.params;

@@ -4,6 +4,7 @@
 #include "content/held_page_content.h"
 #include "document/document.h"
 #include "document/pages/page_matrices.h"
+#include "objects/dictionary.h"
 #include "optional_content/arrays.h"
 
 namespace tovk {
@@ -23,7 +24,7 @@ bool canBeInline(KelObj properties) {
   return walkTree(properties, [](KelObj value, Vector<KelObj>& inside) {
     if (value.indirect && (isArray(value) || isDictOrStream(value))) return false;
     for (const KelObj element : elementsOf(value)) inside.push_back(element);
-    for (const auto& entry : entriesOf(value)) inside.push_back(entry.second);
+    for (const auto& entry : dictEntries(value)) inside.push_back(entry.value);
     return true;
   });
 }
