@@ -95,6 +95,21 @@ TEST(JBIG2Dictionaries, DeletingPagesShortensThem) {
   EXPECT_TRUE(PDDocJBIG2DictionariesOnDeletePages(TestDoc(elsewhere), 0, 1).empty());
 }
 
+TEST(JBIG2Dictionaries, AnImageThatSharesDecodeParmsKeepsItsSymbols) {
+  std::map<int, std::string> sharing = objects();
+  const std::string entries = image.substr(0, image.find("<<")) + " 8 0 R";
+  sharing[5] = stream(entries, imageOf(0));
+  sharing[6] = stream(entries, imageOf(1));
+  sharing[8] = "<</JBIG2Globals 7 0 R>>";
+  TestDoc doc(sharing);
+  const KelObj optimized = KelDocGetObjByID(PDDocGetKelDoc(doc), 5);
+  const KelObj other = KelDocGetObjByID(PDDocGetKelDoc(doc), 6);
+  const std::string before = pixels(other);
+  PDDocOptimizeJBIG2DictionariesForPages(doc, nullptr, 0, 0, false);
+  EXPECT_NE(KelObjGetID(globalsOf(optimized)), 7);
+  EXPECT_EQ(pixels(other), before);
+}
+
 TEST(JBIG2Dictionaries, SavesHandleMarkedImagesOnly) {
   TestDoc doc(objects());
   KelDoc kel = PDDocGetKelDoc(doc);
