@@ -114,7 +114,7 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
 
 void serveFontLayer() {
   gv::GVSetCMapFinder(findCMap);
-  TAVRegister(GVPSFontGeneratorInterface{.NewPSFontGenerator = NewPSFontGenerator});
+  TAVRegisterProcs(GVPSFontGeneratorInterface{.NewPSFontGenerator = NewPSFontGenerator});
 }
 void leaveFontLayer() {
   TAVUnregister<GVPSFontGeneratorInterface>();

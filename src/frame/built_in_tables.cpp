@@ -7,6 +7,7 @@
 namespace tovk {
 namespace {
 
+/* Returns the line after the last SELECTOR line of the table. */
 const TableLine* endOf(const TableLine* table) {
   const TableLine* end = tableLines().data() + tableLines().size();
   const TableLine* line = table + 1;
@@ -15,9 +16,8 @@ const TableLine* endOf(const TableLine* table) {
 }
 
 void build(BXHFTServer server, const TableLine* table, bool second) {
-  const HFTDescriptor descriptor = {sizeof descriptor, table->number, table->tableVersion};
-  HFT made = HFTNew(server, &descriptor);
-  for (const TableLine* line = table + 1; line != endOf(table); ++line) {
+  HFT made = HFTNewWithSelectors(server, table->number, table->tableVersion);
+  for (const TableLine *line = table + 1, *end = endOf(table); line != end; ++line) {
     const BXProcedure procedure = second ? line->secondProcedure : line->procedure;
     HFTReplaceEntryRaw(made, line->number, procedure, line->replaceable ? kHFTEntryReplaceable : 0);
   }
@@ -27,8 +27,10 @@ void build(BXHFTServer server, const TableLine* table, bool second) {
  * null for an unsupported version. The first request builds all of the server's tables. */
 HFT provide(BXHFTServer server, uint32_t version, const TableLine* table, bool second) {
   if (version < table->firstVersion || version > table->lastVersion) return nullptr;
-  if (server->tables.empty())
+  if (server->tables.empty()) {
+    const auto undo = onFailure([&] { server->tables.clear(); });
     for (int i = 0; i < table->tables; ++i) build(server, table, i == 1);
+  }
   return server->tables[second]->slots.data();
 }
 
@@ -81,7 +83,7 @@ extern "C" int32_t CoreToolDecrementUnlessZero(const void*, int32_t number) {
   return number > 0 ? number - 1 : 0;
 }
 
-/* ---- Streams, which return -1 for an error ---- */
+/* ---- Stream functions for plug-ins. They return -1 instead of raising. ---- */
 
 extern "C" int64_t CoreToolStmTell(BXStm stream) {
   return stream ? static_cast<int64_t>(stream->Tell()) : -1;

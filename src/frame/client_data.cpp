@@ -21,12 +21,16 @@ const std::optional<pthread_key_t>& slot() {
   return key;
 }
 
+/* Makes `data`, which may be null, the thread's client data, and frees the previous block. */
+void BXSetClientThreadData(void* data) {
+  BXfree(std::exchange(block().clientData, data));
+  pthread_setspecific(*slot(), data);
+}
+
 }  // namespace
 
 void clientDataFree() {
-  if (!block().clientData) return;
-  BXfree(std::exchange(block().clientData, nullptr));
-  pthread_setspecific(*slot(), nullptr);
+  if (block().clientData) BXSetClientThreadData(nullptr);
 }
 
 }  // namespace tovk
@@ -36,9 +40,7 @@ using namespace tovk;
 void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size) {
   void* data = key && threadBlock && slot() ? BXcalloc(size, 1) : nullptr;
   if (!data) return nullptr;
-  clientDataFree();
-  block().clientData = data;
-  pthread_setspecific(*slot(), data);
+  BXSetClientThreadData(data);
   *key = *slot();
   return data;
 }

@@ -31,6 +31,7 @@ void BXSetConfiguration(BXAtom key, uintptr_t value) { block().configuration->va
 using namespace tovk;
 
 uintptr_t BXGetConfiguration(BXAtom key) {
+  if (!threadBlock) return UINTPTR_MAX;
   const auto& values = block().configuration->values;
   auto found = values.find(key);
   return found == values.end() ? UINTPTR_MAX : found->second;

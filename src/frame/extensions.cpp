@@ -18,7 +18,7 @@ struct BXExtensionRec : tovk::BXAlloc {
   /* The plug-in's shared library; null in the record of this library itself. */
   std::unique_ptr<tovk::Module> module;
   BXAtom name = BXAtomNull;
-  bool dead = false;
+  bool dead = false; /* the plug-in has been unloaded */
   BXExtensionHandshakeData handshake = {};
 };
 
@@ -37,7 +37,15 @@ constexpr char firstPlugIn[] = "tovkibpi.ppi";
 
 enum Phase : int32_t { kHandshake, kFirstPhase, kSecondPhase, kThirdPhase, kUnload };
 
-void unload(BXExtensionRec& extension) {
+/* Appends a record to the thread's list of extensions. */
+void BXExtensionNew(std::string_view fileName, std::unique_ptr<Module> module) {
+  auto extension = std::make_unique<BXExtensionRec>();
+  extension->fileName = fileName;
+  extension->module = std::move(module);
+  block().extensions->all.push_back(std::move(extension));
+}
+
+void BXExtensionUnload(BXExtensionRec& extension) {
   if (extension.handshake.unload) ignoreErrors([&] { extension.handshake.unload(); });
   extension.dead = true;
   HFTClientUnload(&extension);
@@ -57,7 +65,7 @@ void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   });
   if (!error) return;
   if (reporter.failed) ignoreErrors([&] { reporter.failed(&extension, phase, error, reporter.clientData); });
-  if (!extension.dead) unload(extension);
+  if (!extension.dead) BXExtensionUnload(extension);
 }
 
 template <class Visit>
@@ -71,7 +79,7 @@ void checkName(BXAtom name) {
   forLivingPlugIns([&](const BXExtensionRec& other) { require(other.name != name, err::plugInNameTaken); });
 }
 
-void shakeHands(BXExtensionRec& extension) {
+void BXExtensionHandshake(BXExtensionRec& extension) {
   const auto plugInMain = reinterpret_cast<decltype(&PlugInMain)>(extension.module->procedure("PlugInMain"));
   const BXPlugInModule module = {nullptr, extension.module->handle()};
   uint32_t version = 0;
@@ -97,25 +105,31 @@ void runPhase(BXExtensionRec& extension, Phase phase) {
     runStep(extension, phase, [&] { require(procedures[phase](), err::plugInInitFailed); });
 }
 
+/* Runs the handshake of every plug-in, and then each start-up phase of every plug-in. */
+void BXExtensionMgrInitExtensions() {
+  forLivingPlugIns(
+      [](BXExtensionRec& each) { runStep(each, kHandshake, [&] { BXExtensionHandshake(each); }); });
+  for (Phase phase : {kFirstPhase, kSecondPhase, kThirdPhase})
+    forLivingPlugIns([&](BXExtensionRec& each) { runPhase(each, phase); });
+}
+
 /* Loads one plug-in file. A file that cannot be loaded, or is not a plug-in, is skipped. */
-void loadFile(const std::filesystem::path& path) {
+void PlugInLoad(const std::filesystem::path& path) {
   ignoreErrors([&] {
     if (BXstricmp(path.extension().c_str(), ending) != 0) return;
-    std::unique_ptr<BXExtensionRec> extension(new BXExtensionRec);
-    extension->fileName = path.filename().native();
-    extension->module = std::make_unique<Module>(path.c_str());
-    if (extension->module->procedure("PlugInMain")) block().extensions->all.push_back(std::move(extension));
+    auto module = std::make_unique<Module>(path.c_str());
+    if (module->procedure("PlugInMain")) BXExtensionNew(path.filename().native(), std::move(module));
   });
 }
 
 /* Loads the plug-ins in `folder` and, at `depth` 0, those in its direct subfolders. */
-void loadFolder(const std::filesystem::path& folder, int depth) {
+void PlugInScanFolder(const std::filesystem::path& folder, int depth) {
   std::error_code error;
   for (std::filesystem::directory_iterator item(folder, error), end; !error && item != end;
        item.increment(error)) {
     std::error_code unknown;
-    if (item->is_regular_file(unknown)) loadFile(item->path());
-    if (item->is_directory(unknown) && depth == 0) loadFolder(item->path(), depth + 1);
+    if (item->is_regular_file(unknown)) PlugInLoad(item->path());
+    if (item->is_directory(unknown) && depth == 0) PlugInScanFolder(item->path(), depth + 1);
   }
 }
 
@@ -134,9 +148,7 @@ BXExtension BXGetCurrentExtension() { return block().extensions->all.front().get
 
 void BXExtensionMgrInit() {
   block().extensions = new ExtensionState;
-  std::unique_ptr<BXExtensionRec> host(new BXExtensionRec);
-  host->fileName = "Host";
-  block().extensions->all.push_back(std::move(host));
+  BXExtensionNew("Host", nullptr);
 }
 
 void BXExtensionMgrTerm() {
@@ -148,18 +160,15 @@ void PlugInLoadAll() {
   const String folder = executableFolder();
   if (folder.empty()) return;
   auto& all = block().extensions->all;
-  loadFolder(std::filesystem::path(folder) / folderName, 0);
+  PlugInScanFolder(std::filesystem::path(folder) / folderName, 0);
   std::stable_sort(all.begin() + 1, all.end(), comesBefore);
-
-  forLivingPlugIns([](BXExtensionRec& each) { runStep(each, kHandshake, [&] { shakeHands(each); }); });
-  for (Phase phase : {kFirstPhase, kSecondPhase, kThirdPhase})
-    forLivingPlugIns([&](BXExtensionRec& each) { runPhase(each, phase); });
+  BXExtensionMgrInitExtensions();
 }
 
 void PlugInUnloadAll() {
   for (bool last : {false, true})
     forLivingPlugIns([&](BXExtensionRec& each) {
-      if (comesFirst(each) == last) runStep(each, kUnload, [&] { unload(each); });
+      if (comesFirst(each) == last) runStep(each, kUnload, [&] { BXExtensionUnload(each); });
     });
 }
 
@@ -169,6 +178,7 @@ using namespace tovk;
 
 BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving) {
   return edge([&]() -> BXExtension {
+    require(procedure);
     const auto& all = block().extensions->all;
     for (size_t i = 1; i < all.size(); ++i) {
       if (onlyLiving && all[i]->dead) continue;

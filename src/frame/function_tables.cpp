@@ -13,8 +13,8 @@ namespace tovk {
 struct HftState : BXAlloc {
   /* All servers in order of creation, including destroyed ones. */
   Vector<std::unique_ptr<BXHFTServerRec>> servers;
-  Vector<HFTTable> retired;
-  BXExtension client = nullptr;
+  Vector<HFTTable> retired;     /* destroyed tables, which plug-ins may still call through */
+  BXExtension client = nullptr; /* the plug-in of the innermost HFTClientScope */
 };
 
 namespace {
@@ -31,7 +31,7 @@ HFTEntryRecord* entryOf(HFT table, int32_t selector) {
 
 /* Invalidates the table: points every selector at HFTEntryStub, which raises, and forgets the procedures
  * that were replaced. */
-void reset(HFTTableRecord& table) {
+void HFTResetEntries(HFTTableRecord& table) {
   std::fill(table.slots.begin() + 1, table.slots.end(), HFTEntryStub);
   table.entries.clear();
   table.valid = false;
@@ -77,7 +77,8 @@ void inBothTables(HFT table, Change change) {
   }
 }
 
-void removeClient(HFTTableRecord& table, BXExtension client) {
+/* Undoes every replacement that `client` made in the table. */
+void HFTRemoveClientEntries(HFTTableRecord& table, BXExtension client) {
   for (size_t i = 0; i < table.entries.size(); ++i) {
     HFTEntryRecord& entry = table.entries[i];
     std::erase_if(entry.earlier, [&](const HFTEarlierEntry& earlier) { return earlier.client == client; });
@@ -86,7 +87,25 @@ void removeClient(HFTTableRecord& table, BXExtension client) {
   }
 }
 
-void disable(BXHFTServer server) {
+void BXRemoveClientReplacements(BXExtension client) {
+  for (const auto& server : block().hft->servers)
+    for (const HFTTable& table : server->tables) HFTRemoveClientEntries(*table, client);
+}
+
+void BXHFTServerResetTables(BXHFTServer server) {
+  for (const HFTTable& table : server->tables) HFTResetEntries(*table);
+}
+
+/* Takes the table from its server. Its memory stays allocated until the library stops on this thread. */
+void HFTRetire(HFTTableRecord& table) {
+  auto& tables = table.server->tables;
+  const auto own = std::ranges::find(tables, &table, &HFTTable::get);
+  block().hft->retired.push_back(std::move(*own));
+  tables.erase(own);
+}
+
+/* Unregisters the server and forgets its callbacks, without calling them. */
+void BXHFTServerDisable(BXHFTServer server) {
   server->registered = false;
   server->provide = server->provideSecond = nullptr;
   server->destroy = server->destroySecond = nullptr;
@@ -111,7 +130,7 @@ BXHFTServer findServer(BXAtom name) {
 
 void HFTInit() { block().hft = new HftState; }
 
-void HFTTerm() {
+void BXHFTServersTerm() {
   HftState* state = block().hft;
   if (!state) return;
   for (size_t i = 0; i < state->servers.size(); ++i)
@@ -121,6 +140,11 @@ void HFTTerm() {
 }
 
 void HFTEntryStub() { BXRaise(err::selectorNotImplemented); }
+
+HFT HFTNewWithSelectors(BXHFTServer server, int32_t selectorCount, int32_t version) {
+  const HFTDescriptor descriptor = {sizeof descriptor, selectorCount, version};
+  return HFTNew(server, &descriptor);
+}
 
 void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags) {
   install(table, selector, procedure, nullptr, flags);
@@ -146,16 +170,16 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
                              BXHFTProvideProc provideSecond, BXHFTDestroyProc destroySecond,
                              void* clientData) {
   HftState& state = *block().hft;
-  std::unique_ptr<BXHFTServerRec> server(new BXHFTServerRec{{},
-                                                            BXAtomFromString(name),
-                                                            provide,
-                                                            destroy,
-                                                            provideSecond,
-                                                            destroySecond,
-                                                            clientData,
-                                                            state.client,
-                                                            true,
-                                                            {}});
+  std::unique_ptr<BXHFTServerRec> server(new BXHFTServerRec{
+      .name = BXAtomFromString(name),
+      .provide = provide,
+      .destroy = destroy,
+      .provideSecond = provideSecond,
+      .destroySecond = destroySecond,
+      .clientData = clientData,
+      .owner = state.client,
+      .registered = true,
+  });
   state.servers.push_back(std::move(server));
   return state.servers.back().get();
 }
@@ -183,10 +207,11 @@ HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
 
 void HFTClientUnload(BXExtension client) {
   for (const auto& server : block().hft->servers) {
-    const bool own = server->owner == client;
-    for (const HFTTable& table : server->tables) own ? reset(*table) : removeClient(*table, client);
-    if (own) disable(server.get());
+    if (server->owner != client) continue;
+    BXHFTServerResetTables(server.get());
+    BXHFTServerDisable(server.get());
   }
+  BXRemoveClientReplacements(client);
 }
 
 }  // namespace tovk
@@ -202,7 +227,7 @@ void BXHFTServerDestroy(BXHFTServer server) {
   if (!server) return;
   const BXHFTDestroyProc destroyers[] = {server->destroy, server->destroySecond};
   void* clientData = server->clientData;
-  disable(server);
+  BXHFTServerDisable(server);
   edge([&] {
     for (BXHFTDestroyProc destroy : destroyers)
       if (destroy) destroy(server, clientData);
@@ -227,19 +252,15 @@ HFT HFTNew(BXHFTServer server, const HFTDescriptor* descriptor) {
 }
 
 HFT HFTNewSimple(BXHFTServer server, int32_t selectorCount) {
-  const HFTDescriptor descriptor = {sizeof descriptor, selectorCount, -1};
-  return HFTNew(server, &descriptor);
+  constexpr int32_t noVersion = -1;
+  return HFTNewWithSelectors(server, selectorCount, noVersion);
 }
 
 void HFTDestroy(HFT table) {
   if (!HFTIsValid(table)) return;
   edge([&] {
-    HFTTableRecord* record = recordOf(table);
-    auto& tables = record->server->tables;
-    auto own = std::ranges::find(tables, record, &HFTTable::get);
-    block().hft->retired.push_back(std::move(*own));
-    tables.erase(own);
-    reset(*record);
+    HFTRetire(*recordOf(table));
+    HFTResetEntries(*recordOf(table));
   });
 }
 

@@ -62,6 +62,9 @@ namespace tovk {
 
 void HFTEntryStub(); /* the procedure of every unimplemented selector; raises */
 
+/* HFTNew, with the fields of the descriptor as arguments. */
+HFT HFTNewWithSelectors(BXHFTServer server, int32_t selectorCount, int32_t version);
+
 /* Installs a procedure even if the entry is not replaceable; for building a table. */
 void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
 
@@ -98,6 +101,6 @@ class HFTClientScope {
 void HFTClientUnload(BXExtension client);
 
 void HFTInit();
-void HFTTerm();
+void BXHFTServersTerm();
 
 }  // namespace tovk

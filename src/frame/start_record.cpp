@@ -28,7 +28,7 @@ void startRecordInit(const TOVKInitRec& given) {
       record.folders.push_back(
           {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
   if (!(given.flags & kTOVKInitNoSystemFonts)) {
-    for (String& folder : machineFolders()) record.folders.push_back({std::move(folder), {}});
+    for (String& folder : TOVKFontDirsDiscover()) record.folders.push_back({std::move(folder), {}});
     /* If TOVK_DATA_DIR is set, Fontconfig's font folders are not searched. */
     record.usesConfiguredFonts = !std::getenv("TOVK_DATA_DIR");
   }
@@ -42,7 +42,7 @@ void startRecordTerm() {
   block().startRecord = nullptr;
 }
 
-Vector<String> machineFolders() {
+Vector<String> TOVKFontDirsDiscover() {
   const char* data = std::getenv("TOVK_DATA_DIR");
   Vector<String> folders;
   for (const char* name : {"/fonts", "/poppler/cMap"}) {

@@ -14,7 +14,7 @@ struct ResourceFolder {
 };
 
 struct StartRecord : BXAlloc {
-  Vector<ResourceFolder> folders;   /* the client's folders, then `machineFolders()` */
+  Vector<ResourceFolder> folders;   /* the client's folders, then `TOVKFontDirsDiscover()` */
   bool usesConfiguredFonts = false; /* whether to search Fontconfig's font folders too */
   String fontPath;
   String secondFontPath;
@@ -28,6 +28,6 @@ void startRecordTerm();
 
 /* Returns the existing system folders for fonts and CMaps. They lie below the folder in the environment
  * variable TOVK_DATA_DIR or, if that is not set, below the data folder that the library was built with. */
-Vector<String> machineFolders();
+Vector<String> TOVKFontDirsDiscover();
 
 }  // namespace tovk

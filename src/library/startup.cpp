@@ -56,7 +56,7 @@ namespace tovk {
 namespace {
 
 struct Step {
-  const char* name;
+  const char* name; /* only for the reader of the lists below */
   void (*start)();
   void (*stop)();
 };
@@ -98,13 +98,13 @@ constexpr Step processSteps[] = {
     {"font technology", GVRegister, GVUnregister},
     {"font formats", serveFontLayer, leaveFontLayer},
     {"color engine", UMVRegister, UMVUnregister},
-    {"what the client puts in their places", takeSiblings, [] {}},
+    {"the client's replacements for the platform layers", takeSiblings, [] {}},
 };
 
 constexpr Step steps[] = {
     {"memory", BXHeapCreate, BXHeapDestroy},
     {"plug-in frames", plugInFramesInit, plugInFramesTerm},
-    {"sibling errors", TAVThreadInit, TAVThreadTerm},
+    {"errors of the platform layers", TAVThreadInit, TAVThreadTerm},
     {"error texts", errorTextsInit, errorTextsTerm},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
     {"text", textStart, textStop},
@@ -112,27 +112,27 @@ constexpr Step steps[] = {
     {"configuration", configurationInit, configurationTerm},
     {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
-    {"function tables", HFTInit, HFTTerm},
+    {"function tables", HFTInit, BXHFTServersTerm},
     {"the library's tables", [] { serveTables(kAtStart); }, [] { withdrawTables(kAtStart); }},
     {"warnings", warningHandlersInit, warningHandlersTerm},
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"color transforms", color::start, color::stop},
-    {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
+    {"temporary files in memory during start-up", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
     {"annotation handlers", PDAnnotHandlersInit, PDAnnotHandlersTerm},
     {"action handlers", PDActionHandlerListCreate, PDActionHandlersDestroyAll},
-    {"the handler of links", PDLinkAnnotHandlerRegister, [] {}},
-    {"the handler of watermarks", PDWatermarkAnnotHandlerRegister, [] {}},
+    {"link annotation handler", PDLinkAnnotHandlerRegister, [] {}},
+    {"watermark annotation handler", PDWatermarkAnnotHandlerRegister, [] {}},
     {"optional content", PDOCInit, [] {}},
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"fonts of documents", PDFontRecordsInit, PDFontRecordsTerm},
     {"font realization", PDFontRealizeInit, PDFontRealizeTerm},
     /* The glyph cache refers to fonts, so it must be stopped before the font subsystems. */
-    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop},
+    {"glyph cache", graphics::GlyphCache::start, graphics::GlyphCache::stop},
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},
     {"page content as objects", PDFEditInit, PDFEditTerm},
@@ -142,10 +142,10 @@ constexpr Step steps[] = {
     {"action handlers, which plug-ins may own", [] {}, PDActionHandlersDestroyAll},
     {"annotation handlers, which plug-ins may own", [] {}, PDAnnotHandlersDestroyAll},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
-    {"page content, which need not outlive those documents", [] {}, PDFEditWillTerm},
+    {"page content of the documents that are about to close", [] {}, PDFEditWillTerm},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
     {"forms, unless a plug-in serves them", formsStart, [] {}},
-    {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
+    {"temporary files on disk", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
 /* Serializes starting and stopping, and guards the variables of this file. Recursive, since a step may

@@ -223,7 +223,7 @@ int64_t KelInteger64Value(KelObj obj) {
 BXFixed KelFixedValue(KelObj obj) {
   return edge([&] {
     Number number = numberOf(obj);
-    return number.isReal ? BXFloatToFixedChecked(number.real) : BXCheckedIntToFixed(number.integer);
+    return number.isReal ? BXFloatToFixedChecked(number.real) : BXCheckedInt64ToFixed(number.integer);
   });
 }
 

@@ -77,7 +77,7 @@ struct AtomState : BXAlloc {
   KeyedHash hash;
   Vector<std::string_view> texts;
   Vector<Slot> slots;        /* the size is a power of two; at most half are used */
-  char* chunkNext = nullptr; /* where the next text goes */
+  char* chunkNext = nullptr; /* the free part of the newest chunk, where the next text is copied */
   size_t chunkLeft = 0;
   Vector<Owned<char>> chunks;
 
@@ -98,7 +98,7 @@ struct AtomState : BXAlloc {
     }
   }
 
-  /* Gives the next number to a text that is not there yet. */
+  /* Makes a new atom for `text`, which must not have one yet. The text is not copied. */
   BXAtom add(std::string_view text, uint32_t hashed) {
     require(texts.size() < BXAtomNull, err::outOfMemory);
     if (texts.size() * 2 > slots.size()) grow();

@@ -1,5 +1,6 @@
-/* Names as numbers. The names that the library knows have constants here (atoms::Length); their texts stand
- * in resources/atoms.def, where a constant's name is the text with `_` for what an identifier cannot have. */
+/* Names as numbers. The names that the library knows have constants here (atoms::Length); their texts are
+ * in resources/atoms.def. A constant is named like its text, with `_` for each character that an identifier
+ * cannot have. */
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,5 @@
 /* Arithmetic on sizes that come from a file, a client or a product of two numbers. An overflow counts as out
- * of memory: nothing of that size could be had. */
+ * of memory: nothing of that size could be allocated. */
 #pragma once
 
 #include <concepts>
@@ -25,7 +25,7 @@ T checkedMul(T a, std::type_identity_t<T> b) {
   return product;
 }
 
-/* `value` as a To, or `code` raised when it does not fit. */
+/* Converts `value` to the type To. Raises `code` when it does not fit. */
 template <std::integral To, std::integral From>
 To checkedCast(From value, BXErrorCode code = err::outOfRange) {
   require(std::in_range<To>(value), code);
@@ -48,7 +48,8 @@ constexpr To saturate(double value) {
   return static_cast<To>(value);
 }
 
-/* Whether a size-prefixed record of a client reaches the end of one of its fields. */
+/* Whether a client's record, whose member `size` gives its length in bytes, is long enough to hold `field`.
+ */
 #define TOVK_HAS_FIELD(record, field) \
   ((record)->size >= offsetof(std::remove_cvref_t<decltype(*(record))>, field) + sizeof((record)->field))
 

@@ -22,6 +22,7 @@ void BXDLListRemove(BXDLList* node);
 BXDLList* BXDLListNext(BXDLList* head, BXDLList* node);
 /* Calls `procedure` for each entry until it returns false. */
 void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData);
-void BXDLListFree(BXDLList* head); /* Frees the entries and the head, which must all come from BXmalloc. */
+/* Frees the entries and the head, which must all come from BXmalloc. */
+void BXDLListFree(BXDLList* head);
 
 }  // namespace tovk

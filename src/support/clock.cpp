@@ -5,12 +5,12 @@
 
 #include "support/checked.h"
 #include "support/thread_block.h"
-#include "tovk/library.h"
 
 namespace tovk {
 namespace {
 
 constexpr int64_t testMorning = 915181261; /* 1999-01-01 09:01:01 UTC */
+constexpr int secondsPerHalfHour = 1800;
 
 bool localFields(int64_t seconds, std::tm* fields) {
   std::time_t time = seconds;
@@ -38,13 +38,12 @@ bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record) {
              word(fields.tm_sec),
              0,
              word(fields.tm_wday),
-             word(fields.tm_gmtoff / 1800)};
+             word(fields.tm_gmtoff / secondsPerHalfHour)};
   return true;
 }
 
 BXBool BXGetLocalTimeRec(BXTimeRec* record) {
-  bool testing = threadBlock && block().startFlags & kTOVKInitTestMode;
-  return BXSecsToLocalTimeRec(testing ? testMorning : currentSeconds(), record);
+  return record && BXSecsToLocalTimeRec(BXGetTestMode() ? testMorning : currentSeconds(), record);
 }
 
 uint32_t BXTickCount() {

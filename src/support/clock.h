@@ -14,7 +14,8 @@ int64_t currentSeconds(); /* since the start of 1970, UTC */
 int32_t localOffsetAt(int64_t seconds);
 inline int32_t BXCurrentLocalOffset() { return localOffsetAt(currentSeconds()); }
 
-/* False for an instant that the record cannot hold. */
+/* Converts seconds since 1970 to the local calendar time. Returns false if the record cannot hold the year.
+ */
 bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record);
 /* The current local time; with kTOVKInitTestMode a fixed time in 1999. Plug-ins reach this through a
  * table, so it has C linkage. */

@@ -24,7 +24,7 @@ namespace {
 
 constexpr int64_t minuteLength = 60, hourLength = 3600, dayLength = 86400;
 
-/* Months and days count from 0. */
+/* A date and time of the calendar. Months and days count from 0. */
 struct Fields {
   int64_t year = 0;
   int64_t month = 0, day = 0, hour = 0, minute = 0, second = 0;
@@ -137,9 +137,10 @@ BXCalendarTimeSpan difference(int64_t a, int64_t b) {
 
 /* ---- Dates as text ---- */
 
+/* How a date is written. `styles` is indexed by the kBXDate format. */
 struct Style {
-  const char* fields;
-  const char* zone; /* the printf format of the zone's sign, hours and minutes */
+  const char* fields; /* the printf format of year, month, day, hour, minute and second */
+  const char* zone;   /* the printf format of the zone's sign, hours and minutes */
 };
 constexpr Style styles[] = {{},
                             {"D:%04d%02d%02d%02d%02d%02d", "%c%02d'%02d'"},
@@ -287,14 +288,18 @@ BXDate BXDateNew() {
   return edge([] { return new BXDateRec; });
 }
 BXDate BXDateDup(BXDate date) {
-  return edge([&] { return new BXDateRec(*date); });
+  return edge([&] { return new BXDateRec(required(date)); });
 }
 void BXDateDestroy(BXDate date) { delete date; }
-void BXDateCopy(BXDate source, BXDate destination) { *destination = *source; }
-void BXDateClear(BXDate date) { *date = {}; }
+void BXDateCopy(BXDate source, BXDate destination) {
+  edge([&] { required(destination) = required(source); });
+}
+void BXDateClear(BXDate date) {
+  edge([&] { required(date) = {}; });
+}
 
 void BXDateSetToCurrentUTCTime(BXDate date) {
-  *date = {};
+  BXDateClear(date);
   date->seconds = currentSeconds();
 }
 
@@ -303,11 +308,14 @@ void BXDateSetToCurrentLocalTime(BXDate date) {
   BXDateSetLocalTimeOffset(date);
 }
 
-void BXDateSetLocalTimeOffset(BXDate date) { date->offset = localOffsetAt(date->seconds); }
+void BXDateSetLocalTimeOffset(BXDate date) {
+  edge([&] { date->offset = localOffsetAt(required(date).seconds); });
+}
 
 void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record) {
   constexpr int16_t noZone = -48;
   edge([&] {
+    require(date && record);
     auto within = [](int64_t value, int64_t least, int64_t most) { return least <= value && value <= most; };
     require(within(record->month, 1, 12) &&
             within(record->date, 1, monthLength(record->year, record->month - 1)) &&
@@ -321,11 +329,15 @@ void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record) {
 }
 
 BXTimeRec BXDateGetUTCTime(BXDate date) {
-  return edge([&] { return recordOf(fieldsOf(date->seconds), date->seconds, 0); });
+  return edge([&] {
+    const int64_t seconds = required(date).seconds;
+    return recordOf(fieldsOf(seconds), seconds, 0);
+  });
 }
 
 BXTimeRec BXDateGetLocalTime(BXDate date) {
   return edge([&] {
+    require(date);
     int64_t local = wrappingAdd(date->seconds, date->offset * minuteLength);
     return recordOf(fieldsOf(local), local, date->offset);
   });
@@ -335,7 +347,7 @@ void BXDateSetTimeFromString(BXDate date, const char* text, int16_t format) {
   edge([&] {
     BXDateRec read;
     bool good = readDate(viewOf(text), format, read);
-    *date = good ? read : BXDateRec{};
+    required(date) = good ? read : BXDateRec{};
     require(good);
   });
 }
@@ -344,7 +356,7 @@ char* BXDateGetTimeString(BXDate date, int16_t format) {
   return edge([&] {
     require(format >= kBXDatePDF && format <= kBXDateGeneralizedTime);
     const Style& style = styles[format];
-    Fields f = localFields(*date);
+    Fields f = localFields(required(date));
     require(f.year >= 0 && f.year <= 9999, err::outOfRange); /* the formats have four digits */
     if (format == kBXDateUTCTime) f.year %= 100;
     auto number = [](int64_t value) { return static_cast<int>(value); };
@@ -363,24 +375,26 @@ char* BXDateGetTimeString(BXDate date, int16_t format) {
   });
 }
 
-int32_t BXDateCompare(BXDate a, BXDate b) { return compare(a->seconds, b->seconds); }
+int32_t BXDateCompare(BXDate a, BXDate b) {
+  return edge([&] { return compare(required(a).seconds, required(b).seconds); });
+}
 void BXDateExactDiff(BXDate a, BXDate b, BXTimeSpan result) {
-  result->seconds = wrappingSub(a->seconds, b->seconds);
+  edge([&] { required(result).seconds = wrappingSub(required(a).seconds, required(b).seconds); });
 }
 void BXDateCalendarDiff(BXDate a, BXDate b, BXCalendarTimeSpan* result) {
-  *result = difference(a->seconds, b->seconds);
+  edge([&] { required(result) = difference(required(a).seconds, required(b).seconds); });
 }
 void BXDateAddTimeSpan(BXDate date, BXTimeSpan span) {
-  date->seconds = wrappingAdd(date->seconds, span->seconds);
+  edge([&] { date->seconds = wrappingAdd(required(date).seconds, required(span).seconds); });
 }
 void BXDateSubtractTimeSpan(BXDate date, BXTimeSpan span) {
-  date->seconds = wrappingSub(date->seconds, span->seconds);
+  edge([&] { date->seconds = wrappingSub(required(date).seconds, required(span).seconds); });
 }
 void BXDateAddCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span) {
-  date->seconds = add(date->seconds, *span);
+  edge([&] { date->seconds = add(required(date).seconds, required(span)); });
 }
 void BXDateSubtractCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span) {
-  date->seconds = subtract(date->seconds, *span);
+  edge([&] { date->seconds = subtract(required(date).seconds, required(span)); });
 }
 
 /* ---- Spans in seconds ---- */
@@ -389,14 +403,18 @@ BXTimeSpan BXTimeSpanNew() {
   return edge([] { return new BXTimeSpanRec; });
 }
 BXTimeSpan BXTimeSpanDup(BXTimeSpan span) {
-  return edge([&] { return new BXTimeSpanRec(*span); });
+  return edge([&] { return new BXTimeSpanRec(required(span)); });
 }
 void BXTimeSpanDestroy(BXTimeSpan span) { delete span; }
-void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination) { *destination = *source; }
-void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low) {
-  span->seconds = int64_t{high} * (int64_t{1} << 32) + low;
+void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination) {
+  edge([&] { required(destination) = required(source); });
 }
-void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds) { span->seconds = seconds; }
+void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low) {
+  edge([&] { required(span).seconds = int64_t{high} * (int64_t{1} << 32) + low; });
+}
+void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds) {
+  edge([&] { required(span).seconds = seconds; });
+}
 
 void BXTimeSpanSetFromString(BXTimeSpan span, const char* text) {
   edge([&] {
@@ -408,40 +426,46 @@ void BXTimeSpanSetFromString(BXTimeSpan span, const char* text) {
       require(isDigit(c));
       value = value * 10 + static_cast<uint64_t>(c - '0');
     }
-    span->seconds = static_cast<int64_t>(negative ? 0 - value : value);
+    required(span).seconds = static_cast<int64_t>(negative ? 0 - value : value);
   });
 }
 
 int32_t BXTimeSpanGetBXInt32(BXTimeSpan span, BXBool* overflow) {
-  if (std::in_range<int32_t>(span->seconds)) return static_cast<int32_t>(span->seconds);
-  if (overflow) *overflow = true;
-  return 0;
+  return edge([&] {
+    if (std::in_range<int32_t>(required(span).seconds)) return static_cast<int32_t>(span->seconds);
+    if (overflow) *overflow = true;
+    return 0;
+  });
 }
 
 void BXTimeSpanAdd(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result) {
-  result->seconds = wrappingAdd(a->seconds, b->seconds);
+  edge([&] { required(result).seconds = wrappingAdd(required(a).seconds, required(b).seconds); });
 }
 void BXTimeSpanDiff(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result) {
-  result->seconds = wrappingSub(a->seconds, b->seconds);
+  edge([&] { required(result).seconds = wrappingSub(required(a).seconds, required(b).seconds); });
 }
-int32_t BXTimeSpanCompare(BXTimeSpan a, BXTimeSpan b) { return compare(a->seconds, b->seconds); }
-void BXTimeSpanNegate(BXTimeSpan span) { span->seconds = wrappingSub(0, span->seconds); }
+int32_t BXTimeSpanCompare(BXTimeSpan a, BXTimeSpan b) {
+  return edge([&] { return compare(required(a).seconds, required(b).seconds); });
+}
+void BXTimeSpanNegate(BXTimeSpan span) {
+  edge([&] { span->seconds = wrappingSub(0, required(span).seconds); });
+}
 
 /* ---- Spans of the calendar ---- */
 
 int32_t BXCalendarTimeSpanCompare(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base) {
-  int64_t start = base ? base->seconds : 0;
-  return compare(add(start, *a), add(start, *b));
+  const int64_t start = base ? base->seconds : 0;
+  return edge([&] { return compare(add(start, required(a)), add(start, required(b))); });
 }
 
 void BXCalendarTimeSpanAddWithBase(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
                                    BXCalendarTimeSpan* result) {
-  int64_t start = base ? base->seconds : 0;
-  *result = difference(add(add(start, *a), *b), start);
+  const int64_t start = base ? base->seconds : 0;
+  edge([&] { required(result) = difference(add(add(start, required(a)), required(b)), start); });
 }
 
 void BXCalendarTimeSpanDiff(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
                             BXCalendarTimeSpan* result) {
-  int64_t start = base ? base->seconds : 0;
-  *result = difference(add(start, *a), add(start, *b));
+  const int64_t start = base ? base->seconds : 0;
+  edge([&] { required(result) = difference(add(start, required(a)), add(start, required(b))); });
 }

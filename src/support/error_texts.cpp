@@ -20,6 +20,7 @@ namespace {
 /* Bits 16 to 23 of an error code name its subsystem. This is the subsystem of BXRegisterErrorString. */
 constexpr uint32_t registeredSystem = 12;
 constexpr uint32_t systemOf(BXErrorCode code) { return code >> 16 & 0xFF; }
+/* The subsystems are numbered 0 to 18; the numbers 14 and 15 are not assigned. */
 constexpr bool hasTexts(uint32_t system) { return system <= 18 && system != 14 && system != 15; }
 
 constexpr struct {
@@ -83,7 +84,9 @@ char* BXGetErrorString(BXErrorCode code, char* buffer, int32_t size) {
   return nullptr;
 }
 
-void BXSetErrorStringProc(BXErrorStringProc procedure) { block().errorTexts->procedure = procedure; }
+void BXSetErrorStringProc(BXErrorStringProc procedure) {
+  edge([&] { block().errorTexts->procedure = procedure; });
+}
 
 BXErrorCode BXRegisterErrorString(int32_t severity, const char* text) {
   return edge([&] {

@@ -32,10 +32,9 @@ _BXExceptionInfo currentError() noexcept {
 bool isDamage(BXErrorCode code) {
   constexpr int fileSubsystem = 0x0A, operatingSystem = 0x0D;
   const int subsystem = code >> 16 & 0xFF;
+  /* A bad offset or file name inside a document can cause unexpectedEnd and fileNotFound. */
   if (subsystem == fileSubsystem || subsystem == operatingSystem)
-    return code == err::unexpectedEnd ||
-           /* A bad offset or file name inside a document can cause unexpectedEnd and fileNotFound. */
-           code == err::fileNotFound;
+    return code == err::unexpectedEnd || code == err::fileNotFound;
   return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 

@@ -34,7 +34,7 @@ struct _BXExceptionInfo {
 
 namespace tovk {
 
-/* The handler that marks a frame of our own: errors go past it as exceptions. */
+/* The handler that marks an exception frame as the library's own. It throws the error as a C++ exception. */
 uintptr_t BXCxxExceptionFrameHandler(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
 
 extern thread_local constinit BXExceptionFrame* exceptionFrames __attribute__((tls_model("initial-exec")));
@@ -67,7 +67,7 @@ class BXExceptionFrameGuard {
   BXExceptionFrame* saved_;
 };
 
-/* The code for the exception being handled; called from a catch clause. */
+/* Returns the error code for the exception that is being handled. Call it only from a catch clause. */
 _BXExceptionInfo currentError() noexcept;
 
 /* Raises err::notStarted on a thread where the library is not running. */
@@ -76,6 +76,7 @@ void requireStarted();
 /* Gives an error to the client's innermost frame. */
 [[noreturn]] void handToClient(_BXExceptionInfo error);
 
+/* Runs the body of an exported function, and passes its errors to the client (see the top of this file). */
 template <class F>
 auto edge(F&& body) -> std::invoke_result_t<F&> {
   if (insideLibrary()) return body();
@@ -115,7 +116,8 @@ void ignoreErrors(F&& body) noexcept {
  * write, "bytes not ready" among them. */
 bool isDamage(BXErrorCode code);
 
-/* Runs `body` and swallows what a broken file causes: returns that code, or 0. Other errors pass. */
+/* Runs `body`. If it raises an error for which isDamage is true, returns that code; other errors are raised
+ * again. Returns 0 after success. */
 template <class F>
 BXErrorCode unlessDamaged(F&& body) {
   const BXErrorCode code = attempt(body);
@@ -134,7 +136,7 @@ class [[nodiscard]] ScopeAction {
   ScopeAction(const ScopeAction&) = delete;
   ScopeAction& operator=(const ScopeAction&) = delete;
 
-  /* The action is no longer wanted. */
+  /* Cancels the action: it will not run. */
   void dismiss() { active_ = false; }
 
  private:

@@ -1,5 +1,6 @@
 /* 16.16 fixed-point numbers, used for page geometry. fixedMin and fixedMax stand for infinity: a result
- * that does not fit saturates to them. The exported fixed-point functions are declared in tovk/bx.h. */
+ * that does not fit saturates to them. The exported fixed-point functions are declared in tovk/bx/geometry.h.
+ */
 #pragma once
 
 #include <cstdint>

@@ -230,6 +230,7 @@ bool BXFixedQuadsOverlap(const BXFixedQuad* a, const BXFixedQuad* b) {
 using namespace tovk;
 
 void BXFixedMatrixConcat(BXFixedMatrix* result, const BXFixedMatrix* first, const BXFixedMatrix* second) {
+  if (!result || !first || !second) return;
   BXFixedPoint x = turn(*first, second->a, second->b);
   BXFixedPoint y = turn(*first, second->c, second->d);
   BXFixedPoint origin = apply(*first, second->h, second->v);
@@ -237,6 +238,7 @@ void BXFixedMatrixConcat(BXFixedMatrix* result, const BXFixedMatrix* first, cons
 }
 
 BXFixedMatrix* BXFixedMatrixInvert(BXFixedMatrix* result, const BXFixedMatrix* matrix) {
+  if (!result || !matrix) return result;
   float a = BXFixedToFloat(matrix->a), b = BXFixedToFloat(matrix->b), c = BXFixedToFloat(matrix->c);
   float d = BXFixedToFloat(matrix->d), h = BXFixedToFloat(matrix->h), v = BXFixedToFloat(matrix->v);
   double determinant = static_cast<double>(b) * c - static_cast<double>(d) * a;
@@ -255,10 +257,11 @@ BXFixedMatrix* BXFixedMatrixInvert(BXFixedMatrix* result, const BXFixedMatrix* m
 }
 
 void BXFixedMatrixTransform(BXFixedPoint* result, const BXFixedMatrix* matrix, const BXFixedPoint* point) {
-  *result = apply(*matrix, point->h, point->v);
+  if (result && matrix && point) *result = apply(*matrix, point->h, point->v);
 }
 
 void BXFixedMatrixTransformRect(BXFixedRect* result, const BXFixedMatrix* matrix, const BXFixedRect* rect) {
+  if (!result || !matrix || !rect) return;
   BXFixedQuad quad;
   BXFixedRectToQuad(rect, &quad);
   BXFixedQuadTransform(&quad, matrix, &quad);

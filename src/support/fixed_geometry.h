@@ -1,5 +1,5 @@
 /* Points, rectangles, quadrilaterals and matrices in fixed point. A result may be the same record as an
- * operand. The exported matrix functions are declared in tovk/bx.h. */
+ * operand. The exported matrix functions are declared in tovk/bx/geometry.h. */
 #pragma once
 
 #include "support/fixed.h"
@@ -13,6 +13,7 @@ void BXFixedMatrixSet(BXFixedMatrix* matrix, BXFixed a, BXFixed b, BXFixed c, BX
 void BXFixedMatrixSetIdentity(BXFixedMatrix* matrix);
 bool BXFixedMatrixEqual(const BXFixedMatrix* a, const BXFixedMatrix* b);
 bool BXFixedMatrixIsIdentity(const BXFixedMatrix* matrix);
+/* Transforms a vector: the translation of the matrix is not applied. */
 void BXFixedMatrixDTransform(BXFixedPoint* result, const BXFixedMatrix* matrix, const BXFixedPoint* vector);
 void BXFixedMatrixPreTranslate(BXFixedMatrix* matrix, BXFixed dx, BXFixed dy);
 void BXFixedMatrixTranslate(BXFixedMatrix* matrix, BXFixed dx, BXFixed dy);
@@ -27,9 +28,10 @@ void BXFixedRectAddPoint(BXFixedRect* result, const BXFixedPoint* point, const B
 void BXFixedRectNormalize(BXFixedRect* rect);
 void BXFixedRectNormalizeCopy(BXFixedRect* result, const BXFixedRect* rect);
 bool BXFixedRectIsEmpty(const BXFixedRect* rect); /* true for zero width or height too */
-bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a,
-                          const BXFixedRect* b);                     /* false if `result` is empty */
-bool BXFixedRectOverlap(const BXFixedRect* a, const BXFixedRect* b); /* touching edges count */
+/* Stores the intersection, and returns false if it is empty. */
+bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a, const BXFixedRect* b);
+/* Rectangles whose edges only touch count as overlapping. */
+bool BXFixedRectOverlap(const BXFixedRect* a, const BXFixedRect* b);
 bool BXFixedPointInRect(BXFixed h, BXFixed v, const BXFixedRect* rect);
 bool BXFixedRectContains(const BXFixedRect* inner, const BXFixedRect* outer);
 bool BXFixedRectContainsStrictly(const BXFixedRect* inner, const BXFixedRect* outer);

@@ -59,8 +59,8 @@ bool FloatMatrixIsInvertible(const FloatMatrix* matrix); /* not singular, and th
 /* The matrix that applies `first`, then `second`. BXFixedMatrixConcat applies its operands in the opposite
  * order. */
 void FloatMatrixConcat(FloatMatrix* result, const FloatMatrix* first, const FloatMatrix* second);
-void FloatMatrixInvert(FloatMatrix* result,
-                       const FloatMatrix* matrix); /* the identity when there is no inverse */
+/* Both store the inverse, or the identity when there is none. They differ in the order of their arguments. */
+void FloatMatrixInvert(FloatMatrix* result, const FloatMatrix* matrix);
 void FloatMatrixInverse(const FloatMatrix* matrix, FloatMatrix* result);
 void FloatMatrixPreTranslate(FloatMatrix* result, const FloatMatrix* matrix, float tx, float ty);
 void FloatMatrixPostTranslate(FloatMatrix* result, const FloatMatrix* matrix, float tx, float ty);
@@ -71,6 +71,7 @@ void FloatMatrixScaleRotateAbout(FloatMatrix* result, float x, float y, float sc
 void BXFixedMatrixToFloatMatrix(FloatMatrix* result, const BXFixedMatrix* matrix);
 void FloatMatrixToBXFixedMatrix(BXFixedMatrix* result, const FloatMatrix* matrix);
 
+/* "DTransform" leaves out the translation of the matrix, and "InvTransform" applies its inverse. */
 BXRealPoint FloatMatrixTransformPoint(BXRealPoint point, const FloatMatrix* matrix);
 BXRealPoint FloatMatrixDTransformPoint(BXRealPoint vector, const FloatMatrix* matrix);
 BXRealPoint FloatMatrixInvTransformPoint(BXRealPoint point, const FloatMatrix* matrix);
@@ -78,7 +79,7 @@ void FloatQuadTransform(FloatQuad* result, const FloatQuad* quad, const FloatMat
 /* The bounds of the transformed corners; an empty rectangle stays as it is. */
 void FloatMatrixTransformRect(FloatRect* result, const FloatRect* rect, const FloatMatrix* matrix);
 void FloatMatrixDTransformRect(FloatRect* result, const FloatRect* rect, const FloatMatrix* matrix);
-void FloatMatrixTransformRectAlt(FloatRect* result, const FloatRect* rect,
-                                 const FloatMatrix* matrix); /* transforms by the inverse */
+/* Like FloatMatrixTransformRect, with the inverse of `matrix`. */
+void FloatMatrixTransformRectAlt(FloatRect* result, const FloatRect* rect, const FloatMatrix* matrix);
 
 }  // namespace tovk

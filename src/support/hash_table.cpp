@@ -73,30 +73,35 @@ void BXHashTableDispose(BXHashTable* table) {
 }
 
 void BXHashTableInsert(BXHashTable* table, const void* key, const void* value) {
-  auto* node = static_cast<Node*>(BXcallocOrRaise(1, sizeof(Node) + table->valueOffset() + table->valueSize));
-  std::memcpy(node->key(), key, table->keySize);
-  if (value) std::memcpy(table->valueOf(node), value, table->valueSize);
-  Node*& first = table->bucketOf(key);
-  Node*& link = first ? first->next : first;
-  node->next = link;
-  link = node;
+  edge([&] {
+    require(table && key);
+    Node*& first = table->bucketOf(key);
+    const size_t size = sizeof(Node) + table->valueOffset() + table->valueSize;
+    auto* node = static_cast<Node*>(BXcallocOrRaise(1, size));
+    std::memcpy(node->key(), key, table->keySize);
+    if (value) std::memcpy(table->valueOf(node), value, table->valueSize);
+    Node*& link = first ? first->next : first;
+    node->next = link;
+    link = node;
+  });
 }
 
 void* BXHashTableLookup(BXHashTable* table, const void* key) {
-  Node* node = *table->find(key);
+  Node* node = table && key ? *table->find(key) : nullptr;
   return node ? table->valueOf(node) : nullptr;
 }
 
 BXBool BXHashTableRemove(BXHashTable* table, const void* key) {
-  Node** link = table->find(key);
+  Node** link = table && key ? table->find(key) : nullptr;
+  if (!link || !*link) return false;
   Node* node = *link;
-  if (!node) return false;
   *link = node->next;
   BXfree(node);
   return true;
 }
 
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure, void* clientData) {
+  if (!table || !procedure) return;
   for (Node* node : table->buckets) {
     while (node) {
       Node* next = node->next; /* fetched first: `procedure` may remove `node` */

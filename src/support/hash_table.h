@@ -11,8 +11,8 @@ namespace tovk {
 struct BXHashTable;
 
 using BXHashProc = uint32_t (*)(const void* key, uint32_t keySize, uint32_t bucketCount);
-using BXHashEqualProc = int32_t (*)(const void* key, const void* stored,
-                                    uint32_t keySize); /* not 0 when equal */
+/* Returns a value other than 0 when the keys are equal. */
+using BXHashEqualProc = int32_t (*)(const void* key, const void* stored, uint32_t keySize);
 using BXHashEnumProc = BXBool (*)(void* clientData, const void* key, void* value);
 
 extern "C" {
@@ -26,8 +26,8 @@ void BXHashTableDispose(BXHashTable* table);
 void BXHashTableInsert(BXHashTable* table, const void* key, const void* value);
 void* BXHashTableLookup(BXHashTable* table, const void* key); /* the stored value, or null */
 BXBool BXHashTableRemove(BXHashTable* table, const void* key);
-void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure,
-                     void* clientData); /* stops when `procedure` returns false */
+/* Calls `procedure` for each entry, until it returns false. */
+void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure, void* clientData);
 
 }  // extern "C"
 

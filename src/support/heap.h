@@ -28,13 +28,14 @@ class Heap {
 class Heap {
  public:
   Heap() = default;
-  ~Heap(); /* gives everything back, also what is still in use */
+  ~Heap(); /* frees all blocks, including those still in use */
   Heap(const Heap&) = delete;
   Heap& operator=(const Heap&) = delete;
 
-  /* Null when there is no memory; a block that cannot be resized stays as it was. */
+  /* These two return null when there is no memory. A block that cannot be resized stays as it was. */
   void* allocate(size_t size);
   void* reallocate(void* pointer, size_t size);
+
   void release(void* pointer);
 
  private:
@@ -54,7 +55,7 @@ class Heap {
   void* allocateLarge(size_t size);
   void* reallocateLarge(Large* block, size_t size);
 
-  Page* open_[classCount] = {}; /* for each size the pages that may have room; blocks come from the first */
+  Page* open_[classCount] = {}; /* per size class, a list of the pages that may have room */
   Page* full_ = nullptr;
   Page* spare_ = nullptr; /* one empty page for the next size that needs one */
   Large* large_ = nullptr;

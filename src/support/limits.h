@@ -12,8 +12,8 @@ inline constexpr uint32_t loading = 32;            /* nested loads: an object ne
 inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr uint64_t filterInput = 1 << 28;   /* bytes passed between the filters of a chain */
 inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */
-inline constexpr int progressiveScans = 1000;
-inline constexpr uint64_t dctBlocks = 1 << 29; /* block visits in all scans of one JPEG image */
+inline constexpr int progressiveScans = 1000;      /* scans of one JPEG image */
+inline constexpr uint64_t dctBlocks = 1 << 29;     /* block visits in all scans of one JPEG image */
 /* Blocks of one JPEG image, 128 bytes each, that are kept in memory between its scans. */
 inline constexpr uint64_t dctBlocksKept = 1 << 24;
 inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row of a CCITT fax image */
@@ -32,6 +32,11 @@ inline constexpr size_t sharedReferences = 1 << 26;
 inline constexpr size_t metadataBytes = 1 << 26; /* bytes of one XMP packet */
 inline constexpr size_t cmapRanges = 1 << 20;    /* ranges of one CMap, after splitting large ones */
 inline constexpr size_t codeSpaceRanges = 1000;
+inline constexpr size_t metadataBytes = 1 << 26;   /* bytes of one XMP packet */
+/* Bytes of all names in an XMP packet, each counted with its namespace. */
+inline constexpr size_t metadataNames = 1 << 28;
+inline constexpr size_t cmapRanges = 1 << 20;        /* ranges of one CMap, after splitting large ones */
+inline constexpr size_t codeSpaceRanges = 1000;      /* codespace ranges of one CMap */
 inline constexpr size_t cidWidths = 1 << 22;         /* numbers in the W or W2 array of one font */
 inline constexpr uint64_t fontProgram = 1 << 28;     /* bytes of one embedded font */
 inline constexpr uint64_t fontTexts = 1 << 24;       /* bytes in all names and texts of one font */

@@ -1,5 +1,5 @@
-/* The MD5 digest. PDF encryption and document identifiers are defined by it; it protects nothing by itself.
- */
+/* The MD5 digest (RFC 1321). It is not secure, but PDF encryption and document identifiers are defined in
+ * terms of it. */
 #pragma once
 
 #include <cstddef>

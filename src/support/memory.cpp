@@ -1,5 +1,4 @@
 #include "support/memory.h"
-#include "support/clock.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -7,6 +6,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "support/clock.h"
 #include "support/heap.h"
 #include "support/limits.h"
 #include "support/thread_block.h"
@@ -192,7 +192,7 @@ void* BXrealloc(void* pointer, size_t size) {
   return threadBlock ? block().memory->heap.reallocate(pointer, size) : nullptr;
 }
 void BXfree(void* pointer) {
-  if (pointer) block().memory->heap.release(pointer);
+  if (pointer && threadBlock) block().memory->heap.release(pointer);
 }
 
 size_t BXPurgeMemory(size_t target) {

@@ -67,6 +67,7 @@ using namespace tovk;
 void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure, void* clientData,
                             int32_t priority) {
   edge([&] {
+    require(procedure);
     auto& list = listOf(selector);
     auto place = list.begin();
     while (place != list.end() && place->priority < priority) ++place;

@@ -47,7 +47,7 @@ float BXCheckedFloat(double value) {
   return static_cast<float>(value);
 }
 
-BXFixed BXCheckedIntToFixed(int64_t value) {
+BXFixed BXCheckedInt64ToFixed(int64_t value) {
   require(value >= -32768 && value <= 32767, err::outOfRange);
   return static_cast<BXFixed>(value * 65536);
 }

@@ -11,7 +11,8 @@
 
 namespace tovk {
 
-/* Reads white space, a sign, white space and digits; the value wraps. Returns the end of the number. */
+/* Parses white space, an optional sign, more white space and digits. A value beyond 32 bits wraps around.
+ * Returns a pointer to the character after the number. */
 const char* BXParseInt32(const char* text, int32_t* value);
 
 /* Parses the decimal number at the start of the text, after white space, whatever the locale. Returns 0 if
@@ -32,7 +33,7 @@ int32_t BXDoubleToInt32Rounded(double value);
 int64_t BXDoubleToInt64Rounded(double value);
 
 float BXCheckedFloat(double value);
-BXFixed BXCheckedIntToFixed(int64_t value);
+BXFixed BXCheckedInt64ToFixed(int64_t value);
 
 /* Rounds halves away from zero. 32768 exactly becomes the largest fixed number. */
 BXFixed BXFloatToFixedChecked(double value);

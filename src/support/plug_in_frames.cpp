@@ -61,6 +61,7 @@ using namespace tovk;
 
 void BRPushExceptionFrame(void* clientData, BRExceptionProc callback) {
   edge([&] {
+    require(callback);
     PlugInFrameState& state = *block().plugInFrames;
     dropUnlinked(state);
     state.frames.push_back({{}, clientData, callback, false});
@@ -69,6 +70,7 @@ void BRPushExceptionFrame(void* clientData, BRExceptionProc callback) {
 }
 
 void BRPopExceptionFrame() {
+  if (!threadBlock) return;
   PlugInFrameState& state = *block().plugInFrames;
   dropUnlinked(state);
   if (state.frames.empty()) return;
@@ -76,6 +78,6 @@ void BRPopExceptionFrame() {
   state.frames.pop_back();
 }
 
-BXErrorCode BRGetExceptionErrorCode() { return block().plugInFrames->lastCode; }
+BXErrorCode BRGetExceptionErrorCode() { return threadBlock ? block().plugInFrames->lastCode : 0; }
 
 uintptr_t RestorePlugInFrame(void* jumpBuffer) { longjmp(*static_cast<jmp_buf*>(jumpBuffer), 1); }

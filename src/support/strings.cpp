@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* Handles null arguments, then compares. */
+/* Returns 0 if `a` is null, 1 if only `b` is null, and otherwise the result of `compare`. */
 template <class Compare>
 int compareUnlessNull(const void* a, const void* b, Compare compare) {
   if (!a) return 0;

@@ -22,7 +22,8 @@ inline size_t BXstrlen(const char* text) { return viewOf(text).size(); }
 /* Two null pointers are equal; a null pointer differs from every string. */
 bool BXstrequal(const char* a, const char* b);
 
-/* Like strcmp, but returns 0 if `a` is null, and otherwise 1 if `b` is null. */
+/* These compare like the C functions, but return 0 if `a` is null, and otherwise 1 if `b` is null. The
+ * forms with an "i" ignore the case of ASCII letters. */
 int BXstrcmp(const char* a, const char* b);
 int BXstrncmp(const char* a, const char* b, size_t count);
 int BXstricmp(const char* a, const char* b);
@@ -38,8 +39,8 @@ const char* BXstrstr(const char* text, const char* part);
 char* BXstrdup(const char* text); /* null when out of memory */
 char* BXstrdupOrRaise(const char* text);
 
-/* Bounded formatting, terminated; returns the length of what was written. Integers and texts only: C
- * formats real numbers by the host's locale. */
+/* Like snprintf, but returns the length of the text that fitted. Do not use it for real numbers, whose
+ * format would depend on the host's locale. */
 int BXsnprintf(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 /* Return a pointer to the first or the last occurrence of `pattern` in `buffer`, or null. */

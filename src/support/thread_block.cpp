@@ -27,42 +27,48 @@ Registry& registry() {
   return theRegistry;
 }
 
+/* Gives the block its serial number and thread number, and links it into the list of all blocks. */
+void BXThreadBlockRegister(BXThreadBlock& added) {
+  Registry& all = registry();
+  std::lock_guard hold(all.lock);
+  added.serial = ++all.lastSerial;
+  added.next = std::exchange(all.blocks, &added);
+  if (all.freeNumbers.empty()) {
+    added.number = ++all.highestNumber;
+  } else {
+    added.number = all.freeNumbers.back();
+    all.freeNumbers.pop_back();
+  }
+}
+
+/* Unlinks the block, and makes its thread number available to later threads. */
+void BXThreadBlockUnregister(const BXThreadBlock& removed) {
+  Registry& all = registry();
+  std::lock_guard hold(all.lock);
+  ignoreErrors([&] { all.freeNumbers.push_back(removed.number); });
+  BXThreadBlock** link = &all.blocks;
+  while (*link && *link != &removed) link = &(*link)->next;
+  if (*link) *link = removed.next;
+}
+
 }  // namespace
 
 BXErrorCode BXThreadBlockCreate() {
   if (threadBlock) return 0;
-  auto* made = new (std::nothrow) BXThreadBlock{};
-  if (!made) return err::outOfMemory;
-  Registry& all = registry();
-  std::lock_guard hold(all.lock);
-  made->serial = ++all.lastSerial;
-  made->next = all.blocks;
-  all.blocks = made;
-  if (all.freeNumbers.empty()) {
-    made->number = ++all.highestNumber;
-  } else {
-    made->number = all.freeNumbers.back();
-    all.freeNumbers.pop_back();
-  }
-  threadBlock = made;
+  threadBlock = new (std::nothrow) BXThreadBlock{};
+  if (!threadBlock) return err::outOfMemory;
+  BXThreadBlockRegister(*threadBlock);
   return 0;
 }
 
 BXErrorCode BXThreadBlockDestroy() {
-  BXThreadBlock* old = threadBlock;
-  if (!old) return 0;
-  Registry& all = registry();
-  {
-    std::lock_guard hold(all.lock);
-    all.freeNumbers.push_back(old->number);
-    BXThreadBlock** link = &all.blocks;
-    while (*link && *link != old) link = &(*link)->next;
-    if (*link) *link = old->next;
-  }
-  delete old;
-  threadBlock = nullptr;
+  if (!threadBlock) return 0;
+  BXThreadBlockUnregister(*threadBlock);
+  delete std::exchange(threadBlock, nullptr);
   return 0;
 }
+
+bool BXGetTestMode() { return threadBlock && threadBlock->startFlags & kTOVKInitTestMode; }
 
 }  // namespace tovk
 

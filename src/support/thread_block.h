@@ -14,15 +14,13 @@ namespace tovk {
 /* The state records of the subsystems; each is defined in its subsystem's folder. */
 struct MemoryState;
 struct AtomState;
-struct ContainerState;
 struct ErrorTextState;
 struct PlugInFrameState;
-struct NumberState;
 struct ExtensionUnloadState;
 struct NotificationState;
 struct HftState;
 struct ExtensionState;
-struct WarningState;
+struct BXWarningHandlerRegistry;
 struct StartRecord;
 struct ConfigurationState;
 struct TavState;
@@ -59,15 +57,13 @@ struct BXThreadBlock {
 
   MemoryState* memory;
   AtomState* atoms;
-  ContainerState* containers;
   ErrorTextState* errorTexts;
   PlugInFrameState* plugInFrames;
-  NumberState* numbers;
   ExtensionUnloadState* extensionUnload;
   NotificationState* notifications;
   HftState* hft;
   ExtensionState* extensions;
-  WarningState* warnings;
+  BXWarningHandlerRegistry* warnings;
   StartRecord* startRecord;
   ConfigurationState* configuration;
   TavState* tav;
@@ -102,8 +98,12 @@ extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_mode
 /* The calling thread's block. The library must have been started on this thread. */
 inline BXThreadBlock& block() { return *threadBlock; }
 
+/* Create and destroy the calling thread's block. Neither does anything when there is nothing to do. */
 BXErrorCode BXThreadBlockCreate();
 BXErrorCode BXThreadBlockDestroy();
 inline bool BXThreadBlockExists() { return threadBlock != nullptr; }
+
+/* Whether this thread was started with kTOVKInitTestMode, which fixes the local time and new UUIDs. */
+bool BXGetTestMode();
 
 }  // namespace tovk

@@ -1,3 +1,4 @@
+/* UUIDs (RFC 4122): their text form, and name-based and random ones. */
 #include <cstring>
 
 #include "support/errors.h"
@@ -5,7 +6,6 @@
 #include "support/os/random.h"
 #include "support/strings.h"
 #include "support/thread_block.h"
-#include "tovk/library.h"
 
 using namespace tovk;
 
@@ -28,6 +28,7 @@ BXUUID fromBytes(const uint8_t* bytes) {
   return uuid;
 }
 
+/* Returns the UUID with the version number and the variant bits of RFC 4122 set. */
 BXUUID marked(BXUUID uuid, int version) {
   uuid.data3 = static_cast<uint16_t>((uuid.data3 & 0x0FFF) | version << 12);
   uuid.data4[0] = static_cast<uint8_t>((uuid.data4[0] & 0x3F) | 0x80);
@@ -37,12 +38,15 @@ BXUUID marked(BXUUID uuid, int version) {
 }  // namespace
 
 void BXUUIDToCString(char* buffer, const BXUUID* uuid) {
+  if (buffer) *buffer = 0;
+  if (!buffer || !uuid) return;
   const uint8_t* d = uuid->data4;
   BXsnprintf(buffer, 37, "%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x", uuid->data1, uuid->data2,
              uuid->data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
 }
 
 BXBool BXUUIDFromCString(BXUUID* uuid, const char* text) {
+  if (!uuid || !text) return false;
   uint8_t bytes[16] = {};
   int digits = 0;
   for (int n = 0; n < 36; ++n, ++text) {
@@ -61,11 +65,13 @@ BXBool BXUUIDFromCString(BXUUID* uuid, const char* text) {
 }
 
 BXBool BXUUIDGenFromHash(BXUUID* uuid, const uint8_t* hash) {
+  if (!uuid || !hash) return false;
   *uuid = marked(fromBytes(hash), 3);
   return true;
 }
 
 void BXUUIDGenFromName(BXUUID* uuid, const BXUUID* nameSpace, const void* name, size_t length) {
+  if (!nameSpace || (!name && length > 0)) return;
   uint8_t bytes[16];
   toBytes(*nameSpace, bytes);
   MD5Context context;
@@ -77,8 +83,9 @@ void BXUUIDGenFromName(BXUUID* uuid, const BXUUID* nameSpace, const void* name, 
 }
 
 BXBool BXUUIDGenUnique(BXUUID* uuid) {
+  if (!uuid) return false;
   uint8_t bytes[16];
-  if (threadBlock && block().startFlags & kTOVKInitTestMode) {
+  if (BXGetTestMode()) {
     std::memset(uuid, 0x11, sizeof *uuid);
     return true;
   }

@@ -18,8 +18,8 @@ struct WarningHandler {
   }
 };
 
-/* In ascending order of procedure and client data; one handler for each pair. */
-struct WarningState : BXAlloc {
+/* The thread's handlers, sorted by procedure and client data. There is one handler for each such pair. */
+struct BXWarningHandlerRegistry : BXAlloc {
   Vector<WarningHandler> handlers;
 
   auto place(BXWarningProc procedure, void* clientData) {
@@ -34,7 +34,7 @@ struct WarningState : BXAlloc {
   }
 };
 
-void warningHandlersInit() { block().warnings = new WarningState; }
+void warningHandlersInit() { block().warnings = new BXWarningHandlerRegistry; }
 
 void warningHandlersTerm() {
   delete block().warnings;
@@ -50,7 +50,7 @@ bool BXWarningHandlerWants(uint32_t type) {
 
 void BXWarningDispatch(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
                        const void* information) {
-  /* A copy: a handler may register or unregister handlers. */
+  /* Walk a copy of the list, since a handler may register or unregister handlers. */
   const auto handlers = block().warnings->handlers;
   for (const auto& [procedure, clientData, mask] : handlers)
     if (mask & type && block().warnings->find(procedure, clientData))
@@ -63,22 +63,25 @@ using namespace tovk;
 
 void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clientData) {
   edge([&] {
-    WarningState& state = *block().warnings;
+    require(procedure);
+    BXWarningHandlerRegistry& state = *block().warnings;
     if (!state.find(procedure, clientData))
       state.handlers.insert(state.place(procedure, clientData), {procedure, clientData, mask});
   });
 }
 
 void BXUnregisterWarningHandler(BXWarningProc procedure, void* clientData) {
-  WarningState& state = *block().warnings;
+  if (!threadBlock) return;
+  BXWarningHandlerRegistry& state = *block().warnings;
   if (state.find(procedure, clientData)) state.handlers.erase(state.place(procedure, clientData));
 }
 
 void BXSetWarningHandlerMask(BXWarningProc procedure, uint32_t mask, void* clientData) {
+  if (!threadBlock) return;
   if (WarningHandler* handler = block().warnings->find(procedure, clientData)) handler->mask = mask;
 }
 
 uint32_t BXGetWarningHandlerMask(BXWarningProc procedure, void* clientData) {
-  const WarningHandler* handler = block().warnings->find(procedure, clientData);
+  const WarningHandler* handler = threadBlock ? block().warnings->find(procedure, clientData) : nullptr;
   return handler ? handler->mask : 0;
 }

@@ -27,7 +27,34 @@ static void raisers(KelDoc doc, PDEText text, PDEFont font) {
   CHECK_REFUSED(PDETextAddGlyphs(text, kPDETextRun, 0, NULL, font, NULL, 0, NULL, 0, NULL));
 }
 
+static void dates(void) {
+  BXDate date = BXDateNew();
+  CHECK_REFUSED(BXDateDup(NULL));
+  CHECK_REFUSED(BXDateCopy(date, NULL));
+  CHECK_REFUSED(BXDateCompare(NULL, date));
+  CHECK_REFUSED(BXTimeSpanNegate(NULL));
+  BXDateDestroy(date);
+}
+
+/* These functions cannot raise, so they do nothing. */
+static void uuidsAndMatrices(void) {
+  BXUUID uuid;
+  CHECK(!BXUUIDGenUnique(NULL));
+  CHECK(!BXUUIDFromCString(&uuid, NULL));
+  BXUUIDToCString(NULL, &uuid);
+  BXFixedMatrix matrix = {1, 2, 3, 4, 5, 6};
+  BXFixedMatrixConcat(&matrix, NULL, &matrix);
+  BXFixedMatrixInvert(&matrix, NULL);
+  BXFixedMatrixTransform(NULL, &matrix, NULL);
+  CHECK(matrix.a == 1 && matrix.d == 4);
+}
+
 int main(void) {
+  /* Nor does a call crash before the library is started. */
+  BXfree(NULL);
+  BRPopExceptionFrame();
+  CHECK(BXGetTempFileSys() == BXGetDefaultFileSys());
+
   TOVKInitRec start = {.size = sizeof start};
   CHECK(TOVKInit(&start) == 0);
   const PDEFontAttrs courier = {.name = BXAtomFromString("Courier"), .type = BXAtomFromString("Type1")};
@@ -36,6 +63,8 @@ int main(void) {
   raisers(PDDocGetKelDoc(PDDocCreate()), text, font);
   PDERelease((PDEObject)text);
   PDERelease((PDEObject)font);
+  dates();
+  uuidsAndMatrices();
 
   CHECK(BXFileSysOpenFile(NULL, NULL, kBXFileRead, NULL) == kBXErrBadParameter);
   CHECK(!BXFileSysNextFolderItem(NULL, NULL, NULL, NULL));

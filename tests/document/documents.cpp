@@ -357,6 +357,20 @@ std::string packetWith(const std::string& properties) {
          properties + "</rdf:Description></rdf:RDF>";
 }
 
+TEST(Metadata, APacketThatRepeatsAHugeNamespaceIsRefused) {
+  std::string items;
+  for (int i = 0; i < 300; ++i) items += "<n:a/>";
+  const std::string schema(1 << 20, 'n');
+  EXPECT_RAISE(0x40120000, TXMPMeta(packetWith("<n:all xmlns:n='" + schema + "'>" + items + "</n:all>")));
+}
+
+TEST(Metadata, AQualifiedValueKeepsItsLanguage) {
+  const TXMPMeta xmp(
+      packetWith("<n:a xmlns:n='urn:n' rdf:parseType='Resource'><rdf:value "
+                 "xml:lang='de'>ja</rdf:value><n:b>1</n:b></n:a>"));
+  EXPECT_NE(xmp.Serialize(XMPForm::packet).find("xml:lang=\"de\""), String::npos);
+}
+
 TEST(Metadata, ATitleMayHoldAnArrayOfNothing) {
   TXMPMeta xmp(
       packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>"

@@ -215,7 +215,7 @@ TEST(ColorEngine, OfAClientServesDrawingToo) {
     EXPECT_EQ(transforms, 1);
     const uint8_t pixels[6] = {0, 0, 0, 255, 255, 255};
     uint8_t inks[8] = {};
-    converter.row(pixels, inks, 2);
+    converter.ConvertColors(pixels, inks, 2);
     EXPECT_EQ(std::count(inks, inks + 8, 51), 8);
     const float white[3] = {1, 1, 1};
     uint8_t one[4] = {};

@@ -167,7 +167,7 @@ TEST(Colors, RowsAreWhatSingleColorsAre) {
       uint8_t in[4 * 3], row[5 * 3], single[5];
       for (int i = 0; i < n * 3; ++i)
         in[i] = static_cast<uint8_t>(from->family == ColorSpace::indexed ? i % 2 : i * 37 + 20);
-      converter.row(in, row, 3);
+      converter.ConvertColors(in, row, 3);
       for (int pixel = 0; pixel < 3; ++pixel) {
         float values[4];
         for (int c = 0; c < n; ++c) {

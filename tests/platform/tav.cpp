@@ -24,7 +24,7 @@ BXProcedure replaceTwice(const char* interfaceName, const char* method, const ch
 
 TEST(Interfaces, AreAnsweredByNameAndCanBeReplaced) {
   EXPECT_EQ(TAVGet<TestNumberInterface>(), nullptr);
-  TAVRegister(TestNumberInterface{.Twice = twice});
+  TAVRegisterProcs(TestNumberInterface{.Twice = twice});
   const auto* numbers = TAVGet<TestNumberInterface>();
   ASSERT_TRUE(numbers);
   EXPECT_EQ(numbers->Twice(4), 8);

@@ -188,6 +188,14 @@ TEST(Cabinets, AreMunged) {
   EXPECT_EQ(keys(cab.get()), "d ");
 }
 
+TEST(Cabinets, TakeEntriesFromAnInnerCabinetThatTheyReplace) {
+  CabHolder cab = newCab();
+  BXCabPutInt(cab.get(), "a:a", 1);
+  BXCabPutInt(cab.get(), "a:b", 2);
+  BXCabCopy(BXCabGetCab(cab.get(), "a"), cab.get());
+  EXPECT_TRUE(BXCabEqual(cab.get(), numbers({{"a", 1}, {"b", 2}}).get()));
+}
+
 TEST(Cabinets, AreMadeFromLists) {
   BXCabEntryRec entries[] = {{"text", kBXCabText, 1, "\x93\xFA", 0},
                              {"data", kBXCabBinary, 2, "\0\1", 0},

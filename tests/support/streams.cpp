@@ -244,7 +244,7 @@ TEST(Streams, FilesAreWrittenAtTheirEndAndReadFromAnywhere) {
   EXPECT_EQ(other->Tell(), 4000u);
   EXPECT_EQ(other->GetByte(), static_cast<uint8_t>(data[4000]));
   {
-    IOStmPositionSaver saver(reader, 0);
+    IOStmPositionScope scope(reader, 0);
     std::string all(data.size() + 1, 0);
     EXPECT_EQ(reader->Read(all.data(), all.size()), data.size());
     EXPECT_EQ(all.substr(0, data.size()), data);

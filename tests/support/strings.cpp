@@ -61,8 +61,8 @@ TEST(Numbers, RoundHalvesAwayFromZeroAndRaiseWhatDoesNotFit) {
   EXPECT_EQ(BXFloatToFixedChecked(-32768), INT32_MIN);
   for (double value : {32768.001, -32768.001, nan})
     EXPECT_RAISE(err::outOfRange, BXFloatToFixedChecked(value));
-  EXPECT_EQ(BXCheckedIntToFixed(-32768), INT32_MIN);
-  EXPECT_RAISE(err::outOfRange, BXCheckedIntToFixed(32768));
+  EXPECT_EQ(BXCheckedInt64ToFixed(-32768), INT32_MIN);
+  EXPECT_RAISE(err::outOfRange, BXCheckedInt64ToFixed(32768));
 
   EXPECT_EQ(BXDoubleToInt32Rounded(-2.5), -3);
   EXPECT_EQ(BXDoubleToInt32Rounded(2147483647.4), INT32_MAX);

@@ -75,7 +75,8 @@ TOVK_API void BXCabPutBinary(BXCab cabinet, const char* key, void* data, int32_t
 TOVK_API void BXCabPutText(BXCab cabinet, const char* key, BXText text);
 /* Takes over a cabinet that is in no other. Raises kBXErrTooComplex when they nest too deep. */
 TOVK_API void BXCabPutCab(BXCab cabinet, const char* key, BXCab value);
-/* The same pointer under several keys is one shared value: `destroy` (may be NULL) runs once, at the last. */
+/* The same pointer under several keys is one shared value: `destroy` (may be NULL) runs once, when the last
+ * of them is removed. */
 TOVK_API void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
                                  BXCabPointerDestroyProc destroy);
 
@@ -141,7 +142,7 @@ TOVK_API void BXConstCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clien
 
 /* Whether both have the same keys with equal values. Real numbers may differ by less than 0.000001. */
 TOVK_API BXBool BXCabEqual(BXCab a, BXCab b);
-/* Whether both entries exist and are equal in that sense. */
+/* Whether both entries exist and are equal, as BXCabEqual compares values. */
 TOVK_API BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB);
 
 /* What BXCabMunge does to the destination. */
@@ -174,7 +175,7 @@ TOVK_API BXCab BXCabFromEntryList(const BXCabEntryRec* entries);
 TOVK_API void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathName path);
 /* Stores the file system and a path name that the caller releases; both NULL when there is none. */
 TOVK_API void BXCabGetPathNameCopy(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
-/* The same, and removes the entry. */
+/* Like BXCabGetPathNameCopy, and then removes the entry. */
 TOVK_API void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
 
 /* Writes the cabinet as text. Pointers and 64-bit numbers are left out. Raises kBXErrFileWrite. */

@@ -1,5 +1,5 @@
-/* Dates and time.
- * These functions do not check for NULL. */
+/* Dates and spans of time. A NULL date, span or record raises kBXErrBadParameter, unless the comment of a
+ * function gives NULL a meaning. */
 #ifndef TOVK_BX_DATES_H
 #define TOVK_BX_DATES_H
 
@@ -8,7 +8,7 @@
 typedef struct BXDateRec* BXDate;         /* an instant, and the offset of the zone it was given in */
 typedef struct BXTimeSpanRec* BXTimeSpan; /* a signed 64-bit number of seconds */
 
-/* Counts may exceed their natural range: 90 minutes, 400 days. */
+/* A span in units of the calendar. A count may exceed its usual range, as in 90 minutes or 400 days. */
 typedef struct BXCalendarTimeSpan {
   uint32_t years, months, days, hours, minutes, seconds;
 } BXCalendarTimeSpan;
@@ -21,38 +21,38 @@ typedef struct BXTimeRec {
   int16_t minute;
   int16_t second;
   int16_t millisecond;
-  int16_t day;       /* of the week, 0 is Sunday */
-  int16_t gmtOffset; /* half hours east of UTC; -48 on input: not known */
+  int16_t day;       /* the day of the week; 0 is Sunday */
+  int16_t gmtOffset; /* in half hours east of UTC; pass -48 for an unknown zone */
 } BXTimeRec;
 
 enum {
   kBXDatePDF = 1,            /* D:20050131120000+01'00' */
   kBXDateDots = 2,           /* 2005.01.31 12:00:00 +01'00' */
-  kBXDateDashes = 3,         /* the same with dashes; only written */
-  kBXDateUTCTime = 4,        /* of ASN.1 */
-  kBXDateGeneralizedTime = 5 /* of ASN.1 */
+  kBXDateDashes = 3,         /* 2005-01-31 12:00:00 +01'00'; can be written but not read */
+  kBXDateUTCTime = 4,        /* the UTCTime of ASN.1: 050131120000+0100 */
+  kBXDateGeneralizedTime = 5 /* the GeneralizedTime of ASN.1: 20050131120000+0100 */
 };
 
-/* Seconds since the start of 1970, UTC. */
+/* Returns the current time in seconds since the start of 1970, UTC. */
 TOVK_API uint32_t BXSecs(void);
 
 /* Returns a date at the start of 1970, UTC. Free it with BXDateDestroy. */
 TOVK_API BXDate BXDateNew(void);
-/* Returns a new copy. */
+/* Returns a copy of the date. Free it with BXDateDestroy. */
 TOVK_API BXDate BXDateDup(BXDate date);
-/* NULL is ignored. */
+/* Frees the date. NULL is ignored. */
 TOVK_API void BXDateDestroy(BXDate date);
-/* Overwrites `destination`. */
+/* Sets `destination` to the instant and zone of `source`. */
 TOVK_API void BXDateCopy(BXDate source, BXDate destination);
 /* Sets the date to the start of 1970, UTC. */
 TOVK_API void BXDateClear(BXDate date);
-/* Sets it to now, in UTC. */
+/* Sets the date to the current time, in UTC. */
 TOVK_API void BXDateSetToCurrentUTCTime(BXDate date);
-/* Sets it to now, in the machine's zone. */
+/* Sets the date to the current time, in the machine's time zone. */
 TOVK_API void BXDateSetToCurrentLocalTime(BXDate date);
-/* Gives it the machine's zone; the instant stays. */
+/* Gives the date the machine's time zone, without changing the instant. */
 TOVK_API void BXDateSetLocalTimeOffset(BXDate date);
-/* Raises kBXErrBadParameter for a field out of its range. */
+/* Sets the date from calendar fields. Raises kBXErrBadParameter for a field out of its range. */
 TOVK_API void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record);
 /* The date's fields in UTC. */
 TOVK_API BXTimeRec BXDateGetUTCTime(BXDate date);
@@ -75,22 +75,23 @@ TOVK_API void BXDateAddTimeSpan(BXDate date, BXTimeSpan span);
 TOVK_API void BXDateSubtractTimeSpan(BXDate date, BXTimeSpan span);
 /* Moves the date forward by years and months first, then by the rest. */
 TOVK_API void BXDateAddCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span);
-/* Moves the date back in the same order. Years stop at the year 0. */
+/* Moves the date back by years and months first, then by the rest. The years and months do not take the
+ * date below the year 0. */
 TOVK_API void BXDateSubtractCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span);
 
 /* Returns a span of 0 seconds. Free it with BXTimeSpanDestroy. */
 TOVK_API BXTimeSpan BXTimeSpanNew(void);
-/* Returns a new copy. */
+/* Returns a copy of the span. Free it with BXTimeSpanDestroy. */
 TOVK_API BXTimeSpan BXTimeSpanDup(BXTimeSpan span);
-/* NULL is ignored. */
+/* Frees the span. NULL is ignored. */
 TOVK_API void BXTimeSpanDestroy(BXTimeSpan span);
-/* Overwrites `destination`. */
+/* Sets `destination` to the seconds of `source`. */
 TOVK_API void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination);
 /* Sets the seconds from the two halves of a 64-bit number. */
 TOVK_API void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low);
 /* Sets the seconds. */
 TOVK_API void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds);
-/* Reads decimal seconds, perhaps behind a minus sign. Raises kBXErrBadParameter for any other text. */
+/* Reads decimal seconds, with an optional minus sign. Raises kBXErrBadParameter for any other text. */
 TOVK_API void BXTimeSpanSetFromString(BXTimeSpan span, const char* text);
 /* Returns the seconds. When they do not fit, returns 0 and sets `overflow`, which is otherwise left alone. */
 TOVK_API int32_t BXTimeSpanGetBXInt32(BXTimeSpan span, BXBool* overflow);

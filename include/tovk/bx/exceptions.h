@@ -48,18 +48,18 @@ TOVK_API void BXPopExceptionFrame(void);
 TOVK_API BXExceptionFrame** BXGetExceptionFrameListHead(void);
 /* Raises an error. Callbacks may do so: the library unwinds, and the error reaches the client's frame. */
 TOVK_API void BXRaise(BXErrorCode code) __attribute__((noreturn));
-/* The same with a word that the frame gets as `extra`. */
+/* Like BXRaise. The frame that catches the error also receives `extra`. */
 TOVK_API void BXRaiseEx(BXErrorCode code, uint32_t extra) __attribute__((noreturn));
 
 /* Frames of plug-ins: an error calls `callback` with the client data, usually RestorePlugInFrame with a jump
- * buffer. The frame stays until it is popped, also after an error; each serves one. */
+ * buffer. The frame stays until it is popped, also after an error, but catches only one error. */
 typedef uintptr_t (*BRExceptionProc)(void* clientData);
 
-/* Pushes such a frame. The library keeps its record. */
+/* Pushes a plug-in frame. The library owns the frame's record. */
 TOVK_API void BRPushExceptionFrame(void* clientData, BRExceptionProc callback);
-/* Pops the innermost such frame. */
+/* Pops the innermost plug-in frame. */
 TOVK_API void BRPopExceptionFrame(void);
-/* The code of the last error that reached such a frame. */
+/* The code of the last error that reached a plug-in frame. */
 TOVK_API BXErrorCode BRGetExceptionErrorCode(void);
 /* A callback that does _longjmp to `jumpBuffer`. */
 TOVK_API uintptr_t RestorePlugInFrame(void* jumpBuffer) __attribute__((noreturn));

@@ -11,7 +11,8 @@
  * asks, or NULL. Of the procedures for one event, the one registered last is called first. */
 TOVK_API void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                  void* clientData);
-/* The same with a priority: procedures with a lower one are called first. The function above gives 0. */
+/* Like BWExtensionMgrRegisterNotification, which uses priority 0. Procedures with a lower priority are called
+ * first. */
 TOVK_API void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure,
                                      void* clientData, int32_t priority);
 /* Takes back the registration that was made with the same arguments. */
@@ -55,7 +56,7 @@ TOVK_API HFT BXGetHFTByNameAndVersion(BXAtom name, uint32_t version);
 /* Returns a table of the server whose selectors are all unset and replaceable. Raises kBXErrBadParameter for
  * a missing or short descriptor. */
 TOVK_API HFT HFTNew(BXHFTServer server, const HFTDescriptor* descriptor);
-/* The same without a version. */
+/* Like HFTNew, for a table that has no version. */
 TOVK_API HFT HFTNewSimple(BXHFTServer server, int32_t selectorCount);
 /* Unsets all selectors. The memory stays until the library stops, so a late call raises and does not
  * crash. */
@@ -67,7 +68,7 @@ TOVK_API int32_t HFTGetVersion(HFT table);
 /* Puts a procedure into a selector; with kHFTEntryReplaceable it can be replaced again. Raises
  * kBXErrSelectorNotReplaceable. */
 TOVK_API void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
-/* The same for a plug-in, whose replacement is taken back when it is unloaded. */
+/* Like HFTReplaceEntry, on behalf of a plug-in. The replacement is undone when the plug-in is unloaded. */
 TOVK_API void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
                                 uint32_t flags);
 /* Takes one replacement back, also one that was replaced since. */

@@ -152,13 +152,13 @@ TOVK_API BXPathName BXFileSysAcquireParent(BXFileSys fileSys, BXPathName path);
 TOVK_API BXPathName BXFileSysAcquireFileSysPath(BXFileSys fileSys, BXPathName path, BXFileSys target);
 /* Copies the last component of the path, with a terminator. */
 TOVK_API BXErrorCode BXFileSysGetNameFromPath(BXFileSys fileSys, BXPathName path, char* buffer, int32_t size);
-/* The same into a text of the caller's. */
+/* Stores the last component of the path in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path, BXText text);
-/* The same in the form that is shown to people. */
+/* Stores the last component of the path, as it is shown to people, in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysGetNameFromPathForDisplay(BXFileSys fileSys, BXPathName path, BXText text);
 /* Returns the whole path as it is shown to people, or NULL. */
 TOVK_API char* BXFileSysDisplayStringFromPath(BXFileSys fileSys, BXPathName path);
-/* The same into a text of the caller's. */
+/* Stores the whole path, as it is shown to people, in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysDisplayBXTextFromPath(BXFileSys fileSys, BXPathName path, BXText text);
 /* Returns the path as a URL, or NULL. */
 TOVK_API char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path);
@@ -166,30 +166,30 @@ TOVK_API char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path);
 /* Returns the device-independent path that file specifications use, or NULL. It is relative to the file
  * `relativeTo` unless that is NULL. */
 TOVK_API char* BXFileSysDIPathFromPath(BXFileSys fileSys, BXPathName path, BXPathName relativeTo);
-/* The same into a text of the caller's. */
+/* Like BXFileSysDIPathFromPath, but stores the path in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysDIPathFromPathEx(BXFileSys fileSys, BXPathName path, BXPathName relativeTo,
                                                BXText text);
 /* Returns the path name for a device-independent path, or NULL. A relative one starts in the folder of the
  * file `relativeTo`. */
 TOVK_API BXPathName BXFileSysPathFromDIPath(BXFileSys fileSys, const char* text, BXPathName relativeTo);
-/* The same from a text. */
+/* Like BXFileSysPathFromDIPath, for a path given as a BXText. */
 TOVK_API BXPathName BXFileSysPathFromDIPathEx(BXFileSys fileSys, BXText text, BXPathName relativeTo);
 
 /* Stores the path as the operating system takes it; `type` is the atom of "Cstring". Give it back with
  * BXFileSysReleasePlatformPath. */
 TOVK_API BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName path, BXAtom type,
                                                   BXPlatformPath* result);
-/* Frees that record. */
+/* Frees a path from BXFileSysAcquirePlatformPath. */
 TOVK_API void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path);
-/* The record's text, valid until the record is released. */
+/* Returns the path as a C string, which is valid until the path is released. */
 TOVK_API char* BXPlatformPathGetCstringPtr(BXPlatformPath path);
-/* A form of another platform: always NULL here. */
+/* Always returns NULL: this system has no FSSpec paths. */
 TOVK_API void* BXPlatformPathGetFSSpecPtr(BXPlatformPath path);
-/* A form of another platform: always NULL here. */
+/* Always returns NULL: this system has no FSRef paths. */
 TOVK_API void* BXPlatformPathGetFSRefPtr(BXPlatformPath path);
-/* A form of another platform: always NULL here. */
+/* Always returns NULL: this system has no FSRef paths. */
 TOVK_API void* BXPlatformPathGetFSRefWithCFStringRefRecPtr(BXPlatformPath path);
-/* A form of another platform: always NULL here. */
+/* Always returns NULL: this system has no CFURL paths. */
 TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path);
 /* Always NULL; use BXPlatformPathGetCstringPtr. */
 TOVK_API void* BXPlatformPathGetPOSIXPathPtr(BXPlatformPath path);
@@ -201,8 +201,8 @@ TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXA
 TOVK_API BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near);
 /* The thread's folder for temporary files, not a copy; NULL when none was set. */
 TOVK_API BXPathName BXFileSysGetDefaultTempPath(void);
-/* Sets that folder, after trying that a file can be made there; NULL clears it. Returns 0 and changes nothing
- * when the trial fails. */
+/* Sets the thread's folder for temporary files; NULL clears it. Returns 0 and changes nothing if no file can
+ * be created in the folder. */
 TOVK_API BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path);
 
 /* Deletes a file. */
@@ -247,9 +247,10 @@ struct BXFileSysItemPropsRec {
 /* Fills the record, whose size the caller has set. Returns 0 or an error code. */
 TOVK_API BXErrorCode BXFileSysGetItemProps(BXFileSys fileSys, BXPathName path,
                                            BXFileSysItemPropsRec* properties);
-/* The same into a cabinet, with an entry for each field. A cabinet that has entries gets only those. */
+/* Like BXFileSysGetItemProps, but stores each field as an entry of `cab`. If the cabinet already has entries,
+ * only those are filled in. */
 TOVK_API BXErrorCode BXFileSysGetItemPropsAsCab(BXFileSys fileSys, BXPathName path, BXCab cab);
-/* Fills the record from such a cabinet. */
+/* Fills the record from a cabinet that BXFileSysGetItemPropsAsCab filled. */
 TOVK_API BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BXCab cab);
 /* Fills such a cabinet from the record. */
 TOVK_API BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties);
@@ -258,7 +259,7 @@ TOVK_API BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysIt
  * pointers are not NULL. Release each path name. */
 TOVK_API BXFolderIterator BXFileSysFirstFolderItem(BXFileSys fileSys, BXPathName folder,
                                                    BXFileSysItemPropsRec* properties, BXPathName* item);
-/* The same for the next item; returns 0 when none is left. */
+/* Like BXFileSysFirstFolderItem, for the next item. Returns 0 when none is left. */
 TOVK_API BXBool BXFileSysNextFolderItem(BXFileSys fileSys, BXFolderIterator iterator,
                                         BXFileSysItemPropsRec* properties, BXPathName* item);
 /* Frees the iterator. */

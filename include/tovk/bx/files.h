@@ -35,7 +35,7 @@ enum {
  * kBXErrFileNotFound, kBXErrFileNoAccess, kBXErrFileInUse when a lock is in the way (writers have a file
  * alone), kBXErrFileTooBig beyond 2 GB. */
 TOVK_API BXErrorCode BXFileSysOpenFile(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file);
-/* The same for a file of any size. */
+/* Like BXFileSysOpenFile, for a file of any size. */
 TOVK_API BXErrorCode BXFileSysOpenFile64(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file);
 /* Opens the same file with other modes, at position 0. */
 TOVK_API BXErrorCode BXFileReopen(BXFile file, uint16_t mode);
@@ -58,15 +58,15 @@ TOVK_API int32_t BXFileGetPos(BXFile file);
 TOVK_API int64_t BXFileGetPos64(BXFile file);
 /* Moves the position, counted from the start. */
 TOVK_API void BXFileSetPos(BXFile file, int32_t position);
-/* The same in a file of any size. */
+/* Like BXFileSetPos, for a file of any size. */
 TOVK_API void BXFileSetPos64(BXFile file, int64_t position);
 /* The length in bytes. */
 TOVK_API int32_t BXFileGetEOF(BXFile file);
-/* The same for a file of any size. */
+/* Like BXFileGetEOF, for a file of any size. */
 TOVK_API int64_t BXFileGetEOF64(BXFile file);
 /* Cuts or extends the file. */
 TOVK_API void BXFileSetEOF(BXFile file, int32_t end);
-/* The same for a file of any size. */
+/* Like BXFileSetEOF, for a file of any size. */
 TOVK_API void BXFileSetEOF64(BXFile file, int64_t end);
 /* Whether the file could be given this length. */
 TOVK_API BXBool BXFileCanSetEOF(BXFile file, int32_t end);

@@ -1,14 +1,16 @@
-/* Fixed-point numbers, points, rectangles and matrices. The matrix functions do not check for NULL. */
+/* Fixed-point numbers, points, rectangles and matrices. These functions never raise. Given a NULL pointer,
+ * the matrix functions do nothing. */
 #ifndef TOVK_BX_GEOMETRY_H
 #define TOVK_BX_GEOMETRY_H
 
 #include "tovk/bx/types.h"
 
-/* y grows upward: a normalized rectangle has left <= right and bottom <= top. */
-typedef struct BXFixedPoint {
+/* `h` is the x coordinate, and `v` the y coordinate. */
+typedef struct _t_BXFixedPoint {
   BXFixed h, v;
 } BXFixedPoint;
 
+/* y grows upward: a normalized rectangle has left <= right and bottom <= top. */
 typedef struct BXFixedRect {
   BXFixed left, top, right, bottom;
 } BXFixedRect;
@@ -18,12 +20,13 @@ typedef struct BXFixedMatrix {
   BXFixed a, b, c, d, h, v;
 } BXFixedMatrix;
 
-/* Of a rectangle: (left, top), (right, top), (left, bottom), (right, bottom). */
+/* A quadrilateral. The corners of a rectangle come in the order (left, top), (right, top), (left, bottom),
+ * (right, bottom). */
 typedef struct BXFixedQuad {
   BXFixedPoint p0, p1, p2, p3;
 } BXFixedQuad;
 
-typedef struct BXRealPoint {
+typedef struct _t_BXRealPoint {
   float x, y;
 } BXRealPoint;
 
@@ -45,12 +48,13 @@ TOVK_API float BXFixedToFloat(BXFixed number);
 /* The nearest BXFixed. */
 TOVK_API BXFixed FloatToBXFixed(double number);
 
-/* Decimal text with at most `places` digits after the point, cut to `size` bytes with the terminator. */
+/* Writes decimal text with at most `places` digits after the point, cut to `size` bytes with the terminator.
+ */
 TOVK_API void BXFixedToCString(BXFixed number, char* buffer, uint32_t size, int16_t places);
 /* Reads a decimal number at the start of the text; 0 when there is none. */
 TOVK_API BXFixed BXCStringToFixed(const char* text);
 
-/* The result may be the same record as an operand. Of the two matrices, `second` is applied first. */
+/* Stores the matrix that applies `second` and then `first`. `result` may be one of the operands. */
 TOVK_API void BXFixedMatrixConcat(BXFixedMatrix* result, const BXFixedMatrix* first,
                                   const BXFixedMatrix* second);
 /* Stores the inverse, or the identity when there is none, and returns `result`. */
@@ -58,7 +62,7 @@ TOVK_API BXFixedMatrix* BXFixedMatrixInvert(BXFixedMatrix* result, const BXFixed
 /* Stores the transformed point. `result` may be `point`. */
 TOVK_API void BXFixedMatrixTransform(BXFixedPoint* result, const BXFixedMatrix* matrix,
                                      const BXFixedPoint* point);
-/* The bounding rectangle of the four transformed corners. */
+/* Stores the bounding rectangle of the four transformed corners. `result` may be `rect`. */
 TOVK_API void BXFixedMatrixTransformRect(BXFixedRect* result, const BXFixedMatrix* matrix,
                                          const BXFixedRect* rect);
 

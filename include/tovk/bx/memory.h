@@ -7,9 +7,10 @@
 
 #include "tovk/bx/types.h"
 
-/* Returns NULL when there is no memory, or the thread is not started. */
+/* Allocates a block. Returns NULL when there is no memory, or the library is not started on this thread. */
 TOVK_API void* BXmalloc(size_t size);
-/* As realloc: NULL leaves the old block as it was, and a NULL `pointer` allocates. */
+/* Resizes a block, or allocates one for a NULL `pointer`. Returns NULL, and leaves the block as it was, when
+ * there is no memory. */
 TOVK_API void* BXrealloc(void* pointer, size_t size);
 /* Frees a block of BXmalloc, or one that a function returned for the caller to free. NULL is ignored. */
 TOVK_API void BXfree(void* pointer);

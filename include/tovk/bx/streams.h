@@ -27,13 +27,13 @@ typedef struct BXProcStmRdExRec {
 /* Reads a file from its start. The file stays the caller's and must outlive the stream. A buffer size of 0 is
  * 4,096. */
 TOVK_API BXStm BXFileStmRdOpen(BXFile file, uint16_t bufferSize);
-/* The same for appending to a file. */
+/* Like BXFileStmRdOpen, but the stream appends to the file. */
 TOVK_API BXStm BXFileStmWrOpen(BXFile file, uint16_t bufferSize);
 /* Over a block of memory, which must outlive the stream. */
 TOVK_API BXStm BXMemStmRdOpen(const void* data, size_t length);
 /* Reads what a procedure delivers. */
 TOVK_API BXStm BXProcStmRdOpen(BXStmReadProc read, void* clientData);
-/* The same with more procedures. The record is copied. */
+/* Like BXProcStmRdOpen, with the further procedures of the record, which is copied. */
 TOVK_API BXStm BXProcStmRdOpenEx(const BXProcStmRdExRec* procedures, void* clientData);
 /* Writes to a procedure. `destroy` is called when the stream is closed, and may be NULL. */
 TOVK_API BXStm BXProcStmWrOpen(BXStmWriteProc write, BXStmDestroyProc destroy, void* clientData);

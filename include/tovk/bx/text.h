@@ -42,24 +42,24 @@ TOVK_API void BXTextCopy(BXText destination, BXText source);
 /* Returns a new text from characters in a kBXTextUTF form that end at a zero. Invalid sequences are
  * dropped. */
 TOVK_API BXText BXTextFromUnicode(const void* characters, int16_t format);
-/* The same from `length` bytes. */
+/* Like BXTextFromUnicode, for `length` bytes. */
 TOVK_API BXText BXTextFromSizedUnicode(const void* characters, int16_t format, int32_t length);
 /* Returns a new text from a C string in a host encoding. */
 TOVK_API BXText BXTextFromEncoded(const char* bytes, uint32_t encoding);
-/* The same from `length` bytes. */
+/* Like BXTextFromEncoded, for `length` bytes. */
 TOVK_API BXText BXTextFromSizedEncoded(const char* bytes, int32_t length, uint32_t encoding);
 /* Returns a new text from a C string in the encoding of a script. */
 TOVK_API BXText BXTextFromScriptText(const char* bytes, int32_t script);
-/* The same from `length` bytes. */
+/* Like BXTextFromScriptText, for `length` bytes. */
 TOVK_API BXText BXTextFromSizedScriptText(const char* bytes, int32_t length, int32_t script);
 /* Returns a new text from a terminated PDF text string: PDFDocEncoding, or UTF-16 behind a byte order
  * mark. */
 TOVK_API BXText BXTextFromPDText(const char* bytes);
-/* The same from `length` bytes, as KelStringValue returns them. */
+/* Like BXTextFromPDText, for `length` bytes, such as KelStringValue returns. */
 TOVK_API BXText BXTextFromSizedPDText(const char* bytes, int32_t length);
-/* Returns a new text with the decimal digits. */
+/* Returns a new text that holds the number in decimal. */
 TOVK_API BXText BXTextFromInt32(int32_t value);
-/* The same for an unsigned number. */
+/* Returns a new text that holds the unsigned number in decimal. */
 TOVK_API BXText BXTextFromUns32(uint32_t value);
 
 /* As BXTextFromUnicode, into an existing text. */
@@ -111,12 +111,12 @@ TOVK_API void BXTextSetCountry(BXText text, uint16_t country);
 
 /* A host encoding that can hold the text: the preferred one when it can. */
 TOVK_API uint32_t BXTextGetBestEncoding(BXText text, uint32_t preferred);
-/* The same for scripts. */
+/* Returns a script whose encoding can hold the text: the preferred one if it can. */
 TOVK_API int32_t BXTextGetBestScript(BXText text, int32_t preferred);
 
 /* Negative, 0 or positive, in the order of the user's language. 0 only for equal texts. */
 TOVK_API int32_t BXTextCmp(BXText a, BXText b);
-/* The same in the order of the UTF-16 units. */
+/* Like BXTextCmp, but orders the texts by their UTF-16 code units. */
 TOVK_API int32_t BXTextCaseSensitiveCmp(BXText a, BXText b);
 
 /* Appends `source`. Does nothing when either is NULL. */
@@ -125,7 +125,7 @@ TOVK_API void BXTextCat(BXText destination, BXText source);
 TOVK_API void BXTextCatMany(BXText destination, ...);
 /* Replaces every occurrence of `target`; a NULL replacement deletes them. */
 TOVK_API void BXTextReplace(BXText text, BXText target, BXText replacement);
-/* The same for a target in ASCII. */
+/* Like BXTextReplace, for a target given as an ASCII string. */
 TOVK_API void BXTextReplaceASCII(BXText text, const char* target, BXText replacement);
 /* Replaces each character that occurs in the ASCII string `badCharacters`. */
 TOVK_API void BXTextReplaceBadChars(BXText text, const char* badCharacters, char replacement);

@@ -1,4 +1,5 @@
-/* UUIDs. These functions do not check for NULL. */
+/* UUIDs. These functions never raise. Given a NULL pointer, they store no UUID, and return 0 if they have a
+ * result. */
 #ifndef TOVK_BX_UUIDS_H
 #define TOVK_BX_UUIDS_H
 
@@ -11,9 +12,9 @@ typedef struct BXUUID {
   uint8_t data4[8];
 } BXUUID;
 
-/* Writes 36 characters and a terminator. */
+/* Writes the UUID as 36 characters (hexadecimal digits and hyphens) and a terminator. */
 TOVK_API void BXUUIDToCString(char* buffer, const BXUUID* uuid);
-/* Reads that form. Returns 0 for any other text. */
+/* Reads the text form that BXUUIDToCString writes. Returns 0 for any other text. */
 TOVK_API BXBool BXUUIDFromCString(BXUUID* uuid, const char* text);
 /* Makes a name-based UUID from the 16 bytes of an MD5 digest. */
 TOVK_API BXBool BXUUIDGenFromHash(BXUUID* uuid, const uint8_t* hash);

@@ -61,11 +61,11 @@ BXText textFromNumber(NumberAndFormat... arguments) {
 }
 
 BXText PDSKelValueToText(KelObj value) {
-  constexpr int significantDigits = 7;
+  constexpr int FormatDoubleDigits = 7;
   switch (KelObjGetType(value)) {
     case KelTypeInteger: return textFromNumber(KelInteger64Value(value));
     case KelTypeReal:
-      return textFromNumber(KelFloatValue(value), std::chars_format::general, significantDigits);
+      return textFromNumber(KelFloatValue(value), std::chars_format::general, FormatDoubleDigits);
     case KelTypeBoolean: return textFromUTF8(KelBooleanValue(value) ? "true" : "false");
     case KelTypeName: return textFromUTF8(KelNameGetString(value));
     case KelTypeDict: return textFromUTF8("<< ... >>");

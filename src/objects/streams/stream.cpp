@@ -95,7 +95,7 @@ class TempStorageScope {
 
 uint64_t copyFrom(const NewData& data, BXStmRec& target) {
   if (data.start < 0 || !data.source->CanSeek()) return IOStmCopyBytes(data.length, *data.source, &target);
-  IOStmPositionSaver saver(data.source, static_cast<uint64_t>(data.start));
+  IOStmPositionScope scope(data.source, static_cast<uint64_t>(data.start));
   return IOStmCopyBytes(data.length, *data.source, &target);
 }
 

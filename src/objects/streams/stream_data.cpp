@@ -25,7 +25,7 @@ class SharedViewIOStm final : public BufferIOStm {
  private:
   size_t Pull(uint8_t* data, size_t room) override {
     if (offset >= length_) return 0;
-    IOStmPositionSaver saver(inner_, start_ + offset);
+    IOStmPositionScope scope(inner_, start_ + offset);
     return inner_->Read(data, static_cast<size_t>(std::min<uint64_t>(room, length_ - offset)));
   }
 

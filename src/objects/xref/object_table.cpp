@@ -92,7 +92,7 @@ const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
     uint32_t records = std::max(doc->blockSize / length, 1u);
     lazy.window.resize(size_t{records} * length);
     lazy.end = lazy.start = position - uint64_t{number % records} * length;
-    IOStmPositionSaver saver(lazy.section->data, lazy.start);
+    IOStmPositionScope scope(lazy.section->data, lazy.start);
     lazy.end += lazy.section->data->Read(lazy.window.data(), lazy.window.size());
     require(position + length <= lazy.end, err::badXrefEntry);
   }

@@ -77,7 +77,7 @@ uint32_t KelXRefTableSection::measureRecord(uint64_t position) {
 bool KelXRefTableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);
-  IOStmPositionSaver saver(data, entries);
+  IOStmPositionScope scope(data, entries);
   if (data->Read(record.data(), entryLength) < entryLength) return false;
   const KelXRefEntry entry = DecodeEntry(record.data());
   const bool alone = parts_.size() == 1 && !trailer.value().Get("Prev").IsNotNull();

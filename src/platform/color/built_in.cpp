@@ -68,8 +68,8 @@ ProfileRef gray22() { return Profile::make(CalGray{{0.9642f, 1, 0.8249f}, {0, 0,
 
 constexpr BuiltIn all[] = {
     {fourCharacters("sRGB"), "sRGB IEC61966-2.1", [] { return Profile::sRgb(); }},
-    {fourCharacters("mRGB"), nullptr,
-     [] { return Profile::sRgb(); }}, /* the monitor, which is taken to be sRGB */
+    /* The monitor, which is taken to be sRGB. */
+    {fourCharacters("mRGB"), nullptr, [] { return Profile::sRgb(); }},
     {fourCharacters("sGra"), "Gray with the curve of sRGB", [] { return Profile::sGray(); }},
     {fourCharacters("GG22"), "Gray Gamma 2.2", gray22},
     {fourCharacters("esRG"), "e-sRGB", extendedRgb},

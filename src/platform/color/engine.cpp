@@ -339,7 +339,7 @@ void presetListCount(const UMVPresetList* list, uint32_t* count) {
 }  // namespace
 
 void UMVRegister() {
-  TAVRegister(UMVInterface2{
+  TAVRegisterProcs(UMVInterface2{
       .GetOption = method<getOption>,
       .SetOption = method<setOption>,
       .EngineCount = method<engineCount>,
@@ -392,7 +392,7 @@ void UMVRegister() {
       .UnReferencePresetList = method<release<UMVPresetList>>,
       .UnReferenceSettings = method<release<UMVSettings>>,
   });
-  TAVRegister(UMVBitDepthConverterInterface{
+  TAVRegisterProcs(UMVBitDepthConverterInterface{
       .NewColorSpaceConverter = method<newColorSpaceConverter>,
       .NewProfileConverter = method<newProfileConverter>,
       .Convert = method<convertDepth>,

@@ -22,8 +22,9 @@ struct CalGray {
   float white[3], black[3], gamma;
 };
 struct CalRgb {
-  float white[3], black[3], matrix[9],
-      gamma[3]; /* the matrix holds X Y Z of red, then of green and of blue */
+  float white[3], black[3];
+  float matrix[9]; /* X Y Z of red, then of green and of blue */
+  float gamma[3];
 };
 struct CalLab {
   float white[3], black[3], range[4]; /* `range`: minimum and maximum of a, then of b */

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "platform/fonts/sfnt_ids.h"
 #include "support/text/code_pages.h"
 #include "support/text/host_encodings.h"
 
@@ -49,7 +50,11 @@ struct NameEncoding : Encoding {
 
 struct CmapEncoding : Encoding {
   CmapEncoding(uint16_t platform, uint16_t encoding) : platform(platform), encoding(encoding) {}
-  bool isUnicode() const { return platform == 0 || (platform == 3 && (encoding == 1 || encoding == 10)); }
+  bool isUnicode() const {
+    return platform == sfnt::unicodePlatform ||
+           (platform == sfnt::windows &&
+            (encoding == sfnt::windowsUnicode || encoding == sfnt::windowsFullUnicode));
+  }
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
     const uint32_t code = isUnicode() ? takeUTF16(text, length) : takeByte(text, length);
     return length == 0 ? 0 : font.glyphOfCode(platform, encoding, code);
@@ -156,7 +161,9 @@ struct OwnEncoding : CodePageEncoding {
       const std::string name = font.GetNthDefaultT1EncGlyphName(code);
       return name.empty() ? 0 : font.glyphOfName(name);
     }
-    for (auto [platform, encoding] : {std::pair<uint16_t, uint16_t>{3, 0}, {1, 0}, {3, 1}})
+    for (auto [platform, encoding] : {std::pair{sfnt::windows, sfnt::windowsSymbol},
+                                      {sfnt::macintosh, sfnt::macRoman},
+                                      {sfnt::windows, sfnt::windowsUnicode}})
       if (const uint32_t glyph = font.glyphOfCode(platform, encoding, code)) return glyph;
     return 0;
   }
@@ -218,8 +225,9 @@ EncodingRef Encoding::fromPredefined(int number) {
 }
 
 EncodingRef Encoding::fromCodePage(int number) {
-  if (number == -999 || number == 99999) return fromCmap(3, 0);
-  if (number == -10000) return fromCmap(1, 0);
+  if (number == symbolCodePage || number == otherSymbolCodePage)
+    return fromCmap(sfnt::windows, sfnt::windowsSymbol);
+  if (number == macRomanCodePage) return fromCmap(sfnt::macintosh, sfnt::macRoman);
   /* The numbers -9999 to -9996 stand for the Macintosh CJK encodings. They differ from these Windows code
    * pages in only a few characters, so the code pages are used instead. */
   constexpr int32_t macintosh[] = {932, 936, 949, 950};

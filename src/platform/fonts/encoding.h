@@ -7,6 +7,9 @@
 
 namespace tovk::gv {
 
+/* Code page numbers that stand for a font's symbol cmap or its Macintosh Roman cmap. */
+inline constexpr int symbolCodePage = -999, otherSymbolCodePage = 99999, macRomanCodePage = -10000;
+
 /* The interface to a named CMap. platform/fonts does not parse CMaps; src/fonts does, and registers a
  * CMapFinder. */
 class CMap : public TAVObject {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <numbers>
 
+#include "platform/fonts/encoding.h"
 #include "platform/fonts/face.h"
 #include "platform/fonts/layout.h"
 #include "platform/fonts/mac_roman.h"
@@ -263,8 +264,8 @@ std::vector<FontCodePage> FaceFont::codePages() const {
                                  {19, 949, scriptKorean},
                                  {20, 950, scriptTraditionalChinese},
                                  {21, 1361, scriptKorean},
-                                 {29, -10000},
-                                 {31, -999}};
+                                 {29, macRomanCodePage},
+                                 {31, symbolCodePage}};
   const TT_OS2* os2 = os2Of(face_->get());
   uint32_t pages = os2 && os2->version >= 1 ? static_cast<uint32_t>(os2->ulCodePageRange1) : 0;
   const WritingScript script = GetWritingScript();
@@ -383,7 +384,8 @@ uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t co
     if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map))
       continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
-    if (glyph != 0 || platform != 3 || encoding != 0 || code > 0xFF) return face_->numberOf(glyph);
+    if (glyph != 0 || platform != sfnt::windows || encoding != sfnt::windowsSymbol || code > 0xFF)
+      return face_->numberOf(glyph);
     for (uint32_t symbols : {0xF000, 0xF100, 0xF200})
       if (const FT_UInt symbol = FT_Get_Char_Index(face_->get(), symbols + code)) return symbol;
     return 0;

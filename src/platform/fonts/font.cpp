@@ -17,9 +17,6 @@ char32_t verticalCharacter(char32_t character) {
   return at == horizontal.npos ? 0 : vertical[at];
 }
 
-}  // namespace
-namespace {
-
 std::u16string fromLatin1(std::string_view text) {
   std::u16string units;
   for (char c : text) units += static_cast<uint8_t>(c);

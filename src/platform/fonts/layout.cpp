@@ -8,7 +8,7 @@ namespace tovk::gv {
 namespace {
 
 constexpr size_t mostSteps = 1 << 19;
-constexpr int longestChain = 16; /* the most substitutions in a row that `reachable` follows */
+constexpr int longestChain = 16; /* the most substitutions in a row that NewFeatureHarvest follows */
 
 enum LookupType : uint16_t {
   singleLookup = 1,

@@ -26,8 +26,8 @@ struct PSGlyphs {
   std::span<const uint32_t> glyphs = {}; /* if empty, only the font dictionary is written */
   /* A name for each of `glyphs`; GetGlyphName supplies missing ones. */
   std::span<const std::string> names = {};
-  const std::array<uint32_t, 256>* codes =
-      nullptr; /* the glyph of each code; if null, the font's own encoding is used */
+  /* The glyph of each code; if null, the font's own encoding is used. */
+  const std::array<uint32_t, 256>* codes = nullptr;
 };
 
 class PSFontGenerator : public TAVObject {

@@ -5,23 +5,23 @@ namespace tovk {
 using namespace gv;
 
 void GVRegister() {
-  TAVRegister(GVFontDictInterface{
+  TAVRegisterProcs(GVFontDictInterface{
       .NewFont = Font::fromData,
       .NewFauxFont = makeFauxFont,
       .NewCompositeFont = makeCompositeFont,
       .NewCopiedFont = Font::copy,
   });
-  TAVRegister(GVEncodingInterface{
+  TAVRegisterProcs(GVEncodingInterface{
       .NewFromPreDefEncoding = Encoding::fromPredefined,
       .NewFromGVCMap = Encoding::fromCMap,
       .NewFromGlyphNames = Encoding::fromGlyphNames,
       .NewFromCodePage = Encoding::fromCodePage,
       .NewFromcmap = Encoding::fromCmap,
   });
-  TAVRegister(GVFontSetInterface{.NewProc = FontSet::make});
-  TAVRegister(GVFontInstanceInterface{.NewFontInstance = FontInstance::make});
-  TAVRegister(GVTranslatorInterface{.NewTranslator = Translator::make});
-  TAVRegister(GVNewTextInterface{.NewText = makeText, .NewCPText = makeTextLine});
+  TAVRegisterProcs(GVFontSetInterface{.NewProc = FontSet::make});
+  TAVRegisterProcs(GVFontInstanceInterface{.NewFontInstance = FontInstance::make});
+  TAVRegisterProcs(GVTranslatorInterface{.NewTranslator = Translator::make});
+  TAVRegisterProcs(GVNewTextInterface{.NewText = makeText, .NewCPText = makeTextLine});
 }
 
 void GVUnregister() {

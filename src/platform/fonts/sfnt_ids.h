@@ -8,5 +8,6 @@ namespace tovk::sfnt {
 inline constexpr uint16_t unicodePlatform = 0, unicodeBMP = 3;
 inline constexpr uint16_t macintosh = 1, macRoman = 0, macEnglish = 0;
 inline constexpr uint16_t windows = 3, windowsSymbol = 0, windowsUnicode = 1, windowsEnglish = 0x409;
+inline constexpr uint16_t windowsFullUnicode = 10;
 
 }  // namespace tovk::sfnt

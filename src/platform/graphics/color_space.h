@@ -44,7 +44,8 @@ class ColorSpace : public TAVObject {
                                     FunctionRef tint = {});
 
   const Family family;
-  const uint32_t flags; /* bit 0: pixels carry an opacity; bit 1: overprint mode 1 */
+  enum Flags : uint32_t { pixelsHaveAlpha = 0x1, overprintModeOne = 0x2 };
+  const uint32_t flags;
 
   ProfileRef profile;          /* null unless the space is calibrated */
   std::vector<Interval> range; /* one interval per component; empty means 0 to 1 */
@@ -64,7 +65,7 @@ class ColorSpace : public TAVObject {
   FunctionRef undercolorRemoval, blackGeneration; /* see deviceRgbWithBlack */
 
   bool isProcess() const { return family <= lab; }
-  bool HasAlpha() const { return flags & 1; }
+  bool HasAlpha() const { return flags & pixelsHaveAlpha; }
   /* Whether all colorants of the space, or of its base, are named None. */
   bool marksNothing() const;
   int NumColorComponents() const;

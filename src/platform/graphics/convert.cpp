@@ -361,7 +361,7 @@ void Converter::tintRow(const uint8_t* in, uint8_t* out, int count) const {
   });
 }
 
-void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
+void Converter::ConvertColors(const uint8_t* in, uint8_t* out, int count) const {
   if (inputs_ == 1) return lookUpRow(in, out, count);
   const bool byProcess = !processes_.empty() && !darkens_;
   if (byProcess && from_->isProcess() && inks_ == process_) return processes_[0].row(in, out, count);

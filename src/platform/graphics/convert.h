@@ -69,7 +69,7 @@ class Converter {
   void exact(const float* in, float* out) const;
   void one(const float* in, uint8_t* out) const;
   /* Converts 8-bit pixels. Samples span the range of their component; indexes are not scaled. */
-  void row(const uint8_t* in, uint8_t* out, int count) const;
+  void ConvertColors(const uint8_t* in, uint8_t* out, int count) const;
 
   /* One bit for each ink of the surface that this space paints. Overprinting preserves the others. */
   uint64_t named() const { return named_; }

@@ -69,8 +69,8 @@ inline Matrix operator*(const Matrix& m, const Matrix& n) {
           m.c * n.b + m.d * n.d, m.e * n.a + m.f * n.c + n.e, m.e * n.b + m.f * n.d + n.f};
 }
 
-/* A rectangle of pixels, excluding x1 and y1. Pixel (x, y) covers the square from (x, y) to (x + 1, y +
- * 1). */
+/* A rectangle of pixels, excluding x1 and y1. Pixel (x, y) covers the unit square whose lowest
+ * coordinates are (x, y). */
 struct IntRect {
   int x0 = 0, y0 = 0, x1 = 0, y1 = 0;
   bool empty() const { return x0 >= x1 || y0 >= y1; }

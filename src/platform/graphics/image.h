@@ -24,8 +24,8 @@ class Image : public TAVObject {
     CTAVSharedBuff buffer;        /* null: the image allocates one */
     int64_t rowBytes = 0;         /* 0: rows are packed to whole bytes */
     std::vector<Interval> decode; /* the Decode array; empty: each component's range */
-    std::vector<std::pair<uint8_t, uint8_t>>
-        colorKey;             /* color key masking: a range of samples for each component */
+    /* Color key masking: a range of samples for each component. */
+    std::vector<std::pair<uint8_t, uint8_t>> colorKey;
     std::vector<float> matte; /* the Matte color that the pixels were preblended with */
     TAVRef<OpiRecord> opi;
     TAVRef<ImageProducer> producer; /* supplies the samples, instead of a buffer */

@@ -15,10 +15,10 @@ inline constexpr int shadingStepsPerPixel = 512;
 inline constexpr int imageStepsPerPixel = 2048;
 inline constexpr int latticeRow = 1 << 18; /* vertices per row of a lattice mesh */
 inline constexpr int functionDepth = 32;   /* nesting of stitching functions and calculator procedures */
-inline constexpr size_t calculatorSteps = 1 << 16;
-inline constexpr int savedStates = 10000;
-inline constexpr size_t clipBytes = size_t{1} << 28; /* memory of a clip and its enclosing clips */
-inline constexpr int64_t imageBytes = int64_t{1} << 32;
+inline constexpr size_t calculatorSteps = 1 << 16;      /* instructions in one run of a calculator function */
+inline constexpr int savedStates = 10000;               /* nesting of saved graphics states */
+inline constexpr size_t clipBytes = size_t{1} << 28;    /* memory of a clip and its enclosing clips */
+inline constexpr int64_t imageBytes = int64_t{1} << 32; /* memory of one image or surface */
 /* Memory of all open transparency groups; further groups are drawn directly on the surface below. */
 inline constexpr int64_t groupBytes = int64_t{1} << 29;
 /* Nesting of transparency groups; deeper ones are drawn directly on the surface below. */

@@ -6,13 +6,13 @@ using namespace graphics;
 
 void QELRegister() {
   using color::Profile;
-  TAVRegister(QELNewColorProfileInterface{
+  TAVRegisterProcs(QELNewColorProfileInterface{
       .NewGrayProfile = Profile::make,
       .NewRGBProfile = Profile::make,
       .NewLabProfile = Profile::make,
       .NewICCProfileFromData = Profile::fromIcc,
   });
-  TAVRegister(QELNewColorSpaceInterface{
+  TAVRegisterProcs(QELNewColorSpaceInterface{
       .NewBaseColorSpace = ColorSpace::device,
       .NewUcrBgColorSpace = ColorSpace::deviceRgbWithBlack,
       .NewCalColorSpace = ColorSpace::calibrated,
@@ -23,14 +23,14 @@ void QELRegister() {
       .NewNChannelColorSpace = ColorSpace::makeNChannel,
       .NewIndexedColorSpace = ColorSpace::makeIndexed,
   });
-  TAVRegister(QELNewFunctionInterface{
+  TAVRegisterProcs(QELNewFunctionInterface{
       .NewSampledFunction = SampledFunction::make,
       .NewInterpFunction = InterpolationFunction::make,
       .NewStitchFunction = StitchingFunction::make,
       .NewPCFunction = PostScriptCalculatorFunction::make,
   });
-  TAVRegister(QELNewImageInterface{.NewImage = Image::make});
-  TAVRegister(QELNewPaintInterface{
+  TAVRegisterProcs(QELNewImageInterface{.NewImage = Image::make});
+  TAVRegisterProcs(QELNewPaintInterface{
       .NewConstantServer = ConstantPaint::make,
       .NewImageServer = ImagePaint::make,
       .NewAxialShadingServer = AxialShading::make,
@@ -41,16 +41,16 @@ void QELRegister() {
       .NewSoftMaskServer = SoftMaskPaint::make,
       .NewCompositeServer = CompositePaint::make,
   });
-  TAVRegister(QELNewRasterPortInterface{
+  TAVRegisterProcs(QELNewRasterPortInterface{
       .NewImagePort = RasterPort::make,
       .NewWindowPort = [](void*) { return TAVRef<RasterPort>(); },
       .NewBitmapPort = [](void*) { return TAVRef<RasterPort>(); },
       .NewCompositePort = RasterPort::makeComposite,
   });
-  TAVRegister(QELNewGStatePortInterface{.NewPort = [] { return TAVMake<StatePort>(); }});
-  TAVRegister(QELDisplayListPortInterface{.NewPort = [] { return TAVMake<DisplayListPort>(); }});
-  TAVRegister(QELMultiPlexPortInterface{.NullPort = [] { return TAVMake<Port>(); }});
-  TAVRegister(QELFlatteningPortInterface{.NewFlatPort = FlatteningPort::make});
+  TAVRegisterProcs(QELNewGStatePortInterface{.NewPort = [] { return TAVMake<StatePort>(); }});
+  TAVRegisterProcs(QELDisplayListPortInterface{.NewPort = [] { return TAVMake<DisplayListPort>(); }});
+  TAVRegisterProcs(QELMultiPlexPortInterface{.NullPort = [] { return TAVMake<Port>(); }});
+  TAVRegisterProcs(QELFlatteningPortInterface{.NewFlatPort = FlatteningPort::make});
 }
 
 void QELUnregister() {

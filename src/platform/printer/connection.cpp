@@ -123,9 +123,8 @@ void Connection::send(const std::string& title, const char* mimeType, BXStmRec& 
   const ipp_status_t created =
       cups().cupsCreateDestJob(http, destination, info_.get(), &job, title.c_str(), 0, nullptr);
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
-  auto cancel =
-      /* Cancel the job on failure, or the printer stays busy. */
-      onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
+  /* Cancel the job on failure, or the printer stays busy. */
+  auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
 
   http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job, title.c_str(),
                                                       mimeType, 0, nullptr, true);

@@ -16,8 +16,8 @@ class CTAVError : public std::exception {
   CTAVError() = default;
   explicit CTAVError(std::string message, std::string component = {}, int32_t id = 0);
 
-  /* An error without a message. `id` is 0 for a failed write, seek or image, 3 for a stream that could not
-   * be opened. */
+  /* Returns an error with a general message. `id` is 0 for a failed write, seek or image, and 3 for a stream
+   * that could not be opened. */
   static CTAVError core(int32_t id);
 
   explicit operator bool() const { return static_cast<bool>(record_); }

@@ -1,6 +1,6 @@
-/* The platform layers (graphics, color, fonts, JPEG 2000, XMP) are found by name: an interface is a named set
- * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
- * call through its typed members. So a client can put procedures of its own in a layer's place.
+/* The graphics, color and font layers are reached through interfaces. An interface is a named set of
+ * methods, and a layer registers a procedure for each method. Callers look the interface up and call through
+ * its typed members, so a client can replace a layer's procedures by its own.
  *
  * An interface is declared once, as a list of methods: name, name of the procedure, result, arguments.
  *
@@ -12,7 +12,7 @@
  * The layer fills it in and registers it when it starts; a method left out raises "not implemented" when
  * called:
  *
- *     TAVRegister(QELFunctionInterface{.GetType = functionType, .GetDimIn = functionInputs});
+ *     TAVRegisterProcs(QELFunctionInterface{.GetType = functionType, .GetDimIn = functionInputs});
  *
  * Callers get it, or null when it is not registered or a method is missing:
  *
@@ -50,7 +50,7 @@ void TAVRegisterProcAddress(const char* interfaceName, const char* method, const
 void TAVUnregisterInterface(const char* interfaceName);
 
 template <class Interface>
-void TAVRegister(const Interface& implementation) {
+void TAVRegisterProcs(const Interface& implementation) {
   static_assert(sizeof implementation == sizeof(BXProcedure) * std::size(Interface::methods));
   const auto* slots = reinterpret_cast<const char*>(&implementation);
   for (const TAVMethod& names : Interface::methods) {

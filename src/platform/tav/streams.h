@@ -9,7 +9,8 @@ namespace tovk {
 
 class TAVSimpleStream : public TAVObject {
  public:
-  /* Sets `read`, which is 0 on entry, to the number of bytes read. No bytes and no error means the end. */
+  /* Sets `read`, which is 0 on entry, to the number of bytes read. At the end of the data, it reads no bytes
+   * and returns no error. */
   virtual CTAVError Read(size_t& read, void* buffer, size_t size) = 0;
   virtual CTAVError Write(const void* buffer, size_t size);
 };
@@ -24,6 +25,7 @@ class TAVRewindableStream : public TAVSimpleStream {
 class TAVPositionableStream : public TAVRewindableStream {
  public:
   virtual CTAVError Seek(int64_t position) = 0;
+  /* Stores the current position. */
   virtual CTAVError Mark(int64_t& position) = 0;
   virtual CTAVError CreateIndependentlyPositionableStream(TAVRef<TAVPositionableStream>& made) = 0;
 

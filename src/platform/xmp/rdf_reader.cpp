@@ -58,6 +58,9 @@ class TreeBuilder {
   }
 
   void splitName(std::string_view full, String& schema, String& name) {
+    /* Every name holds a copy of its namespace, so a small packet can stand for a great deal of text. */
+    nameBytes_ += full.size();
+    require(nameBytes_ <= limits::metadataNames, err::notXMP);
     size_t first = full.find(separator);
     if (first == std::string_view::npos) {
       name = full;
@@ -102,6 +105,7 @@ class TreeBuilder {
   Element root_;
   /* The open elements; the pointers stay valid, since only the innermost one gets new children. */
   Vector<Element*> open_;
+  size_t nameBytes_ = 0;
   BXErrorCode error_ = 0;
 };
 
@@ -142,6 +146,8 @@ void readFields(XMPNode& node, const Element& description) {
     node.value = std::move(value.value);
     node.isReference = value.isReference;
     node.children = std::move(value.children);
+    for (XMPNode& qualifier : value.qualifiers)
+      if (!node.qualifier(qualifier.schema, qualifier.name)) node.qualifiers.push_back(std::move(qualifier));
     for (XMPNode& other : others) node.qualifiers.push_back(std::move(other));
     return;
   }

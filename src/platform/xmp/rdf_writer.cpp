@@ -50,6 +50,7 @@ class Writer {
   String name(const XMPNode& node) {
     if (node.schema.empty()) return node.name.empty() ? String("rdf:li") : node.name;
     if (node.schema == xmp::rdf) return "rdf:" + node.name;
+    if (node.schema == xmp::xml) return "xml:" + node.name;
     return prefixes_[node.schema] + ":" + node.name;
   }
 

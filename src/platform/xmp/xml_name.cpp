@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "support/strings.h"
 #include "support/text/text.h"
 
 namespace tovk {
@@ -73,12 +74,6 @@ String escape(const String16& units, F isAllowed) {
   return toUTF8(out);
 }
 
-int hexDigit(char16_t unit) {
-  if (unit >= '0' && unit <= '9') return unit - '0';
-  char16_t lower = unit | 32;
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
 }  // namespace
 
 XMLNameEscaper::XMLNameEscaper(std::string_view text) : units_(toUnits(text)) {}
@@ -100,7 +95,7 @@ String XMLNameEscaper::Unescape() const {
     }
     char16_t value = 0;
     for (int digit = 0; digit < 4; ++digit) {
-      int number = ++i < units_.size() ? hexDigit(units_[i]) : -1;
+      int number = ++i < units_.size() ? hexValue(units_[i]) : -1;
       if (number < 0) return toUTF8(units_);
       value = static_cast<char16_t>(value << 4 | number);
     }

@@ -160,9 +160,10 @@ std::optional<XMPDateTime> parseDate(std::string_view text) {
     }
     if (skip(text, 'Z')) return text.empty() ? std::optional(date) : std::nullopt;
     date.zoneSign = skip(text, '+') ? 1 : skip(text, '-') ? -1 : 0;
-    if (date.zoneSign &&
-        (!readNumber(text, 2, &date.zoneHour) || (skip(text, ':'), !readNumber(text, 2, &date.zoneMinute)))) {
-      return std::nullopt;
+    if (date.zoneSign) {
+      if (!readNumber(text, 2, &date.zoneHour)) return std::nullopt;
+      skip(text, ':');
+      if (!readNumber(text, 2, &date.zoneMinute)) return std::nullopt;
     }
   }
   return text.empty() ? std::optional(date) : std::nullopt;

@@ -1,9 +1,9 @@
 /* The entries of cabinets: finding them by key paths ("outer:inner"), putting, getting and detaching
  * values.
  *
- * A put does all that can fail first, while the value is still the caller's. Old values are destroyed only
- * when the cabinet is consistent again, since a client's destroy procedure may read the cabinet. An error
- * of that procedure is raised at the end of the call. */
+ * A function that stores a value does every step that can fail first, while the value is still the caller's.
+ * Old values are destroyed only when the cabinet is consistent again, since a client's destroy procedure may
+ * read the cabinet. An error of that procedure is raised at the end of the call. */
 #include "support/cabinets/cabinet.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@
 namespace tovk {
 
 struct CabinetState : BXAlloc {
-  HashMap<void*, std::weak_ptr<PointerRecord>> pointers;
+  HashMap<void*, std::weak_ptr<BXCabPointerRec>> pointers;
   BXErrorCode lateError = 0; /* raised by a client's destroy procedure; `change` passes it on */
 };
 
@@ -30,10 +30,10 @@ void cabinetsStop() {
   block().cabinets = nullptr;
 }
 
-PointerRecord::PointerRecord(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy)
+BXCabPointerRec::BXCabPointerRec(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy)
     : typeName(viewOf(typeName)), pointer(pointer), destroy(destroy) {}
 
-PointerRecord::~PointerRecord() {
+BXCabPointerRec::~BXCabPointerRec() {
   CabinetState& state = *block().cabinets;
   state.pointers.erase(pointer);
   if (!destroy) return;
@@ -80,7 +80,7 @@ auto change(Body&& body) {
 
 /* ---- Key paths ---- */
 
-/* Takes the first name off a path; after the last one the path is null. */
+/* Removes the first name from a key path and returns it. After the last name, `path.data()` is null. */
 std::string_view takeName(std::string_view& path) {
   size_t colon = path.find(':');
   std::string_view name = path.substr(0, colon);
@@ -139,7 +139,7 @@ void releaseOld(BXCab cabinet, const char* key) {
   Place place = findPlace(cabinet, key);
   int type = place.cabinet ? typeOf(place.entry->second) : int{kBXCabNone};
   if (type != kBXCabPointer && type != kBXCabCabinet) return;
-  { Value old = std::exchange(place.entry->second, makeValue<kBXCabNull>()); }
+  { BXCabEntry old = std::exchange(place.entry->second, makeValue<kBXCabNull>()); }
   if (BXErrorCode error = block().cabinets->lateError) BXRaise(error);
 }
 
@@ -158,7 +158,7 @@ Place makePlace(BXCab cabinet, const char* key) {
     if (entry == cabinet->entries.end()) {
       CabHolder made(new BXCabRec);
       adopt(cabinet, made.get());
-      entry = cabinet->entries.emplace(name, Value(std::move(made))).first;
+      entry = cabinet->entries.emplace(name, BXCabEntry(std::move(made))).first;
     }
     CabHolder* inner = std::get_if<kBXCabCabinet>(&entry->second);
     if (!inner) return {};
@@ -170,10 +170,10 @@ Place makePlace(BXCab cabinet, const char* key) {
 
 /* Stores the value that `make` returns, and returns the old one. `make` takes ownership from the caller. */
 template <class Make>
-Value put(BXCab cabinet, const char* key, Make make) {
+BXCabEntry put(BXCab cabinet, const char* key, Make make) {
   releaseOld(cabinet, key);
   Place place = makePlace(cabinet, key);
-  Value value = make();
+  BXCabEntry value = make();
   return place.cabinet ? std::exchange(place.entry->second, std::move(value)) : makeValue<kBXCabNull>();
 }
 
@@ -182,9 +182,9 @@ void putScalar(BXCab cabinet, const char* key, Scalar... value) {
   change([&] { put(cabinet, key, [&] { return makeValue<type>(value...); }); });
 }
 
-Value take(Place place) {
+BXCabEntry take(Place place) {
   if (!place.cabinet) return makeValue<kBXCabNull>();
-  Value value = std::move(place.entry->second);
+  BXCabEntry value = std::move(place.entry->second);
   place.cabinet->entries.erase(place.entry);
   return value;
 }
@@ -196,7 +196,7 @@ void putNothing(BXCab cabinet, const char* key) {
   take(findPlace(cabinet, key));
 }
 
-Block* blockOf(Value& value) {
+Block* blockOf(BXCabEntry& value) {
   if (Block* string = std::get_if<kBXCabString>(&value)) return string;
   return std::get_if<kBXCabBinary>(&value);
 }
@@ -205,7 +205,7 @@ template <int type>
 void putBlock(BXCab cabinet, const char* key, void* data, int32_t length) {
   require(length >= 0);
   if (!data) return putNothing(cabinet, key);
-  Value old = put(cabinet, key, [&] { return makeValue<type>(data, length); });
+  BXCabEntry old = put(cabinet, key, [&] { return makeValue<type>(data, length); });
   Block* block = blockOf(old);
   /* `data` was stored here already: do not free it. */
   if (block && block->data.get() == data) block->data.release();
@@ -244,9 +244,9 @@ void* getBlock(BXCab cabinet, const char* key, int32_t* length) {
   return block ? block->data.get() : nullptr;
 }
 
-/* Takes out the entry if its value has the type. */
+/* Removes the entry and returns its value, if that is of `type`; otherwise returns the null value. */
 template <int type>
-Value detach(BXCab cabinet, const char* key) {
+BXCabEntry detach(BXCab cabinet, const char* key) {
   require(cabinet && key);
   Place place = findPlace(cabinet, key);
   return place.cabinet && typeOf(place.entry->second) == type ? take(place) : makeValue<kBXCabNull>();
@@ -254,13 +254,13 @@ Value detach(BXCab cabinet, const char* key) {
 
 /* Hands the memory of a string or binary value over to the caller; null if the value is not of `type`. */
 template <int type>
-void* releaseBlock(Value value, int32_t* length) {
+void* releaseBlock(BXCabEntry value, int32_t* length) {
   auto* block = std::get_if<type>(&value);
   if (length) *length = block ? block->length : 0;
   return block ? block->data.release() : nullptr;
 }
 
-Value copyOrNull(const Value* value) { return value ? copyValue(*value) : makeValue<kBXCabNull>(); }
+BXCabEntry copyOrNull(const BXCabEntry* value) { return value ? copyValue(*value) : makeValue<kBXCabNull>(); }
 
 /* The record that all entries with this pointer share; null when there is none yet. */
 SharedPointer findShared(void* pointer) {
@@ -270,7 +270,7 @@ SharedPointer findShared(void* pointer) {
 }
 
 SharedPointer share(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy) {
-  SharedPointer shared = std::allocate_shared<PointerRecord>(Allocator<char>(), typeName, pointer, nullptr);
+  SharedPointer shared = std::allocate_shared<BXCabPointerRec>(Allocator<char>(), typeName, pointer, nullptr);
   block().cabinets->pointers[pointer] = shared;
   shared->destroy = destroy;
   return shared;
@@ -288,12 +288,12 @@ void BXCabValidateKey(const char* key) {
   while (path.data()) require(isName(takeName(path)));
 }
 
-Value* findValue(BXCab cabinet, const char* key) {
+BXCabEntry* findValue(BXCab cabinet, const char* key) {
   Place place = findPlace(cabinet, key);
   return place.cabinet ? &place.entry->second : nullptr;
 }
 
-void putValue(BXCab cabinet, const char* key, Value value) {
+void putValue(BXCab cabinet, const char* key, BXCabEntry value) {
   change([&] {
     CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
     if (!inner) return static_cast<void>(put(cabinet, key, [&] { return std::move(value); }));
@@ -331,7 +331,7 @@ BXBool BXCabKnown(BXCab cabinet, const char* key) { return BXCabGetType(cabinet,
 int16_t BXCabGetType(BXCab cabinet, const char* key) {
   return edge([&] {
     require(cabinet && key);
-    const Value* value = findValue(cabinet, key);
+    const BXCabEntry* value = findValue(cabinet, key);
     return value ? typeOf(*value) : int16_t{kBXCabNone};
   });
 }
@@ -358,7 +358,7 @@ void BXCabRename(BXCab cabinet, const char* oldName, const char* newName) {
     auto old = cabinet->entries.find(viewOf(oldName));
     if (old == cabinet->entries.end()) return;
     Place place = makePlace(cabinet, newName);
-    Value replaced = std::exchange(place.entry->second, std::move(old->second));
+    BXCabEntry replaced = std::exchange(place.entry->second, std::move(old->second));
     cabinet->entries.erase(old);
   });
 }
@@ -411,7 +411,7 @@ void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, vo
   change([&] {
     /* Hold the record, which replacing the old value could otherwise destroy. */
     SharedPointer known = findShared(pointer);
-    put(cabinet, key, [&] { return Value(known ? known : share(typeName, pointer, destroy)); });
+    put(cabinet, key, [&] { return BXCabEntry(known ? known : share(typeName, pointer, destroy)); });
   });
 }
 
@@ -465,11 +465,11 @@ void* BXCabGetPointerRaw(BXCab cabinet, const char* key, const char* typeName) {
   return shared ? (*shared)->pointer : nullptr;
 }
 const char* BXCabGetPointerType(BXCab cabinet, const char* key) {
-  PointerRecord* record = getObject<kBXCabPointer>(cabinet, key);
+  BXCabPointerRec* record = getObject<kBXCabPointer>(cabinet, key);
   return record ? record->typeName.c_str() : nullptr;
 }
 BXCabPointerDestroyProc BXCabGetPointerDestroyProc(BXCab cabinet, const char* key) {
-  PointerRecord* record = getObject<kBXCabPointer>(cabinet, key);
+  BXCabPointerRec* record = getObject<kBXCabPointer>(cabinet, key);
   return record ? record->destroy : nullptr;
 }
 
@@ -486,7 +486,7 @@ void* BXCabDetachBinary(BXCab cabinet, const char* key, int32_t* length) {
 
 BXText BXCabDetachText(BXCab cabinet, const char* key) {
   return edge([&] {
-    Value value = detach<kBXCabText>(cabinet, key);
+    BXCabEntry value = detach<kBXCabText>(cabinet, key);
     TextHolder* text = std::get_if<kBXCabText>(&value);
     return text ? text->release() : nullptr;
   });
@@ -494,7 +494,7 @@ BXText BXCabDetachText(BXCab cabinet, const char* key) {
 
 BXCab BXCabDetachCab(BXCab cabinet, const char* key) {
   return edge([&] {
-    Value value = detach<kBXCabCabinet>(cabinet, key);
+    BXCabEntry value = detach<kBXCabCabinet>(cabinet, key);
     CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
     if (!inner) return BXCab{};
     (*inner)->parent = nullptr;

@@ -18,13 +18,19 @@ void forEachEntry(BXCab cabinet, Visit visit) {
   keys.reserve(cabinet->entries.size());
   for (const auto& entry : cabinet->entries) keys.push_back(entry.first);
   for (const String& key : keys) {
-    Value* value = findValue(cabinet, key.c_str());
+    BXCabEntry* value = findValue(cabinet, key.c_str());
     if (value && !visit(key.c_str(), *value)) return;
   }
 }
 
-void copyInto(BXCab destination, const char* key, const Value& value) {
+void copyInto(BXCab destination, const char* key, const BXCabEntry& value) {
   putValue(destination, key, copyValue(value));
+}
+
+bool isInside(BXCab inner, BXCab outer) {
+  for (BXCab parent = inner->parent; parent; parent = parent->parent)
+    if (parent == outer) return true;
+  return false;
 }
 
 bool mungeRemoves(int32_t mode, BXCab destination, BXCab source, const char* key) {
@@ -41,7 +47,7 @@ bool mungeCopies(int32_t mode, bool known) {
   return mode == kBXCabCopyAll || (mode == kBXCabCopyKnown && known) || (mode == kBXCabCopyUnknown && !known);
 }
 
-Value valueOf(const BXCabEntryRec& entry) {
+BXCabEntry valueOf(const BXCabEntryRec& entry) {
   const char* bytes = static_cast<const char*>(entry.pointer);
   switch (entry.type) {
     case kBXCabBool: return makeValue<kBXCabBool>((entry.value & 0xFFFF) != 0);
@@ -55,7 +61,7 @@ Value valueOf(const BXCabEntryRec& entry) {
     case kBXCabBinary: {
       require(entry.value >= 0 && (bytes || entry.value == 0));
       size_t length = static_cast<size_t>(entry.value);
-      Value binary = makeValue<kBXCabBinary>(BXmallocOrRaise(length + 1), entry.value);
+      BXCabEntry binary = makeValue<kBXCabBinary>(BXmallocOrRaise(length + 1), entry.value);
       if (length) std::memcpy(std::get<kBXCabBinary>(binary).data.get(), bytes, length);
       return binary;
     }
@@ -75,7 +81,7 @@ using namespace tovk;
 void BXCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clientData) {
   edge([&] {
     require(procedure);
-    forEachEntry(cabinet, [&](const char* key, const Value& value) {
+    forEachEntry(cabinet, [&](const char* key, const BXCabEntry& value) {
       return procedure(cabinet, key, typeOf(value), clientData) != 0;
     });
   });
@@ -109,7 +115,7 @@ BXBool BXCabEqual(BXCab a, BXCab b) {
 
 BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB) {
   return edge([&]() -> BXBool {
-    const Value *valueA = findValue(a, keyA), *valueB = findValue(b, keyB);
+    const BXCabEntry *valueA = findValue(a, keyA), *valueB = findValue(b, keyB);
     return valueA && valueB && valuesEqual(*valueA, *valueB);
   });
 }
@@ -117,14 +123,17 @@ BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB) {
 void BXCabMunge(BXCab destination, BXCab source, int32_t mode) {
   edge([&] {
     require(destination && source);
+    /* Changing `destination` may destroy a cabinet inside it, so such a source is copied first. */
+    const CabHolder copy(isInside(source, destination) ? BXCabDup(source) : nullptr);
+    if (copy) source = copy.get();
     if (mode == kBXCabRemoveUnknown) {
-      forEachEntry(destination, [&](const char* key, const Value&) {
+      forEachEntry(destination, [&](const char* key, const BXCabEntry&) {
         if (!BXCabKnown(source, key)) BXCabRemove(destination, key);
         return true;
       });
       return;
     }
-    forEachEntry(source, [&](const char* key, const Value& value) {
+    forEachEntry(source, [&](const char* key, const BXCabEntry& value) {
       if (mungeCopies(mode, BXCabKnown(destination, key)))
         copyInto(destination, key, value);
       else if (mungeRemoves(mode, destination, source, key))
@@ -136,7 +145,7 @@ void BXCabMunge(BXCab destination, BXCab source, int32_t mode) {
 
 void BXCabDestroyEmpties(BXCab cabinet, BXBool recursive) {
   edge([&] {
-    forEachEntry(cabinet, [&](const char* key, const Value& value) {
+    forEachEntry(cabinet, [&](const char* key, const BXCabEntry& value) {
       const CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
       if (!inner) return true;
       if (recursive) BXCabDestroyEmpties(inner->get(), recursive);

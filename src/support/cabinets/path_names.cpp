@@ -76,7 +76,7 @@ void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathN
     if (BXFileSysDIPathFromPathEx(fileSys, path, nullptr, text.get()) == 0)
       BXCabPutText(value.get(), "DIText", text.release());
     putBundle(value.get(), fileSys, path);
-    putValue(cabinet, key, Value(std::move(value)));
+    putValue(cabinet, key, BXCabEntry(std::move(value)));
   });
 }
 

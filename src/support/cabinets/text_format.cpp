@@ -6,8 +6,8 @@
  *     >>]
  *     >>
  *
- * The letter tells the type. Only what reads back is written: pointers, 64-bit integers, numbers that are not
- * finite and atoms without a text are left out. */
+ * The letter after "[/" gives the type of the value. Values that could not be read back are not written:
+ * pointers, 64-bit integers, numbers that are not finite and atoms without a text. */
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -83,7 +83,8 @@ struct ValueWriter {
   }
 };
 
-bool hasForm(const Value& value) {
+/* Whether the value can be written in a form that reads back. */
+bool hasForm(const BXCabEntry& value) {
   if (const double* number = std::get_if<kBXCabDouble>(&value)) return std::isfinite(*number);
   if (const AtomValue* atom = std::get_if<kBXCabAtom>(&value)) return *atom < BXAtomGetCount();
   int type = typeOf(value);
@@ -213,6 +214,7 @@ String unescape(std::string_view text) {
   return result;
 }
 
+/* Sets the kind of a token from its text: an integer, a real or a word. */
 void classify(Token& token) {
   auto made = [&](std::string_view of) { return token.text.find_first_not_of(of) == String::npos; };
   token.kind = TokenKind::word;
@@ -275,7 +277,7 @@ String readName(BXStmRec& stream) {
 }
 
 template <int type>
-Value readBlock(BXStmRec& stream) {
+BXCabEntry readBlock(BXStmRec& stream) {
   String bytes = readToken(stream, TokenKind::string).text;
   Owned<char> copy(static_cast<char*>(BXmallocOrRaise(bytes.size() + 1)));
   std::copy_n(bytes.c_str(), bytes.size() + 1, copy.get());
@@ -289,7 +291,7 @@ bool readBool(BXStmRec& stream) {
   return token.is("true");
 }
 
-Value readValue(BXStmRec& stream, char tag, int depth) {
+BXCabEntry readValue(BXStmRec& stream, char tag, int depth) {
   switch (tag) {
     case 'b': return makeValue<kBXCabBool>(readBool(stream));
     case 'i': return makeValue<kBXCabInt>(static_cast<int32_t>(readToken(stream, TokenKind::integer).number));
@@ -307,7 +309,7 @@ Value readValue(BXStmRec& stream, char tag, int depth) {
           textFromUnits(readUnicode(readToken(stream, TokenKind::string).text, kBXTextUTF8)));
     case 'c':
       require(BXCabReadToken(stream).is("<<"), malformed);
-      return Value(readCabinet(stream, depth + 1));
+      return BXCabEntry(readCabinet(stream, depth + 1));
     case 'n': require(BXCabReadToken(stream).is("null"), malformed); return makeValue<kBXCabNull>();
     default: BXRaise(malformed);
   }

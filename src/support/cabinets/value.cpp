@@ -47,7 +47,7 @@ T copy(const T& value) {
 
 }  // namespace
 
-bool valuesEqual(const Value& a, const Value& b) {
+bool valuesEqual(const BXCabEntry& a, const BXCabEntry& b) {
   return std::visit(
       [](const auto& x, const auto& y) {
         if constexpr (std::is_same_v<decltype(x), decltype(y)>)
@@ -58,9 +58,9 @@ bool valuesEqual(const Value& a, const Value& b) {
       a, b);
 }
 
-Value copyValue(const Value& value) {
+BXCabEntry copyValue(const BXCabEntry& value) {
   return std::visit(
-      [](const auto& v) { return Value(std::in_place_type<std::remove_cvref_t<decltype(v)>>, copy(v)); },
+      [](const auto& v) { return BXCabEntry(std::in_place_type<std::remove_cvref_t<decltype(v)>>, copy(v)); },
       value);
 }
 

@@ -1,4 +1,4 @@
-/* The value of a cabinet's entry. The index of each alternative in `Value` is its kBXCab type number. */
+/* The value of a cabinet's entry. The index of each alternative in `BXCabEntry` is its kBXCab type number. */
 #pragma once
 
 #include <string_view>
@@ -26,26 +26,26 @@ struct AtomValue {
 
 /* A client's pointer. All entries of a thread that hold the same pointer share one record; the client's
  * destroy procedure runs when the last of them is removed. */
-struct PointerRecord {
-  PointerRecord(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy);
-  ~PointerRecord();
-  PointerRecord(const PointerRecord&) = delete;
-  PointerRecord& operator=(const PointerRecord&) = delete;
+struct BXCabPointerRec {
+  BXCabPointerRec(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy);
+  ~BXCabPointerRec();
+  BXCabPointerRec(const BXCabPointerRec&) = delete;
+  BXCabPointerRec& operator=(const BXCabPointerRec&) = delete;
 
   String typeName;
   void* pointer;
   BXCabPointerDestroyProc destroy;
 };
-using SharedPointer = std::shared_ptr<PointerRecord>;
+using SharedPointer = std::shared_ptr<BXCabPointerRec>;
 
-using Value = std::variant<bool, int32_t, AtomValue, double, Block, TextHolder, Binary, SharedPointer,
-                           CabHolder, std::monostate, uint32_t, int64_t, uint64_t>;
+using BXCabEntry = std::variant<bool, int32_t, AtomValue, double, Block, TextHolder, Binary, SharedPointer,
+                                CabHolder, std::monostate, uint32_t, int64_t, uint64_t>;
 
 template <int type, class... Arguments>
-Value makeValue(Arguments&&... arguments) {
-  return Value(std::in_place_index<type>, std::forward<Arguments>(arguments)...);
+BXCabEntry makeValue(Arguments&&... arguments) {
+  return BXCabEntry(std::in_place_index<type>, std::forward<Arguments>(arguments)...);
 }
-inline int16_t typeOf(const Value& value) { return static_cast<int16_t>(value.index()); }
+inline int16_t typeOf(const BXCabEntry& value) { return static_cast<int16_t>(value.index()); }
 
 /* Keys made of digits come first, in numeric order; the other keys follow in byte order. */
 struct KeyOrder {
@@ -58,25 +58,25 @@ struct KeyOrder {
 struct BXCabRec : tovk::BXAlloc {
   BXCab parent = nullptr; /* the cabinet that this one is a value of */
   int32_t height = 1;     /* levels of nesting, itself included; an upper bound after removals */
-  tovk::Map<tovk::String, tovk::Value, tovk::KeyOrder> entries;
+  tovk::Map<tovk::String, tovk::BXCabEntry, tovk::KeyOrder> entries;
 };
 
 namespace tovk {
 
-bool valuesEqual(const Value& a, const Value& b);
-Value copyValue(const Value& value);
+bool valuesEqual(const BXCabEntry& a, const BXCabEntry& b);
+BXCabEntry copyValue(const BXCabEntry& value);
 
 /* Stores a value under a key path ("outer:inner"). The value is dropped if the path leads through a value
  * that is not a cabinet. */
-void putValue(BXCab cabinet, const char* key, Value value);
+void putValue(BXCab cabinet, const char* key, BXCabEntry value);
 
 /* The value that a key path leads to, or null. */
-Value* findValue(BXCab cabinet, const char* key);
+BXCabEntry* findValue(BXCab cabinet, const char* key);
 
 /* Like findValue, but also returns null if the value is not of `type`. */
 template <int type>
 auto* findValueOf(BXCab cabinet, const char* key) {
-  Value* value = findValue(cabinet, key);
+  BXCabEntry* value = findValue(cabinet, key);
   return value ? std::get_if<type>(value) : nullptr;
 }
 

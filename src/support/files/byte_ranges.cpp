@@ -56,6 +56,10 @@ bool BXRangeListAdd(BXRangeList list, int64_t offset, int64_t length) {
   return true;
 }
 
+void BXRangeListAddArray(BXRangeList list, const BXFileRange* ranges, int32_t count) {
+  for (int32_t i = 0; i < count; ++i) BXRangeListAdd(list, ranges[i].offset, ranges[i].length);
+}
+
 void BXRangeListRemove(BXRangeList list, int64_t offset, int64_t length) {
   if (!isRange(offset, length)) return;
   int64_t end = offset + length;

@@ -1,7 +1,7 @@
-/* A set of byte ranges of a file: what is wanted, asked for, or held already.
+/* A set of byte ranges of a file: for example those that were requested, or those that have arrived.
  *
- * No byte is in it twice: adding a range adds only the bytes that are missing, as ranges of their own. They
- * are handed out in the order in which they were added; neighbors are not merged. */
+ * No byte is in the set twice: adding a range adds only the missing bytes, as ranges of their own. Ranges
+ * are returned in the order in which they were added; neighbors are not merged. */
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ struct ByteRange {
 struct ByteRanges : BXAlloc {
   Map<int64_t, ByteRange> byOffset;
   uint64_t additions = 0;
-  Vector<BXFileRange> array; /* what BXRangeListGetArray handed out last */
+  Vector<BXFileRange> array; /* the last result of BXRangeListGetArray */
 };
 using BXRangeList = ByteRanges*;
 
@@ -29,6 +29,7 @@ void BXRangeListDispose(BXRangeList list);
 
 /* Returns false, and adds nothing, for a range that is empty, negative or overflows. */
 bool BXRangeListAdd(BXRangeList list, int64_t offset, int64_t length);
+void BXRangeListAddArray(BXRangeList list, const BXFileRange* ranges, int32_t count);
 void BXRangeListRemove(BXRangeList list, int64_t offset, int64_t length);
 void BXRangeListClear(BXRangeList list);
 

@@ -16,6 +16,9 @@ BXFileRec::~BXFileRec() {
 namespace tovk {
 namespace {
 
+/* What closing, renaming and reopening return for a handle that is not an open file. */
+constexpr BXErrorCode notOpen = 1;
+
 using Files = Vector<std::shared_ptr<BXFileRec>>;
 
 Files::iterator placeOf(BXFile file) {
@@ -46,9 +49,9 @@ BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   file.closed = false;
   file.position = 0;
   file.mode = mode;
-  file.pushed.reset();
+  file.dropPushedData();
   BXErrorCode code = attempt([&] {
-    if (isPushed(file)) file.pushed = std::make_unique<PushedData>();
+    if (isPushed(file)) file.pushed = std::make_unique<BXFilePushCache>();
   });
   file.mode &= ~kBXFileCreate; /* the file exists now; a reopen must not create it again */
   return code;
@@ -114,7 +117,7 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   return code;
 }
 
-/* Swaps the file's path with `path`. */
+/* Swaps the file's path with `path` after a rename, and seeks to the start. */
 BXErrorCode takePath(BXFileRec& file, PathName& path) {
   std::swap(file.path, path->path);
   return rewind(file);
@@ -142,6 +145,7 @@ void readBackPosition(BXFileRec& file) {
 }  // namespace
 
 BXFileRec* findFile(BXFile file) {
+  if (!threadBlock) return nullptr;
   auto place = placeOf(file);
   return place == block().files->open.end() || (*place)->closed ? nullptr : place->get();
 }
@@ -159,7 +163,7 @@ std::shared_ptr<BXFileRec> holdFile(BXFile file) {
 
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath) {
   BXFileRec* open = findFile(file);
-  if (!open) return 1;
+  if (!open) return notOpen;
   require(newPath);
   auto rename = needProcedure(open->fileSys, &BXFileSysRec::rename);
   PathName copy(newPath, open->fileSys);
@@ -215,9 +219,9 @@ void closeFilesOn(BXFileSys fileSys) {
     BXFileClose(file->get());
 }
 
-/* The number of threads between BXFileStart and BXFileStop. No lock: the library starts and stops one
- * thread at a time. */
-int threads = 0;
+/* The number of threads between BXFileStart and BXFileStop. It needs no lock, because the library starts
+ * and stops one thread at a time. */
+static int threads = 0;
 
 void BXFileStart() {
   block().files = new FileState;
@@ -258,17 +262,17 @@ BXErrorCode BXFileSysOpenFile64(BXFileSys fileSys, BXPathName path, uint16_t mod
 BXErrorCode BXFileClose(BXFile file) {
   return edge([&]() -> BXErrorCode {
     auto place = placeOf(file);
-    if (place == block().files->open.end()) return 1;
+    if (place == block().files->open.end()) return notOpen;
     std::shared_ptr<BXFileRec> open = std::move(*place);
     block().files->open.erase(place);
-    return open->closed ? 1 : closeHandle(*open);
+    return open->closed ? notOpen : closeHandle(*open);
   });
 }
 
 BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
   return edge([&]() -> BXErrorCode {
     BXFileRec* open = findFile(file);
-    if (!open) return 1;
+    if (!open) return notOpen;
     if (auto reopen = procedureOf(open->fileSys, &BXFileSysRec::reopen)) {
       BXErrorCode code = 0;
       BXMDFile handle = reopen(open->handle, mode, &code);
@@ -294,6 +298,7 @@ int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
   return edge([&] {
     BXFileRec& open = openFile(file);
     if (count < 1) return 0;
+    require(buffer);
     if (open.pushed) return readPushed(open, buffer, count);
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::read)(buffer, 1, count, open.handle, &code);
@@ -306,6 +311,7 @@ int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
   return edge([&] {
     BXFileRec& open = openFile(file);
     if (count < 1) return 0;
+    require(buffer);
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::write)(buffer, 1, count, open.handle, &code);
     advance(open, done, count, code, err::fileWrite);
@@ -385,7 +391,7 @@ void BXFileSetEOF64(BXFile file, int64_t end) {
       auto setEOF = needProcedure(open.fileSys, &BXFileSysRec::setEOF);
       check(setEOF(open.handle, checkedCast<int32_t>(end, err::fileIO)));
     }
-    open.pushed.reset();
+    open.dropPushedData();
     readBackPosition(open);
   });
 }
@@ -439,6 +445,7 @@ BXBool BXFileGetMDFile(BXFile file, BXMDFile* handle, BXFileSys* fileSys) {
 }
 
 BXBool BXFileFromMDFile(BXMDFile handle, BXFileSys fileSys, BXFile* file) {
+  if (!threadBlock) return false;
   for (const auto& open : block().files->open) {
     if (open->closed || open->handle != handle || open->fileSys != orDefault(fileSys)) continue;
     if (file) *file = open.get();

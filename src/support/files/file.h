@@ -1,4 +1,4 @@
-/* What the library does with open files, beside the exported functions of tovk/bx.h. */
+/* What the library does with open files, beside the exported functions of tovk/bx/files.h. */
 #pragma once
 
 #include "tovk/bx.h"
@@ -18,7 +18,8 @@ BXErrorCode BXFileCloseAndRemove(BXFile file);
  * `replace` procedure, two renames are used, and the old file has a temporary name between them. */
 BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 
-extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
+/* These two return the result of the file system's `getFileFlags` or `getStatus`; 0 if it has none. */
+extern "C" uint32_t BXFileGetFlags(BXFile file);
 uint32_t BXFileGetStatus(BXFile file);
 bool BXFileReadAheadAll(BXFile file); /* requests the whole file; false when there is nothing to request */
 /* Sets or clears the file's kBXFileNoWait mode, and returns the previous setting. */

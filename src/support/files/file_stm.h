@@ -1,3 +1,4 @@
+/* A file together with a stream over it. */
 #pragma once
 
 #include "support/files/file_classes.h"
@@ -5,10 +6,10 @@
 
 namespace tovk {
 
-/* A file and a stream over it, for reading (mode 1) or writing (mode 2). */
 class FileStm {
  public:
   FileStm() = default;
+  /* `mode` is kBXFileRead or kBXFileWrite. */
   explicit FileStm(File file, uint16_t mode = kBXFileRead, size_t bufferSize = 0);
 
   const IOStm& GetStm() const { return stream_; }

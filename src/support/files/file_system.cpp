@@ -7,6 +7,9 @@
 namespace tovk {
 namespace {
 
+/* The result for a file system without operations on items: err::notImplemented without its severity. */
+constexpr BXErrorCode noSuchOperation = 9;
+
 /* Calls a procedure that the file system must have. */
 template <class Result, class... Parameters, class... Arguments>
 Result call(BXFileSys fileSys, Result (*BXFileSysRec::*slot)(Parameters...), Arguments... arguments) {
@@ -124,10 +127,13 @@ void* BXFileSysGetPlatformThing(BXFileSys, BXPathName, BXAtom) { return nullptr;
 
 /* ---- Temporary files ---- */
 
-BXFileSys BXGetTempFileSys() { return orDefault(block().files->temporary); }
-void BXSetTempFileSys(BXFileSys fileSys) { block().files->temporary = fileSys; }
+BXFileSys BXGetTempFileSys() { return orDefault(threadBlock ? block().files->temporary : nullptr); }
 
-BXPathName BXFileSysGetDefaultTempPath() { return block().files->defaultTempPath; }
+void BXSetTempFileSys(BXFileSys fileSys) {
+  edge([&] { block().files->temporary = fileSys; });
+}
+
+BXPathName BXFileSysGetDefaultTempPath() { return threadBlock ? block().files->defaultTempPath : nullptr; }
 
 BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path) {
   return edge([&]() -> BXBool {
@@ -151,10 +157,12 @@ BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path) {
 }
 
 BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near) {
-  FileState& state = *block().files;
-  state.temporaryNameError = 0;
-  if (!near && state.defaultTempFileSys == orDefault(fileSys)) near = state.defaultTempPath;
-  return call(fileSys, &BXFileSysRec::getTempPathName, near);
+  return edge([&] {
+    FileState& state = *block().files;
+    state.temporaryNameError = 0;
+    if (!near && state.defaultTempFileSys == orDefault(fileSys)) near = state.defaultTempPath;
+    return call(fileSys, &BXFileSysRec::getTempPathName, near);
+  });
 }
 
 /* ---- Files and volumes by name ---- */
@@ -198,9 +206,9 @@ void BXFileSysGetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t* ty
 }
 
 BXErrorCode BXFileSysCanPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation) {
-  return callOr(BXErrorCode{9}, fileSys, &BXFileSysRec::canPerformOpOnItem, path, operation);
+  return callOr(noSuchOperation, fileSys, &BXFileSysRec::canPerformOpOnItem, path, operation);
 }
 
 BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation, BXCab parameters) {
-  return callOr(BXErrorCode{9}, fileSys, &BXFileSysRec::performOpOnItem, path, operation, parameters);
+  return callOr(noSuchOperation, fileSys, &BXFileSysRec::performOpOnItem, path, operation, parameters);
 }

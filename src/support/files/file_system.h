@@ -1,4 +1,4 @@
-/* File systems as the library uses them, beside the exported functions of tovk/bx.h. */
+/* File systems as the library uses them, beside the exported functions of tovk/bx/file_systems.h. */
 #pragma once
 
 #include "support/files/error_codes.h"

@@ -45,6 +45,7 @@ BXBool BXFileRegisterFileSys(BXExtension owner, BXFileSys fileSys) {
 }
 
 BXBool BXFileUnregisterFileSys(BXExtension, BXFileSys fileSys) {
+  if (!threadBlock) return false;
   return std::erase_if(registered(), [&](const NamedFileSys& named) { return named.fileSys == fileSys; }) > 0;
 }
 

@@ -7,6 +7,9 @@
 namespace tovk {
 namespace {
 
+/* The result for a null text: err::badParameter without its severity. */
+constexpr BXErrorCode missingText = 3;
+
 BXErrorCode setHostText(BXText text, const char* bytes) {
   return attempt([&] { BXTextSetEncoded(text, bytes, hostEncoding()); });
 }
@@ -20,7 +23,7 @@ using namespace tovk;
 
 BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path, BXText text) {
   return edge([&]() -> BXErrorCode {
-    if (!text) return 3;
+    if (!text) return missingText;
     fileSys = orDefault(fileSys);
     if (auto getNameAsText = procedureOf(fileSys, &BXFileSysRec::getNameAsText))
       return getNameAsText(path, text);
@@ -34,7 +37,7 @@ BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path,
 
 BXErrorCode BXFileSysGetNameFromPathForDisplay(BXFileSys fileSys, BXPathName path, BXText text) {
   return edge([&]() -> BXErrorCode {
-    if (!text) return 3;
+    if (!text) return missingText;
     auto getNameForDisplay = procedureOf(orDefault(fileSys), &BXFileSysRec::getNameForDisplay);
     return getNameForDisplay ? getNameForDisplay(path, text)
                              : BXFileSysGetNameFromPathAsBXText(fileSys, path, text);

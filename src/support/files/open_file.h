@@ -15,12 +15,17 @@ struct BXFileRec : tovk::BXAlloc {
   int64_t position = 0;
 
   /* These fields serve a file whose bytes the client delivers with BXFilePushData. */
-  std::unique_ptr<tovk::PushedData> pushed;
-  bool stopped = false;
+  std::unique_ptr<tovk::BXFilePushCache> pushed; /* null for other files */
+  tovk::BXFileReadRequests requests;
+  bool stopped = false;    /* the user has stopped the transfer */
   int waiting = 0;         /* reads that wait for bytes */
   int64_t lastRequest = 0; /* when bytes were last requested or pushed, in seconds of the monotonic clock */
-  int32_t timeOut = 0;
+  int32_t timeOut = 0;     /* seconds after `lastRequest` at which a waiting read gives up */
 
+  void dropPushedData() {
+    pushed.reset();
+    requests = {};
+  }
   ~BXFileRec();
 };
 

@@ -20,13 +20,8 @@ PushedPages::PushedPages()
     : path_(BXGetTempFileSys()),
       file_(File::Open(path_, kBXFileRead | kBXFileWrite | kBXFileCreate, true, true)) {}
 
-int32_t PushedPages::acquire(PushedData* owner, int64_t page) {
-  if (free_.empty() && !grow()) {
-    auto oldest = std::min_element(slots_.begin(), slots_.end(),
-                                   [](const Slot& a, const Slot& b) { return a.filled < b.filled; });
-    require(oldest != slots_.end(), err::fileError);
-    oldest->owner->drop(oldest->page);
-  }
+int32_t PushedPages::acquire(BXFilePushCache* owner, int64_t page) {
+  if (free_.empty() && !PushedDataCacheGrow()) PushedDataCacheEvict();
   int32_t slot = free_.back();
   free_.pop_back();
   slots_[static_cast<size_t>(slot)] = {owner, page, ++fillings_};
@@ -37,7 +32,7 @@ void PushedPages::release(int32_t slot) { free_.push_back(slot); }
 
 /* Grows the temporary file by about 2 MB, if twice that much space is free. The first growth may be
  * smaller. */
-bool PushedPages::grow() {
+bool PushedPages::PushedDataCacheGrow() {
   constexpr int64_t step = 2048000 / pageSize;
   int64_t room = BXFileSysGetStorageFreeSpace(path_.GetFileSys(), path_.Get()) / 2 / pageSize;
   if (room < (slots_.empty() ? 1 : step)) return false;
@@ -51,6 +46,15 @@ bool PushedPages::grow() {
          }) == 0;
 }
 
+/* Frees the slot that was filled longest ago. All slots must be in use. */
+void PushedPages::PushedDataCacheEvict() {
+  const auto oldest = std::ranges::min_element(slots_, {}, &Slot::filled);
+  require(oldest != slots_.end(), err::fileError);
+  BXRangeListRemove(&oldest->owner->held, oldest->page * pageSize, pageSize);
+  oldest->owner->slots.erase(oldest->page);
+  release(static_cast<int32_t>(oldest - slots_.begin()));
+}
+
 void PushedPages::write(int32_t slot, int64_t offset, const void* data, int32_t count) {
   BXFileSetPos64(file_.Get(), slot * pageSize + offset);
   BXFileWrite(file_.Get(), data, count);
@@ -61,51 +65,76 @@ void PushedPages::read(int32_t slot, int64_t offset, void* buffer, int32_t count
   require(BXFileRead(file_.Get(), buffer, count) == count, err::fileRead);
 }
 
-PushedData::~PushedData() {
-  for (const auto& [page, slot] : slots_) pages_->release(slot);
+BXFilePushCache::~BXFilePushCache() {
+  for (const auto& [page, slot] : slots) pages->release(slot);
 }
 
-template <class F>
-void PushedData::eachPage(int64_t offset, int64_t length, F&& f) {
+namespace {
+
+/* Calls visit(page number, offset in the page, count) for each page that the range touches. */
+template <class Visit>
+void eachPage(int64_t offset, int64_t length, Visit&& visit) {
   while (length > 0) {
     int64_t inPage = offset % PushedPages::pageSize;
     int64_t count = std::min(length, PushedPages::pageSize - inPage);
-    f(offset / PushedPages::pageSize, inPage, static_cast<int32_t>(count));
+    visit(offset / PushedPages::pageSize, inPage, static_cast<int32_t>(count));
     offset += count;
     length -= count;
   }
 }
 
-void PushedData::store(const void* data, int64_t offset, int64_t length) {
-  for (const ByteRange& part : missingParts(held, offset, length)) {
+/* Returns the slot of a page, and acquires one if the page has none. */
+int32_t slotFor(BXFilePushCache& cache, int64_t page) {
+  if (const auto known = cache.slots.find(page); known != cache.slots.end()) return known->second;
+  const int32_t slot = cache.pages->acquire(&cache, page);
+  const auto undo = onFailure([&] { cache.pages->release(slot); });
+  cache.slots.emplace(page, slot);
+  return slot;
+}
+
+}  // namespace
+
+void BXFilePushCacheStore(BXFilePushCache& cache, const void* data, int64_t offset, int64_t length) {
+  for (const ByteRange& part : missingParts(cache.held, offset, length)) {
     const char* from = static_cast<const char*>(data) + (part.offset - offset);
     eachPage(part.offset, part.end - part.offset, [&](int64_t page, int64_t inPage, int32_t count) {
-      auto known = slots_.find(page);
-      if (known == slots_.end()) {
-        int32_t slot = pages_->acquire(this, page);
-        known = slots_.emplace(page, slot).first;
-      }
-      pages_->write(known->second, inPage, from, count);
-      BXRangeListAdd(&held, page * PushedPages::pageSize + inPage, count);
+      cache.pages->write(slotFor(cache, page), inPage, from, count);
+      BXRangeListAdd(&cache.held, page * PushedPages::pageSize + inPage, count);
       from += count;
     });
   }
-  BXRangeListRemove(&requested, offset, length);
 }
 
-void PushedData::copy(void* buffer, int64_t offset, int64_t length) {
+bool BXFilePushCacheHas(const BXFilePushCache& cache, int64_t offset, int64_t length) {
+  return missingParts(cache.held, offset, length).empty();
+}
+
+ByteRanges BXFilePushCacheMissing(const BXFilePushCache& cache, const ByteRanges& wanted) {
+  ByteRanges missing;
+  BXRangeListDifference(&cache.held, &wanted, &missing);
+  return missing;
+}
+
+void BXFilePushCacheCopy(const BXFilePushCache& cache, void* buffer, int64_t offset, int64_t length) {
   char* to = static_cast<char*>(buffer);
   eachPage(offset, length, [&](int64_t page, int64_t inPage, int32_t count) {
-    pages_->read(slots_.at(page), inPage, to, count);
+    cache.pages->read(cache.slots.at(page), inPage, to, count);
     to += count;
   });
 }
 
-void PushedData::drop(int64_t page) {
-  BXRangeListRemove(&held, page * PushedPages::pageSize, PushedPages::pageSize);
-  auto slot = slots_.find(page);
-  pages_->release(slot->second);
-  slots_.erase(slot);
+ByteRanges BXFileReadRequestsToAsk(const BXFileReadRequests& requests, const ByteRanges& wanted) {
+  ByteRanges unasked;
+  BXRangeListDifference(&requests.outstanding, &wanted, &unasked);
+  return unasked;
+}
+
+void BXFileReadRequestsNote(BXFileReadRequests& requests, const BXFileRange* ranges, int32_t count) {
+  BXRangeListAddArray(&requests.outstanding, ranges, count);
+}
+
+void BXFileReadRequestsArrived(BXFileReadRequests& requests, int64_t offset, int64_t length) {
+  BXRangeListRemove(&requests.outstanding, offset, length);
 }
 
 }  // namespace tovk

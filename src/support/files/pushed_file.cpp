@@ -1,5 +1,5 @@
-/* Files that a client serves in pieces. The library asks the file system for ranges, the client pushes the
- * bytes when they come, and reads wait for them, or report that they are not there yet.
+/* Files that a client serves in pieces. The library asks the file system for ranges, and the client pushes
+ * the bytes when they arrive. A read either waits for its bytes, or raises that they are not ready.
  *
  * While a read waits, the client's procedures run, and may do anything to the file, closing it included. */
 #include <algorithm>
@@ -34,11 +34,12 @@ bool takesRequests(const BXFileRec& file) {
 
 uint32_t modeFlags(BXFileRec& file) { return BXFileSetMode(&file, 0, 0); }
 
-/* A client's procedure may have closed or reopened the file. */
+/* Raises if a client's procedure has closed the file, or reopened it in a mode without pushed data. */
 void requireStillPushed(BXFileRec& file) { require(findFile(&file) && file.pushed, err::fileIO); }
 
 void checkStopped(BXFileRec& file) {
-  if (needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle) & 1) file.stopped = true;
+  constexpr uint32_t userStopped = 1; /* a bit of the status */
+  if (needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle) & userStopped) file.stopped = true;
   requireStillPushed(file);
 }
 
@@ -51,8 +52,9 @@ void yieldTo(BXFileRec& file) {
 }
 
 /* Clears the list of requested ranges, so that the next read requests them again. */
-void forgetRequests(BXFileRec& file) { BXRangeListClear(&file.pushed->requested); }
+void forgetRequests(BXFileRec& file) { BXRangeListClear(&file.requests.outstanding); }
 
+/* Raises if the outstanding requests have timed out. */
 void checkPatience(BXFileRec& file) {
   if (!timedOut(file)) return;
   forgetRequests(file);
@@ -61,14 +63,11 @@ void checkPatience(BXFileRec& file) {
 
 /* Requests from the file system those bytes of `wanted` that have neither arrived nor been requested yet. */
 BXErrorCode request(BXFileRec& file, const ByteRanges& wanted) {
-  ByteRanges missing, news;
-  BXRangeListDifference(&file.pushed->held, &wanted, &missing);
-  BXRangeListDifference(&file.pushed->requested, &missing, &news);
-  int32_t count = BXRangeListCount(&news);
+  ByteRanges unasked = BXFileReadRequestsToAsk(file.requests, BXFilePushCacheMissing(*file.pushed, wanted));
+  int32_t count = BXRangeListCount(&unasked);
   if (count == 0) return 0;
-  const BXFileRange* ranges = BXRangeListGetArray(&news);
-  for (int32_t i = 0; i < count; ++i)
-    BXRangeListAdd(&file.pushed->requested, ranges[i].offset, ranges[i].length);
+  const BXFileRange* ranges = BXRangeListGetArray(&unasked);
+  BXFileReadRequestsNote(file.requests, ranges, count);
   restartClock(file);
   BXErrorCode error = file.fileSys->mreadRequest(file.handle, &file, ranges, count);
   requireStillPushed(file);
@@ -79,7 +78,7 @@ BXErrorCode request(BXFileRec& file, const ByteRanges& wanted) {
 /* Waits until the bytes are there, or raises. */
 void waitFor(BXFileRec& file, int64_t offset, int32_t count) {
   require(file.waiting == 0, err::fileBlocked);
-  while (!file.pushed->has(offset, count)) {
+  while (!BXFilePushCacheHas(*file.pushed, offset, count)) {
     checkPatience(file);
     checkStopped(file);
     require(!file.stopped, err::fileStopped);
@@ -118,7 +117,7 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
     count = static_cast<int32_t>(std::min<int64_t>(count, end - file.position));
   }
   int64_t offset = file.position;
-  if (!file.pushed->has(offset, count)) {
+  if (!BXFilePushCacheHas(*file.pushed, offset, count)) {
     require(!file.stopped, err::fileStopped);
     constexpr uint32_t silent = kBXFileNoWait | kBXFileNoRequest;
     require((modeFlags(file) & silent) != silent, err::bytesNotReady);
@@ -126,12 +125,12 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
     BXRangeListAdd(&wanted, offset, count);
     BXErrorCode error = request(file, wanted);
     require(!error, error);
-    if (!file.pushed->has(offset, count)) {
+    if (!BXFilePushCacheHas(*file.pushed, offset, count)) {
       if (modeFlags(file) & kBXFileNoWait) reportNotReady(file);
       waitFor(file, offset, count);
     }
   }
-  file.pushed->copy(buffer, offset, count);
+  BXFilePushCacheCopy(*file.pushed, buffer, offset, count);
   file.position = offset + count;
   return count;
 }
@@ -168,6 +167,7 @@ using namespace tovk;
 void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t count) {
   edge([&] {
     std::shared_ptr<BXFileRec> open = holdFile(file);
+    require(ranges || count <= 0);
     if (!takesRequests(*open) || open->stopped || (modeFlags(*open) & kBXFileNoReadAhead)) return;
     BXErrorCode error;
     if (open->pushed) {
@@ -191,7 +191,9 @@ void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t lengt
   edge([&] {
     BXFileRec& open = openFile(file);
     if (!open.pushed) return;
-    open.pushed->store(data, offset, length);
+    require(data || length <= 0);
+    BXFilePushCacheStore(*open.pushed, data, offset, length);
+    BXFileReadRequestsArrived(open.requests, offset, length);
     restartClock(open);
     if (auto arrived = procedureOf(open.fileSys, &BXFileSysRec::rangeArrived)) arrived(offset, length, 0);
   });
@@ -200,14 +202,14 @@ void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t lengt
 void BXFileClearOutstandingMReads(BXFile file) {
   edge([&] {
     BXFileRec& open = openFile(file);
-    if (open.pushed) BXRangeListClear(&open.pushed->requested);
+    forgetRequests(open);
     if (auto clear = procedureOf(open.fileSys, &BXFileSysRec::clearOutstandingMReads)) clear(open.handle);
   });
 }
 
 BXBool BXFileHasOutstandingMReads(BXFile file) {
   BXFileRec* open = findFile(file);
-  return open && open->pushed && BXRangeListCount(&open->pushed->requested) > 0 && !timedOut(*open);
+  return open && BXRangeListCount(&open->requests.outstanding) > 0 && !timedOut(*open);
 }
 
 uint32_t BXFileSetMode(BXFile file, uint32_t value, uint32_t mask) {

@@ -1,7 +1,7 @@
 /* The contents of a file in memory. Bytes that were never written are zero.
  *
- * All such files of the process share one limit. The one that would exceed it moves to an anonymous
- * temporary file. */
+ * All such files of the process share one memory limit. A file whose growth would exceed the limit moves to
+ * an anonymous temporary file. */
 #pragma once
 
 #include <atomic>

@@ -14,7 +14,7 @@
 namespace tovk {
 namespace {
 
-/* Files by name. One that was removed lives on until its last handle is closed. */
+/* The files, by name. A removed file stays in memory until its last handle is closed. */
 struct Table {
   std::mutex lock;
   std::map<std::string, std::shared_ptr<RamFile>, std::less<>> files;
@@ -165,6 +165,8 @@ char* resolve(const char* path, BXPathName relativeTo) {
   return BXstrdupOrRaise(std::string(folder).append(path).c_str());
 }
 
+constexpr uint32_t reportedFreeSpace = 50 << 20; /* bytes */
+
 constexpr BXFileSysRec record = {
     .size = sizeof(BXFileSysRec),
     .open = open,
@@ -190,7 +192,7 @@ constexpr BXFileSysRec record = {
         },
     .disposePathName = [](BXPathName path) { BXfree(path); },
     .getFileSysName = [] { return atomFromText("Ram"); },
-    .getStorageFreeSpace = [](BXPathName) -> uint32_t { return 52428800; },
+    .getStorageFreeSpace = [](BXPathName) -> uint32_t { return reportedFreeSpace; },
     .createPathName = [](BXAtom type, const void* data, const void*) -> BXPathName {
       return type == atoms::Cstring ? BXPathFromPlatformPath(static_cast<const char*>(data)) : nullptr;
     },

@@ -51,16 +51,16 @@ bool isSame(int file, const char* path);
 
 /* Renames; EEXIST when the new name is taken. */
 int renameToNew(const char* from, const char* to);
-/* The two files trade their names in one step; EINVAL where the file system cannot do that. */
+/* Swaps the names of two files atomically. Returns EINVAL where the file system cannot do that. */
 int exchange(const char* a, const char* b);
 
 /* Creates a file with an unguessable name that only its owner can read. Closing does not remove it. */
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
 /* Creates a temporary file without a name, which is gone when it is closed. */
 int createAnonymous(Descriptor& file);
-/* Return the system's folder for temporary files, and create a subfolder of it that only this user can
- * access. */
+/* Returns the system's folder for temporary files: $TMPDIR, or else /tmp. */
 std::string temporaryFolder();
+/* Creates a subfolder of temporaryFolder() that only this user can access. */
 int createTemporaryFolder(std::string& folder);
 
 }  // namespace tovk::os

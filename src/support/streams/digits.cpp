@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-Digits significantDigits(double value, int count) {
+Digits FormatDoubleDigits(double value, int count) {
   Digits digits = {};
   if (!std::isnormal(value)) return digits;
   char text[32]; /* d.ddde-ddd */
@@ -23,11 +23,11 @@ Digits significantDigits(double value, int count) {
   return digits;
 }
 
-Digits digitsAfterPoint(double value, int places) {
-  Digits digits = significantDigits(value, Digits::most);
+Digits BXfcvt(double value, int places) {
+  Digits digits = FormatDoubleDigits(value, Digits::most);
   int count = digits.point + places;
   if (count >= Digits::most) return digits;
-  if (count > 0) return significantDigits(value, count);
+  if (count > 0) return FormatDoubleDigits(value, count);
   if (count == 0 && digits.at(0) >= '5') { /* the value rounds up to 10^-places */
     digits.text[0] = '1';
     digits.count = 1;

@@ -18,8 +18,8 @@ struct Digits {
 };
 
 /* The value rounded to `count` (1 to 17) significant digits. Subnormal numbers count as 0. */
-Digits significantDigits(double value, int count);
+Digits FormatDoubleDigits(double value, int count);
 /* The value rounded to `places` decimal places. */
-Digits digitsAfterPoint(double value, int places);
+Digits BXfcvt(double value, int places);
 
 }  // namespace tovk

@@ -1,3 +1,4 @@
+/* Streams that read and write files. */
 #include <algorithm>
 
 #include "support/streams/buffered.h"
@@ -6,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* The file of a stream, and who closes it. */
+/* The file of a stream. With `close`, the destructor closes it. */
 struct HeldFile {
   HeldFile(BXFile file, bool close) : file(file), close(close) { require(file != nullptr); }
   ~HeldFile() {

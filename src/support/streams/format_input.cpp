@@ -1,3 +1,4 @@
+/* Formatted input, like scanf (format.h). */
 #include <charconv>
 #include <cstring>
 
@@ -22,12 +23,12 @@ void skipBlanks(BXStmRec& stream) {
 
 struct ScanDirective {
   int32_t width = longestText;
-  int size = 1; /* 0 short, 1 normal, 2 long (a double) */
+  enum Size { shortSize, usualSize, longSize } size = usualSize; /* `longSize` makes a real a double */
   char conversion = 0;
   bool stops[256] = {}; /* the bytes that end a %[ or %s */
 };
 
-/* Reads the set of "%[...]". */
+/* Parses the character set of a "%[...]" directive, and marks in `stops` the bytes that end the field. */
 void BuildScanSet(const char*& format, bool (&stops)[256]) {
   bool negated = *format == '^';
   if (negated) ++format;
@@ -41,13 +42,14 @@ ScanDirective readDirective(const char*& format) {
   int32_t width = 0;
   while (isDigit(*format)) width = std::min(width * 10 + (*format++ - '0'), longestText);
   if (width > 0) directive.width = width;
-  if (*format == 'l' || *format == 'h') directive.size = *format++ == 'l' ? 2 : 0;
+  if (*format == 'l' || *format == 'h')
+    directive.size = *format++ == 'l' ? ScanDirective::longSize : ScanDirective::shortSize;
   directive.conversion = *format;
   if (!directive.conversion) return directive;
   ++format;
   if (isUpper(directive.conversion)) {
     directive.conversion = static_cast<char>(toLower(directive.conversion));
-    directive.size = 2;
+    directive.size = ScanDirective::longSize;
   }
   if (directive.conversion == '[') BuildScanSet(format, directive.stops);
   if (directive.conversion == 's')
@@ -125,7 +127,7 @@ bool ScanField(BXStmRec& stream, const ScanDirective& directive, void* destinati
   if (real) {
     double value = BXatofChecked({number.text, static_cast<size_t>(number.length)});
     if (number.negative) value = -value;
-    if (directive.size == 2)
+    if (directive.size == ScanDirective::longSize)
       *static_cast<double*>(destination) = value;
     else
       *static_cast<float*>(destination) = static_cast<float>(value);
@@ -135,7 +137,7 @@ bool ScanField(BXStmRec& stream, const ScanDirective& directive, void* destinati
   for (int i = 0; i < number.length; ++i)
     value = value * base + static_cast<uint32_t>(hexValue(number.text[i]));
   if (number.negative) value = 0 - value;
-  if (directive.size == 0)
+  if (directive.size == ScanDirective::shortSize)
     *static_cast<uint16_t*>(destination) = static_cast<uint16_t>(value);
   else
     *static_cast<uint32_t*>(destination) = value;

@@ -1,3 +1,4 @@
+/* Formatted output, like printf (format.h). */
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -149,13 +150,13 @@ void formatReal(Field& field, const Directive& directive, double value) {
   bool upper = isUpper(directive.conversion);
   char conversion = static_cast<char>(toLower(directive.conversion));
   if (conversion == 'f') {
-    fixedForm(field, directive, digitsAfterPoint(value, std::min(precision, mostPlaces)), precision);
+    fixedForm(field, directive, BXfcvt(value, std::min(precision, mostPlaces)), precision);
   } else if (conversion == 'e') {
-    exponentForm(field, directive, significantDigits(value, std::min(precision + 1, Digits::most)), precision,
-                 upper);
+    exponentForm(field, directive, FormatDoubleDigits(value, std::min(precision + 1, Digits::most)),
+                 precision, upper);
   } else {
     precision = std::max(precision, 1);
-    Digits digits = significantDigits(value, std::min(precision, Digits::most));
+    Digits digits = FormatDoubleDigits(value, std::min(precision, Digits::most));
     if (digits.count == 0) digits.point = 1;
     digits.dropZeros();
     int significant = directive.alternate ? precision : digits.count;
@@ -231,6 +232,7 @@ int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list given) {
 }
 
 int32_t FormatEngineStmPrintf(BXStm stream, const char* format, ...) {
+  if (!stream || !format) return -1;
   va_list arguments;
   va_start(arguments, format);
   int32_t written = 0;

@@ -39,7 +39,7 @@ IOStm BXVectorWriteStmNew(Vector<uint8_t>& data);
 /* Drops what is written and only counts it (Tell). */
 IOStm BXCountStmNew();
 
-/* Reads through the client's procedures (see BXProcStmRdExRec in tovk/bx.h). */
+/* Reads through the client's procedures (see BXProcStmRdExRec in tovk/bx/streams.h). */
 IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
 
 /* A client's procedure that supplies the buffers of a stream; each call sets *buffer to the next one. When

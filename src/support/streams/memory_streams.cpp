@@ -1,3 +1,4 @@
+/* Streams that read and write memory. */
 #include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 

@@ -1,3 +1,4 @@
+/* Streams that read and write through a client's procedures. */
 #include <algorithm>
 #include <cstring>
 
@@ -73,13 +74,13 @@ class LentReadStm final : public BufferIOStm {
  public:
   LentReadStm(BXFilterStmProc procedure, void* clientData) : procedure_(procedure), clientData_(clientData) {}
   ~LentReadStm() override {
-    if (!over_) ignoreErrors([&] { procedure_(&buffer_, used_, 1, clientData_); });
+    if (!over_) ignoreErrors([&] { procedure_(&buffer_, used_, /*closing=*/1, clientData_); });
   }
 
  private:
   size_t Pull(uint8_t* data, size_t room) override {
     if (used_ == held_ && !over_) {
-      held_ = procedure_(&buffer_, used_, 0, clientData_);
+      held_ = procedure_(&buffer_, used_, /*closing=*/0, clientData_);
       used_ = 0;
       over_ = held_ <= 0;
       require(held_ >= 0, err::fileIO);
@@ -106,12 +107,12 @@ class LentWriteStm final : public BXStmRec {
   }
   void Finish() override {
     if (ended) return;
-    Call(1);
+    Call(/*closing=*/1);
     ended = true;
   }
 
  private:
-  void Overflow() override { Call(0); }
+  void Overflow() override { Call(/*closing=*/0); }
   void Call(uint16_t closing) {
     int32_t count = static_cast<int32_t>(position - base);
     int32_t room = procedure_(&base, count, closing, clientData_);

@@ -8,7 +8,7 @@
 
 using namespace tovk;
 
-bool BXStmRec::Refill() {
+bool BXStmRec::FillBuf() {
   require(!writes, err::fileIO);
   if (ended) return false;
   if (!Fill()) {
@@ -62,7 +62,7 @@ void BXStmRec::Spill() {
   broken = false;
 }
 
-void BXStmRec::MakeRoom() {
+void BXStmRec::FlushBuf() {
   Spill();
   require(position < writeLimit, err::writeError);
 }
@@ -70,7 +70,7 @@ void BXStmRec::MakeRoom() {
 void BXStmRec::Write(const void* source, size_t count) {
   auto* in = static_cast<const uint8_t*>(source);
   while (count > 0) {
-    if (position >= writeLimit) MakeRoom();
+    if (position >= writeLimit) FlushBuf();
     size_t step = std::min(count, static_cast<size_t>(writeLimit - position));
     std::memmove(position, in, step);
     position += step;

@@ -31,7 +31,7 @@ struct BXStmRec : tovk::BXAlloc {
   /* ---- Reading ---- */
 
   /* The next byte, or -1 at the end. */
-  int GetByte() { return position < readLimit || Refill() ? *position++ : -1; }
+  int GetByte() { return position < readLimit || FillBuf() ? *position++ : -1; }
   /* Returns the number of bytes read, which is less than `count` only at the end of the data. */
   virtual size_t Read(void* destination, size_t count);
   /* Discards up to `count` bytes, and returns how many it discarded. */
@@ -43,7 +43,7 @@ struct BXStmRec : tovk::BXAlloc {
   /* Points `data` to the unread bytes in the buffer, refilling an empty buffer first. Returns their
    * number, or 0 at the end of the stream. Consume then advances past `count` of them. */
   size_t Peek(const uint8_t*& data) {
-    if (position >= readLimit && !Refill()) return 0;
+    if (position >= readLimit && !FillBuf()) return 0;
     data = position;
     return static_cast<size_t>(readLimit - position);
   }
@@ -53,7 +53,7 @@ struct BXStmRec : tovk::BXAlloc {
 
   void PutByte(uint8_t byte) {
     if (position >= writeLimit) [[unlikely]]
-      MakeRoom();
+      FlushBuf();
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
@@ -105,14 +105,16 @@ struct BXStmRec : tovk::BXAlloc {
   uint8_t* writeLimit = nullptr;
   uint64_t offset = 0; /* the stream position of readLimit; when writing, of base */
 
-  /* Writes out what is buffered. */
+  /* Passes the buffered bytes to Overflow. If that raises, the stream stays `broken`. */
   void Spill();
   /* Moves a reading stream to a place that is still in the buffer, or returns false. */
   bool SeekInBuffer(uint64_t target);
 
  private:
-  bool Refill();
-  void MakeRoom();
+  /* Refills the empty buffer of a reading stream. Returns false at the end of the data. */
+  bool FillBuf();
+  /* Makes room for at least one byte in the full buffer of a writing stream, or raises. */
+  void FlushBuf();
 
   int32_t references = 0;
 };
@@ -153,16 +155,16 @@ uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination)
 inline constexpr uint64_t toTheEnd = UINT64_MAX;
 
 /* Seeks to `position`; the destructor seeks back to where the stream was. */
-class IOStmPositionSaver {
+class IOStmPositionScope {
  public:
-  IOStmPositionSaver(IOStm stream, uint64_t position) : stream_(std::move(stream)), saved_(stream_->Tell()) {
+  IOStmPositionScope(IOStm stream, uint64_t position) : stream_(std::move(stream)), saved_(stream_->Tell()) {
     stream_->SeekTo(position);
   }
-  ~IOStmPositionSaver() {
+  ~IOStmPositionScope() {
     ignoreErrors([&] { stream_->SeekTo(saved_); });
   }
-  IOStmPositionSaver(const IOStmPositionSaver&) = delete;
-  IOStmPositionSaver& operator=(const IOStmPositionSaver&) = delete;
+  IOStmPositionScope(const IOStmPositionScope&) = delete;
+  IOStmPositionScope& operator=(const IOStmPositionScope&) = delete;
 
  private:
   IOStm stream_;

@@ -75,7 +75,7 @@ void StmWriteFixed(BXStmRec& stream, BXFixed value) {
 
 void StmWriteReal(BXStmRec& stream, double value) {
   require(std::isfinite(value), err::outOfRange);
-  Digits digits = significantDigits(value, 6);
+  Digits digits = FormatDoubleDigits(value, 6);
   digits.dropZeros();
   if (digits.negative) stream.PutByte('-');
   if (digits.point <= 0) stream.PutByte('0');

@@ -25,8 +25,8 @@ void StmWriteInt64(BXStmRec& stream, int64_t value);
 void StmWriteUns64(BXStmRec& stream, uint64_t value);
 void StmWriteFixed(BXStmRec& stream, BXFixed value); /* at most 5 decimals */
 
-/* Six significant digits, always with a point and never with an exponent. A number that is not finite raises.
- */
+/* Writes six significant digits, always with a point and never with an exponent. Raises for infinity and
+ * NaN. */
 void StmWriteReal(BXStmRec& stream, double value);
 /* Like StmWriteReal, but with the fewest digits that read back as the same float: for the objects of a
  * document. */
@@ -34,7 +34,8 @@ void StmWriteFloat(BXStmRec& stream, float value);
 
 void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the atom's text, without escapes */
 
-/* A PDF name without its slash; bytes that may not stand in one are written as "#" and two digits. */
+/* A PDF name without its slash; a byte that a name cannot hold is written as "#" and two hexadecimal digits.
+ */
 void StmWriteName(BXStmRec& stream, std::string_view name);
 void StmWriteNameAtom(BXStmRec& stream, BXAtom name);
 

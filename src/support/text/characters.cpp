@@ -86,7 +86,7 @@ char16_t BXUnicodeToUpperBE(char16_t unit) {
 }
 
 char16_t* BXUCS2BEStrToUpper(char16_t* string) {
-  for (char16_t* unit = string; *unit; ++unit) *unit = BXUnicodeToUpperBE(*unit);
+  for (char16_t* unit = string; unit && *unit; ++unit) *unit = BXUnicodeToUpperBE(*unit);
   return string;
 }
 

@@ -1,11 +1,11 @@
 /* Templates: texts with expressions between percent signs ("Page %number + 1% of %count%").
  *
  * Names are entries of a cabinet, which expressions read, write ("n = 5") and call ("f(x: 1)"). Every value
- * is a text; operators on numbers read them from there. Operators are words or signs, and a word operator
- * needs nothing after it: a name that begins with "eq", "ne", "gt", "ge", "lt", "le" or "mod" is not one.
+ * is a text; operators on numbers read them from there. Operators are words or signs. A word operator
+ * needs no space after it, so no name can begin with "eq", "ne", "gt", "ge", "lt", "le" or "mod".
  *
- * The parser computes as it reads. What is no expression stays in the text as it is; assignments that it made
- * on the way stay too. */
+ * The parser evaluates while it reads. Text with a syntax error stays unchanged in the template, but the
+ * assignments made before the error are not undone. */
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -184,7 +184,7 @@ struct EvaluationState {
 
   /* Evaluates the expression at the start of the input and appends its value to `result`. Returns the
    * expression's length, with both percent signs. */
-  size_t run(String16& result) {
+  size_t BXTextEvalParse(String16& result) {
     advance();
     advance(); /* skip the opening percent sign */
     String16 text = textOf(expression());
@@ -361,7 +361,7 @@ namespace {
 size_t BXTextEvalExpression(String16& result, View units, BXCab cabinet) {
   if (block().evaluation) return 0;
   try {
-    return EvaluationState(units, cabinet).run(result);
+    return EvaluationState(units, cabinet).BXTextEvalParse(result);
   } catch (const SyntaxError&) {
     return 0;
   }

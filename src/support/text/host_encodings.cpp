@@ -90,7 +90,7 @@ void setStatus(int32_t* status, int32_t value) {
 
 }  // namespace
 
-uint32_t hostEncoding() { return block().text->hostEncoding; }
+uint32_t hostEncoding() { return threadBlock ? block().text->hostEncoding : 0; }
 void setHostEncoding(uint32_t charset) { block().text->hostEncoding = charset; }
 
 int32_t hostCodePage() {
@@ -203,6 +203,7 @@ int32_t BXUCS2Length(const char16_t* string) {
 }
 
 const char16_t* BXUCS2Find(const char16_t* text, const char16_t* target) {
+  if (!text || !target) return nullptr;
   size_t place = std::u16string_view(text).find(target);
   return place == std::u16string_view::npos ? nullptr : text + place;
 }

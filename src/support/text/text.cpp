@@ -468,7 +468,7 @@ void BXTextCatMany(BXText destination, ...) {
     while (BXText text = va_arg(texts, BXText)) append(destination, text);
   });
   va_end(texts);
-  if (error) edge([&] { BXRaise(error); });
+  require(!error, error);
 }
 
 void BXTextReplace(BXText text, BXText target, BXText replacement) {

@@ -135,7 +135,7 @@ class FunctionShader final : public PointShader {
       for (int k = 0; k < outputs && component < components_; ++k)
         storeComponent(component++, &outputs_[k], outputs, count);
     }
-    converter_.row(samples_.data(), colors, count);
+    converter_.ConvertColors(samples_.data(), colors, count);
   }
 
   /* Puts one component of `count` pixels into `samples_`. Its `values` lie `stride` floats apart. */

@@ -207,7 +207,7 @@ class TrianglePainter {
           values_[i * components_ + k] = static_cast<uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5);
       }
     }
-    if (!ramp_) converter_.row(values_.data(), colors, count);
+    if (!ramp_) converter_.ConvertColors(values_.data(), colors, count);
   }
 
   const bool smooth_;

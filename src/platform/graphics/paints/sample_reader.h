@@ -21,7 +21,7 @@ class SampleReader {
   void read(const uint8_t* row, int x, int count, uint8_t* samples, uint8_t* alpha);
   /* Converts the output of `read` to the inks of the surface. */
   void convert(const uint8_t* samples, uint8_t* colors, int count) const {
-    converter_.row(samples, colors, count);
+    converter_.ConvertColors(samples, colors, count);
   }
   /* Calls `read`, then `convert`. */
   void readColors(const uint8_t* row, int x, int count, uint8_t* colors, uint8_t* alpha);

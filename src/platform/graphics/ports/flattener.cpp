@@ -6,7 +6,8 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr int64_t pictureBytes = 32 << 20;
+/* A rasterized area is sent in strips of at most this many bytes. */
+constexpr int64_t stripBytes = 32 << 20;
 
 ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   Image::Parts parts;
@@ -85,7 +86,7 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
 
   const int inks = space_->NumColorComponents() + 1 + static_cast<int>(spots_.size());
   const int64_t bytes =
-      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, pictureBytes) : pictureBytes;
+      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, stripBytes) : stripBytes;
   double done = 0, all = 0;
   for (const IntRect& picture : layers.pictures) all += double(picture.width()) * picture.height();
   for (const IntRect& picture : layers.pictures) {

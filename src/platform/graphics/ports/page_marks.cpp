@@ -66,7 +66,8 @@ class MarkFinder : public StatePort {
     if (!image) return add({}, {});
     const TAVRef<ImagePaint> paint = ImagePaint::make(image, {}, 0);
     add((matrix * state().matrix).map(rectOf(image->parts.bounds)),
-        flags & 1 ? kindOf(state().color.get(), paint.get()) : kindOf(paint.get(), state().mask.get()));
+        flags & imageIsStencil ? kindOf(state().color.get(), paint.get())
+                               : kindOf(paint.get(), state().mask.get()));
   }
   void ShadingFill(PaintRef shading) override {
     add(rectOf(state().clip.box), kindOf(shading.get(), state().mask.get()));
@@ -128,7 +129,6 @@ class MarkFinder : public StatePort {
                                     [](const Mark& mark) { return mark.opaque && !mark.overprints; });
     return (*cells_)[&pattern] = opaque && (!pattern.parts.underlying || isOpaque(*pattern.parts.underlying));
   }
-  static Rect rectOf(const IntRect& b) { return {double(b.x0), double(b.y0), double(b.x1), double(b.y1)}; }
   double strokeReach() const {
     const LineStyle& line = state().line;
     const Matrix& m = state().matrix;

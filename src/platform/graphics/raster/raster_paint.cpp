@@ -36,7 +36,7 @@ class GroupShader : public Shader {
       if (p == 0 && converter_) {
         outputs = inks_ - static_cast<int>(group_.colors.size()) + 1;
         converted_.resize(static_cast<size_t>(count) * outputs);
-        converter_->row(plane_.data(), converted_.data(), count);
+        converter_->ConvertColors(plane_.data(), converted_.data(), count);
         plane_.swap(converted_);
       }
       if (outputs == inks_)

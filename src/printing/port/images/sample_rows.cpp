@@ -139,7 +139,7 @@ std::span<const uint8_t> ColorTransformReader::next() {
   if (!samples) return {};
   const uint8_t* bytes = decode(samples);
   if (converter_)
-    converter_->row(bytes, pixels_.data(), width());
+    converter_->ConvertColors(bytes, pixels_.data(), width());
   else if (from_->family == Space::indexed)
     expandIndexes(bytes);
   else

@@ -1,3 +1,4 @@
+/* The record of procedures that makes up the default file system. */
 #include "support/atoms.h"
 #include "support/files/machine/machine.h"
 

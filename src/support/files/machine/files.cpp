@@ -1,3 +1,4 @@
+/* Open files of the default file system. */
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,3 +1,4 @@
+/* Folders, temporary names and item properties of the default file system. */
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -67,7 +68,7 @@ struct Iterator : BXAlloc {
   DIR* entries;
 };
 
-/* The existing folder in which files near `path` lie; the path itself when it is a folder. */
+/* Returns `path` if it is a folder, and otherwise the folder that holds it. Symbolic links are resolved. */
 std::string folderNear(BXPathName path) {
   Path real = realPath(path);
   std::error_code ignored;
@@ -98,7 +99,8 @@ BXPathName getTempPathName(BXPathName near) {
     return error ? nullptr : pathName(path);
   }
 
-  String& folder = block().files->temporaryFolder; /* per thread; a cleaner of /tmp may have removed it */
+  /* Try the thread's own temporary folder. It is made at first use, and again if it has been removed. */
+  String& folder = block().files->temporaryFolder;
   if (!folder.empty() && os::createTemporary(folder.c_str(), path, file) == 0) return pathName(path);
   std::string made;
   if (os::createTemporaryFolder(made)) return nullptr;

@@ -1,3 +1,4 @@
+/* Path names of the default file system. */
 #include <unistd.h>
 
 #include <cstring>

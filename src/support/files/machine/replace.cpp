@@ -1,4 +1,4 @@
-/* A finished file takes the place of an old one. The two swap names, so that the old file exists until the
+/* Replaces an old file by a finished new one. The two files swap names, so that the old file exists until the
  * new name is safely on disk, and can be swapped back if that fails. */
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -52,6 +52,7 @@ int becomeReader(OpenFile& open, const char* path) {
   return error ? error : os::lock(open.file.get(), false);
 }
 
+/* Moves the file at `path` to `target`, and deletes the old target once the folder is on disk. */
 int trade(const char* path, const char* target) {
   std::string folder = Path(target).parent_path();
   int error = os::exchange(path, target);
