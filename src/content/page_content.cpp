@@ -8,7 +8,10 @@ using namespace tovk;
 
 namespace {
 
-PagePDEContentCache& cache() { return *contentState().pageCache; }
+PagePDEContentCache& cache() {
+  requireStarted();
+  return *contentState().pageCache;
+}
 
 /* Calls `use(entry)` if the page's content is cached, and returns whether it is. */
 template <class Use>

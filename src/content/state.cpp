@@ -42,6 +42,7 @@ namespace {
 
 /* Returns the thread's variable for the preference `key`; null for an unknown key. */
 uint16_t* preference(BXAtom key) {
+  if (!threadBlock) return nullptr;
   if (key == atoms::OptimizeForSpeed) return &contentState().optimizeForSpeed;
   return key != BXAtomNull && key == findAtom("RepairContent") ? &contentState().repairContent : nullptr;
 }

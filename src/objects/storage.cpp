@@ -133,5 +133,5 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
 using namespace tovk;
 
 void KelSetMaxDocStorage(int32_t bytes) {
-  kelState().storageLimit = std::max<int64_t>(kelState().storageLimit, bytes);
+  edge([&] { kelState().storageLimit = std::max<int64_t>(kelState().storageLimit, bytes); });
 }

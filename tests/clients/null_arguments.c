@@ -53,6 +53,9 @@ int main(void) {
   /* Nor does a call crash before the library is started. */
   BXfree(NULL);
   BRPopExceptionFrame();
+  PDClearCaches();
+  CHECK(!PDEPrefGet(0, NULL));
+  CHECK(!PDPageAcquirePDEContent(NULL, NULL));
   CHECK(BXGetTempFileSys() == BXGetDefaultFileSys());
 
   TOVKInitRec start = {.size = sizeof start};

@@ -79,7 +79,9 @@ BRError BRSetWorkingSpace(int32_t selector, const char* description) {
   });
 }
 
-uint16_t PDPrefGetBlackPointCompensation() { return colorState().blackPointCompensation; }
+uint16_t PDPrefGetBlackPointCompensation() {
+  return edge([] { return colorState().blackPointCompensation; });
+}
 
 void PDPrefSetBlackPointCompensation(uint16_t value) {
   edge([&] {
@@ -119,6 +121,7 @@ BXBool PDPrefGetColorCal(PDColorCalRec* calibration) {
 }
 
 void PDClearCaches() {
+  if (!threadBlock) return;
   ColorSettingsState& state = colorState();
   state.settings = nullptr;
   state.spaces = {};

@@ -89,6 +89,7 @@ void PDAnnotNotifyWillChange(PDAnnot annot, BXAtom key) {
 
 void PDAnnotNotifyDidChange(PDAnnot annot, BXAtom key, BXErrorCode error) {
   ignoreErrors([&] {
+    requireStarted();
     BXNotifyAnnotDidChange(annot, key, error);
     const auto flush = globals().purgeResources;
     if (key == atoms::AP && flush && PDAnnotIsValid(annot)) flush(KelObjGetDoc(annot));
