@@ -100,7 +100,7 @@ void documentWillSave(PDDoc doc, void* params, void*) {
 }
 
 void documentDidSave(PDDoc doc, BXErrorCode, void*) {
-  if (PDEDocData* data = findDocData(doc->kel)) PDEObjCacheDropDestroyed(data->cache);
+  if (PDEDocData* data = doc ? findDocData(doc->kel) : nullptr) PDEObjCacheDropDestroyed(data->cache);
 }
 
 void documentWasReadAgain(PDDoc doc, void*) {
