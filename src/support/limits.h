@@ -30,9 +30,6 @@ inline constexpr uint32_t danglingSearch = 100'000;
 /* Uses of shared objects by pages that the hint tables of one linearized file list. */
 inline constexpr size_t sharedReferences = 1 << 26;
 inline constexpr size_t metadataBytes = 1 << 26; /* bytes of one XMP packet */
-inline constexpr size_t cmapRanges = 1 << 20;    /* ranges of one CMap, after splitting large ones */
-inline constexpr size_t codeSpaceRanges = 1000;
-inline constexpr size_t metadataBytes = 1 << 26;   /* bytes of one XMP packet */
 /* Bytes of all names in an XMP packet, each counted with its namespace. */
 inline constexpr size_t metadataNames = 1 << 28;
 inline constexpr size_t cmapRanges = 1 << 20;        /* ranges of one CMap, after splitting large ones */
