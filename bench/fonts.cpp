@@ -26,7 +26,7 @@ void measureOutlines(const char* path) {
   std::ifstream file(path, std::ios::binary);
   const std::vector<char> data(std::istreambuf_iterator<char>(file), {});
   if (data.empty()) return;
-  const auto font = CffRead({reinterpret_cast<const uint8_t*>(data.data()), data.size()});
+  const auto font = CffReadStartFont({reinterpret_cast<const uint8_t*>(data.data()), data.size()});
   Counter counter;
   const double ours = secondsFor([&] { CffReadIterateGlyphs(*font, counter, true); });
 

@@ -6,8 +6,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace tovk;
   startLibrary();
   ignoreErrors([&] {
-    const auto font = CffRead({data, size});
-    CffMerge(*font, *font);
+    const auto font = CffReadStartFont({data, size});
+    CFFMergeFonts(*font, *font);
     CffSubset(*font, {1, 2, 3}, true);
   });
   return 0;

@@ -6,8 +6,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace tovk;
   startLibrary();
   const ByteSpan font(data, size);
-  ignoreErrors([&] { TrueTypeMerge(SfntRead(font), SfntRead(font), "Name"); });
-  ignoreErrors([&] { TrueTypeRename(SfntRead(font), "New-Name"); });
-  ignoreErrors([&] { TrueTypeSubset(SfntRead(font), {1, 2}); });
+  ignoreErrors([&] { TTFMergeFonts(SfntReadStartFont(font), SfntReadStartFont(font), "Name"); });
+  ignoreErrors([&] { TrueTypeRename(SfntReadStartFont(font), "New-Name"); });
+  ignoreErrors([&] { TrueTypeSubset(SfntReadStartFont(font), {1, 2}); });
   return 0;
 }

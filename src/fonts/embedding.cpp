@@ -80,7 +80,7 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
       codesOfNames[glyphName].push_back(static_cast<uint8_t>(code));
   Set<std::string> names;
   CffWrite writer(cidKeyed);
-  writer.MergeFDs(top.FDArray);
+  writer.CffWriteMergeFDs(top.FDArray);
   for (uint16_t number : glyphs) {
     if (!font.hasGlyph(number)) continue;
     const std::string glyphName = font.glyphName(number);
@@ -134,10 +134,10 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
   if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
-    return TrueTypeSubset(SfntRead(program, number), wanted,
+    return TrueTypeSubset(SfntReadStartFont(program, number), wanted,
                           subsetName.empty() ? std::nullopt : cmapOfSubset(font, cidKeyed, wanted));
   if (!program.empty() && font.IsCFF())
-    return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
+    return CffSubset(*CffReadStartFont(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);
 }
 

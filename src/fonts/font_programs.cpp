@@ -28,18 +28,18 @@ IOStm merged(BXStmRec& first, BXStmRec& second, Merge merge) {
 
 bool isCIDKeyedCFF(BXStmRec& program) {
   bool keyed = false;
-  unlessDamaged([&] { keyed = CffRead(bytesOf(program))->top.cidKeyed; });
+  unlessDamaged([&] { keyed = CffReadStartFont(bytesOf(program))->top.cidKeyed; });
   return keyed;
 }
 
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
   return merged(first, second,
-                [&](const auto& a, const auto& b) { return CffMerge(*CffRead(a), *CffRead(b), newName); });
+                [&](const auto& a, const auto& b) { return CFFMergeFonts(*CffReadStartFont(a), *CffReadStartFont(b), newName); });
 }
 
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
   return merged(first, second, [&](const auto& a, const auto& b) {
-    return TrueTypeMerge(SfntRead(a), SfntRead(b), newName);
+    return TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(b), newName);
   });
 }
 
@@ -47,7 +47,7 @@ bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, con
   PathName place;
   bool begun = false;
   const BXErrorCode error = attempt([&] {
-    const Vector<uint8_t> font = TrueTypeRename(SfntRead(bytesOf(program)), newName);
+    const Vector<uint8_t> font = TrueTypeRename(SfntReadStartFont(bytesOf(program)), newName);
     place = PathName(BXPathFromPlatformPath(path), BXGetDefaultFileSys(), false, true);
     const File file = File::Open(place, kBXFileRead | kBXFileWrite | kBXFileCreate);
     begun = true;

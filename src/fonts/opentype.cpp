@@ -1,3 +1,4 @@
+/* Writes an OpenType font for embedding: its layout tables stay, and the outlines of unused glyphs go. */
 #include <algorithm>
 
 #include "fonts/cff/charstring_operators.h"
@@ -50,7 +51,7 @@ struct Components : GlyphCallbacks {
  * components and .notdef. All lengths stay the same, and the repeated bytes compress to almost nothing. */
 void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
   const Vector<uint8_t> original = table;
-  const auto font = CffRead(original);
+  const auto font = CffReadStartFont(original);
   Vector<bool> listed(0x10000), wanted(font->glyphs.size());
   for (uint16_t glyph : glyphs) listed[glyph] = true;
   for (size_t i = 0; i < wanted.size(); ++i)
@@ -69,18 +70,18 @@ void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs) {
   require(font.GetPermissions() & gv::mayBeEmbedded && font.GetFontType() >= gv::typeOpenType,
           err::badFontProgram);
-  const SfntRead source(font.program(), static_cast<uint32_t>(font.programIndex()));
+  const SfntReadCtx source = SfntReadStartFont(font.program(), static_cast<uint32_t>(font.programIndex()));
   SfntTables tables;
   for (uint32_t tag : kept)
-    if (const ByteSpan table = source.Table(tag); !table.empty()) tables[tag] = {table.begin(), table.end()};
+    if (FontTableGetEntry(source, tag)) tables[tag] = FontStmCopyTable(source, tag);
   if (tables.contains(cff)) {
     emptyOthers(tables[cff], glyphs);
   } else {
     const Vector<uint8_t> data = TrueTypeSubset(source, glyphs);
-    const SfntRead subset(data);
-    for (uint32_t tag : {glyf, loca}) tables[tag] = {subset.Table(tag).begin(), subset.Table(tag).end()};
+    const SfntReadCtx subset = SfntReadStartFont(data);
+    for (uint32_t tag : {glyf, loca}) tables[tag] = FontStmCopyTable(subset, tag);
   }
-  return SfntWrite(source.version(), std::move(tables));
+  return SfntWriteFont(source.version, std::move(tables));
 }
 
 }  // namespace tovk

@@ -209,12 +209,12 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   EXPECT_RAISE(err::badParameter, newFont(sans, codePage(932), 0));
   EXPECT_RAISE(err::wrongPDEObjectType, newFont(nullptr, {}, 0));
 
-  const SfntRead read(ByteSpan{sans->gvFont->program()});
+  const SfntReadCtx read = SfntReadStartFont(ByteSpan{sans->gvFont->program()});
   SfntTables tables;
-  for (const SfntTableEntry& entry : read.tables())
+  for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
   tables[sfntTag("OS/2")][9] = 2; /* fsType: restricted */
-  const Vector<uint8_t> bytes = SfntWrite(read.version(), std::move(tables));
+  const Vector<uint8_t> bytes = SfntWriteFont(read.version, std::move(tables));
   const gv::FontRef restricted = gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
   EXPECT_RAISE(err::fontNotEmbeddable,
                PDEFontCreateFromGVFont(restricted.get(), kPDEFontCreateEmbed, BXAtomNull, nullptr));

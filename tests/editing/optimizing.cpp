@@ -167,7 +167,7 @@ Objects pageWithSubset(const std::string& tag, std::initializer_list<const char*
   top.FDArray.resize(1);
   top.name = (tag + "+X").c_str();
   CffWrite writer(false);
-  writer.MergeFDs(top.FDArray);
+  writer.CffWriteMergeFDs(top.FDArray);
   for (const char* name : names) {
     FontGlyphInfo info;
     info.name = name;
@@ -196,7 +196,7 @@ TEST(Optimizing, SubsetsShareOneProgram) {
             "<BaseFont=AAAAAA+X FontDescriptor=<CharSet=(/a/b/c) FontFile3=stream FontName=AAAAAA+X>>");
   Vector<uint8_t> bytes(1000);
   bytes.resize(KelStreamGetDataStm(program, KelStmModeDecoded)->Read(bytes.data(), bytes.size()));
-  EXPECT_EQ(CffRead(bytes)->glyphs.size(), 4u);
+  EXPECT_EQ(CffReadStartFont(bytes)->glyphs.size(), 4u);
   insertPages(target, source);
   EXPECT_TRUE(KelObjEqual(onPage(target, 2, "Resources/Font/F/FontDescriptor/FontFile3"), program));
 

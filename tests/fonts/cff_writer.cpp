@@ -36,7 +36,7 @@ Vector<uint8_t> makeFont(const std::vector<Letter>& letters, FontTopDict top = {
   top.name = "ABCDEF+Test";
   top.FSType = 4;
   CffWrite writer(false);
-  writer.MergeFDs(top.FDArray);
+  writer.CffWriteMergeFDs(top.FDArray);
   for (const Letter& letter : letters) {
     FontGlyphInfo info;
     info.name = letter.name;
@@ -66,7 +66,7 @@ struct Summary : GlyphCallbacks {
 
 std::map<std::string, std::string> summary(const Vector<uint8_t>& font) {
   Summary all;
-  CffReadIterateGlyphs(*CffRead(font), all, true);
+  CffReadIterateGlyphs(*CffReadStartFont(font), all, true);
   return all.glyphs;
 }
 
@@ -75,7 +75,7 @@ const Letter notdef{".notdef", -1, 5, 250}, a{"A", 65, 100, 600}, b{"B", 66, 200
 
 TEST(CffFonts, ComeBackAsWritten) {
   const Vector<uint8_t> font = makeFont({odd, b, notdef, a});
-  const auto read = CffRead(font);
+  const auto read = CffReadStartFont(font);
   EXPECT_EQ(read->top.name, "ABCDEF+Test");
   EXPECT_EQ(read->top.FSType, 4);
   EXPECT_EQ(read->top.PostScript, "");
@@ -120,8 +120,8 @@ TEST(CffFonts, SharedNamesAreCounted) {
     for (uint32_t i = 1; i < glyphs; ++i) out.u16(391);
     return std::move(out.data);
   };
-  EXPECT_EQ(CffRead(make(3))->glyphs[2].name.size(), length);
-  EXPECT_RAISE(err::badFontProgram, CffRead(make(1000)));
+  EXPECT_EQ(CffReadStartFont(make(3))->glyphs[2].name.size(), length);
+  EXPECT_RAISE(err::badFontProgram, CffReadStartFont(make(1000)));
 }
 
 /* A font with CIDs and one square glyph. All its font dictionaries share a private one with so many entries.
@@ -168,7 +168,7 @@ TEST(CffFonts, GlyphsKeepTheirSize) {
                {one, half, 0.25}, {half, "", 0.25},       {"", half, 0.25}};
   for (const auto& test : cases) {
     const Vector<uint8_t> font = makeFontWithCIDs(test.top, test.part),
-                          subset = CffSubset(*CffRead(font), {}, true);
+                          subset = CffSubset(*CffReadStartFont(font), {}, true);
     const gv::FontRef made = gv::Font::fromBytes({subset.begin(), subset.end()}, {});
     ASSERT_TRUE(made);
     EXPECT_NEAR(made->box(0).x1, test.size, 1e-6) << &test - cases;
@@ -176,16 +176,16 @@ TEST(CffFonts, GlyphsKeepTheirSize) {
 }
 
 TEST(CffFonts, FontDictionariesMayLookAlike) {
-  EXPECT_EQ(CffRead(makeFontWithCIDs("", "", 256))->top.FDArray.size(), 256u);
+  EXPECT_EQ(CffReadStartFont(makeFontWithCIDs("", "", 256))->top.FDArray.size(), 256u);
   EXPECT_RAISE(err::badFontProgram,
-               CffRead(makeFontWithCIDs("", "", 256, 100000))); /* each would be read anew */
+               CffReadStartFont(makeFontWithCIDs("", "", 256, 100000))); /* each would be read anew */
 
   FontTopDict top;
   top.FDArray.resize(2);
   top.FDArray[1].Private.StdHW = 50; /* under the same name, which is none */
   CffWrite writer(true);
   for (int font = 0; font < 2; ++font) {
-    writer.MergeFDs(top.FDArray);
+    writer.CffWriteMergeFDs(top.FDArray);
     for (uint8_t i = 0; i < 2; ++i) {
       FontGlyphInfo info;
       info.CID = info.FD = i;
@@ -193,9 +193,9 @@ TEST(CffFonts, FontDictionariesMayLookAlike) {
     }
   }
   top.FDArray[1].Private.StdHW = 51;
-  EXPECT_RAISE(err::badFontProgram, writer.MergeFDs(top.FDArray));
+  EXPECT_RAISE(err::badFontProgram, writer.CffWriteMergeFDs(top.FDArray));
   const Vector<uint8_t> data = writer.Write(top);
-  const auto read = CffRead(data);
+  const auto read = CffReadStartFont(data);
   ASSERT_EQ(read->top.FDArray.size(), 2u);
   EXPECT_EQ(read->top.FDArray[read->glyphs[1].FD].Private.StdHW, 50);
 }
@@ -226,7 +226,7 @@ TEST(CffFonts, MovesGoWhereTheyShould) {
 TEST(CffFonts, TakeAllTheyCan) {
   /* Every code has a glyph, and one glyph has more stems than a charstring can have. */
   CffWrite writer(false);
-  writer.MergeFDs(Vector<FontFDDict>(1));
+  writer.CffWriteMergeFDs(Vector<FontFDDict>(1));
   for (int i = 0; i <= 256; ++i) {
     const std::string name = i == 0 ? ".notdef" : "g" + std::to_string(i);
     FontGlyphInfo info;
@@ -239,7 +239,7 @@ TEST(CffFonts, TakeAllTheyCan) {
     writer.End();
   }
   const Vector<uint8_t> data = writer.Write({});
-  const auto read = CffRead(data);
+  const auto read = CffReadStartFont(data);
   ASSERT_EQ(read->glyphs.size(), 257u);
   for (size_t i = 1; i <= 256; ++i)
     EXPECT_EQ(read->glyphs[i].codes, Vector<uint8_t>{static_cast<uint8_t>(i - 1)});
@@ -257,7 +257,7 @@ TEST(CffFonts, SubsetsBecomeOneFont) {
   Vector<uint8_t> data(merged->Length());
   merged->Read(data.data(), data.size());
   EXPECT_EQ(summary(data), summary(second));
-  EXPECT_EQ(CffRead(data)->top.name, "GHIJKL+Both");
+  EXPECT_EQ(CffReadStartFont(data)->top.name, "GHIJKL+Both");
 
   EXPECT_FALSE(merge(first, makeFont({notdef, {"A", 65, 101, 600}}))); /* another outline */
   EXPECT_FALSE(merge(first, makeFont({notdef, {"B", 65, 100, 600}}))); /* its code means B */
@@ -270,8 +270,8 @@ TEST(CffFonts, SubsetsBecomeOneFont) {
 
 TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
   const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
-  const Vector<uint8_t> subset = CffSubset(*CffRead(font), {2}, true, "XXXXXX+Sub");
-  EXPECT_TRUE(CffRead(subset)->top.cidKeyed);
+  const Vector<uint8_t> subset = CffSubset(*CffReadStartFont(font), {2}, true, "XXXXXX+Sub");
+  EXPECT_TRUE(CffReadStartFont(subset)->top.cidKeyed);
   EXPECT_EQ(summary(subset),
             (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
@@ -281,7 +281,7 @@ TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
   const auto at = std::search(twice.begin(), twice.end(), other.begin(), other.end());
   ASSERT_NE(at, twice.end());
   at[6] = 't';
-  EXPECT_EQ(CffRead(CffSubset(*CffRead(twice), {1, 2}, false))->glyphs.size(), 3u);
+  EXPECT_EQ(CffReadStartFont(CffSubset(*CffReadStartFont(twice), {1, 2}, false))->glyphs.size(), 3u);
 }
 
 }  // namespace

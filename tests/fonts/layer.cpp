@@ -53,9 +53,9 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
 /* One group of codes may reach to the end of 32 bits, far beyond all characters. */
 TEST(FontLayer, CodesEndWithUnicode) {
   const std::vector<uint8_t> sound = makeTrueType({});
-  const SfntRead read(ByteSpan{sound});
+  const SfntReadCtx read = SfntReadStartFont(ByteSpan{sound});
   SfntTables tables;
-  for (const SfntTableEntry& entry : read.tables()) {
+  for (const SfntTableEntry& entry : read.tables) {
     const ByteSpan table = read.Table(entry.tag);
     tables[entry.tag] = {table.begin(), table.end()};
   }
@@ -63,7 +63,7 @@ TEST(FontLayer, CodesEndWithUnicode) {
   for (uint32_t word : {0x00000001u, 0x0003000Au, 12u, 0x000D0000u, 28u, 0u, 1u, 0x41u, 0xFFFFFFFFu, 1u})
     cmap.u32(word);
   tables[sfntTag("cmap")] = cmap.data;
-  const Vector<uint8_t> program = SfntWrite(0x00010000, std::move(tables));
+  const Vector<uint8_t> program = SfntWriteFont(0x00010000, std::move(tables));
   const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
   ASSERT_TRUE(font);
   EXPECT_EQ(font->characterOfGlyph(1), 'A');
@@ -110,15 +110,15 @@ TEST(FontLayer, FontsMayNotTakeAllTime) {
 TEST(FontLayer, FontsAreWrittenForPdf) {
   const CGVFontDict font = gv::Font::fromBytes(makeFont(), {});
   const Vector<uint8_t> subset = GVFontDictStreamForPDF(*font, true, {2}, "ABCDEF+Squares");
-  const auto read = CffRead(subset);
+  const auto read = CffReadStartFont(subset);
   ASSERT_EQ(read->glyphs.size(), 2u);
   EXPECT_EQ(read->glyphs[1].CID, 2);
   /* Of a bare font with CIDs those are the numbers. */
   const CGVFontDict withCIDs = gv::Font::fromBytes(makeFont(true), {});
   EXPECT_EQ(withCIDs->GetFontTechnology(), gv::technologyCID);
   EXPECT_NEAR(withCIDs->width(20), 0.35, 1e-9);
-  EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
-  EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(), 4u); /* the whole font */
+  EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
+  EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(), 4u); /* the whole font */
 }
 
 /* The same outline as before, at the same number, whatever it is wrapped in. */
@@ -134,7 +134,7 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     hhea.data.resize(34);
     hhea.u16(4);
     for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
-    const Vector<uint8_t> wrapped = SfntWrite(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
+    const Vector<uint8_t> wrapped = SfntWriteFont(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
                                                                 {sfntTag("head"), head.data},
                                                                 {sfntTag("maxp"), maxp.data},
                                                                 {sfntTag("hhea"), hhea.data},
@@ -152,7 +152,7 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     ASSERT_TRUE(again);
     EXPECT_NEAR(again->box(glyph).x1, 0.3, 1e-9);
     EXPECT_EQ(again->box(other).x1, 0);
-    EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*font, cidKeyed, {glyph}, "X"))->glyphs.size(), 2u);
+    EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*font, cidKeyed, {glyph}, "X"))->glyphs.size(), 2u);
   }
   EXPECT_RAISE(err::badFontProgram, GVFontDictStreamOTForPDF(*gv::Font::fromBytes(makeFont(), {}), {}));
 }

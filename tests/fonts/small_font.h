@@ -18,7 +18,7 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false,
   top.Ordering = "Identity";
   top.FDArray.resize(1);
   CffWrite writer(cidKeyed);
-  writer.MergeFDs(top.FDArray);
+  writer.CffWriteMergeFDs(top.FDArray);
   for (uint16_t i = 0; i < 4; ++i) {
     FontGlyphInfo info;
     info.name = names[i];
@@ -59,7 +59,7 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   tables[sfntTag("loca")] =
       words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
   tables[sfntTag("cmap")] = writeCmap(codes);
-  const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
+  const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
   return {font.begin(), font.end()};
 }
 

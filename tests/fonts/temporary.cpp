@@ -56,8 +56,8 @@ TEST(TemporaryFonts, ABuiltFontHasEachGlyphAtItsReversedCode) {
     uint32_t checksum = 0;
     for (size_t at = 0; at < built->program().size(); at += 4) checksum += u32At(built->program(), at);
     EXPECT_EQ(checksum, 0xB1B0AFBA);
-    EXPECT_EQ(SfntRead(built->program()).Table(sfntTag("maxp")).size(), 32u);
-    EXPECT_EQ(SfntRead(built->program()).Table(sfntTag("OS/2")).size(), 78u);
+    EXPECT_EQ(SfntReadStartFont(built->program()).Table(sfntTag("maxp")).size(), 32u);
+    EXPECT_EQ(SfntReadStartFont(built->program()).Table(sfntTag("OS/2")).size(), 78u);
 
     file = temporary->file.path();
     EXPECT_EQ(fs::status(file.parent_path()).permissions(), fs::perms::owner_all);
@@ -74,9 +74,9 @@ TEST(TemporaryFonts, AFontThatDrawsAtCode32FallsBack) {
 }
 
 TEST(TemporaryFonts, AnEmbeddedProgramIsRenamedOrElseBuilt) {
-  TtBuild builder({.names = {"", "Original"}});
-  for (uint8_t code : {0, 66, 65}) builder.AddGlyph(code, 500);
-  const FontDoc whole(trueType, {{4, programOf(builder.Finish())}});
+  TtBuild builder = {{.names = {"", "Original"}}};
+  for (uint8_t code : {0, 66, 65}) TtBuildAddGlyph(builder, code, 500);
+  const FontDoc whole(trueType, {{4, programOf(TtBuildFinish(builder))}});
   const TemporaryFont* renamed = WinFontTempInstall(whole.realized(), "A");
   ASSERT_TRUE(renamed && !renamed->built);
   EXPECT_EQ(renamed->glyphOf('A'), 2u);
@@ -111,11 +111,11 @@ TEST(TrueTypeBuilder, ClosesContoursAndRefusesWhatDoesNotFit) {
   open.moveTo({0, 0});
   for (int i = 1; i <= 9000; ++i) open.lineTo({double(i % 2), double(i % 400)});
   wide.rect(-20000, 0, 20000, 1);
-  TtBuild builder({});
-  EXPECT_RAISE(err::badFontProgram, builder.AddGlyph('w', 500, wide));
-  EXPECT_RAISE(err::badFontProgram, builder.AddGlyph('w', 70000));
-  for (uint8_t code = 'a'; code <= 'd'; ++code) builder.AddGlyph(code, 500, open); /* needs long offsets */
-  const Vector<uint8_t> program = builder.Finish();
+  TtBuild builder;
+  EXPECT_RAISE(err::badFontProgram, TtBuildAddGlyph(builder, 'w', 500, wide));
+  EXPECT_RAISE(err::badFontProgram, TtBuildAddGlyph(builder, 'w', 70000));
+  for (uint8_t code = 'a'; code <= 'd'; ++code) TtBuildAddGlyph(builder, code, 500, open); /* needs long offsets */
+  const Vector<uint8_t> program = TtBuildFinish(builder);
   const gv::FontRef font = gv::Font::fromBytes({program.begin(), program.end()}, {});
   EXPECT_DOUBLE_EQ(font->box(font->glyphOfCode(1, 0, 'd')).y0, -0.399);
   EXPECT_DOUBLE_EQ(font->GetFontBBox().y0, -0.505);

@@ -45,11 +45,11 @@ Vector<uint8_t> makeFont(const Parts& parts) {
   cmap.macintoshFormat = 0;
   tables[sfntTag("cmap")] = writeCmap(cmap);
   tables[sfntTag("name")] = writeNames({{1, 0, 0, 0, "(c)"}, {3, 1, 0x409, 4, "old"}});
-  return SfntWrite(0x00010000, std::move(tables));
+  return SfntWriteFont(0x00010000, std::move(tables));
 }
 
 std::string glyphOf(const Vector<uint8_t>& font, size_t glyph) {
-  const SfntRead sfnt(font);
+  const SfntReadCtx sfnt = SfntReadStartFont(font);
   const ByteSpan loca = sfnt.Table(sfntTag("loca")), glyf = sfnt.Table(sfntTag("glyf"));
   const size_t begin = 2 * u16At(loca, 2 * glyph), end = 2 * u16At(loca, 2 * glyph + 2);
   return {glyf.begin() + static_cast<ptrdiff_t>(begin), glyf.begin() + static_cast<ptrdiff_t>(end)};
@@ -60,16 +60,16 @@ TEST(Sfnt, FilesAddUp) {
   uint32_t sum = 0;
   for (size_t i = 0; i < font.size(); i += 4) sum += u32At(font, i);
   EXPECT_EQ(sum, 0xB1B0AFBA);
-  const SfntRead sfnt(font);
+  const SfntReadCtx sfnt = SfntReadStartFont(font);
   EXPECT_EQ(u16At(font, 6), 64); /* six tables: search range, selector, rest */
   EXPECT_EQ(u16At(font, 8), 2);
   EXPECT_EQ(u16At(font, 10), 32);
   EXPECT_EQ(sfnt.Table(sfntTag("glyf")).size(), 6u);
-  EXPECT_FALSE(sfnt.Find(sfntTag("post")));
+  EXPECT_FALSE(SfntFindTable(sfnt, sfntTag("post")));
 
   for (size_t cut = 0; cut < font.size(); ++cut) {
-    const BXErrorCode error = attempt([&] { TrueTypeSubset(SfntRead(ByteSpan(font).first(cut)), {1}); });
-    EXPECT_EQ(error, cut < sfnt.Find(sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0)
+    const BXErrorCode error = attempt([&] { TrueTypeSubset(SfntReadStartFont(ByteSpan(font).first(cut)), {1}); });
+    EXPECT_EQ(error, cut < SfntFindTable(sfnt, sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0)
         << cut; /* names do not matter */
   }
 }
@@ -102,7 +102,7 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   for (uint32_t tag = 0; tag < 400; ++tag)
     for (uint32_t field : {tag, 0u, 0u, 1u << 20}) font.u32(field);
   font.data.resize(1 << 20);
-  EXPECT_RAISE(err::badFontProgram, SfntRead(font.data));
+  EXPECT_RAISE(err::badFontProgram, SfntReadStartFont(font.data));
 
   ByteWriter names;
   for (uint32_t word : {0u, 1000u, 0u}) names.u16(word);
@@ -115,16 +115,16 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   const Vector<uint8_t> sound = makeFont({{"aa", "bb"}, {{65, 1}}});
   Vector<uint8_t> twice = sound;
   std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
-  EXPECT_EQ(SfntRead(twice).tables().size(), SfntRead(sound).tables().size() - 1);
+  EXPECT_EQ(SfntReadStartFont(twice).tables.size(), SfntReadStartFont(sound).tables.size() - 1);
   auto withOffsets = [&](std::initializer_list<uint8_t>
                              halves) { /* of three glyphs */
                                        Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
-                                       size_t place = SfntRead(font).Find(sfntTag("loca"))->offset + 1;
+                                       size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
                                        for (uint8_t half : halves) font[place] = half, place += 2;
                                        return font;
   };
-  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(withOffsets({0, 3, 0, 3})), {0}));
-  EXPECT_EQ(glyphOf(TrueTypeSubset(SfntRead(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
+  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntReadStartFont(withOffsets({0, 3, 0, 3})), {0}));
+  EXPECT_EQ(glyphOf(TrueTypeSubset(SfntReadStartFont(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
 
   ByteWriter codes; /* each table has a meaning for every code */
   codes.u16(0), codes.u16(1000);
@@ -136,55 +136,55 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
 TEST(TrueType, SubsetsBecomeOneFont) {
   const Vector<uint8_t> a = makeFont({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
   const Vector<uint8_t> b = makeFont({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});
-  const Vector<uint8_t> merged = TrueTypeMerge(SfntRead(a), SfntRead(b));
+  const Vector<uint8_t> merged = TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(b));
   EXPECT_EQ(glyphOf(merged, 1), "aaaa");
   EXPECT_EQ(glyphOf(merged, 2), "bbbb");
   EXPECT_EQ(glyphOf(merged, 3), "cc");
-  EXPECT_EQ(readCmap(SfntRead(merged).Table(sfntTag("cmap"))).windows, (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
+  EXPECT_EQ(readCmap(SfntReadStartFont(merged).Table(sfntTag("cmap"))).windows, (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
 
   for (const Parts& other :
        {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
         Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
         Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
-    EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(a), SfntRead(makeFont(other))));
+    EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeFont(other))));
 
   /* With a new name, too, equal codes stay as they are: none at all, or of a kind that is not merged. */
   for (const Vector<uint8_t>& codes :
        {Vector<uint8_t>(), words({0, 1, 3, 10, 0, 12, 12, 0, 0, 16, 0, 0, 0, 0})}) {
     auto withCodes = [&](const Vector<uint8_t>& font) {
-      const SfntRead sfnt(font);
+      const SfntReadCtx sfnt = SfntReadStartFont(font);
       SfntTables tables;
-      for (const SfntTableEntry& entry : sfnt.tables())
+      for (const SfntTableEntry& entry : sfnt.tables)
         if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap"))
           tables[entry.tag].assign(data.begin(), data.end());
       if (!codes.empty()) tables[sfntTag("cmap")] = codes;
-      return SfntWrite(sfnt.version(), std::move(tables));
+      return SfntWriteFont(sfnt.version, std::move(tables));
     };
     const Vector<uint8_t> first = withCodes(a), second = withCodes(b);
-    const Vector<uint8_t> named = TrueTypeMerge(SfntRead(first), SfntRead(second), "New");
-    const ByteSpan kept = SfntRead(named).Table(sfntTag("cmap"));
+    const Vector<uint8_t> named = TTFMergeFonts(SfntReadStartFont(first), SfntReadStartFont(second), "New");
+    const ByteSpan kept = SfntReadStartFont(named).Table(sfntTag("cmap"));
     EXPECT_EQ(Vector<uint8_t>(kept.begin(), kept.end()), codes);
-    EXPECT_EQ(SfntRead(named).Find(sfntTag("cmap")) != nullptr, !codes.empty());
+    EXPECT_EQ(SfntReadStartFont(named).Find(sfntTag("cmap")) != nullptr, !codes.empty());
     EXPECT_EQ(glyphOf(named, 2), "bbbb");
   }
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
   EXPECT_RAISE(err::badFontProgram,
-               TrueTypeMerge(SfntRead(makeFont({{half, ""}, {}})), SfntRead(makeFont({{"", half}, {}}))));
+               TTFMergeFonts(SfntReadStartFont(makeFont({{half, ""}, {}})), SfntReadStartFont(makeFont({{"", half}, {}}))));
 }
 
 TEST(TrueType, FontsGetNewNames) {
   const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
-  const Vector<uint8_t> renamed = TrueTypeRename(SfntRead(font), "New-Bold");
+  const Vector<uint8_t> renamed = TrueTypeRename(SfntReadStartFont(font), "New-Bold");
   std::map<int, std::string> windows;
-  for (const NameRecord& record : readNames(SfntRead(renamed).Table(sfntTag("name"))))
+  for (const NameRecord& record : readNames(SfntReadStartFont(renamed).Table(sfntTag("name"))))
     if (record.platform == 3) windows[record.nameID] = record.text;
   EXPECT_EQ(windows[1], std::string("\0N\0e\0w", 6));
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
-  EXPECT_EQ(readNames(SfntRead(renamed).Table(sfntTag("name")))[0].text, "(c)");
+  EXPECT_EQ(readNames(SfntReadStartFont(renamed).Table(sfntTag("name")))[0].text, "(c)");
   EXPECT_RAISE(err::badFontProgram,
-               TrueTypeRename(SfntRead(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
+               TrueTypeRename(SfntReadStartFont(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
 }
 
 TEST(TrueType, RenamedFontsBecomeFiles) {
@@ -197,7 +197,7 @@ TEST(TrueType, RenamedFontsBecomeFiles) {
   EXPECT_FALSE(write({font.begin(), font.begin() + 100}));
   EXPECT_FALSE(fs::exists(path));
   ASSERT_TRUE(write(font));
-  EXPECT_EQ(fs::file_size(path), TrueTypeRename(SfntRead(font), "New").size());
+  EXPECT_EQ(fs::file_size(path), TrueTypeRename(SfntReadStartFont(font), "New").size());
   { /* What somebody else has open stays as it is. */
     const File file =
         File::Open(PathName(BXPathFromPlatformPath(path.c_str()), BXGetDefaultFileSys(), false, true),
@@ -212,7 +212,7 @@ TEST(TrueType, SubsetsKeepWhatGlyphsAreMadeOf) {
   std::string composite = std::string("\xff\xff\0\0\0\0\0\0\0\0", 10) + std::string("\0\x20\0\1\0\0", 6) +
                           std::string("\0\0\0\2\0\0", 6);
   const Vector<uint8_t> subset =
-      TrueTypeSubset(SfntRead(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
+      TrueTypeSubset(SfntReadStartFont(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
   EXPECT_EQ(glyphOf(subset, 0) + glyphOf(subset, 1) + glyphOf(subset, 2) + glyphOf(subset, 3), "..aabb");
   EXPECT_EQ(glyphOf(subset, 4), composite);
 }

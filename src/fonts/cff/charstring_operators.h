@@ -65,7 +65,7 @@ enum Operator : uint16_t {
   flex,
   hflex1,
   flex1,
-  countersAsGiven
+  countersAsGiven /* not in the published format; see T2ParseParams::countersAsGiven */
 };
 
 }  // namespace tovk::charstring

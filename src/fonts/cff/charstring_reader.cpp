@@ -228,58 +228,79 @@ class Interpreter {
     glyph_.Flex(depth, points);
   }
 
+  /* The operands on the stack, of which there must be at least `least`. */
+  std::span<const double> operands(size_t least) const {
+    needOperands(least);
+    return {stack_.data(), count_};
+  }
+  /* Draws a line for each pair of operands, until at most `operandsToKeep` are left. Returns those left. */
+  std::span<const double> linesBy(std::span<const double> a, size_t operandsToKeep = 1) {
+    for (; a.size() > operandsToKeep; a = a.subspan(2)) lineBy(a[0], a[1]);
+    return a;
+  }
+  /* Draws a curve for every six operands. Returns the operands that are left. */
+  std::span<const double> curvesBy(std::span<const double> a) {
+    for (; a.size() >= 6; a = a.subspan(6)) curveBy(a[0], a[1], a[2], a[3], a[4], a[5]);
+    return a;
+  }
+
+  /* Runs hlineto or vlineto: lines that are horizontal and vertical in turn. */
+  void alternatingLines(bool horizontal) {
+    for (double distance : operands(1)) {
+      lineBy(horizontal ? distance : 0, horizontal ? 0 : distance);
+      horizontal = !horizontal;
+    }
+  }
+
+  /* Runs hhcurveto or vvcurveto: curves that begin and end in one direction. An extra first operand turns
+   * the beginning of the first curve away from that direction. */
+  void parallelCurves(bool horizontal) {
+    std::span<const double> a = operands(4);
+    const bool hasExtra = a.size() % 4 == 1;
+    double across = hasExtra ? a[0] : 0;
+    for (a = a.subspan(hasExtra); a.size() >= 4; a = a.subspan(4)) {
+      if (horizontal)
+        curveBy(a[0], std::exchange(across, 0), a[1], a[2], a[3], 0);
+      else
+        curveBy(std::exchange(across, 0), a[0], a[1], a[2], 0, a[3]);
+    }
+  }
+
+  /* Runs hvcurveto or vhcurveto: curves that begin horizontally and vertically in turn, and end in the other
+   * direction. An extra last operand turns the end of the last curve away from that direction. */
+  void alternatingCurves(bool horizontal) {
+    for (std::span<const double> a = operands(4); a.size() >= 4; a = a.subspan(4)) {
+      const double last = a.size() == 5 ? a[4] : 0;
+      if (horizontal)
+        curveBy(a[0], 0, a[1], a[2], last, a[3]);
+      else
+        curveBy(0, a[0], a[1], a[2], a[3], last);
+      horizontal = !horizontal;
+    }
+  }
+
+  /* Runs an operator that draws lines or curves. Raises badFontProgram for an unknown operator. */
   void draw(uint16_t op) {
-    const double* a = stack_.data();
-    size_t i = 0;
-    const size_t n = count_;
     switch (op) {
-      case rlineto:
-        needOperands(2);
-        for (; i + 2 <= n; i += 2) lineBy(a[i], a[i + 1]);
-        break;
-      case hlineto:
-      case vlineto:
-        needOperands(1);
-        for (; i < n; ++i) {
-          const bool horizontal = (i % 2 == 0) == (op == hlineto);
-          lineBy(horizontal ? a[i] : 0, horizontal ? 0 : a[i]);
-        }
-        break;
-      case rrcurveto:
+      case rlineto: linesBy(operands(2)); break;
+      case rrcurveto: curvesBy(operands(6)); break;
       case rcurveline:
-        needOperands(op == rrcurveto ? 6 : 8);
-        for (; i + 6 <= n; i += 6) curveBy(a[i], a[i + 1], a[i + 2], a[i + 3], a[i + 4], a[i + 5]);
-        if (op == rcurveline && i + 2 <= n) lineBy(a[i], a[i + 1]);
+        if (const auto rest = curvesBy(operands(8)); rest.size() >= 2) lineBy(rest[0], rest[1]);
         break;
-      case rlinecurve:
-        needOperands(8);
-        for (; i + 6 < n; i += 2) lineBy(a[i], a[i + 1]);
-        if (i + 6 <= n) curveBy(a[i], a[i + 1], a[i + 2], a[i + 3], a[i + 4], a[i + 5]);
-        break;
-      case vvcurveto:
-      case hhcurveto: {
-        needOperands(4);
-        double across = n % 4 == 1 ? a[i++] : 0;
-        for (; i + 4 <= n; i += 4) {
-          if (op == vvcurveto)
-            curveBy(std::exchange(across, 0), a[i], a[i + 1], a[i + 2], 0, a[i + 3]);
-          else
-            curveBy(a[i], std::exchange(across, 0), a[i + 1], a[i + 2], a[i + 3], 0);
-        }
-        break;
-      }
-      case vhcurveto:
+      case rlinecurve: curvesBy(linesBy(operands(8), 6)); break;
+      case hlineto:
+      case vlineto: alternatingLines(op == hlineto); break;
+      case hhcurveto:
+      case vvcurveto: parallelCurves(op == hhcurveto); break;
       case hvcurveto:
-        needOperands(4);
-        for (; i + 4 <= n; i += 4) {
-          const bool horizontal = (i % 8 == 0) == (op == hvcurveto);
-          const double last = n - i == 5 ? a[i + 4] : 0;
-          if (horizontal)
-            curveBy(a[i], 0, a[i + 1], a[i + 2], last, a[i + 3]);
-          else
-            curveBy(0, a[i], a[i + 1], a[i + 2], a[i + 3], last);
-        }
-        break;
+      case vhcurveto: alternatingCurves(op == hvcurveto); break;
+      default: drawFlex(op);
+    }
+  }
+
+  void drawFlex(uint16_t op) {
+    const double* a = stack_.data();
+    switch (op) {
       case hflex:
         needOperands(7);
         flexBy(standardFlexDepth, {a[0], 0, a[1], a[2], a[3], 0, a[4], 0, a[5], -a[2], a[6], 0});
@@ -375,6 +396,7 @@ class Interpreter {
 
   bool isSelected(size_t stem) const { return mask_[stem / 8] >> (7 - stem % 8) & 1; }
 
+  /* Reports the stems that `mask_` selects, with these StemFlags added. */
   void reportSelected(uint8_t flagsOfAll, uint8_t flagsOfFirst) {
     for (size_t i = 0; i < stemCount_; ++i) {
       if (!isSelected(i)) continue;
@@ -427,8 +449,10 @@ class Interpreter {
   size_t stemCount_ = 0;
   bool stemsReported_ = false;
   bool newHints_ = false; /* the next stems replace those of an accented glyph's base */
+  /* The state of the first counter mask. It is reported late, since the operator after it decides whether
+   * the mask can stand for hstem3 or vstem3. */
   enum { none, waiting, reported } counters_ = none;
-  Mask mask_{};
+  Mask mask_{}; /* the last hint mask or counter mask read */
 
   bool countersAsGiven_ = params_.countersAsGiven;
   bool inComponents_ = false;

@@ -18,8 +18,8 @@ struct T2ParseParams {
   std::function<ByteSpan(uint8_t code)> component;
 };
 
-/* Returns the number of operands and operators run. Raises badFontProgram for a malformed charstring.
- */
+/* Runs a charstring, and passes its width, hints and outline to `glyph`. Returns the number of operands and
+ * operators run. Raises badFontProgram for a malformed charstring. */
 uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph,
                       bool widthOnly = false);
 

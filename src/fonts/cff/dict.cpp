@@ -35,7 +35,7 @@ double readOperand(uint8_t byte, ByteReader& reader) {
 
 }  // namespace
 
-void cffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<double>&)>& entry) {
+void CffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<double>&)>& entry) {
   ByteReader reader(dict);
   Vector<double> operands;
   while (reader.left() > 0) {

@@ -11,6 +11,7 @@ namespace tovk {
 
 /* A two-byte operator (the byte 12, then a second byte) has the value 0x0C00 plus its second byte. */
 enum CffOperator : uint16_t {
+  cffFontBBox = 5,
   cffCharset = 15,
   cffEncodingOp = 16,
   cffCharStrings = 17,
@@ -48,6 +49,7 @@ enum CffNibble : uint8_t {
   nibbleEnd
 };
 
+/* Ties a DICT operator to the member of `Record` that holds its operands. */
 template <class Record>
 struct CffField {
   uint16_t op;
@@ -60,7 +62,7 @@ struct CffField {
 inline const CffField<FontTopDict> cffTopFields[] = {
     {0, &FontTopDict::version, 1, false, false},
     {1, &FontTopDict::Notice},
-    /* WriteTopDict writes it only if there is no Notice. */
+    /* writeTopDict writes the Copyright only if there is no Notice. */
     {cffCopyright, &FontTopDict::Copyright, 1, false, false},
     {2, &FontTopDict::FullName, 1, false, false},
     {3, &FontTopDict::FamilyName, 1, false, false},
@@ -72,7 +74,6 @@ inline const CffField<FontTopDict> cffTopFields[] = {
     {cffPostScript, &FontTopDict::PostScript},
     {0x0C16, &FontTopDict::BaseFontName},
     {0x0C17, &FontTopDict::BaseFontBlend, 15, true},
-    {5, &FontTopDict::FontBBox, 4},
     {13, &FontTopDict::UniqueID},
     {0x0C08, &FontTopDict::StrokeWidth},
     {0x0C1F, &FontTopDict::CIDFontVersion},
@@ -101,7 +102,7 @@ inline const CffField<FontPrivateDict> cffPrivateFields[] = {
 };
 
 /* Calls `entry(op, operands)` for each entry of a dictionary. */
-void cffReadDict(ByteSpan dict,
+void CffReadDict(ByteSpan dict,
                  const std::function<void(uint16_t op, const Vector<double>& operands)>& entry);
 
 }  // namespace tovk

@@ -15,6 +15,7 @@ FontTopDict renamed(FontTopDict top, std::string_view name) {
   return top;
 }
 
+/* A writer that takes only .notdef and the listed glyphs of `font`. */
 class Subset : public CffWrite {
  public:
   Subset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed)
@@ -43,7 +44,7 @@ class Subset : public CffWrite {
 
 }  // namespace
 
-bool CffSameFont(const FontTopDict& a, const FontTopDict& b) {
+bool CffWriteSameFont(const FontTopDict& a, const FontTopDict& b) {
   auto agree = [](const String& x, const String& y) { return x.empty() || y.empty() || x == y; };
   if (a.cidKeyed != b.cidKeyed || a.FSType != b.FSType || a.isFixedPitch != b.isFixedPitch ||
       a.ItalicAngle != b.ItalicAngle || a.StrokeWidth != b.StrokeWidth)
@@ -52,11 +53,11 @@ bool CffSameFont(const FontTopDict& a, const FontTopDict& b) {
          (agree(a.Registry, b.Registry) && agree(a.Ordering, b.Ordering) && a.FontMatrix == b.FontMatrix);
 }
 
-Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName) {
-  require(CffSameFont(first.top, second.top), err::badFontProgram);
+Vector<uint8_t> CFFMergeFonts(const CffFont& first, const CffFont& second, std::string_view newName) {
+  require(CffWriteSameFont(first.top, second.top), err::badFontProgram);
   CffWrite writer(first.top.cidKeyed);
   for (const CffFont* font : {&first, &second}) {
-    writer.MergeFDs(font->top.FDArray);
+    writer.CffWriteMergeFDs(font->top.FDArray);
     CffReadIterateGlyphs(*font, writer, false);
   }
   return writer.Write(renamed(first.top, newName));
@@ -66,7 +67,7 @@ Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, b
                           std::string_view newName) {
   cidKeyed |= font.top.cidKeyed;
   Subset writer(font, glyphs, cidKeyed);
-  writer.MergeFDs(font.top.FDArray);
+  writer.CffWriteMergeFDs(font.top.FDArray);
   /* Accented glyphs are drawn in full (`true`), since the subset may lack their components. */
   CffReadIterateGlyphs(font, writer, true);
   FontTopDict top = renamed(font.top, newName);

@@ -7,12 +7,12 @@
 
 namespace tovk {
 
-/* Whether two fonts' Top DICTs agree well enough for CffMerge. */
-bool CffSameFont(const FontTopDict& a, const FontTopDict& b);
+/* Whether two fonts' Top DICTs agree well enough for CFFMergeFonts. */
+bool CffWriteSameFont(const FontTopDict& a, const FontTopDict& b);
 
 /* Returns one font with the glyphs of two subsets, named `newName` unless that is empty. Raises
  * badFontProgram if the subsets conflict. */
-Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName = {});
+Vector<uint8_t> CFFMergeFonts(const CffFont& first, const CffFont& second, std::string_view newName = {});
 
 /* Returns a font with .notdef and `glyphs`, which must be sorted. For a CID-keyed font, `glyphs` are CIDs,
  * and the result keeps them. Otherwise they are glyph IDs; the glyphs keep their names or, with

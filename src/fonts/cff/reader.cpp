@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <numeric>
 
 #include "fonts/cff/dict.h"
 #include "fonts/cff/standard.h"
@@ -14,9 +15,18 @@ namespace {
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 
-/* Sets a flag that is neither 0 nor 1 to 0. */
-void normalizeFlag(double& flag) {
-  if (flag != 1) flag = 0;
+constexpr uint8_t majorVersion = 1;
+constexpr uint32_t lastPredefinedCharset = 2; /* a larger charset operand is an offset */
+constexpr size_t mostFontDicts = 256; /* an FD index is one byte */
+
+/* Sets the boolean entries that are neither 0 nor 1 to 0. */
+void FontCheck(FontTopDict& top) {
+  const auto normalize = [](double& flag) { flag = flag == 1; };
+  normalize(top.isFixedPitch);
+  for (FontFDDict& fd : top.FDArray) {
+    normalize(fd.Private.ForceBold);
+    normalize(fd.Private.LanguageGroup);
+  }
 }
 
 class CffReader {
@@ -24,17 +34,18 @@ class CffReader {
   CffReader(ByteSpan data, uint32_t number) : font_(new CffFont), data_(data), number_(number) {}
 
   std::unique_ptr<CffFont> read() {
-    if (SfntRead::Recognises(data_)) unwrapOpenType();
+    if (isSfnt(data_)) unwrapOpenType();
     ByteReader reader(data_);
-    check(reader.u8() == 1);
-    reader.skip(1);
-    reader.seek(reader.u8());
+    check(reader.u8() == majorVersion);
+    reader.skip(1);           /* the minor version */
+    reader.seek(reader.u8()); /* to the end of the header */
     const CffIndex names(reader), topDicts(reader);
     strings_ = CffIndex(reader);
     globalSubrs_ = CffIndex(reader);
     check(names.size() == 1);
     top_.name = names.text(0);
     readTopDict(topDicts[0]);
+    FontCheck(top_);
     readCharStrings();
     readCharset();
     if (top_.cidKeyed)
@@ -48,18 +59,18 @@ class CffReader {
   /* Narrows `data_` to the CFF table of an OpenType font, and reads the font's embedding permissions. */
   void unwrapOpenType() {
     constexpr size_t fsTypeOffset = 8, singPermissionsOffset = 6;
-    const SfntRead sfnt(data_, number_);
-    check(sfnt.version() == sfntTag("OTTO"));
+    const SfntReadCtx sfnt = SfntReadStartFont(data_, number_);
+    check(sfnt.version == sfntTag("OTTO"));
     if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty())
       top_.FSType = u16At(os2, fsTypeOffset);
     const ByteSpan sing = sfnt.Table(sfntTag("SING"));
-    if (!sing.empty() && !sfnt.Find(sfntTag("name"))) top_.FSType = u16At(sing, singPermissionsOffset);
+    if (!sing.empty() && !SfntFindTable(sfnt, sfntTag("name"))) top_.FSType = u16At(sing, singPermissionsOffset);
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
   /* Returns the string with this string ID. A hostile font could refer to one long string many times, and
    * each reference makes a copy. So the bytes are counted in `sharedBytes_`, and their total is limited. */
-  std::string_view stringOf(double number) {
+  std::string_view CffReadSidString(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
         id < cffStandardStrings ? cffStandardString(id) : strings_.text(id - cffStandardStrings);
@@ -69,6 +80,7 @@ class CffReader {
 
   /* ---- Dictionaries ---- */
 
+  /* Stores a DICT entry in `record`. Returns false if `fields` does not list the operator. */
   template <class Record, size_t count>
   bool storeField(const CffField<Record> (&fields)[count], Record& record, uint16_t op,
                   const Vector<double>& operands) {
@@ -79,7 +91,7 @@ class CffReader {
     if (auto* number = std::get_if<double Record::*>(&field->place)) {
       record.** number = operands[0];
     } else if (auto* text = std::get_if<String Record::*>(&field->place)) {
-      record.** text = stringOf(operands[0]);
+      record.** text = CffReadSidString(operands[0]);
     } else {
       check(operands.size() <= field->most);
       Vector<double>& values = record.*std::get<Vector<double> Record::*>(field->place);
@@ -90,18 +102,19 @@ class CffReader {
   }
 
   void readTopDict(ByteSpan dict) {
-    FontFDDict only;
-    cffReadDict(dict, [&](uint16_t op, const Vector<double>& operands) {
+    FontFDDict only; /* a font without CIDs has the entries of its one Font DICT in the Top DICT */
+    CffReadDict(dict, [&](uint16_t op, const Vector<double>& operands) {
       if (storeField(cffTopFields, top_, op, operands)) return;
       switch (op) {
         case cffROS:
           check(operands.size() >= 3);
           top_.cidKeyed = true;
-          top_.Registry = stringOf(operands[0]);
-          top_.Ordering = stringOf(operands[1]);
+          top_.Registry = CffReadSidString(operands[0]);
+          top_.Ordering = CffReadSidString(operands[1]);
           top_.Supplement = operands[2];
           break;
         case cffFontMatrix: top_.FontMatrix = matrixOf(operands); break;
+        case cffFontBBox: top_.FontBBox = firstOf(operands, 4); break;
         case cffCIDFontType: check(!operands.empty() && operands[0] == 0); break;
         case cffCharset: charset_ = offsetOf(operands); break;
         case cffEncodingOp: encoding_ = offsetOf(operands); break;
@@ -111,22 +124,25 @@ class CffReader {
         default: readFontDictEntry(only, op, operands);
       }
     });
-    normalizeFlag(top_.isFixedPitch);
     readPostScript();
     if (!top_.cidKeyed) {
       only.FontName = top_.name;
       only.FontMatrix = emptyIfDefault(std::exchange(top_.FontMatrix, {}));
       addFontDict(std::move(only));
-      return;
+    } else {
+      readFDArray();
     }
+  }
+
+  void readFDArray() {
     check(fdArray_ != 0);
     ByteReader reader(data_, fdArray_);
     const CffIndex dicts(reader);
-    check(dicts.size() >= 1 && dicts.size() <= 256);
+    check(dicts.size() >= 1 && dicts.size() <= mostFontDicts);
     for (size_t i = 0; i < dicts.size(); ++i) {
       FontFDDict fd;
       privateSeen_ = false;
-      cffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
+      CffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
         if (op == cffFontMatrix)
           fd.FontMatrix = emptyIfDefault(matrixOf(operands));
         else
@@ -143,7 +159,7 @@ class CffReader {
     };
     switch (op) {
       case cffPaintType: fd.PaintType = first(); break;
-      case cffFontName: fd.FontName = stringOf(first()); break;
+      case cffFontName: fd.FontName = CffReadSidString(first()); break;
       case cffCharstringType: check(first() == 2); break;
       case cffPrivate:
         check(operands.size() >= 2);
@@ -157,10 +173,13 @@ class CffReader {
     }
   }
 
+  static Vector<double> firstOf(const Vector<double>& operands, ptrdiff_t count) {
+    check(std::ssize(operands) >= count);
+    return {operands.begin(), operands.begin() + count};
+  }
   static Vector<double> matrixOf(const Vector<double>& operands) {
-    check(operands.size() >= 6);
-    check(std::any_of(operands.begin(), operands.begin() + 4, [](double v) { return v != 0; }));
-    return {operands.begin(), operands.begin() + 6};
+    check(firstOf(operands, 4) != Vector<double>(4));
+    return firstOf(operands, 6);
   }
   static Vector<double> emptyIfDefault(Vector<double> matrix) {
     return matrix == Vector<double>{0.001, 0, 0, 0.001, 0, 0} ? Vector<double>() : matrix;
@@ -176,7 +195,7 @@ class CffReader {
     check(privateSeen_ && (sharedBytes_ += private_.size()) <= limits::fontTexts);
     T2ParseParams& program = font_->programs.emplace_back();
     program.globalSubrs = globalSubrs_;
-    cffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
+    CffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
       if (storeField(cffPrivateFields, fd.Private, op, operands)) return;
       if (op == cffSubrs) {
         ByteReader reader(data_, static_cast<size_t>(private_.data() - data_.data()) + offsetOf(operands));
@@ -188,8 +207,6 @@ class CffReader {
         check(operands.size() == 1 && operands[0] == -1);
       }
     });
-    normalizeFlag(fd.Private.ForceBold);
-    normalizeFlag(fd.Private.LanguageGroup);
     program.countersAsGiven = fd.Private.LanguageGroup == 1;
     top_.FDArray.push_back(std::move(fd));
   }
@@ -244,12 +261,17 @@ class CffReader {
   void readCharset() {
     const size_t count = font_->glyphs.size();
     ids_.assign(count, 0);
-    if (charset_ <= 2) {
+    if (charset_ <= lastPredefinedCharset && top_.cidKeyed) {
+      /* The predefined charsets list glyph names, so they do not apply. Each CID is the glyph ID. */
+      std::iota(ids_.begin(), ids_.end(), uint16_t{0});
+    } else if (charset_ <= lastPredefinedCharset) {
       for (size_t i = 0; i < count; ++i)
         ids_[i] = cffCharsetString(static_cast<int>(charset_), i).value_or(0);
     } else {
       ByteReader reader(data_, charset_);
       const uint8_t format = reader.u8();
+      /* Format 0 lists single IDs. In formats 1 and 2 each ID begins a run, whose length follows in 1 or 2
+       * bytes. */
       check(format <= 2);
       for (size_t glyph = 1; glyph < count;) {
         uint16_t id = reader.u16();
@@ -261,12 +283,15 @@ class CffReader {
       if (top_.cidKeyed)
         font_->glyphs[i].CID = ids_[i];
       else
-        font_->glyphs[i].name = stringOf(ids_[i]);
+        font_->glyphs[i].name = CffReadSidString(ids_[i]);
     }
-    if (top_.cidKeyed) return;
+    if (!top_.cidKeyed) findStandardGlyphs();
+  }
+
+  void findStandardGlyphs() {
     const auto& standard = cffEncoding(cffStandardEncoding);
     Vector<uint16_t> glyphOf(cffStandardStrings);
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < ids_.size(); ++i)
       if (ids_[i] < cffStandardStrings) glyphOf[ids_[i]] = static_cast<uint16_t>(i);
     for (size_t code = 0; code < 256; ++code)
       if (standard[code] != 0) font_->standardGlyphs[code] = glyphOf[standard[code]];
@@ -315,8 +340,8 @@ class CffReader {
       for (uint16_t i = 0; i < ranges; ++i) {
         const uint8_t fd = reader.u8();
         const size_t next = reader.u16();
+        /* `first` never goes back, so ranges that are out of order cannot make this quadratic. */
         for (; first < std::min(next, glyphs.size()); ++first) glyphs[first].FD = fd;
-        first = next;
       }
     }
     for (const FontGlyphInfo& glyph : glyphs) check(glyph.FD < top_.FDArray.size());
@@ -325,18 +350,19 @@ class CffReader {
   std::unique_ptr<CffFont> font_;
   FontTopDict& top_ = font_->top;
   ByteSpan data_;
-  const uint32_t number_;
+  const uint32_t number_; /* the index of the font in an OpenType collection */
   CffIndex strings_, globalSubrs_;
-  uint64_t sharedBytes_ = 0;
+  uint64_t sharedBytes_ = 0; /* total size of the strings and Private DICTs read, counting each use */
+  /* The byte offsets in `data_` that the Top DICT gives; 0 for an absent entry. */
   uint32_t charset_ = 0, encoding_ = 0, charStrings_ = 0, fdArray_ = 0, fdSelect_ = 0;
-  ByteSpan private_;
+  ByteSpan private_; /* the Private DICT of the Font DICT being read */
   bool privateSeen_ = false;
-  Vector<uint16_t> ids_;
+  Vector<uint16_t> ids_; /* the CID or string ID of each glyph */
 };
 
 }  // namespace
 
-std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font) { return CffReader(data, font).read(); }
+std::unique_ptr<CffFont> CffReadStartFont(ByteSpan data, uint32_t font) { return CffReader(data, font).read(); }
 
 void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented) {
   Vector<T2ParseParams> programs = font.programs;

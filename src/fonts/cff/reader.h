@@ -15,7 +15,7 @@ struct CffFont : BXAlloc {
 
 /* Raises badFontProgram for malformed data. If `data` is an OpenType font collection, `font` is the index
  * of the font to read. */
-std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font = 0);
+std::unique_ptr<CffFont> CffReadStartFont(ByteSpan data, uint32_t font = 0);
 
 /* Passes every glyph to the callbacks. With `drawAccented` accented glyphs are drawn from their components;
  * otherwise GlyphCallbacks::Accented is called. */

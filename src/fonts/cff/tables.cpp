@@ -10,14 +10,14 @@
 
 namespace tovk {
 
-uint16_t CffStrings::Id(const String& text) {
+uint16_t CffWriteStringId(CffStrings& strings, const String& text) {
   if (auto standard = cffStandardStringId(text)) return *standard;
-  const size_t next = cffStandardStrings + custom_.size();
-  const auto [entry, isNew] = ids_.try_emplace(text, static_cast<uint16_t>(next));
+  const size_t next = cffStandardStrings + strings.custom.size();
+  const auto [entry, isNew] = strings.ids.try_emplace(text, static_cast<uint16_t>(next));
   if (isNew) {
     constexpr size_t lastStringID = 64999;
     require(next <= lastStringID, err::badFontProgram);
-    custom_.push_back({reinterpret_cast<const uint8_t*>(entry->first.data()), entry->first.size()});
+    strings.custom.push_back({reinterpret_cast<const uint8_t*>(entry->first.data()), entry->first.size()});
   }
   return entry->second;
 }
@@ -29,7 +29,7 @@ void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements) {
   size_t end = 1;
   for (ByteSpan element : elements) end += element.size();
   require(end <= 0xFFFFFFFF, err::badFontProgram);
-  const uint8_t size = end < 0x100 ? 1 : end < 0x10000 ? 2 : end < 0x1000000 ? 3 : 4;
+  const uint8_t size = cffOffsetSize(end);
   out.u8(size);
   uint32_t offset = 1;
   out.number(size, offset);
@@ -39,45 +39,50 @@ void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements) {
 
 /* ---- Charset, encoding, FDSelect ---- */
 
-void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
-  struct Run {
-    uint16_t first, more;
-  };
+namespace {
+
+/* Consecutive values: `first`, and `more` values after it. */
+struct Run {
+  uint16_t first, more;
+};
+
+/* Groups `values` into runs, in which `more` is at most `mostMore`. */
+Vector<Run> runsOf(const Vector<uint16_t>& values, uint16_t mostMore) {
   Vector<Run> runs;
-  for (uint16_t id : ids) {
-    if (!runs.empty() && runs.back().first + runs.back().more + 1 == id)
+  for (uint16_t value : values) {
+    if (!runs.empty() && runs.back().first + runs.back().more + 1 == value && runs.back().more < mostMore)
       ++runs.back().more;
     else
-      runs.push_back({id, 0});
+      runs.push_back({value, 0});
   }
-  if (2 * ids.size() <= 4 * runs.size()) {
-    out.u8(0);
-    for (uint16_t id : ids) out.u16(id);
-    return;
-  }
-  const bool isShort = std::all_of(runs.begin(), runs.end(), [](const Run& run) { return run.more <= 0xFF; });
-  out.u8(isShort ? 1 : 2);
-  for (const Run& run : runs) {
+  return runs;
+}
+
+}  // namespace
+
+/* Writes the shortest of three formats: 0 lists every ID, 1 has runs whose length takes one byte, and 2 has
+ * runs whose length takes two. */
+void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
+  const Vector<Run> runs[] = {runsOf(ids, 0), runsOf(ids, UINT8_MAX), runsOf(ids, UINT16_MAX)};
+  const auto sizeOf = [&](uint8_t format) { return (sizeof(uint16_t) + format) * runs[format].size(); };
+  const uint8_t format = std::ranges::min<uint8_t>({2, 1, 0}, {}, sizeOf);
+  out.u8(format);
+  for (const Run& run : runs[format]) {
     out.u16(run.first);
-    out.number(isShort ? 1 : 2, run.more);
+    out.number(format, run.more);
   }
 }
 
+/* Writes the first code of each glyph, in runs if that is shorter. Further codes follow as supplements. */
 void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
                    const Vector<uint16_t>& ids) {
-  struct Run {
-    uint8_t first, more;
-  };
-  Vector<Run> runs;
+  Vector<uint16_t> firstCodes;
   size_t encoded = 0, more = 0;
   for (; encoded < codes.size() && !codes[encoded]->empty(); ++encoded) {
-    const uint8_t code = codes[encoded]->front();
-    if (!runs.empty() && runs.back().first + runs.back().more + 1 == code)
-      ++runs.back().more;
-    else
-      runs.push_back({code, 0});
+    firstCodes.push_back(codes[encoded]->front());
     more += codes[encoded]->size() - 1;
   }
+  const Vector<Run> runs = runsOf(firstCodes, UINT8_MAX);
   const bool inRuns = 2 * runs.size() <= encoded;
   require((inRuns || encoded <= 0xFF) && more <= 0xFF, err::badFontProgram);
   out.u8((more ? cffHasSupplements : 0) | inRuns);
@@ -97,6 +102,7 @@ void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
   }
 }
 
+/* Writes the shorter of two formats: 0 has a byte for each glyph, and 3 has ranges of glyphs. */
 void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds) {
   size_t ranges = 1;
   for (size_t i = 1; i < fds.size(); ++i) ranges += fds[i] != fds[i - 1];
@@ -118,10 +124,10 @@ void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds) {
 
 namespace {
 
-void writeOperator(ByteWriter& out, uint16_t op) { out.number(op >= cffFirstEscaped ? 2 : 1, op); }
+void CffWriteDictOp(ByteWriter& out, uint16_t op) { out.number(op >= cffFirstEscaped ? 2 : 1, op); }
 
 /* Writes a real operand: decimal text with up to eight significant digits, four bits for each character. */
-void writeReal(ByteWriter& out, double value) {
+void writeNibbles(ByteWriter& out, double value) {
   require(std::isfinite(value), err::badFontProgram);
   char text[40];
   const char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 8).ptr;
@@ -143,18 +149,23 @@ void writeReal(ByteWriter& out, double value) {
     out.u8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
 }
 
-void writeDictNumber(ByteWriter& out, double value) {
-  const auto whole = saturate<int32_t>(value);
-  if (whole != value) return writeReal(out, value);
-  if (whole >= -INT16_MAX && whole <= INT16_MAX) return cffNumbers::writeInteger(out, whole);
+void CffWriteDictInt(ByteWriter& out, int32_t value) {
+  if (value >= INT16_MIN && value <= INT16_MAX) return cffNumbers::writeInteger(out, value);
   out.u8(cffInt32Prefix);
-  out.u32(static_cast<uint32_t>(whole));
+  out.u32(static_cast<uint32_t>(value));
+}
+
+/* Writes any number; a whole one as an integer, which is shorter. */
+void CffWriteDictReal(ByteWriter& out, double value) {
+  const auto whole = saturate<int32_t>(value);
+  if (whole == value) return CffWriteDictInt(out, whole);
+  writeNibbles(out, value);
 }
 
 void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings& strings) {
   if (text.empty()) return;
-  writeDictNumber(out, strings.Id(text));
-  writeOperator(out, op);
+  CffWriteDictInt(out, CffWriteStringId(strings, text));
+  CffWriteDictOp(out, op);
 }
 
 /* Writes the fields of a record that differ from their defaults. */
@@ -179,8 +190,8 @@ void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const
 
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas) {
   for (size_t i = 0; i < operands.size(); ++i)
-    writeDictNumber(out, deltas && i > 0 ? operands[i] - operands[i - 1] : operands[i]);
-  writeOperator(out, op);
+    CffWriteDictReal(out, deltas && i > 0 ? operands[i] - operands[i - 1] : operands[i]);
+  CffWriteDictOp(out, op);
 }
 
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets) {
@@ -188,17 +199,19 @@ void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t>
     out.u8(cffInt32Prefix);
     out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));
   }
-  writeOperator(out, op);
+  CffWriteDictOp(out, op);
 }
 
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) {
   if (top.cidKeyed) {
-    writeDictNumber(out, strings.Id(top.Registry));
-    writeDictNumber(out, strings.Id(top.Ordering));
+    CffWriteDictInt(out, CffWriteStringId(strings, top.Registry));
+    CffWriteDictInt(out, CffWriteStringId(strings, top.Ordering));
     writeDictEntry(out, cffROS, {top.Supplement});
   }
   if (top.Notice.empty()) writeDictText(out, cffCopyright, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
+  if (std::ranges::any_of(top.FontBBox, [](double edge) { return edge != 0; }))
+    writeDictEntry(out, cffFontBBox, top.FontBBox);
   /* An identity FontMatrix is omitted. Without the entry only the matrices of the Font DICTs apply, so the
    * result is unchanged. */
   if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0})
@@ -211,7 +224,10 @@ void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings) {
   if (!fd.FontMatrix.empty()) writeDictEntry(out, cffFontMatrix, fd.FontMatrix);
 }
 
-void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict) {
+void writePrivateDict(ByteWriter& out, FontPrivateDict dict) {
+  /* A StemSnap array that only repeats the standard stem width says nothing new. */
+  if (dict.StemSnapH == Vector<double>{dict.StdHW}) dict.StemSnapH.clear();
+  if (dict.StemSnapV == Vector<double>{dict.StdVW}) dict.StemSnapV.clear();
   CffStrings none;
   writeFields(out, cffPrivateFields, dict, none);
 }
@@ -236,6 +252,7 @@ CffWidths chooseWidths(Vector<double> widths) {
                    [](const Kind& a, const Kind& b) { return a.count > b.count; });
   if (kinds.size() == 1) return {kinds[0].width, 0};
 
+  /* The number of bytes of `v` as a charstring operand. */
   auto size = [](double v) {
     return v != std::trunc(v)                              ? 5
            : std::fabs(v) <= cffNumbers::largestInOneByte  ? 1

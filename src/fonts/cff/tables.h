@@ -5,17 +5,18 @@
 
 namespace tovk {
 
-/* Assigns string IDs. The standard strings are not stored. */
-class CffStrings {
- public:
-  uint16_t Id(const String& text);
-  const Vector<ByteSpan>& custom() const { return custom_; }
-
- private:
-  Map<String, uint16_t> ids_;
-  Vector<ByteSpan> custom_; /* the non-standard strings in ID order; they point into the keys of ids_ */
+/* The strings of a font that are not among the standard strings of CFF. */
+struct CffStrings {
+  Map<String, uint16_t> ids;
+  Vector<ByteSpan> custom; /* the same strings in ID order; they point into the keys of `ids` */
 };
+/* Returns the string ID of `text`, and adds the text to `strings` if it is new. */
+uint16_t CffWriteStringId(CffStrings& strings, const String& text);
 
+/* Returns how many bytes, 1 to 4, are needed to write offsets up to `largest`. */
+inline uint8_t cffOffsetSize(size_t largest) {
+  return largest < 0x100 ? 1 : largest < 0x10000 ? 2 : largest < 0x1000000 ? 3 : 4;
+}
 void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements);
 
 /* `ids` are the string IDs or CIDs of all glyphs but .notdef. */
@@ -32,7 +33,7 @@ void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t>
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings);
 /* Writes all entries of a Font DICT except Private. */
 void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings);
-void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict);
+void writePrivateDict(ByteWriter& out, FontPrivateDict dict);
 
 struct CffWidths {
   double standard = 0, nominal = 0; /* defaultWidthX and nominalWidthX */

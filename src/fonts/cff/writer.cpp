@@ -36,21 +36,28 @@ bool isPredefined(int encoding, const Vector<const Vector<uint8_t>*>& codes, con
   return true;
 }
 
+/* Returns the index of the Font DICT in `earlier` that equals `fd`, or nullopt if `fd` is new. Raises
+ * badFontProgram if `earlier` has only a different DICT under the same FontName. Subsets of one font may
+ * differ in initialRandomSeed, so that entry is not compared. */
+std::optional<size_t> CffWriteCheckFDs(std::span<const FontFDDict> earlier, FontFDDict fd) {
+  for (size_t i = 0; i < earlier.size(); ++i) {
+    fd.Private.initialRandomSeed = earlier[i].Private.initialRandomSeed;
+    if (earlier[i] == fd) return i;
+  }
+  check(std::ranges::count(earlier, fd.FontName, &FontFDDict::FontName) == 0);
+  return std::nullopt;
+}
+
 }  // namespace
 
-void CffWrite::MergeFDs(const Vector<FontFDDict>& fds) {
+void CffWrite::CffWriteMergeFDs(const Vector<FontFDDict>& fds) {
   fdMap_.clear();
-  const auto earlier = static_cast<ptrdiff_t>(fds_.size());
+  const size_t earlierCount = fds_.size();
   for (FontFDDict fd : fds) {
     if (!cidKeyed_) fd.FontName.clear(); /* only the Font DICTs of a CID-keyed font have names */
-    auto end = fds_.begin() + earlier, found = std::find(fds_.begin(), end, fd);
-    if (found == end) {
-      check(fds_.size() < 256 && std::none_of(fds_.begin(), end, [&](const FontFDDict& ours) {
-              return ours.FontName == fd.FontName;
-            }));
-      found = fds_.insert(fds_.end(), std::move(fd));
-    }
-    fdMap_.push_back(static_cast<uint8_t>(found - fds_.begin()));
+    const std::optional<size_t> equal = CffWriteCheckFDs(std::span(fds_).first(earlierCount), fd);
+    if (!equal) fds_.push_back(std::move(fd));
+    fdMap_.push_back(checkedCast<uint8_t>(equal.value_or(fds_.size() - 1), err::badFontProgram));
   }
 }
 
@@ -141,7 +148,7 @@ CffWrite::Body CffWrite::writeBody(CffStrings& strings) {
     fds.push_back(glyph.FD);
     charstrings.push_back(glyph.charstring);
     if (&glyph == &glyphs_.front()) continue;
-    ids.push_back(cidKeyed_ ? glyph.CID : strings.Id(glyph.name));
+    ids.push_back(cidKeyed_ ? glyph.CID : CffWriteStringId(strings, glyph.name));
     codes.push_back(&glyph.codes);
   }
 
@@ -194,29 +201,39 @@ ByteWriter CffWrite::writeHead(const FontTopDict& top, const Body& body, size_t 
   if (cidKeyed_) {
     writeDictOffset(dict, cffFDSelect, {start + body.encodingOrFDSelect});
     writeDictOffset(dict, cffFDArray, {start + body.out.data.size()});
+    /* The FDArray is written last, but its names must be in the String INDEX below. */
     for (const FontFDDict& fd : fds_)
-      if (!fd.FontName.empty()) strings.Id(fd.FontName);
+      if (!fd.FontName.empty()) CffWriteStringId(strings, fd.FontName);
   } else {
     if (fds_[0].PaintType != 0) writeDictEntry(dict, cffPaintType, {fds_[0].PaintType});
     if (!fds_[0].FontMatrix.empty()) writeDictEntry(dict, cffFontMatrix, fds_[0].FontMatrix);
     writeDictOffset(dict, cffPrivate, {body.privateSizes[0], start + body.privates[0]});
   }
-  constexpr uint8_t major = 1, minor = 0, headerSize = 4, offsetSize = 4;
-  ByteWriter head = {{major, minor, headerSize, offsetSize}};
+  constexpr uint8_t major = 1, minor = 0, headerSize = 4, offSizeNotYetKnown = 0;
+  ByteWriter head = {{major, minor, headerSize, offSizeNotYetKnown}};
   writeCffIndex(head, {ByteSpan(reinterpret_cast<const uint8_t*>(top.name.data()), top.name.size())});
   writeCffIndex(head, {ByteSpan(dict.data)});
-  writeCffIndex(head, strings.custom());
+  writeCffIndex(head, strings.custom);
   writeCffIndex(head, {});
   return head;
 }
 
 Vector<uint8_t> CffWrite::Write(FontTopDict top) {
+  CffWriteEndFont(top);
+  return CffWriteEndSet(top);
+}
+
+/* Puts the glyphs and Font DICTs into their final order, and completes `top` to match them. */
+void CffWrite::CffWriteEndFont(FontTopDict& top) {
   sortGlyphs();
   dropUnusedFDs();
   top.cidKeyed = cidKeyed_;
   if (cidKeyed_) top.CIDCount = glyphs_.back().CID + 1;
   addSettings(top);
+}
 
+/* Lays out the CFF data, and returns it. */
+Vector<uint8_t> CffWrite::CffWriteEndSet(const FontTopDict& top) {
   CffStrings strings;
   const Body body = writeBody(strings);
   /* Write the head once just to learn its size. The offsets in the head have a fixed width, so a `start`
@@ -225,6 +242,8 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
   ByteWriter out = writeHead(top, body, start, strings);
   out.bytes(body.out.data);
   if (cidKeyed_) writeFDArray(out, body, start, strings);
+  constexpr size_t offSizePosition = 3; /* the header's last byte */
+  out.data[offSizePosition] = cffOffsetSize(out.data.size());
   return std::move(out.data);
 }
 

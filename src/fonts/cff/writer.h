@@ -15,9 +15,9 @@ class CffWrite : public CharstringWriter {
   /* Sets the Font DICTs that the FD indexes of the next glyphs refer to. A DICT that equals one from an
    * earlier call is stored only once. A DICT that differs from an earlier one with the same FontName is a
    * conflict. */
-  void MergeFDs(const Vector<FontFDDict>& fds);
+  void CffWriteMergeFDs(const Vector<FontFDDict>& fds);
 
-  /* `top` describes the font; its FDArray is ignored. */
+  /* Returns the font program with all glyphs added so far. `top` describes the font; its FDArray is ignored. */
   Vector<uint8_t> Write(FontTopDict top);
 
  protected:
@@ -34,6 +34,8 @@ class CffWrite : public CharstringWriter {
   };
   struct Body;
 
+  void CffWriteEndFont(FontTopDict& top);
+  Vector<uint8_t> CffWriteEndSet(const FontTopDict& top);
   void addCodes(size_t glyph, const Vector<uint8_t>& codes);
   void dropUnusedFDs();
   void sortGlyphs();
@@ -45,8 +47,9 @@ class CffWrite : public CharstringWriter {
   const bool cidKeyed_;
   uint64_t bytes_ = 0; /* total size of the stored charstrings */
   Vector<FontFDDict> fds_;
-  Vector<uint8_t> fdMap_; /* maps the FD indexes of the last MergeFDs call to indexes in fds_ */
+  Vector<uint8_t> fdMap_; /* maps the FD indexes of the last CffWriteMergeFDs call to indexes in fds_ */
   Vector<Glyph> glyphs_;
+  /* These three give indexes in `glyphs_`, until sortGlyphs changes the order. */
   Map<String, size_t> byName_;
   Map<uint16_t, size_t> byCID_;
   Map<uint8_t, size_t> byCode_;

@@ -80,14 +80,14 @@ Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
   return result;
 }
 
-}  // namespace
-
-void CMapBuilder::Append(Vector<CMapRange>& ranges, const CMapRange& range) {
+void append(Vector<CMapRange>& ranges, const CMapRange& range) {
   require(ranges.size() < limits::cmapRanges, err::badCMap);
   ranges.push_back(range);
 }
 
-void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size,
+}  // namespace
+
+void CMapBuilderAddRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size,
                            CMapKind kind) {
   require(length >= 1 && length <= 4 && size <= 4, err::badCMap);
   low <<= 32 - 8 * length;
@@ -101,9 +101,9 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
   const uint32_t runMask = run == 0 ? 0xFFFFFFFF : below(static_cast<uint8_t>(run));
   const uint32_t runLow = low & runMask, runHigh = (high & runMask) | below(length);
   const uint32_t perRun = static_cast<uint32_t>((uint64_t{runHigh} - runLow + 1) / step(length));
-  auto& ranges = kind == CMapKind::undefined ? made_.undefined : made_.mappings;
+  auto& ranges = kind == CMapKind::undefined ? builder.made.undefined : builder.made.mappings;
   for (uint32_t upper = low & ~runMask;;) {
-    Append(ranges, {upper | runLow, upper | runHigh, value, length, size, font_, kind});
+    append(ranges, {upper | runLow, upper | runHigh, value, length, size, builder.font, kind});
     if (kind != CMapKind::undefined) value += perRun;
     int byte = run - 1;
     for (; byte >= 0; --byte) { /* Advance `upper` to the next combination, like an odometer. */
@@ -115,53 +115,53 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
       upper = (upper & ~(one * 0xFF)) | (low & (one * 0xFF));
     }
     if (byte < 0) return;
-    require(++splits_ <= mostSplits, err::badCMap);
+    require(++builder.splits <= mostSplits, err::badCMap);
   }
 }
 
-void CMapBuilder::AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text) {
+void CMapBuilderAddStringRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length, std::string_view text) {
   require(length >= 1 && length <= 4 && !text.empty() && text.size() <= 0xFF, err::badCMap);
   require(low <= high && low >> 8 == high >> 8, err::badCMap);
   const int shift = 32 - 8 * length;
-  Append(made_.mappings,
-         {low << shift, high << shift | below(length), static_cast<uint32_t>(made_.longTexts.size()), length,
-          0, font_, CMapKind::longText});
-  made_.longTexts.emplace_back(text);
+  append(builder.made.mappings,
+         {low << shift, high << shift | below(length), static_cast<uint32_t>(builder.made.longTexts.size()), length,
+          0, builder.font, CMapKind::longText});
+  builder.made.longTexts.emplace_back(text);
 }
 
-void CMapBuilder::AddCodeSpace(uint32_t low, uint32_t high, uint8_t length) {
-  require(length >= 1 && length <= 4 && made_.codeSpace.size() < limits::codeSpaceRanges, err::badCMap);
+void CMapBuilderAddCodeSpace(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length) {
+  require(length >= 1 && length <= 4 && builder.made.codeSpace.size() < limits::codeSpaceRanges, err::badCMap);
   const int shift = 32 - 8 * length;
-  Append(made_.codeSpace,
+  append(builder.made.codeSpace,
          {low << shift, high << shift | below(length), 0, length, 0, 0, CMapKind::undefined});
 }
 
-void CMapBuilder::Import(const PDCMap& cmap) {
-  const auto texts = static_cast<uint32_t>(made_.longTexts.size());
-  made_.longTexts.insert(made_.longTexts.end(), cmap.longTexts.begin(), cmap.longTexts.end());
+void CMapImportIntoBuilder(const PDCMap& cmap, CMapBuilder& builder) {
+  const auto texts = static_cast<uint32_t>(builder.made.longTexts.size());
+  builder.made.longTexts.insert(builder.made.longTexts.end(), cmap.longTexts.begin(), cmap.longTexts.end());
   for (CMapRange range : cmap.mappings) {
-    range.font = font_;
+    range.font = builder.font;
     if (range.kind == CMapKind::longText) range.value += texts;
-    Append(made_.mappings, range);
+    append(builder.made.mappings, range);
   }
   for (CMapRange range : cmap.undefined) {
-    range.font = font_;
-    Append(made_.undefined, range);
+    range.font = builder.font;
+    append(builder.made.undefined, range);
   }
-  require(made_.codeSpace.size() + cmap.codeSpace.size() <= limits::codeSpaceRanges, err::badCMap);
-  made_.codeSpace.insert(made_.codeSpace.end(), cmap.codeSpace.begin(), cmap.codeSpace.end());
+  require(builder.made.codeSpace.size() + cmap.codeSpace.size() <= limits::codeSpaceRanges, err::badCMap);
+  builder.made.codeSpace.insert(builder.made.codeSpace.end(), cmap.codeSpace.begin(), cmap.codeSpace.end());
 }
 
-std::shared_ptr<PDCMap> CMapBuilder::Finish() {
-  made_.mappings = withoutOverlaps(made_.mappings);
-  made_.undefined = withoutOverlaps(made_.undefined);
-  if (!made_.codeSpace.empty()) {
-    auto [low, high] = std::minmax_element(made_.codeSpace.begin(), made_.codeSpace.end(),
+std::shared_ptr<PDCMap> CMapBuilderFinish(CMapBuilder& builder) {
+  builder.made.mappings = withoutOverlaps(builder.made.mappings);
+  builder.made.undefined = withoutOverlaps(builder.made.undefined);
+  if (!builder.made.codeSpace.empty()) {
+    auto [low, high] = std::minmax_element(builder.made.codeSpace.begin(), builder.made.codeSpace.end(),
                                            [](auto& a, auto& b) { return a.length < b.length; });
-    made_.shortest = low->length;
-    made_.longest = high->length;
+    builder.made.shortest = low->length;
+    builder.made.longest = high->length;
   }
-  return std::allocate_shared<PDCMap>(Allocator<PDCMap>(), std::move(made_));
+  return std::allocate_shared<PDCMap>(Allocator<PDCMap>(), std::move(builder.made));
 }
 
 }  // namespace tovk

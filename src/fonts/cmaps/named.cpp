@@ -8,6 +8,7 @@
 #include "fonts/cmaps/parser.h"
 #include "fonts/error_codes.h"
 #include "fonts/font_sets.h"
+#include "fonts/matching/font_names.h"
 #include "fonts/state.h"
 #include "support/os/module.h"
 #include "support/streams/kinds.h"
@@ -27,26 +28,28 @@ bool isFontFile(const fs::path& path) {
   return std::find(std::begin(endings), std::end(endings), path.extension().string()) != std::end(endings);
 }
 
+constexpr size_t headSize = 4000, longestName = 99; /* in bytes */
+
 /* Returns the CMapName that a file declares in `head`, its first bytes; empty if the file is not a CMap. */
-std::string_view declaredName(std::string_view head) {
+std::string_view CMapFileGetName(std::string_view head) {
   constexpr std::string_view key = "/CMapName";
   const size_t at = head.find(key);
   if (at == head.npos) return {};
   const size_t slash = head.find('/', at + key.size());
   if (slash == head.npos) return {};
   head.remove_prefix(slash + 1);
-  return head.substr(0, std::min<size_t>(head.find_first_of(" \t\r\n"), 99));
+  return head.substr(0, std::min<size_t>(head.find_first_of(" \t\r\n"), longestName));
 }
 
-void registerFile(const fs::path& path) {
-  char head[4000];
+void CMapFileRegister(const fs::path& path) {
+  char head[headSize];
   std::ifstream file(path, std::ios::binary);
   file.read(head, sizeof head);
-  const std::string_view name = declaredName({head, static_cast<size_t>(file.gcount())});
+  const std::string_view name = CMapFileGetName({head, static_cast<size_t>(file.gcount())});
   if (!name.empty()) block().fonts->cmapFiles.try_emplace(String(name), path.string());
 }
 
-void scanFolder(const fs::path& folder) {
+void CMapFolderWalk(const fs::path& folder) {
   std::error_code error;
   Vector<fs::path> files;
   for (fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied, error), end;
@@ -56,14 +59,20 @@ void scanFolder(const fs::path& folder) {
     if (it->is_regular_file(ignored) && !isFontFile(it->path())) files.push_back(it->path());
   }
   std::sort(files.begin(), files.end()); /* so that every run finds the same file first */
-  for (const fs::path& path : files) registerFile(path);
+  for (const fs::path& path : files) CMapFileRegister(path);
+}
+
+void CMapFolderScan() {
+  const fs::path program = executableFolder().c_str();
+  for (const fs::path& folder : {program / "../Resource/CMap", program / "CMap"}) CMapFolderWalk(folder);
+  for (const String& folder : FontResourceFolders()) CMapFolderWalk(folder);
 }
 
 std::shared_ptr<const PDCMap> makeIdentity(std::string_view name) {
   CMapBuilder builder;
-  builder.AddCodeSpace(0, 0xFFFF, 2);
-  builder.AddRange(0, 0xFFFF, 2, 0, 2, CMapKind::cid);
-  std::shared_ptr<PDCMap> made = builder.Finish();
+  CMapBuilderAddCodeSpace(builder, 0, 0xFFFF, 2);
+  CMapBuilderAddRange(builder, 0, 0xFFFF, 2, 0, 2, CMapKind::cid);
+  std::shared_ptr<PDCMap> made = CMapBuilderFinish(builder);
   made->name = name;
   made->registry = "Adobe";
   made->ordering = "Identity";
@@ -73,19 +82,14 @@ std::shared_ptr<const PDCMap> makeIdentity(std::string_view name) {
 
 bool isIdentity(std::string_view name) {
   constexpr std::string_view prefix = "identity-";
-  return name.size() > prefix.size() && std::equal(prefix.begin(), prefix.end(), name.begin(),
-                                                   [](char a, char b) { return a == (b | 0x20); });
+  return name.size() > prefix.size() && equalsIgnoringCase(name.substr(0, prefix.size()), prefix);
 }
 
 }  // namespace
 
 Vector<uint8_t> CMapFileRead(std::string_view name) {
   FontState& state = *block().fonts;
-  if (state.cmapFiles.empty()) {
-    const fs::path program = executableFolder().c_str();
-    for (const fs::path& folder : {program / "../Resource/CMap", program / "CMap"}) scanFolder(folder);
-    for (const String& folder : FontResourceFolders()) scanFolder(folder);
-  }
+  if (state.cmapFiles.empty()) CMapFolderScan();
   const auto found = state.cmapFiles.find(String(name));
   if (found == state.cmapFiles.end()) return {};
   std::ifstream file(found->second.c_str(), std::ios::binary | std::ios::ate);

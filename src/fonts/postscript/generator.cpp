@@ -93,10 +93,10 @@ class Outlines {
     for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"),
                          sfntTag("prep")})
       if (const ByteSpan table = sfnt_.Table(tag); !table.empty()) tables[tag] = {table.begin(), table.end()};
-    const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
-    const SfntRead read(font);
+    const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
+    const SfntReadCtx read = SfntReadStartFont(font);
     Vector<size_t> starts;
-    for (const SfntTableEntry& table : read.tables()) starts.push_back(table.offset);
+    for (const SfntTableEntry& table : read.tables) starts.push_back(table.offset);
     starts.push_back(font.size());
     Text text = "[";
     for (size_t begin = 0, end; begin < font.size(); begin = end) {
@@ -109,7 +109,7 @@ class Outlines {
   }
 
  private:
-  const SfntRead sfnt_;
+  const SfntReadCtx sfnt_;
   const TrueTypeGlyphs glyphs_;
   const ByteSpan metrics_;
   const uint16_t metricsCount_;

@@ -93,14 +93,14 @@ CMapRef charactersOfCoreFontGlyphs() {
   constexpr uint32_t spaceGlyph = 3;
   constexpr uint8_t deleteCode = 0x7F, noBreakSpace = 0xCA, apple = 0xF0;
   CMapBuilder builder;
-  builder.AddCodeSpace(0, UINT16_MAX, 2);
+  CMapBuilderAddCodeSpace(builder, 0, UINT16_MAX, 2);
   uint32_t glyph = spaceGlyph;
   for (int code = ' '; code <= UINT8_MAX; ++code) {
     if (code == deleteCode || code == noBreakSpace || code == apple) continue;
-    builder.AddRange(glyph, glyph, 2, gv::macRomanCharacter(static_cast<uint8_t>(code)), 2, CMapKind::text);
+    CMapBuilderAddRange(builder, glyph, glyph, 2, gv::macRomanCharacter(static_cast<uint8_t>(code)), 2, CMapKind::text);
     ++glyph;
   }
-  return builder.Finish();
+  return CMapBuilderFinish(builder);
 }
 
 char32_t characterOfCode(const PDCodeReader& texts, uint16_t code) {

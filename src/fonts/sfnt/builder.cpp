@@ -32,9 +32,33 @@ Integer rounded(double value) {
 
 GlyphPoint pointAt(Point p, bool onCurve) { return {rounded<int16_t>(p.x), rounded<int16_t>(p.y), onCurve}; }
 
+/* The contours of a glyph, while its path is being converted. */
+struct Outline {
+  Vector<Contour> contours;
+  Point start, current; /* the first and the last point of the current subpath */
+  bool isOpen = false;  /* the last contour belongs to the current subpath */
+
+  /* Returns the contour of the current subpath. It is begun only now, so that a lone move leaves nothing. */
+  Contour& openContour() {
+    if (!std::exchange(isOpen, true)) contours.push_back({pointAt(current, true)});
+    return contours.back();
+  }
+};
+
+void TtBuildMoveTo(Outline& outline, Point to) {
+  outline.start = outline.current = to;
+  outline.isOpen = false;
+}
+
+void TtBuildLineTo(Outline& outline, Point to) {
+  outline.openContour().push_back(pointAt(to, true));
+  outline.current = to;
+}
+
 /* Approximates a cubic curve by quadratic pieces. The error is proportional to `a`, the coefficient of
  * t^3, and inversely proportional to the cube of the number of pieces. */
-void addCurve(Contour& contour, Point p0, Point p1, Point p2, Point p3) {
+void TtBuildCurveTo(Outline& outline, Point p1, Point p2, Point p3) {
+  const Point p0 = outline.current;
   const Point a = p3 - p0 + (p1 - p2) * 3, b = (p0 - p1 * 2 + p2) * 3, c = (p1 - p0) * 3;
   const double error = std::max(std::abs(a.x), std::abs(a.y)) / 8;
   int pieces = 1;
@@ -42,40 +66,37 @@ void addCurve(Contour& contour, Point p0, Point p1, Point p2, Point p3) {
   const double step = 1.0 / pieces;
   const auto place = [&](double t) { return ((a * t + b) * t + c) * t + p0; };
   const auto tangent = [&](double t) { return ((a * (3 * t) + b * 2) * t + c) * step; };
+  Contour& contour = outline.openContour();
   for (int i = 0; i < pieces; ++i) {
     const double from = i * step, to = from + step;
     contour.push_back(pointAt((place(from) + place(to)) * 0.5 + (tangent(from) - tangent(to)) * 0.25, false));
   }
   contour.push_back(pointAt(p3, true));
+  outline.current = p3;
 }
+
+/* Adds no line back to the start, since TrueType contours are always closed. */
+void TtBuildClosePath(Outline& outline) { TtBuildMoveTo(outline, outline.start); }
 
 /* Converts a path to contours. The points are reversed, since TrueType contours run in the opposite
  * direction to those of PostScript fonts. */
-Vector<Contour> contoursOf(const Path& outline) {
-  Vector<Contour> contours;
-  bool open = false;
-  Point current, start;
-  const Point* next = outline.points.data();
-  for (Path::Step step : outline.steps) {
-    if (step == Path::move || step == Path::close) {
-      current = start = step == Path::move ? *next++ : start;
-      open = false;
-      continue;
-    }
-    if (!std::exchange(open, true)) contours.push_back({pointAt(current, true)});
-    if (step == Path::curve) {
-      addCurve(contours.back(), current, next[0], next[1], next[2]);
-      next += 2;
-    } else {
-      contours.back().push_back(pointAt(*next, true));
-    }
-    current = *next++;
+Vector<Contour> contoursOf(const Path& path) {
+  Outline outline;
+  const Point* next = path.points.data();
+  for (Path::Step step : path.steps) {
+    if (step == Path::move) TtBuildMoveTo(outline, *next++);
+    if (step == Path::line) TtBuildLineTo(outline, *next++);
+    if (step == Path::close) TtBuildClosePath(outline);
+    if (step != Path::curve) continue;
+    TtBuildCurveTo(outline, next[0], next[1], next[2]);
+    next += 3;
   }
-  std::ranges::reverse(contours);
-  for (Contour& contour : contours) std::ranges::reverse(contour);
-  return contours;
+  std::ranges::reverse(outline.contours);
+  for (Contour& contour : outline.contours) std::ranges::reverse(contour);
+  return std::move(outline.contours);
 }
 
+/* Writes each value as 16 bits. */
 void words(ByteWriter& out, std::initializer_list<int> values) {
   for (int value : values) out.u16(static_cast<uint16_t>(value));
 }
@@ -90,61 +111,60 @@ void writeDeltas(ByteWriter& out, const Contour& points, int GlyphPoint::*coordi
   }
 }
 
-}  // namespace
-
-void TtBuild::AddGlyph(uint8_t code, double advance, const Path& outline) {
-  const Vector<Contour> contours = contoursOf(outline);
+/* Appends a glyph's outline to the glyf table, and fills in the fields of `glyph` that describe it. */
+void TtBuildEndGlyph(TtBuild& builder, TtBuild::Glyph& glyph, const Vector<Contour>& contours) {
   Contour points;
   for (const Contour& contour : contours) points.insert(points.end(), contour.begin(), contour.end());
-  require(points.size() <= INT16_MAX && glyphs_.size() < UINT16_MAX, err::badFontProgram);
-  Glyph glyph = {glyf_.data.size(), rounded<uint16_t>(advance), {}, points.size(), contours.size()};
-  if (!points.empty()) {
-    const auto [left, right] = std::ranges::minmax(points, {}, &GlyphPoint::x);
-    const auto [bottom, top] = std::ranges::minmax(points, {}, &GlyphPoint::y);
-    glyph.box = {left.x, bottom.y, right.x, top.y};
-    ByteWriter out;
-    words(out, {static_cast<int>(contours.size()), left.x, bottom.y, right.x, top.y});
-    int last = -1;
-    for (const Contour& contour : contours) words(out, {last += static_cast<int>(contour.size())});
-    out.u16(0); /* instructionLength: no instructions */
-    for (const GlyphPoint& point : points) out.u8(point.onCurve);
-    writeDeltas(out, points, &GlyphPoint::x);
-    writeDeltas(out, points, &GlyphPoint::y);
-    zeros(out, out.data.size() % 2);
-    glyf_.bytes(out.data);
-    glyph.end = glyf_.data.size();
-  }
-  if (glyphs_.size() <= UINT8_MAX) MapCode(code, static_cast<uint8_t>(glyphs_.size()));
-  glyphs_.push_back(glyph);
+  require(points.size() <= INT16_MAX, err::badFontProgram);
+  if (points.empty()) return;
+  const auto [left, right] = std::ranges::minmax(points, {}, &GlyphPoint::x);
+  const auto [bottom, top] = std::ranges::minmax(points, {}, &GlyphPoint::y);
+  ByteWriter out;
+  words(out, {static_cast<int>(contours.size()), left.x, bottom.y, right.x, top.y});
+  int last = -1;
+  for (const Contour& contour : contours) words(out, {last += static_cast<int>(contour.size())});
+  out.u16(0); /* instructionLength: no instructions */
+  for (const GlyphPoint& point : points) out.u8(point.onCurve);
+  writeDeltas(out, points, &GlyphPoint::x);
+  writeDeltas(out, points, &GlyphPoint::y);
+  zeros(out, out.data.size() % 2);
+  builder.glyf.bytes(out.data);
+  glyph = {builder.glyf.data.size(), glyph.advance, {left.x, bottom.y, right.x, top.y}, points.size(),
+           contours.size()};
 }
 
-TtBuild::Box TtBuild::fontBox() const {
+/* ---- The other tables: each function returns the bytes of the table that it is named after ---- */
+
+using Box = TtBuild::Box;
+using Glyph = TtBuild::Glyph;
+
+Box fontBox(const TtBuild& builder) {
   Box all = {INT16_MAX, INT16_MAX, 0, lowestTop};
-  for (const Glyph& glyph : glyphs_)
+  for (const Glyph& glyph : builder.glyphs)
     all = {std::min(all.xMin, glyph.box.xMin), std::min(all.yMin, glyph.box.yMin),
            std::max(all.xMax, glyph.box.xMax), std::max(all.yMax, glyph.box.yMax)};
   return all;
 }
 
-bool TtBuild::hasLongOffsets() const { return glyf_.data.size() / 2 > UINT16_MAX; }
+bool hasLongOffsets(const TtBuild& builder) { return builder.glyf.data.size() / 2 > UINT16_MAX; }
 
-Vector<uint8_t> TtBuild::head() const {
+Vector<uint8_t> head(const TtBuild& builder) {
   constexpr uint32_t magicNumber = 0x5F0F3CF5;
   constexpr int sideBearingAtZero = 2, lowestRecPPEM = 1, leftToRight = 2;
-  const Box box = fontBox();
+  const Box box = fontBox(builder);
   ByteWriter out;
   out.u32(version1);
   zeros(out, 8); /* revision and checksum */
   out.u32(magicNumber);
-  words(out, {sideBearingAtZero, info_.unitsPerEm});
+  words(out, {sideBearingAtZero, builder.info.unitsPerEm});
   zeros(out, 16); /* dates */
-  words(out, {box.xMin, box.yMin, box.xMax, box.yMax, 0, lowestRecPPEM, leftToRight, hasLongOffsets(), 0});
+  words(out, {box.xMin, box.yMin, box.xMax, box.yMax, 0, lowestRecPPEM, leftToRight, hasLongOffsets(builder), 0});
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::hhea() const {
+Vector<uint8_t> hhea(const TtBuild& builder) {
   int widest = 0, leftBearing = INT16_MAX, rightBearing = INT16_MAX;
-  for (const Glyph& glyph : glyphs_) {
+  for (const Glyph& glyph : builder.glyphs) {
     widest = std::max<int>(widest, glyph.advance);
     leftBearing = std::min(leftBearing, glyph.box.xMin);
     rightBearing = std::min(rightBearing, glyph.advance - glyph.box.xMax);
@@ -152,97 +172,108 @@ Vector<uint8_t> TtBuild::hhea() const {
   constexpr int caretRise = 1, caretRun = 0;
   ByteWriter out;
   out.u32(version1);
-  words(out, {info_.ascender, info_.descender, info_.lineGap, widest, leftBearing, rightBearing,
-              fontBox().xMax, caretRise, caretRun});
-  zeros(out, 12);
-  words(out, {static_cast<int>(glyphs_.size())});
+  words(out, {builder.info.ascender, builder.info.descender, builder.info.lineGap, widest, leftBearing, rightBearing,
+              fontBox(builder).xMax, caretRise, caretRun});
+  zeros(out, 12); /* from caretOffset to metricDataFormat */
+  words(out, {static_cast<int>(builder.glyphs.size())});
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::hmtx() const {
+Vector<uint8_t> hmtx(const TtBuild& builder) {
   ByteWriter out;
-  for (const Glyph& glyph : glyphs_) words(out, {glyph.advance, glyph.box.xMin});
+  for (const Glyph& glyph : builder.glyphs) words(out, {glyph.advance, glyph.box.xMin});
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::loca() const {
-  const size_t bytes = hasLongOffsets() ? 4 : 2, unit = hasLongOffsets() ? 1 : 2;
+Vector<uint8_t> loca(const TtBuild& builder) {
+  const size_t bytes = hasLongOffsets(builder) ? 4 : 2, unit = hasLongOffsets(builder) ? 1 : 2;
   ByteWriter out;
   out.number(bytes, 0);
-  for (const Glyph& glyph : glyphs_) out.number(bytes, static_cast<uint32_t>(glyph.end / unit));
+  for (const Glyph& glyph : builder.glyphs) out.number(bytes, static_cast<uint32_t>(glyph.end / unit));
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::maxp() const {
+Vector<uint8_t> maxp(const TtBuild& builder) {
   const auto most = [&](size_t Glyph::*count) {
-    return static_cast<int>(std::ranges::max(glyphs_, {}, count).*count);
+    return static_cast<int>(std::ranges::max(builder.glyphs, {}, count).*count);
   };
   constexpr int zones = 1, instructions = 1, components = 1, componentDepth = 0;
   ByteWriter out;
   out.u32(version1);
-  words(out, {static_cast<int>(glyphs_.size()), most(&Glyph::points), most(&Glyph::contours), 0, 0, zones});
+  words(out, {static_cast<int>(builder.glyphs.size()), most(&Glyph::points), most(&Glyph::contours), 0, 0, zones});
   zeros(out, 10); /* the limits for instructions, from maxTwilightPoints to maxStackElements */
   words(out, {instructions, components, componentDepth});
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::os2() const {
-  const Box box = fontBox();
+Vector<uint8_t> os2(const TtBuild& builder) {
+  const Box box = fontBox(builder);
   ByteWriter out;
-  words(out, {0, info_.xAvgCharWidth, info_.usWeightClass, info_.usWidthClass, info_.fsType});
-  for (const TtBuildInfo::Script& script : {info_.subscript, info_.superscript})
+  words(out, {0, builder.info.xAvgCharWidth, builder.info.usWeightClass, builder.info.usWidthClass, builder.info.fsType});
+  for (const TtBuildInfo::Script& script : {builder.info.subscript, builder.info.superscript})
     words(out, {script.xSize, script.ySize, script.xOffset, script.yOffset});
-  words(out, {info_.yStrikeoutSize, info_.yStrikeoutPosition, 0});
+  words(out, {builder.info.yStrikeoutSize, builder.info.yStrikeoutPosition, 0});
   zeros(out, 30); /* PANOSE, Unicode ranges and vendor */
-  words(out, {info_.fsSelection, firstSymbol, lastSymbol, info_.sTypoAscender, info_.sTypoDescender,
-              info_.sTypoLineGap, box.yMax, std::abs(box.yMin)});
+  words(out, {builder.info.fsSelection, firstSymbol, lastSymbol, builder.info.sTypoAscender, builder.info.sTypoDescender,
+              builder.info.sTypoLineGap, box.yMax, std::abs(box.yMin)});
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::post() const {
+Vector<uint8_t> post(const TtBuild& builder) {
   constexpr uint32_t withoutGlyphNames = 0x00030000;
   ByteWriter out;
   out.u32(withoutGlyphNames);
   out.u32(0); /* italic angle */
-  words(out, {info_.underlinePosition, info_.underlineThickness});
-  zeros(out, 20);
+  words(out, {builder.info.underlinePosition, builder.info.underlineThickness});
+  zeros(out, 20); /* isFixedPitch and the four memory estimates */
   return std::move(out.data);
 }
 
-Vector<uint8_t> TtBuild::cmap() const {
+Vector<uint8_t> cmap(const TtBuild& builder) {
   CmapTable table = {.macintoshFormat = 0, .windowsEncoding = sfnt::windowsSymbol};
-  for (uint16_t code = 0; code < codes_.size(); ++code) {
-    if (codes_[code] == 0) continue;
-    table.macintosh[code] = codes_[code];
-    if (code >= ' ') table.windows[static_cast<uint16_t>(firstSymbol + code - ' ')] = codes_[code];
+  for (uint16_t code = 0; code < builder.codes.size(); ++code) {
+    if (builder.codes[code] == 0) continue;
+    table.macintosh[code] = builder.codes[code];
+    if (code >= ' ') table.windows[static_cast<uint16_t>(firstSymbol + code - ' ')] = builder.codes[code];
   }
   return writeCmap(table);
 }
 
-Vector<uint8_t> TtBuild::name() const {
+Vector<uint8_t> name(const TtBuild& builder) {
   NameRecords records, wide;
-  for (uint16_t id = 0; id < info_.names.size(); ++id) {
-    if (info_.names[id].empty()) continue;
-    records.push_back({sfnt::macintosh, sfnt::macRoman, sfnt::macEnglish, id, info_.names[id]});
+  for (uint16_t id = 0; id < builder.info.names.size(); ++id) {
+    if (builder.info.names[id].empty()) continue;
+    records.push_back({sfnt::macintosh, sfnt::macRoman, sfnt::macEnglish, id, builder.info.names[id]});
     wide.push_back({sfnt::windows, sfnt::windowsSymbol, sfnt::windowsEnglish, id, {}});
-    for (char c : info_.names[id]) wide.back().text.append({'\0', c});
+    for (char c : builder.info.names[id]) wide.back().text.append({'\0', c});
   }
   records.insert(records.end(), wide.begin(), wide.end());
   return writeNames(records);
 }
 
-Vector<uint8_t> TtBuild::Finish() const {
-  require(!glyphs_.empty());
-  return SfntWrite(version1, {{sfntTag("OS/2"), os2()},
-                              {sfntTag("cmap"), cmap()},
-                              {sfntTag("glyf"), glyf_.data},
-                              {sfntTag("head"), head()},
-                              {sfntTag("hhea"), hhea()},
-                              {sfntTag("hmtx"), hmtx()},
-                              {sfntTag("loca"), loca()},
-                              {sfntTag("maxp"), maxp()},
-                              {sfntTag("name"), name()},
-                              {sfntTag("post"), post()}});
+}  // namespace
+
+void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const Path& outline) {
+  const size_t id = builder.glyphs.size();
+  require(id < UINT16_MAX, err::badFontProgram);
+  Glyph glyph = {builder.glyf.data.size(), rounded<uint16_t>(advance)};
+  TtBuildEndGlyph(builder, glyph, contoursOf(outline));
+  if (id <= UINT8_MAX) TtBuildMapCode(builder, code, static_cast<uint8_t>(id));
+  builder.glyphs.push_back(glyph);
+}
+
+Vector<uint8_t> TtBuildFinish(const TtBuild& builder) {
+  require(!builder.glyphs.empty());
+  return SfntWriteFont(version1, {{sfntTag("OS/2"), os2(builder)},
+                              {sfntTag("cmap"), cmap(builder)},
+                              {sfntTag("glyf"), builder.glyf.data},
+                              {sfntTag("head"), head(builder)},
+                              {sfntTag("hhea"), hhea(builder)},
+                              {sfntTag("hmtx"), hmtx(builder)},
+                              {sfntTag("loca"), loca(builder)},
+                              {sfntTag("maxp"), maxp(builder)},
+                              {sfntTag("name"), name(builder)},
+                              {sfntTag("post"), post(builder)}});
 }
 
 }  // namespace tovk

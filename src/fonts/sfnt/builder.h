@@ -1,8 +1,8 @@
 /* Builds a TrueType font from outlines: a symbol font with up to 256 one-byte codes and no instructions.
  *
- *     TtBuild builder(info);
- *     builder.AddGlyph(code, advance, outline);
- *     Vector<uint8_t> font = builder.Finish();
+ *     TtBuild builder = {info};
+ *     TtBuildAddGlyph(builder, code, advance, outline);
+ *     Vector<uint8_t> font = TtBuildFinish(builder);
  */
 #pragma once
 
@@ -30,47 +30,32 @@ struct TtBuildInfo {
   std::array<String, 8> names; /* the strings of the name table, indexed by name ID; empty ones are omitted */
 };
 
-class TtBuild {
- public:
-  explicit TtBuild(TtBuildInfo info) : info_(std::move(info)) {}
-
-  /* Adds the next glyph. `advance` and `outline` are in font units, with y growing upward. Outer contours
-   * must run counterclockwise, as in PostScript fonts; open contours are closed. Raises badFontProgram for
-   * numbers that do not fit 16 bits. */
-  void AddGlyph(uint8_t code, double advance, const graphics::Path& outline = {});
-  /* Maps a further code to the glyph with that ID. */
-  void MapCode(uint8_t code, uint8_t glyph) { codes_[code] = glyph; }
-
-  /* Returns the font program. At least one glyph must have been added. */
-  Vector<uint8_t> Finish() const;
-
- private:
+/* A font that is being built. Callers set only `info`. All lengths are in font units. */
+struct TtBuild {
   struct Box {
     int xMin = 0, yMin = 0, xMax = 0, yMax = 0;
   };
   struct Glyph {
-    size_t end; /* the offset in `glyf_` at which the glyph's data ends */
+    size_t end; /* the byte offset in `glyf` at which the glyph's data ends */
     uint16_t advance;
     Box box = {};
-    size_t points = 0, contours = 0;
+    size_t points = 0, contours = 0; /* how many of each the outline has */
   };
 
-  Box fontBox() const;
-  bool hasLongOffsets() const;
-  Vector<uint8_t> head() const;
-  Vector<uint8_t> hhea() const;
-  Vector<uint8_t> hmtx() const;
-  Vector<uint8_t> loca() const;
-  Vector<uint8_t> maxp() const;
-  Vector<uint8_t> os2() const;
-  Vector<uint8_t> post() const;
-  Vector<uint8_t> cmap() const;
-  Vector<uint8_t> name() const;
-
-  TtBuildInfo info_;
-  Vector<Glyph> glyphs_;
-  ByteWriter glyf_;
-  std::array<uint8_t, 256> codes_ = {};
+  TtBuildInfo info;
+  Vector<Glyph> glyphs;
+  ByteWriter glyf;
+  std::array<uint8_t, 256> codes = {}; /* the glyph ID of each code */
 };
+
+/* Adds the next glyph. `advance` and `outline` are in font units, with y growing upward. Outer contours must
+ * run counterclockwise, as in PostScript fonts; open contours are closed. Raises badFontProgram for numbers
+ * that do not fit 16 bits. */
+void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const graphics::Path& outline = {});
+/* Maps a further code to the glyph with that ID. */
+inline void TtBuildMapCode(TtBuild& builder, uint8_t code, uint8_t glyph) { builder.codes[code] = glyph; }
+
+/* Returns the font program. At least one glyph must have been added. */
+Vector<uint8_t> TtBuildFinish(const TtBuild& builder);
 
 }  // namespace tovk

@@ -16,7 +16,8 @@ struct CmapTable {
   bool hasBothWindows = false; /* both Windows subtables were present; `windows` holds the last one */
 };
 
-/* Raises badFontProgram for malformed data, and for subtables of other kinds. */
+/* Reads the Macintosh Roman, Windows and Unicode BMP subtables. Raises badFontProgram for malformed data, for
+ * other platforms, and for formats other than 0, 4 and 6. */
 CmapTable readCmap(ByteSpan table);
 
 /* Raises badFontProgram when the codes do not fit the format. */

@@ -19,7 +19,7 @@ enum ComponentFlag : uint16_t {
 
 }  // namespace
 
-TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
+TrueTypeGlyphs::TrueTypeGlyphs(const SfntReadCtx& font)
     : data_(font.Table(sfntTag("glyf"))),
       offsets_(font.Table(sfntTag("loca"))),
       count_(u16At(font.Table(sfntTag("maxp")), numGlyphs)),

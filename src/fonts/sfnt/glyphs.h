@@ -5,10 +5,11 @@
 
 namespace tovk {
 
-/* Raises badFontProgram when the glyf, loca and maxp tables are inconsistent. */
+/* Finds the data of each glyph ID in the glyf table. Raises badFontProgram when the glyf, loca and maxp tables
+ * are inconsistent. */
 class TrueTypeGlyphs {
  public:
-  explicit TrueTypeGlyphs(const SfntRead& font);
+  explicit TrueTypeGlyphs(const SfntReadCtx& font);
   size_t size() const { return count_; }
   bool hasLongOffsets() const { return longOffsets_; }
   ByteSpan operator[](size_t glyph) const;

@@ -16,7 +16,7 @@ NameRecords readNames(ByteSpan table);
 Vector<uint8_t> writeNames(const NameRecords& names);
 
 /* Returns the records for a font renamed to `name`. Of the old records only copyright and trademark are
- * kept. */
+ * kept. With `forSymbols`, the Windows records get the encoding ID of symbol fonts. */
 NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols);
 
 }  // namespace tovk

@@ -6,45 +6,65 @@
 
 namespace tovk {
 
-bool SfntRead::Recognises(ByteSpan data) {
-  if (data.size() < 12) return false;
-  constexpr uint32_t versions[] = {0x00010000, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"),
-                                   sfntTag("ttcf")};
-  return std::find(std::begin(versions), std::end(versions), u32At(data, 0)) != std::end(versions);
+namespace {
+
+constexpr uint32_t collectionTag = sfntTag("ttcf");
+constexpr size_t headerSize = 12, entrySize = 16; /* in bytes */
+
+/* Returns the byte offset of the directory of the font with this index in a collection. */
+size_t offsetInCollection(ByteSpan collection, uint32_t font) {
+  constexpr size_t numFontsOffset = 8;
+  require(font < u32At(collection, numFontsOffset), err::badFontProgram);
+  return u32At(collection, headerSize + sizeof(uint32_t) * font);
 }
 
-SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
-  require(Recognises(data), err::badFontProgram);
-  ByteReader reader(data);
-  if (u32At(data, 0) == sfntTag("ttcf")) {
-    require(font < u32At(data, 8), err::badFontProgram);
-    reader.seek(u32At(data, 12 + size_t{4} * font));
-  }
-  version_ = reader.u32();
-  require(version_ != sfntTag("ttcf") && Recognises(data.subspan(reader.tell() - 4)), err::badFontProgram);
+SfntTableEntry SfntReadNextTable(ByteReader& directory) {
+  SfntTableEntry entry;
+  for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = directory.u32();
+  return entry;
+}
+
+}  // namespace
+
+bool isSfnt(ByteSpan data) {
+  constexpr uint32_t versions[] = {trueTypeVersion, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"),
+                                   collectionTag};
+  return data.size() >= headerSize && std::ranges::count(versions, u32At(data, 0)) != 0;
+}
+
+SfntReadCtx SfntReadStartFont(ByteSpan data, uint32_t font) {
+  require(isSfnt(data), err::badFontProgram);
+  const size_t start = u32At(data, 0) == collectionTag ? offsetInCollection(data, font) : 0;
+  ByteReader reader(data, start);
+  SfntReadCtx result = {data, reader.u32()};
+  require(result.version != collectionTag && isSfnt(data.subspan(start)), err::badFontProgram);
   const uint16_t count = reader.u16();
-  reader.skip(6);
-  require(count <= limits::fontTables && reader.left() / 16 >= count, err::badFontProgram);
+  reader.seek(start + headerSize);
+  require(count <= limits::fontTables && reader.left() / entrySize >= count, err::badFontProgram);
   uint64_t bytes = 0; /* total size of the tables; limited, since overlapping tables would make a copy huge */
   for (uint16_t i = 0; i < count; ++i) {
-    SfntTableEntry entry;
-    for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.u32();
-    if (Find(entry.tag)) continue; /* only the first table with a tag is used */
+    const SfntTableEntry entry = SfntReadNextTable(reader);
+    if (SfntFindTable(result, entry.tag)) continue; /* only the first table with a tag is used */
     bytes += std::min<uint64_t>(entry.length, data.size());
-    tables_.push_back(entry);
+    result.tables.push_back(entry);
   }
   require(bytes <= limits::fontProgram, err::badFontProgram);
+  return result;
 }
 
-const SfntTableEntry* SfntRead::Find(uint32_t tag) const {
-  auto found = std::find_if(tables_.begin(), tables_.end(),
-                            [&](const SfntTableEntry& entry) { return entry.tag == tag; });
-  return found == tables_.end() ? nullptr : &*found;
+const SfntTableEntry* SfntFindTable(const SfntReadCtx& font, uint32_t tag) {
+  const auto found = std::ranges::find(font.tables, tag, &SfntTableEntry::tag);
+  return found == font.tables.end() ? nullptr : &*found;
 }
 
-ByteSpan SfntRead::Table(uint32_t tag) const {
-  const SfntTableEntry* entry = Find(tag);
-  return entry ? bytesAt(data_, entry->offset, entry->length) : ByteSpan();
+ByteSpan SfntReadCtx::Table(uint32_t tag) const {
+  const SfntTableEntry* entry = SfntFindTable(*this, tag);
+  return entry ? bytesAt(data, entry->offset, entry->length) : ByteSpan();
+}
+
+Vector<uint8_t> FontStmCopyTable(const SfntReadCtx& font, uint32_t tag) {
+  const ByteSpan table = font.Table(tag);
+  return {table.begin(), table.end()};
 }
 
 }  // namespace tovk

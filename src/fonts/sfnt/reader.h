@@ -11,28 +11,38 @@ constexpr uint32_t sfntTag(const char (&text)[5]) {
   return tag;
 }
 
+/* The first word of a font with TrueType outlines. */
+inline constexpr uint32_t trueTypeVersion = 0x00010000;
+
 struct SfntTableEntry {
-  uint32_t tag, checksum, offset, length;
+  uint32_t tag, checksum;
+  uint32_t offset, length; /* in bytes; the offset counts from the start of the file */
 };
 
-/* Points into the font's data, which must outlive this object. */
-class SfntRead {
- public:
-  /* If `data` is a font collection, `font` is the index of the font to read. Raises badFontProgram if
-   * `data` is not a TrueType or OpenType font. */
-  explicit SfntRead(ByteSpan data, uint32_t font = 0);
-  static bool Recognises(ByteSpan data);
-
-  uint32_t version() const { return version_; }
-  const Vector<SfntTableEntry>& tables() const { return tables_; }
-  const SfntTableEntry* Find(uint32_t tag) const;
-  /* A table's bytes; empty when the font does not have it. */
+/* The directory of one font. It points into the font's data, which must outlive it. */
+struct SfntReadCtx {
+  /* Returns a table's bytes; empty when the font does not have the table. Raises badFontProgram if the table
+   * lies outside the data. */
   ByteSpan Table(uint32_t tag) const;
 
- private:
-  ByteSpan data_;
-  uint32_t version_;
-  Vector<SfntTableEntry> tables_;
+  ByteSpan data;
+  uint32_t version = 0;
+  Vector<SfntTableEntry> tables; /* in the order of the file; no tag occurs twice */
 };
+
+/* Whether `data` begins like a TrueType font, an OpenType font or a collection of such fonts. */
+bool isSfnt(ByteSpan data);
+
+/* Reads the table directory. If `data` is a font collection, `font` is the index of the font to read. Raises
+ * badFontProgram if `data` is not a TrueType or OpenType font. */
+SfntReadCtx SfntReadStartFont(ByteSpan data, uint32_t font = 0);
+
+/* Returns null when the font has no table with this tag. */
+const SfntTableEntry* SfntFindTable(const SfntReadCtx& font, uint32_t tag);
+
+/* Whether the font has a table with this tag that is not empty. */
+inline bool FontTableGetEntry(const SfntReadCtx& font, uint32_t tag) { return !font.Table(tag).empty(); }
+/* Returns a copy of a table's bytes; empty when the font does not have the table. */
+Vector<uint8_t> FontStmCopyTable(const SfntReadCtx& font, uint32_t tag);
 
 }  // namespace tovk

@@ -21,8 +21,8 @@ void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
 Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 
-void requireTrueType(const SfntRead& font) {
-  check(font.version() == 0x00010000 || font.version() == sfntTag("true"));
+void requireTrueType(const SfntReadCtx& font) {
+  check(font.version == trueTypeVersion || font.version == sfntTag("true"));
 }
 
 /* ---- Glyphs ---- */
@@ -53,17 +53,55 @@ class GlyphTables {
   ByteWriter glyf_, loca_;
 };
 
+/* ---- Metrics ---- */
+
+/* The layout of an hmtx table. The first glyphs have a full entry, of advance width and left side bearing.
+ * The others have only a bearing, and share the advance width of the last full entry. */
+class MetricsLayout {
+ public:
+  explicit MetricsLayout(ByteSpan hheaTable) : fullEntries_(u16At(hheaTable, numberOfHMetricsOffset)) {}
+
+  /* The byte offset of a glyph's entry in the hmtx table. */
+  size_t offsetOf(size_t glyph) const { return 2 * glyph + 2 * std::min(glyph, fullEntries_); }
+  size_t sizeOf(size_t glyph) const { return offsetOf(glyph + 1) - offsetOf(glyph); }
+  bool isLastFullEntry(size_t glyph) const { return glyph + 1 == fullEntries_; }
+
+ private:
+  static constexpr size_t numberOfHMetricsOffset = 34;
+  const size_t fullEntries_;
+};
+
+/* Returns, for each glyph ID, whether a subsetter has removed the glyph together with its metrics, as
+ * TrueTypeSubset does. If only a few glyphs have neither outline nor metrics, they are taken for real glyphs
+ * of width zero, and all flags are false. */
+Vector<bool> removedGlyphs(const SfntReadCtx& font) {
+  constexpr size_t smallestShare = 4; /* at least one glyph in this many */
+  const TrueTypeGlyphs glyphs(font);
+  const MetricsLayout layout(font.Table(hhea));
+  const ByteSpan metrics = font.Table(hmtx);
+  Vector<bool> removed(glyphs.size());
+  size_t count = 0;
+  for (size_t i = 0; i < glyphs.size(); ++i) {
+    const ByteSpan entry = bytesAt(metrics, layout.offsetOf(i), layout.sizeOf(i));
+    removed[i] = glyphs[i].empty() && std::ranges::all_of(entry, [](uint8_t byte) { return byte == 0; });
+    count += removed[i];
+  }
+  if (count * smallestShare < glyphs.size()) removed.assign(glyphs.size(), false);
+  return removed;
+}
+
 /* ---- Merging ---- */
 
 /* Whether the two fonts agree in all tables other than cmap, glyf, loca and name, so that the merged font
- * can take them from either. `second` may lack a table that is not in `needed`. */
-bool sameTables(const SfntRead& first, const SfntRead& second) {
+ * can take them from either. Of hmtx only the length is compared. `second` may lack a table that is not in
+ * `needed`. */
+bool sameTables(const SfntReadCtx& first, const SfntReadCtx& second) {
   constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
                                  sfntTag("prep"), sfntTag("OS/2")};
-  for (const SfntTableEntry& entry : first.tables()) {
+  for (const SfntTableEntry& entry : first.tables) {
     if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
     ByteSpan a = first.Table(entry.tag), b = second.Table(entry.tag);
-    if (!second.Find(entry.tag)) {
+    if (!SfntFindTable(second, entry.tag)) {
       if (std::find(std::begin(needed), std::end(needed), entry.tag) != std::end(needed)) return false;
       continue;
     }
@@ -72,7 +110,7 @@ bool sameTables(const SfntRead& first, const SfntRead& second) {
       a = a.subspan(headMagicNumberOffset);
       b = b.subspan(headMagicNumberOffset);
     }
-    if (!equal(a, b)) return false;
+    if (entry.tag == hmtx ? a.size() != b.size() : !equal(a, b)) return false;
   }
   return true;
 }
@@ -87,20 +125,17 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   if (first.empty()) return copyOf(second);
   CmapTable merged = readCmap(first);
   const CmapTable other = readCmap(second);
-  auto agree = [](int a, int b) { return a < 0 || b < 0 || a == b; };
   check(!merged.hasBothWindows && !other.hasBothWindows);
-  check(agree(merged.macintoshFormat, other.macintoshFormat) &&
-        agree(merged.windowsEncoding, other.windowsEncoding));
+  /* A viewer uses only the best subtable. One that came from only one font would hide the other's glyphs. */
+  check(merged.macintoshFormat == other.macintoshFormat && merged.windowsEncoding == other.windowsEncoding &&
+        merged.hasUnicode == other.hasUnicode);
   merge(merged.macintosh, other.macintosh);
   merge(merged.windows, other.windows);
   merge(merged.unicode, other.unicode);
-  merged.macintoshFormat = std::max(merged.macintoshFormat, other.macintoshFormat);
-  merged.windowsEncoding = std::max(merged.windowsEncoding, other.windowsEncoding);
-  merged.hasUnicode |= other.hasUnicode;
   return writeCmap(merged);
 }
 
-void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& second) {
+void mergeGlyphs(SfntTables& tables, const SfntReadCtx& first, const SfntReadCtx& second) {
   const TrueTypeGlyphs a(first), b(second);
   GlyphTables merged(a.hasLongOffsets());
   for (size_t i = 0; i < a.size(); ++i) {
@@ -109,6 +144,24 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
     merged.add(glyph.empty() ? other : glyph);
   }
   merged.moveTo(tables);
+}
+
+/* Returns the hmtx table of `first`, with the entries of the glyphs that only `second` has. Raises
+ * badFontProgram if the fonts give one glyph different metrics. */
+Vector<uint8_t> mergeMetrics(const SfntReadCtx& first, const SfntReadCtx& second) {
+  Vector<uint8_t> merged = FontStmCopyTable(first, hmtx);
+  const ByteSpan other = second.Table(hmtx);
+  if (merged.empty() || equal(merged, other)) return merged.empty() ? copyOf(other) : merged;
+  const MetricsLayout layout(first.Table(hhea));
+  const Vector<bool> firstLacks = removedGlyphs(first), secondLacks = removedGlyphs(second);
+  for (size_t glyph = 0; glyph < firstLacks.size(); ++glyph) {
+    const size_t offset = layout.offsetOf(glyph), size = layout.sizeOf(glyph);
+    if (firstLacks[glyph])
+      std::ranges::copy(other.subspan(offset, size), merged.data() + offset);
+    else
+      check(secondLacks[glyph] || equal(ByteSpan(merged).subspan(offset, size), other.subspan(offset, size)));
+  }
+  return merged;
 }
 
 /* Whether the cmap table is that of a symbol font. False if the table is damaged, which is possible when
@@ -129,51 +182,48 @@ void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
 /* Zeroes the hmtx entries of the glyphs that are not wanted, so that the table compresses well. The last
  * entry that has an advance width is kept, since all later glyphs share that width. */
 void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
-  constexpr size_t numberOfHMetrics = 34, fullSize = 4, shortSize = 2;
   if (!tables.contains(hhea) || !tables.contains(hmtx)) return;
   Vector<uint8_t>& metrics = tables[hmtx];
-  const size_t full = u16At(tables[hhea], numberOfHMetrics);
-  for (size_t glyph = 0, offset = 0; glyph < wanted.size(); ++glyph) {
-    const size_t size = glyph < full ? fullSize : shortSize;
-    if (offset + size > metrics.size()) return;
-    if (!wanted[glyph] && glyph + 1 != full) std::fill_n(metrics.data() + offset, size, 0);
-    offset += size;
-  }
+  const MetricsLayout layout(tables[hhea]);
+  for (size_t glyph = 0; glyph < wanted.size() && layout.offsetOf(glyph + 1) <= metrics.size(); ++glyph)
+    if (!wanted[glyph] && !layout.isLastFullEntry(glyph))
+      std::fill_n(metrics.data() + layout.offsetOf(glyph), layout.sizeOf(glyph), 0);
 }
 
 }  // namespace
 
-Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std::string_view newName) {
+Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& second, std::string_view newName) {
   requireTrueType(first);
   requireTrueType(second);
   check(sameTables(first, second));
   SfntTables tables;
-  for (const SfntRead* font : {&first, &second})
-    for (const SfntTableEntry& entry : font->tables())
-      if (entry.length > 0) tables.try_emplace(entry.tag, copyOf(font->Table(entry.tag)));
+  for (const SfntReadCtx* font : {&first, &second})
+    for (const SfntTableEntry& entry : font->tables)
+      if (FontTableGetEntry(*font, entry.tag)) tables.try_emplace(entry.tag, FontStmCopyTable(*font, entry.tag));
   mergeGlyphs(tables, first, second);
+  if (tables.contains(hmtx)) tables[hmtx] = mergeMetrics(first, second);
   if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));
   if (!newName.empty())
     rename(tables, newName, isForSymbols(tables));
   else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size())
-    tables[name] = copyOf(second.Table(name));
-  return SfntWrite(first.version(), std::move(tables));
+    tables[name] = FontStmCopyTable(second, name);
+  return SfntWriteFont(first.version, std::move(tables));
 }
 
-Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
+Vector<uint8_t> TrueTypeRename(const SfntReadCtx& font, std::string_view newName) {
   requireTrueType(font);
   check(font.Table(head).size() >= headSize);
   const CmapTable codes = readCmap(font.Table(cmap));
   check(!codes.windows.empty() &&
         (codes.windowsEncoding == sfnt::windowsUnicode || codes.windows.begin()->first >= firstSymbolCode));
   SfntTables tables;
-  for (const SfntTableEntry& entry : font.tables())
-    tables.try_emplace(entry.tag, copyOf(font.Table(entry.tag)));
+  for (const SfntTableEntry& entry : font.tables)
+    tables.try_emplace(entry.tag, FontStmCopyTable(font, entry.tag));
   rename(tables, newName, codes.windowsEncoding == sfnt::windowsSymbol);
-  return SfntWrite(font.version(), std::move(tables));
+  return SfntWriteFont(font.version, std::move(tables));
 }
 
-Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs,
+Vector<uint8_t> TrueTypeSubset(const SfntReadCtx& font, const Vector<uint16_t>& glyphs,
                                std::optional<Vector<uint8_t>> newCmap) {
   requireTrueType(font);
   const TrueTypeGlyphs all(font);
@@ -183,14 +233,14 @@ Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& gly
   SfntTables tables;
   for (uint32_t tag :
        {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp, sfntTag("prep"), sfntTag("OS/2")})
-    if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));
+    if (SfntFindTable(font, tag)) tables[tag] = FontStmCopyTable(font, tag);
   if (newCmap) tables[cmap] = std::move(*newCmap);
   if (tables[cmap].empty()) tables.erase(cmap);
   clearMetricsOfOthers(tables, wanted);
   GlyphTables kept(all.hasLongOffsets());
   for (size_t i = 0; i < all.size(); ++i) kept.add(wanted[i] ? all[i] : ByteSpan());
   kept.moveTo(tables);
-  return SfntWrite(font.version(), std::move(tables));
+  return SfntWriteFont(font.version, std::move(tables));
 }
 
 }  // namespace tovk

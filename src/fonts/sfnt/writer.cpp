@@ -7,7 +7,8 @@ namespace {
 
 /* The checksum that a whole font must have; checkSumAdjustment in the head table is set to achieve it. */
 constexpr uint32_t fontChecksum = 0xB1B0AFBA;
-constexpr size_t adjustmentOffset = 8;
+constexpr size_t adjustmentOffset = 8; /* of checkSumAdjustment, in bytes from the start of the head table */
+constexpr size_t entrySize = 16;       /* bytes in one entry of the table directory */
 
 constexpr size_t padded(size_t length) { return (length + 3) / 4 * 4; }
 
@@ -18,23 +19,28 @@ uint32_t sumOf(ByteSpan data) {
   return sum;
 }
 
+/* Writes the 12 bytes before the directory entries: the version, the number of tables, and three values
+ * for a binary search of the directory. */
+void SfntWritePrepare(ByteWriter& out, uint32_t version, uint16_t tableCount) {
+  const int entrySelector = std::bit_width(std::max<unsigned>(tableCount, 1)) - 1;
+  const auto searchRange = static_cast<uint16_t>(entrySize << entrySelector);
+  out.u32(version);
+  out.u16(tableCount);
+  out.u16(searchRange);
+  out.u16(static_cast<uint32_t>(entrySelector));
+  out.u16(static_cast<uint32_t>(entrySize * tableCount - searchRange));
+}
+
 }  // namespace
 
-Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
+Vector<uint8_t> SfntWriteFont(uint32_t version, SfntTables tables) {
   const auto head = tables.find(sfntTag("head"));
   const bool adjusted = head != tables.end() && head->second.size() >= adjustmentOffset + 4;
   if (adjusted) std::fill_n(head->second.begin() + adjustmentOffset, 4, uint8_t{0});
 
-  const auto count = checkedCast<uint16_t>(tables.size(), err::badFontProgram);
-  const int selector = std::bit_width(std::max<unsigned>(count, 1)) - 1;
-  const auto range = static_cast<uint16_t>(16 << selector);
   ByteWriter out;
-  out.u32(version);
-  out.u16(count);
-  out.u16(range);
-  out.u16(static_cast<uint32_t>(selector));
-  out.u16(static_cast<uint32_t>(16 * count - range));
-  size_t offset = 12 + size_t{16} * count, headOffset = 0;
+  SfntWritePrepare(out, version, checkedCast<uint16_t>(tables.size(), err::badFontProgram));
+  size_t offset = out.data.size() + entrySize * tables.size(), headOffset = 0;
   for (const auto& [tag, data] : tables) {
     if (tag == sfntTag("head")) headOffset = offset;
     out.u32(tag);

@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* The tables by tag. SfntWrite writes them in tag order, and computes all checksums. */
+/* The tables by tag. SfntWriteFont writes them in tag order, and computes all checksums. */
 using SfntTables = Map<uint32_t, Vector<uint8_t>>;
 
-Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables);
+Vector<uint8_t> SfntWriteFont(uint32_t version, SfntTables tables);
 
 }  // namespace tovk

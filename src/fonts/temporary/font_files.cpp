@@ -50,7 +50,7 @@ void takeNames(const NameRecords& records, TrueTypeNames& names) {
 TrueTypeNames TrueTypeFileReadNames(ByteSpan program) {
   constexpr size_t macStyleOffset = 44, weightClassOffset = 4;
   constexpr uint16_t boldStyle = 1, italicStyle = 2;
-  const SfntRead font(program);
+  const SfntReadCtx font = SfntReadStartFont(program);
   const uint16_t style = u16At(font.Table(sfntTag("head")), macStyleOffset);
   const ByteSpan os2 = font.Table(sfntTag("OS/2"));
   const uint16_t weight = os2.empty() ? uint16_t{0} : u16At(os2, weightClassOffset);

@@ -42,11 +42,11 @@ uint8_t findSpaceCode(const PDFontEncodingArray& names) {
 
 void addFixedGlyphs(TtBuild& builder) {
   constexpr uint8_t nullGlyph = 1;
-  builder.AddGlyph(1, 1280); /* .notdef */
-  builder.AddGlyph(0, 0);
-  for (uint8_t control : {8, 13, 29}) builder.MapCode(control, nullGlyph);
-  builder.AddGlyph('\t', 0);
-  builder.AddGlyph(' ', 0);
+  TtBuildAddGlyph(builder, 1, 1280); /* .notdef */
+  TtBuildAddGlyph(builder, 0, 0);
+  for (uint8_t control : {8, 13, 29}) TtBuildMapCode(builder, control, nullGlyph);
+  TtBuildAddGlyph(builder, '\t', 0);
+  TtBuildAddGlyph(builder, ' ', 0);
 }
 
 /* Builds a TrueType program from the font's outlines. Raises badFont if all glyphs are empty, or if the
@@ -54,7 +54,7 @@ void addFixedGlyphs(TtBuild& builder) {
 Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name) {
   constexpr size_t longestName = 64;
   const String family(name), source(realized.font->GetFullName().substr(0, longestName));
-  TtBuild builder({.names = {"", family, "Regular", "This is a unique ID", family, "1.0", source, ""}});
+  TtBuild builder = {{.names = {"", family, "Regular", "This is a unique ID", family, "1.0", source, ""}}};
   addFixedGlyphs(builder);
   int drawn = 0;
   for (uint16_t code = ' '; code <= UINT8_MAX; ++code) {
@@ -63,7 +63,7 @@ Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name
     if (glyph == noGlyph || glyph == 0 || !realized.font->outline(glyph, inEms)) continue;
     require(code != ' ' || inEms.empty(), err::badFont);
     outline.append(inEms, {unitsPerEm, 0, 0, -unitsPerEm});
-    builder.AddGlyph(reversedCode(static_cast<uint8_t>(code)), realized.font->width(glyph) * unitsPerEm,
+    TtBuildAddGlyph(builder, reversedCode(static_cast<uint8_t>(code)), realized.font->width(glyph) * unitsPerEm,
                      outline);
     drawn += !outline.empty();
   }
@@ -72,9 +72,9 @@ Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name
     graphics::Path dot;
     dot.moveTo({});
     dot.lineTo({});
-    builder.AddGlyph('\f', 0, dot);
+    TtBuildAddGlyph(builder, '\f', 0, dot);
   }
-  return builder.Finish();
+  return TtBuildFinish(builder);
 }
 
 std::unique_ptr<TemporaryFont> installProgram(PDRealizedFont& realized) {
