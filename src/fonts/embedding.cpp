@@ -48,7 +48,7 @@ std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
                                             const Vector<uint16_t>& glyphs) {
   using namespace sfnt;
   if (cidKeyed) return Vector<uint8_t>();
-  if (!font.hasCmap(windows, windowsUnicode) || font.hasCmap(windows, windowsSymbol) ||
+  if (!GVFontHasCmap(font, windows, windowsUnicode) || GVFontHasCmap(font, windows, windowsSymbol) ||
       !font.UsesStandardEncoding())
     return std::nullopt;
   CmapTable cmap = {.windowsEncoding = windowsUnicode};

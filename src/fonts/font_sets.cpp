@@ -6,6 +6,16 @@
 #include "support/thread_block.h"
 
 namespace tovk {
+namespace {
+
+/* Tells `fonts` which folders hold the installed fonts. */
+void PDFontSetAddDirectories(gv::FontSet& fonts) {
+  if (startRecord().usesConfiguredFonts) fonts.includeConfiguredFolders();
+  const Vector<String> folders = FontResourceFolders();
+  fonts.AddDirectories({folders.begin(), folders.end()});
+}
+
+}  // namespace
 
 Vector<String> FontResourceFolders() {
   Vector<String> folders;
@@ -17,10 +27,7 @@ CGVFontSet PDGetGVFontSet() {
   CGVFontSet& fonts = block().fonts->installed;
   if (fonts) return fonts;
   fonts = GVFontSetNew();
-  if (!fonts) return fonts;
-  if (startRecord().usesConfiguredFonts) fonts->includeConfiguredFolders();
-  const Vector<String> folders = FontResourceFolders();
-  fonts->AddDirectories({folders.begin(), folders.end()});
+  if (fonts) PDFontSetAddDirectories(*fonts);
   return fonts;
 }
 

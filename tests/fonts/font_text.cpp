@@ -115,11 +115,11 @@ TEST(CodeReaders, ACutCodeStillAdvances) {
   EXPECT_TRUE(reader.next(text, code));
   EXPECT_EQ(std::tuple(code.code, code.length, code.kind), std::tuple(uint32_t{'c'}, 1, CMapKind::undefined));
   EXPECT_FALSE(reader.next(text, code));
-  EXPECT_EQ(PDTextConverter(reader, atoms::Adobe_Japan1).lastCharacterOffset("abc"), 2u);
+  EXPECT_EQ(PDTextConverterNewCMap(reader, atoms::Adobe_Japan1).lastCharacterOffset("abc"), 2u);
 }
 
 TEST(CodeReaders, WordsAndClasses) {
-  const PDTextConverter cids(PDCMapAcquireByName("90ms-RKSJ-H"), atoms::Adobe_Japan1);
+  const PDTextConverter cids = PDTextConverterNewCMap(PDCMapAcquireByName("90ms-RKSJ-H"), atoms::Adobe_Japan1);
   std::string_view text = "A\x82\xA0\x81\x40,\x82";
   const auto word = cids.nextWord(text, WordEnd::atSpaceClass);
   EXPECT_EQ(std::tuple(word->bytes, word->characters), std::tuple("A\x82\xA0"sv, 2u));

@@ -322,7 +322,7 @@ TEST(FontIndex, ItsFileFollowsTheInstalledFonts) {
     onNewThread(
         [&] {
           EXPECT_TRUE(PDFontCacheFindFont("DejaVuSerif", gv::technologyTrueType));
-          EXPECT_EQ(bool(PDFontCacheFindFont("DejaVuSerif,Bold")), hasBold);
+          EXPECT_EQ(bool(PDFontCacheFindFontAnyKind("DejaVuSerif,Bold")), hasBold);
         },
         {.flags = kTOVKInitNoSystemFonts,
          .folders = folders,

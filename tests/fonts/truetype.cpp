@@ -164,7 +164,7 @@ TEST(TrueType, SubsetsBecomeOneFont) {
     const Vector<uint8_t> named = TTFMergeFonts(SfntReadStartFont(first), SfntReadStartFont(second), "New");
     const ByteSpan kept = SfntReadStartFont(named).Table(sfntTag("cmap"));
     EXPECT_EQ(Vector<uint8_t>(kept.begin(), kept.end()), codes);
-    EXPECT_EQ(SfntReadStartFont(named).Find(sfntTag("cmap")) != nullptr, !codes.empty());
+    EXPECT_EQ(SfntFindTable(SfntReadStartFont(named), sfntTag("cmap")) != nullptr, !codes.empty());
     EXPECT_EQ(glyphOf(named, 2), "bbbb");
   }
 

@@ -307,7 +307,7 @@ TEST(Printers, TemporaryFontsAreRealFilesThatGoWithTheirThread) {
     const TOVKPrintRangeRec all = {sizeof all};
     PDDocPrintPagesToDC(doc, &context, &all);
     const PDRealizedFont* font = PDFontFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 3))->realized;
-    return font && font->temporary ? font->temporary->file.path() : std::string();
+    return font && font->winFont ? font->winFont->file.path() : std::string();
   };
   const TestDoc doc(objects);
   const std::string ours = printAndFindFont(doc);

@@ -105,7 +105,9 @@ typedef struct PDFontMetrics {
   int16_t missingWidth, stemV, stemH, capHeight, xHeight, ascent, descent, leading, maxWidth, avgWidth;
   int16_t italicAngle;
   PDFontPanose panose;
-  int16_t cidShift; /* how far the baseline of a CIDFontType2 without a program lies from the usual one */
+  /* For a CIDFontType2 without a program: how far its ascent lies above 88 % of the height from descent to
+   * ascent, which is the usual top of CJK glyphs. 0 for other fonts. */
+  int16_t cidShift;
   int16_t reserved;
 } PDFontMetrics;
 
@@ -165,13 +167,14 @@ TOVK_API BXBool PDFontXlateString(PDFont font, const uint8_t* codes, uint8_t* ou
 /* Reorders 256 widths by font code into 256 by host code. */
 TOVK_API void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out);
 
-/* These two translate a string shown in the font, by its ToUnicode CMap if it has one: into the host
- * encoding, or into UTF-16 with the high byte first. They write at most `size` bytes, without a terminator,
- * and return how many; with a NULL `out`, the size needed. They raise kBXErrBadCMap or kBXErrNoCMap for a
+/* Translates a string shown in the font into the host encoding, by the font's ToUnicode CMap if it has one.
+ * Writes at most `size` bytes, without a terminator, and returns how many; with a NULL `out`, returns the size
+ * needed. Raises kBXErrBadCMap or kBXErrNoCMap for a
  * CMap that is damaged or missing. */
 TOVK_API int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                    int32_t size);
-/* As PDFontXlateToHost, into UTF-16 with the high byte first. */
+/* As PDFontXlateToHost, into UTF-16 with the high byte first. If the font has a ToUnicode CMap and the text does
+ * not fit, writes what fits and returns the size needed, negated. */
 TOVK_API int32_t PDFontXlateToUCS(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                   int32_t size);
 

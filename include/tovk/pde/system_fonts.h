@@ -109,8 +109,9 @@ TOVK_API void PDSysFontReleasePlatformData(PDSysFontPlatformData* data);
 /* Returns the create flags that a PDEFont of this font and encoding needs (0 for none), or -1 when the two
  * cannot be combined. */
 TOVK_API int32_t PDSysFontGetCreateFlags(PDSysFont font, PDSysEncoding encoding);
-/* Returns 0 when the font can be used with the encoding, 1 when it can as a Type 0 font over TrueType, whose
- * glyphs a viewer finds reliably only when it is embedded, and -1 when it cannot. */
+/* Returns 0 when the font can be used with the encoding, and -1 when it cannot. Returns 1 when it can, but a
+ * viewer finds the glyphs reliably only if the font is embedded. That holds for a multi-byte encoding with a
+ * TrueType font, and for a CJK CMap with a CID-keyed font that has a character collection of its own. */
 TOVK_API int32_t PDSysFontVerifyEncoding(PDSysFont font, PDSysEncoding encoding);
 
 /* ---- Objects of the font technology layer, for clients that reach it by name ---- */

@@ -24,12 +24,12 @@ GlyphNameTable glyphNames(KelObj encoding, NamedEncoding builtIn) {
 
 /* Fills in the widths of a standard 14 font. A glyph that the font lacks gets the width of the space. */
 void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths& widths) {
-  const int16_t space = font.width("space").value_or(0);
+  const int16_t space = PDBase14WidthByName(font, "space").value_or(0);
   const GlyphNameTable names = glyphNames(encoding, font.encoding);
   for (size_t code = 0; code < widths.size(); ++code) {
     const char* name = names[code] ? names[code] : glyphNamesOf(font.encoding)[code];
     const int16_t unused = font.encoding == NamedEncoding::zapfDingbats ? 0 : space;
-    widths[code] = name ? font.width(name).value_or(space) : unused;
+    widths[code] = name ? PDBase14WidthByName(font, name).value_or(space) : unused;
   }
 }
 
@@ -58,9 +58,9 @@ void PDEFontLoadCIDWidths(KelObj cidFont, PDFontCIDWidths& widths) {
   require(isDict(cidFont));
   widths.defaultWidth =
       static_cast<float>(asNumber(entryOf(cidFont, atoms::DW)).value_or(widths.defaultWidth));
-  widths.wTable = sharedCIDWidths(cidFont, atoms::W);
-  widths.dw2 = PDFontReadDW2(cidFont).value_or(widths.dw2);
-  widths.w2Table = sharedCIDWidths(cidFont, atoms::W2);
+  widths.wTable = PDFontReadCIDWidths(cidFont, atoms::W);
+  widths.vertical = PDFontReadDW2(cidFont).value_or(widths.vertical);
+  widths.w2Table = PDFontReadCIDWidths(cidFont, atoms::W2);
 }
 
 /* Returns the factor from the units of the Widths array to thousandths of the font size. */

@@ -13,8 +13,8 @@ using Ranges = Vector<CIDWidthRange>;
 bool sameDefaults(KelObj first, KelObj second) {
   const auto width = [](KelObj font) { return asNumber(entryOf(font, atoms::DW)).value_or(1000); };
   const std::optional<DefaultVerticalMetrics> a = PDFontReadDW2(first), b = PDFontReadDW2(second);
-  return width(first) == width(second) && a && b && a->positionY == b->positionY &&
-         a->displacement == b->displacement;
+  return width(first) == width(second) && a && b && a->dw2PositionY == b->dw2PositionY &&
+         a->dw2Displacement == b->dw2Displacement;
 }
 
 bool sameMetrics(const CIDWidthRange& a, const CIDWidthRange& b) {
@@ -30,8 +30,10 @@ size_t countCIDs(const Ranges& ranges) {
 /* Fills `united` with the ranges of both fonts, merging adjacent ranges of equal metrics. Returns false
  * when the fonts give one CID different metrics. */
 bool unite(KelObj firstFont, KelObj secondFont, BXAtom key, MergedCIDWidths& merged, Ranges& united) {
-  const Ranges first = PDFontReadCIDWidths(firstFont, key).ranges;
-  const Ranges second = PDFontReadCIDWidths(secondFont, key).ranges;
+  CIDWidthTable firstTable, secondTable;
+  PDFontReadCIDWidthsInto(firstFont, key, firstTable);
+  PDFontReadCIDWidthsInto(secondFont, key, secondTable);
+  const Ranges &first = firstTable.ranges, &second = secondTable.ranges;
   Ranges all(first.size() + second.size());
   std::ranges::merge(first, second, all.begin(), {}, &CIDWidthRange::first, &CIDWidthRange::first);
   for (const CIDWidthRange& range : all) {

@@ -4,6 +4,7 @@
 #include "editing/optimize/cid_width_merging.h"
 #include "editing/optimize/flate_stream.h"
 #include "fonts/font_programs.h"
+#include "fonts/records/font.h"
 #include "interactive/entries.h"
 #include "objects/deep_equal.h"
 #include "objects/names.h"
@@ -30,11 +31,10 @@ KelObjDigest digestOfProgram(KelObj descriptor) {
 /* Whether text looks the same with either descriptor. With an embedded program only the Symbolic and
  * Nonsymbolic flags matter; without one, all flags affect the choice of a substitute font. */
 bool sameEffect(KelObj a, KelObj b) {
-  constexpr int32_t symbolic = 0x4, nonsymbolic = 0x20;
   const bool hasProgram = fontFileKey(a) != BXAtomNull || fontFileKey(b) != BXAtomNull;
   const auto flags = [&](KelObj descriptor) {
     return asInteger(entryOf(descriptor, atoms::Flags)).value_or(0) &
-           (hasProgram ? symbolic | nonsymbolic : ~0);
+           (hasProgram ? kPDFontSymbolic | kPDFontNonsymbolic : ~0);
   };
   const auto missingWidth = [](KelObj descriptor) {
     return asNumber(entryOf(descriptor, atoms::MissingWidth)).value_or(0);
@@ -140,10 +140,7 @@ std::optional<PDMFFontName> PDMFSplitFontName(KelObj name) {
   if (!isName(name) && !isString(name)) return std::nullopt;
   const std::string_view text =
       isName(name) ? KelNameGetString(name) : stringBytes(name).substr(0, longestString);
-  const bool isSubset =
-      text.size() > tagLength && text[tagLength] == '+' &&
-      std::all_of(text.begin(), text.begin() + tagLength, [](char c) { return c >= 'A' && c <= 'Z'; });
-  if (!isSubset) return PDMFFontName{String(text), {}};
+  if (!hasSubsetTag(text)) return PDMFFontName{String(text), {}};
   return PDMFFontName{String(text.substr(tagLength + 1)), String(text.substr(0, tagLength))};
 }
 

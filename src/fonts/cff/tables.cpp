@@ -65,7 +65,8 @@ Vector<Run> runsOf(const Vector<uint16_t>& values, uint16_t mostMore) {
 void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
   const Vector<Run> runs[] = {runsOf(ids, 0), runsOf(ids, UINT8_MAX), runsOf(ids, UINT16_MAX)};
   const auto sizeOf = [&](uint8_t format) { return (sizeof(uint16_t) + format) * runs[format].size(); };
-  const uint8_t format = std::ranges::min<uint8_t>({2, 1, 0}, {}, sizeOf);
+  constexpr uint8_t formats[] = {2, 1, 0};
+  const uint8_t format = std::ranges::min(formats, {}, sizeOf);
   out.u8(format);
   for (const Run& run : runs[format]) {
     out.u16(run.first);

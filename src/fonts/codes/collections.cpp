@@ -50,6 +50,7 @@ constexpr CIDClassRange simplifiedChineseClasses[] = {
     {hyphen, 826, 826}, {period, 827, 827}, {sign, 828, 828},  {digit, 829, 838}, {sign, 839, 845},
     {upper, 846, 871},  {sign, 872, 877},   {lower, 878, 903}, {sign, 904, 907},  {space, 7716, 7716}};
 
+/* In all four collections, printable ASCII starts at CID 1. Only the CID of the yen sign differs. */
 template <uint16_t yenCID>
 constexpr UnicodeCIDRange basicRanges[] = {{0x20, 0x7E, 1}, {0xA5, 0xA5, yenCID}};
 

@@ -30,10 +30,13 @@ uint32_t classOfCID(std::span<const CIDClassRange> ranges, uint32_t cid) {
 
 }  // namespace
 
-PDTextConverter::PDTextConverter(PDCodeReader reader, BXAtom collection)
-    : kind_(collection == BXAtomNull ? Kind::unicode : Kind::cids),
-      reader_(std::move(reader)),
-      classes_(CJKCollectionCIDClasses(collection)) {}
+PDTextConverter PDTextConverterNewCMap(PDCodeReader reader, BXAtom collection) {
+  PDTextConverter converter;
+  converter.kind_ = collection == BXAtomNull ? PDTextConverter::Kind::unicode : PDTextConverter::Kind::cids;
+  converter.reader_ = std::move(reader);
+  converter.classes_ = CJKCollectionCIDClasses(collection);
+  return converter;
+}
 
 size_t PDTextConverter::length(const char* text) const {
   if (kind_ != Kind::unicode) return std::strlen(text);

@@ -9,15 +9,15 @@
 
 namespace tovk {
 
+/* What ends a word: any character of the class kCharSpace, the byte 9, or the byte 32. */
 enum class WordEnd { atSpaceClass = 0, atTab = 1, atBlank = 3 };
 
 class PDTextConverter {
  public:
-  /* For one-byte encodings. Recognizes only the space and the carriage return; every character counts as
-   * both punctuation and part of a word. */
+  /* Makes a converter for one-byte encodings. It recognizes only the space and the carriage return; every
+   * character counts as both punctuation and part of a word. */
   PDTextConverter() = default;
-  /* `reader` yields CIDs of `collection`, or Unicode if `collection` is BXAtomNull. */
-  PDTextConverter(PDCodeReader reader, BXAtom collection);
+  friend PDTextConverter PDTextConverterNewCMap(PDCodeReader reader, BXAtom collection);
 
   /* Returns the length of zero-terminated text: in bytes, or in 16-bit units for Unicode. */
   size_t length(const char* text) const;
@@ -26,8 +26,8 @@ class PDTextConverter {
     std::string_view bytes;
     size_t characters;
   };
-  /* Removes the next word from `text`, and also the separator after it. A converter that was made with a
-   * reader leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no separator, empties
+  /* Removes the next word from `text`, and also the separator after it. A converter from
+ * PDTextConverterNewCMap leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no separator, empties
    * `text` and returns nullopt. */
   std::optional<Word> nextWord(std::string_view& text, WordEnd end) const;
   /* Returns the byte offset of the last character of `text`. */
@@ -46,5 +46,9 @@ class PDTextConverter {
   PDCodeReader reader_;
   std::span<const CIDClassRange> classes_;
 };
+
+/* Returns a converter for text whose codes `reader` maps to CIDs of `collection`, or to Unicode if `collection`
+ * is BXAtomNull. */
+PDTextConverter PDTextConverterNewCMap(PDCodeReader reader, BXAtom collection);
 
 }  // namespace tovk

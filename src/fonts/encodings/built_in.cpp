@@ -25,6 +25,7 @@ const char* listedName(NamedEncoding encoding, uint8_t code) {
   return name || code < ' ' ? name : ".notdef";
 }
 
+/* Returns the code of a glyph name in `target`. Without a name, a printable ASCII `code` stands for itself. */
 uint16_t codeIn(NamedEncoding target, const char* name, uint8_t code) {
   if (!name) return code == '\r' || isPrintableASCII(code) ? uint16_t{code} : uint16_t{kPDUnmappedCode};
   const std::optional<uint8_t> found = PDGlyphListLookup(target, name);
@@ -67,18 +68,18 @@ void fill(PDFontEncodingRec& record, NamedEncoding encoding) {
   }
 }
 
-struct BuiltInRecords {
-  BuiltInRecords() {
-    for (int i = 0; i < builtInCount; ++i) fill(records[i], static_cast<NamedEncoding>(i));
-  }
-  PDFontEncodingRec records[builtInCount];
-};
+/* Fills the records, which all threads share, and returns the first. */
+const PDFontEncodingRec* PDFontBuiltInEncodingsInit() {
+  static PDFontEncodingRec records[builtInCount];
+  for (int i = 0; i < builtInCount; ++i) fill(records[i], static_cast<NamedEncoding>(i));
+  return records;
+}
 
 }  // namespace
 
 const PDFontEncodingRec& builtInEncodingRec(NamedEncoding encoding) {
-  static const BuiltInRecords all;
-  return all.records[static_cast<int>(encoding)];
+  static const PDFontEncodingRec* const records = PDFontBuiltInEncodingsInit();
+  return records[static_cast<int>(encoding)];
 }
 
 const char* const* PDAcquireBuiltInEncodingArray(int32_t index) {

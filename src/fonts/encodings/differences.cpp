@@ -1,13 +1,18 @@
 #include "fonts/encodings/differences.h"
 
+#include <algorithm>
+
 #include "objects/type_tests.h"
+#include "support/limits.h"
 
 namespace tovk {
 
 Vector<EncodingDifference> readDifferences(KelObj differences) {
   Vector<EncodingDifference> entries;
   int64_t code = 1;
-  for (KelObj element : elementsOf(differences)) {
+  const int32_t length = std::min(lengthOf(differences), limits::encodingDifferences);
+  for (int32_t i = 0; i < length; ++i) {
+    const KelObj element = KelArrayGet(differences, i);
     if (isInteger(element)) {
       code = KelInteger64Value(element);
       continue;

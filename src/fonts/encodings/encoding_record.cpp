@@ -67,7 +67,7 @@ RecordPointer PDFontEncodingRecBuildFromCMap(PDFont font, BXAtom collection, Loa
   require(cmap != nullptr, error ? error : err::badCMap);
   auto record = std::make_unique<PDFontEncodingRec>();
   record->reader = cmap;
-  record->converter = PDTextConverter(cmap, collection);
+  record->converter = PDTextConverterNewCMap(cmap, collection);
   return record;
 }
 

@@ -29,7 +29,7 @@ struct PDFontEncodingRec : BXAlloc {
   GlyphNameTable glyphNames = {};
   CodeTable toHost = {};
   CodeTable toPDFDoc = {};
-  PDCodeReader reader{&glyphNames};
+  PDCodeReader reader = PDGlyphNameReaderNew(&glyphNames);
   PDTextConverter converter;
   /* The font's character set, unless Differences has glyphs outside that set. */
   int32_t charSet = kPDUnknownCharSet;

@@ -70,7 +70,7 @@ const CodeTable* pdfDocTableOf(PDFont font) {
  * letter the rest; if the ligature is narrower than both together, the second letter gets its own width
  * instead. */
 void splitLigature(PDFont font, char second, BXFixedPoint advance, HostCharacters& out) {
-  const auto& widths = PDFontFindOrMakeWidthsRec(font).simple().widths;
+  const auto& widths = PDFontGetFixedWidths(font);
   const BXFixed fWidth = BXFloatToFixed(widths['f']);
   const BXFixed secondWidth = BXFloatToFixed(widths[static_cast<uint8_t>(second)]);
   const BXFixed first =
@@ -182,6 +182,9 @@ int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uin
 
 int32_t PDFontXlateToUCS(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out, int32_t size) {
   return edge([&] {
-    return handOut(toBigEndian(unicodeOfCodes(&checked(font), checkedCodes(codes, length))), out, size);
+    const String text = toBigEndian(unicodeOfCodes(&checked(font), checkedCodes(codes, length)));
+    const int32_t count = handOut(text, out, size), needed = checkedCast<int32_t>(text.size());
+    /* ToUnicode may give a code any number of characters, so the caller is told what size to try next. */
+    return count < needed && PDFontHasToUnicode(font) ? -needed : count;
   });
 }

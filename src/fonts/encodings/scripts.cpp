@@ -17,6 +17,7 @@ struct LanguageScript {
   std::string_view language;
   int32_t script;
 };
+/* ISO 639 language codes, with the numbers of their scripts (see the enum Script). */
 constexpr LanguageScript languages[] = {
     {"ar", 4},  {"be", 7},  {"bg", 7},  {"bn", 13}, {"cs", 29}, {"da", 0},  {"de", 0},  {"el", 6},
     {"en", 0},  {"es", 0},  {"fi", 0},  {"fr", 0},  {"gu", 11}, {"hu", 29}, {"hy", 24}, {"it", 0},
@@ -26,8 +27,7 @@ constexpr LanguageScript languages[] = {
     {"uk", 7},  {"uz", 8},  {"vi", 30}, {"zh", 2}};
 
 int32_t determineScript(PDFont font) {
-  if (const CJKCollection* collection = font->isType0() ? findCJKCollection(font->cidSystemInfo) : nullptr)
-    return collection->script;
+  if (const auto script = PDFontGetCIDScript(font); script && font->isType0()) return *script;
   if (!font->isType0() && font->encodingIndex >= 0 && font->encodingIndex < kPDFirstCustomEncoding)
     return kScriptRoman;
   const bool hasToUnicode = PDFontHasToUnicode(font);

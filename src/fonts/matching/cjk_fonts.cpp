@@ -1,6 +1,7 @@
 #include "fonts/matching/cjk_fonts.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "fonts/matching/cjk_styles.h"
 #include "fonts/matching/font_index.h"
@@ -38,6 +39,7 @@ bool hasAllCJKScripts(const gv::Font& font) {
          font.hasScript(gv::scriptTraditionalChinese) && font.hasScript(gv::scriptSimplifiedChinese);
 }
 
+/* Whether the font has a glyph for a common Big5 character. */
 bool readsBig5(const gv::Font& font) {
   constexpr int big5CodePage = 950;
   const CGVEncoding big5 = GVEncodingNewFromCodePage(big5CodePage);
@@ -51,6 +53,28 @@ gv::FontRef findWithCMapSuffix(PDFont cidFont, std::string_view name, bool embed
   for (const char* suffix : {"-83pv-RKSJ-H", "-90pv-RKSJ-H", fixedPitch ? "-90ms-RKSJ-H" : "-90msp-RKSJ-H"})
     if (gv::FontRef font = PDFindCJKFontByName(String(name) + suffix, embeddableOnly)) return font;
   return {};
+}
+
+/* Tries the CIDFont's name as it is, then without a style suffix, then with a CMap name appended. */
+CIDFontMatch findByName(PDFont cidFont, bool embeddableOnly) {
+  const String name = PDFontNameStripSpaces(cidFont->name());
+  if (gv::FontRef font = PDFindCJKFontByName(name, embeddableOnly)) return {font, true};
+  const StyledName plain = PDFontNameStripStyleSuffix(name);
+  gv::FontRef font = plain.style ? PDFindCJKFontByName(plain.name, embeddableOnly) : gv::FontRef();
+  if (!font && cidFont->cidSystemInfo == atoms::Adobe_Japan1)
+    font = findWithCMapSuffix(cidFont, plain.name, embeddableOnly);
+  return {font, static_cast<bool>(font), plain.style};
+}
+
+/* CID-keyed fonts have the top of their glyphs 0.88 em above the baseline, but TrueType fonts vary. Returns
+ * how far to raise the glyphs of `match.font` so that they line up, in ems. The top is estimated from the
+ * font descriptor or from the font's bounding box. Both may include accents and line spacing, so a large
+ * result is not trusted and gives 0. */
+double verticalShiftOf(const CIDFontMatch& match, const PDFontMetrics& metrics) {
+  constexpr double usualTop = 0.88, largestShift = 0.1;
+  const gv::Rect box = match.font->GetFontBBox(); /* y grows downward */
+  const double shift = match.foundByName ? -metrics.cidShift / 1000.0 : box.y0 + usualTop * box.height();
+  return std::abs(shift) <= largestShift ? shift : 0;
 }
 
 }  // namespace
@@ -93,17 +117,13 @@ gv::FontRef PDFindCJKFontByStyle(BXAtom collection, const PDFontPanose& style) {
 }
 
 CIDFontMatch PDFindInstalledCIDFont(PDFont cidFont, bool embeddableOnly) {
-  const String name = PDFontNameStripSpaces(cidFont->name());
-  if (gv::FontRef font = PDFindCJKFontByName(name, embeddableOnly)) return {font, true};
-  const StyledName plain = PDFontNameStripStyleSuffix(name);
-  gv::FontRef font = plain.style ? PDFindCJKFontByName(plain.name, embeddableOnly) : gv::FontRef();
-  if (!font && cidFont->cidSystemInfo == atoms::Adobe_Japan1)
-    font = findWithCMapSuffix(cidFont, plain.name, embeddableOnly);
-  if (font) return {font, true, plain.style};
-
-  PDFontPanose style = serifPanose;
-  unlessDamaged([&] { style = PDFontFillMetrics(cidFont).panose; });
-  return {PDFindCJKFontByStyle(cidFont->cidSystemInfo, style), false, plain.style};
+  PDFontMetrics metrics = {.panose = serifPanose};
+  unlessDamaged([&] { metrics = PDFontFillMetrics(cidFont); });
+  CIDFontMatch match = findByName(cidFont, embeddableOnly);
+  if (!match.font) match.font = PDFindCJKFontByStyle(cidFont->cidSystemInfo, metrics.panose);
+  if (match.font && match.font->GetFontTechnology() == gv::technologyTrueType)
+    match.verticalShift = verticalShiftOf(match, metrics);
+  return match;
 }
 
 int PDFontGetCJKDefaultIndex(BXAtom name) {

@@ -28,6 +28,7 @@ struct CIDFontMatch {
   gv::FontRef font; /* null if there is no match */
   bool foundByName = false;
   uint8_t style = 0; /* the FontStyle bits that the CIDFont's name asks for and that must be simulated */
+  double verticalShift = 0; /* how far to raise the glyphs of a TrueType font, in ems */
 };
 /* Looks for an installed font by the CIDFont's name, then by that name without its style suffix, then by
  * PANOSE style. */

@@ -9,6 +9,7 @@
 namespace tovk {
 namespace {
 
+/* The words with which a CMap name begins when it is appended to a font name. */
 constexpr std::string_view cmapWords[] = {"83pv", "90pv", "90ms", "RKSJ", "Ext",  "Add",  "KT7",
                                           "SJIS", "EUC",  "ETen", "B5PC", "GBPC", "Hojo", "KSC"};
 

@@ -12,6 +12,7 @@
 namespace tovk {
 
 inline constexpr uint8_t panoseProportional = 1, panoseMonospaced = 9;
+/* The four main styles of CJK fonts, at medium weight. */
 inline constexpr PDFontPanose serifPanose = {1, 5, 2, 2, 5};
 inline constexpr PDFontPanose sansSerifPanose = {8, 1, 2, 11, 5};
 inline constexpr PDFontPanose roundedPanose = {8, 9, 2, 15, 5};

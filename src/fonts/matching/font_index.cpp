@@ -42,12 +42,11 @@ void recordNames(FontLookupCache& index, const gv::Font& font) {
   const std::string name = font.GetFontName();
   if (font.GetFontTechnology() != gv::technologyTrueType) return record(name);
 
-  constexpr std::string_view big5 = "-Big5";
   const bool isCJK = font.GetWritingScript() != gv::scriptOther;
   const std::string style = font.GetStyleName();
   record(font.GetFullName());
   record(name);
-  if (name.ends_with(big5)) record(std::string_view(name).substr(0, name.size() - big5.size()));
+  if (const auto stem = PDFontNameStripSuffixes({"-Big5"}, name)) record(*stem);
   const String face = clientFontName(font);
   if (isCJK) record(face);
   record(face, style);
@@ -88,12 +87,18 @@ const FontLookupCache& fontIndex() {
   return *realizationState().index;
 }
 
-}  // namespace
-
-gv::FontRef PDFontCacheFindFont(std::string_view name, int32_t kind) {
-  const String* identifier = FontLookupCacheGetID(fontIndex(), name, kind);
+gv::FontRef findInIndex(std::string_view name, int32_t selector) {
+  const String* identifier = FontLookupCacheGetID(fontIndex(), name, selector);
   return identifier ? PDGetGVFontSet()->FindFontByID(*identifier) : gv::FontRef();
 }
+
+}  // namespace
+
+gv::FontRef PDFontCacheFindFont(std::string_view name, gv::Technology technology) {
+  return findInIndex(name, technology);
+}
+
+gv::FontRef PDFontCacheFindFontAnyKind(std::string_view name) { return findInIndex(name, anyFontKind); }
 
 gv::FontRef findInstalledFont(std::string_view name, std::optional<gv::Technology> technology) {
   const TAVRef<gv::FontSet> fonts = PDGetGVFontSet();
@@ -120,13 +125,6 @@ bool PDFontListRefresh() {
   if (!fonts || std::exchange(realizationState().indexRefreshed, true)) return false;
   fonts->Sync();
   return PDFontIndexRebuild();
-}
-
-void PDFontSetAddDirectories(const std::vector<std::string>& folders) {
-  const TAVRef<gv::FontSet> fonts = folders.empty() ? TAVRef<gv::FontSet>() : PDGetGVFontSet();
-  if (!fonts) return;
-  fonts->AddDirectories(folders);
-  realizationState().index.reset();
 }
 
 gv::FontRef PDGetDefaultTextFont() {

@@ -10,8 +10,10 @@
 
 namespace tovk {
 
-/* Looks up `name` in the index; null if there is no such font. `kind` is a gv::Technology or anyFontKind. */
-gv::FontRef PDFontCacheFindFont(std::string_view name, int32_t kind = anyFontKind);
+/* Looks up `name` in the index; null if no font of this technology has the name. */
+gv::FontRef PDFontCacheFindFont(std::string_view name, gv::Technology technology);
+/* Like PDFontCacheFindFont, but tries Type 1, TrueType and CID-keyed fonts, in that order. */
+gv::FontRef PDFontCacheFindFontAnyKind(std::string_view name);
 
 /* Looks up a font by PostScript name only, without building the index; null if there is none. */
 gv::FontRef findInstalledFont(std::string_view name, std::optional<gv::Technology> technology = {});
@@ -23,9 +25,6 @@ void PDFontCacheRecordFamilyStyle(FontLookupCache& index, std::string_view style
 
 /* Rescans the font folders, at most once per thread. Returns whether the installed fonts have changed. */
 bool PDFontListRefresh();
-
-/* Adds font folders to those that the client passed at startup. */
-void PDFontSetAddDirectories(const std::vector<std::string>& folders);
 
 /* Returns the font of last resort; null only if no fonts are installed. */
 gv::FontRef PDGetDefaultTextFont();

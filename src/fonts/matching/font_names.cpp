@@ -25,6 +25,19 @@ uint32_t tagNumberOf(std::string_view name, uint64_t salt) {
   return static_cast<uint32_t>(hash % tagCount);
 }
 
+/* Returns `name` with a subset tag such that no UniqueFontName of the thread has the result. */
+String PDFontMakeUniqueSubsetName(std::string_view name, uint64_t salt) {
+  const std::string_view stem = withoutSubsetTag(name).substr(0, longestName - tagLetters - 1);
+  const Set<String>& taken = realizationState().subsetNames;
+  const uint64_t first = tagNumberOf(name, salt);
+  /* The first retry after a collision jumps ahead by as many steps as there are names taken. Otherwise
+   * many fonts with one name would all probe the same tags, in quadratic time. */
+  for (uint64_t steps = 0;; steps = std::max<uint64_t>(steps + 1, taken.size())) {
+    String text = PDFontNameMakeDocTag(static_cast<uint32_t>((first + steps * tagStep) % tagCount)).append(stem);
+    if (!taken.contains(text)) return text;
+  }
+}
+
 }  // namespace
 
 String PDFontNameStripSpaces(std::string_view name) {
@@ -48,6 +61,13 @@ StyledName PDFontNameStripStyleSuffix(std::string_view name) {
   return {name};
 }
 
+std::optional<std::string_view> PDFontNameStripSuffixes(std::initializer_list<std::string_view> suffixes,
+                                                        std::string_view name) {
+  for (std::string_view suffix : suffixes)
+    if (name.size() > suffix.size() && name.ends_with(suffix)) return name.substr(0, name.size() - suffix.size());
+  return std::nullopt;
+}
+
 String PDFontNameEscape(std::string_view name) {
   constexpr std::string_view delimiters = "#%()/<>[]{}";
   String escaped;
@@ -68,23 +88,14 @@ String PDFontNameMakeDocTag(uint32_t number) {
   return tag + '+';
 }
 
-UniqueFontName::UniqueFontName(std::string_view name, uint64_t salt) {
-  const std::string_view stem = withoutSubsetTag(name).substr(0, longestName - tagLetters - 1);
-  Set<String>& taken = realizationState().subsetNames;
-  const auto take = [&](uint64_t number) {
-    text_ = PDFontNameMakeDocTag(static_cast<uint32_t>(number % tagCount)).append(stem);
-    return taken.insert(text_).second;
-  };
-  /* The first retry after a collision jumps ahead by as many steps as there are names taken. Otherwise
-   * many fonts with one name would all probe the same tags, in quadratic time. */
-  const uint64_t first = tagNumberOf(name, salt);
-  for (uint64_t steps = 0; !take(first + steps * tagStep);)
-    steps = std::max<uint64_t>(steps + 1, taken.size());
+UniqueFontName::UniqueFontName(std::string_view name, uint64_t salt)
+    : text_(PDFontMakeUniqueSubsetName(name, salt)) {
+  realizationState().subsetNames.insert(text_);
 }
 
 UniqueFontName::~UniqueFontName() { realizationState().subsetNames.erase(text_); }
 
-String PDFontMakeHashedName(std::string_view name) {
+String PDFontMakeHashedSubsetName(std::string_view name) {
   std::array<uint8_t, 8> sums = {};
   size_t next = 0;
   for (char c : name)

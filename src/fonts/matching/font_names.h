@@ -1,6 +1,7 @@
 /* Font names: stripping decorations for look-up, and adding tags that make names unique. */
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "support/memory.h"
@@ -10,7 +11,7 @@ namespace tovk {
 /* Returns `name` without spaces, and without the leading "@" of a vertical font. */
 String PDFontNameStripSpaces(std::string_view name);
 
-/* Only ASCII letters are compared case-insensitively. */
+/* Whether two texts are equal but for the case of ASCII letters. */
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
 
 struct StyledName {
@@ -19,7 +20,13 @@ struct StyledName {
 };
 /* Cuts a name at ",Italic", ",BoldItalic" or ",Bold". */
 StyledName PDFontNameStripStyleSuffix(std::string_view name);
+/* Returns the suffix for FontStyle bits, such as ",Bold"; empty for 0. */
 std::string_view styleSuffix(uint8_t style);
+
+/* Returns `name` without the first of `suffixes` that it ends in; nullopt if it ends in none, or if nothing
+ * would be left. */
+std::optional<std::string_view> PDFontNameStripSuffixes(std::initializer_list<std::string_view> suffixes,
+                                                        std::string_view name);
 
 /* Escapes bytes that are invalid in a PostScript name as "#xx", and truncates to 63 bytes. */
 String PDFontNameEscape(std::string_view name);
@@ -42,7 +49,8 @@ class UniqueFontName {
   String text_;
 };
 
-/* Hashes a name in any encoding to a valid PostScript name of 24 characters. */
-String PDFontMakeHashedName(std::string_view name);
+/* Hashes a name in any encoding to a valid PostScript name of 24 characters, to which UniqueFontName can add
+ * a subset tag. */
+String PDFontMakeHashedSubsetName(std::string_view name);
 
 }  // namespace tovk

@@ -90,13 +90,13 @@ gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name) {
     return {};
   const bool wantsType1 = font->subtype == atoms::Type1 || font->subtype == atoms::MMType1;
   gv::FontRef found = PDFontCacheFindFont(name, wantsType1 ? gv::technologyType1 : gv::technologyTrueType);
-  if (!found) found = PDFontCacheFindFont(name);
+  if (!found) found = PDFontCacheFindFontAnyKind(name);
   if (!found || found->GetFontTechnology() != gv::technologyTrueType) return found;
 
   if (wantsType1 && PDFontGetEncodingNameAtom(font) != atoms::WinAnsiEncoding) return {};
   const bool knowsNoLatinCodes = found->GetWritingScript() != gv::scriptOther &&
-                                 !found->hasCmap(sfnt::windows, sfnt::windowsUnicode) &&
-                                 !found->hasCmap(sfnt::macintosh, sfnt::macRoman);
+                                 !GVFontHasCmap(*found, sfnt::windows, sfnt::windowsUnicode) &&
+                                 !GVFontHasCmap(*found, sfnt::macintosh, sfnt::macRoman);
   return font->charSet == kPDStandardRomanCharSet && knowsNoLatinCodes ? gv::FontRef() : found;
 }
 

@@ -9,6 +9,7 @@
 
 namespace tovk {
 
+/* A selector for look-ups that stands for every font technology. */
 inline constexpr int32_t anyFontKind = 0x40000000;
 
 struct FontLookupCache {

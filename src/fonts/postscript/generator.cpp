@@ -57,15 +57,16 @@ Text name(std::string_view text) {
   return hexadecimal({reinterpret_cast<const uint8_t*>(text.data()), text.size()}) + "cvn ";
 }
 
-/* ---- TrueType fonts without their glyphs ---- */
+/* ---- TrueType fonts ---- */
 
+/* A TrueType font, taken apart for sending: first the tables that all glyphs need, then single glyphs. */
 class Outlines {
  public:
   explicit Outlines(const gv::Font& font)
-      : sfnt_(font.program(), static_cast<uint32_t>(font.programIndex())),
+      : sfnt_(SfntReadStartFont(font.program(), static_cast<uint32_t>(font.programIndex()))),
         glyphs_(sfnt_),
         metrics_(sfnt_.Table(sfntTag("hmtx"))),
-        metricsCount_(u16At(sfnt_.Table(sfntTag("hhea")), 34)) {
+        metricsCount_(u16At(sfnt_.Table(sfntTag("hhea")), numberOfHMetricsOffset)) {
     require(metricsCount_ > 0, err::badFontProgram);
   }
 
@@ -92,8 +93,8 @@ class Outlines {
     if (withMetrics) tables[sfntTag("hmtx")] = {metrics_.begin(), metrics_.end()};
     for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"),
                          sfntTag("prep")})
-      if (const ByteSpan table = sfnt_.Table(tag); !table.empty()) tables[tag] = {table.begin(), table.end()};
-    const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
+      if (FontTableGetEntry(sfnt_, tag)) tables[tag] = FontStmCopyTable(sfnt_, tag);
+    const Vector<uint8_t> font = SfntWriteFont(trueTypeVersion, std::move(tables));
     const SfntReadCtx read = SfntReadStartFont(font);
     Vector<size_t> starts;
     for (const SfntTableEntry& table : read.tables) starts.push_back(table.offset);
@@ -109,6 +110,8 @@ class Outlines {
   }
 
  private:
+  static constexpr size_t numberOfHMetricsOffset = 34; /* in the hhea table, in bytes */
+
   const SfntReadCtx sfnt_;
   const TrueTypeGlyphs glyphs_;
   const ByteSpan metrics_;
@@ -153,7 +156,8 @@ class Generator : public gv::PSFontGenerator {
       if (CTAVError failed = text.empty() ? CTAVError() : options_.stream->Write(text.data(), text.size()))
         TAVLatchError(failed);
     });
-    if (error) TAVLatchError(CTAVError("A font could not be written.", "GV", 6));
+    constexpr int generatorFailed = 6;
+    if (error) TAVLatchError(CTAVError("A font could not be written.", "GV", generatorFailed));
     return size_;
   }
 
@@ -176,8 +180,11 @@ class Generator : public gv::PSFontGenerator {
  private:
   int unitsPerEm() const { return font_->GetUnitsPerEm(); }
 
+  /* Returns PostScript code that pushes `bytes` as a string, and counts the printer memory that this takes.
+   * Data that is too long for a string becomes an empty string. */
   Text string(ByteSpan bytes) {
-    size_ += bytes.size() + 16;
+    constexpr size_t overheadOfString = 16;
+    size_ += bytes.size() + overheadOfString;
     if (bytes.size() > longestString) bytes = {};
     /* `readstring` refuses an empty string. */
     if (!options_.binary || bytes.empty() || looksLikeComment(bytes)) return hexadecimal(bytes);
@@ -203,6 +210,7 @@ class Generator : public gv::PSFontGenerator {
     return matrix(1) + "/GlyphDirectory 256 dict def/sfnts" + outlines_->strings(!cidKeyed_) + "def\n";
   }
 
+  /* Returns PostScript code that defines a Type 1 or Type 42 font with only the glyph .notdef. */
   Text simpleFont() {
     Text text = "20 dict begin/FontName" + name(fontName_) +
                 "def/PaintType 0 def/FontBBox[0 0 0 0]def\n"
@@ -220,10 +228,10 @@ class Generator : public gv::PSFontGenerator {
     return text + name(fontName_) + "currentdict end definefont pop\n";
   }
 
+  /* Returns PostScript code that defines a CIDFont with only CID 0, and a Type 0 font on top of it. */
   Text cidFont() {
-    const Text& fontName = fontName_;
     Text text =
-        "20 dict begin/CIDFontName" + name(fontName) +
+        "20 dict begin/CIDFontName" + name(fontName_) +
         "def/PaintType 0 def/FontBBox[0 0 0 0]def/CIDCount 65536 def/GDBytes 2 def\n"
         "/CIDSystemInfo 3 dict dup begin/Registry(Adobe)def/Ordering(Identity)def/Supplement 0 def end def\n";
     if (outlines_)
@@ -233,13 +241,13 @@ class Generator : public gv::PSFontGenerator {
           trueTypeParts();
     else
       text += "/CIDFontType 0 def/FDBytes 0 def/CIDMapOffset 0 def" + matrix(1) +
-              "/GlyphDirectory 256 dict def/FDArray[8 dict begin/FontName" + name(fontName) +
+              "/GlyphDirectory 256 dict def/FDArray[8 dict begin/FontName" + name(fontName_) +
               "def/FontType 1 def/PaintType 0 def" + matrix(1.0 / unitsPerEm()) +
               "/Private 12 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 "
               "def/SubrMapOffset 0 def/SDBytes 0 def/SubrCount 0 def end def currentdict end]def\n";
     text += "GlyphDirectory 0" + string(outlines_ ? outlines_->data(0, cidKeyed_) : charstring(0)) + "put\n";
-    return text + name(fontName) + "currentdict end/CIDFont defineresource pop\n" +
-           name(fontName + "-Identity-H") + "/Identity-H[" + name(fontName) +
+    return text + name(fontName_) + "currentdict end/CIDFont defineresource pop\n" +
+           name(fontName_ + "-Identity-H") + "/Identity-H[" + name(fontName_) +
            "/CIDFont findresource]composefont pop\n";
   }
 
@@ -256,6 +264,7 @@ class Generator : public gv::PSFontGenerator {
       if (codes[code] == glyph) encoding_ += "dup " + std::to_string(code) + name(glyphName) + "put\n";
   }
 
+  /* Collects the GlyphDirectory entries of a glyph and of its components, unless they were written before. */
   void addToDirectory(uint32_t first) {
     for (Vector<uint32_t> waiting(1, first); !waiting.empty();) {
       const uint32_t glyph = waiting.back();
@@ -283,18 +292,18 @@ class Generator : public gv::PSFontGenerator {
 
   const gv::FontRef font_;
   const gv::PSFontOptions options_;
-  const bool isRenamed_;
+  const bool isRenamed_; /* the caller has given the font a name, and chooses the codes of its glyphs */
   const Text fontName_;
   const bool cidKeyed_;
   std::unique_ptr<Outlines> outlines_; /* null: glyphs are converted to Type 1 charstrings */
-  std::array<uint32_t, 256> ownCodes_ = {};
+  std::array<uint32_t, 256> ownCodes_ = {}; /* the glyph of each code in the font's built-in encoding */
 
   bool begun_ = false;
-  size_t size_ = 0;
+  size_t size_ = 0; /* estimated bytes of printer memory for the current DownloadIncr call */
   std::unordered_map<uint32_t, Text> glyphNames_;
   std::unordered_set<Text> givenNames_;
   std::set<Text> names_; /* the glyph names already written to CharStrings */
-  std::set<uint32_t> glyphs_;
+  std::set<uint32_t> glyphs_; /* the glyph IDs already written to GlyphDirectory */
   Text directory_, charStrings_, encoding_; /* entries collected by the current DownloadIncr call */
 };
 

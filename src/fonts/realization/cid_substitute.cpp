@@ -86,9 +86,10 @@ bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
   request.fallback = styled(findInstalledFont(fallbackName));
   request.matched = match.font ? styled(match.font) : request.fallback;
   if (!request.matched) return false;
+  request.verticalShift = match.verticalShift;
 
   const LatinFonts latin =
-      makeLatinFonts(font, *collection, realized.reserveName(PDFontMakeHashedName(cidFont->name())));
+      makeLatinFonts(font, *collection, realized.reserveName(PDFontMakeHashedSubsetName(cidFont->name())));
   if (!isLocallyScoped(atomText(PDFontGetEncodingNameAtom(font))) && (!match.foundByName || embeddableOnly))
     request.supplementary = latin.proportional;
   CompositeFontSpec spec = CJKCompositeFontSpecBuild(request);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr int32_t lastSupplementWithComponent = 10;
 
+/* The CMaps from the codes of a collection's code page to its CIDs. */
 struct HostCMaps {
   const char *horizontal, *vertical;
 };
@@ -49,15 +50,20 @@ void addCIDComponents(CompositeFontSpec& spec, const CJKSubstitutionRequest& req
     spec.components.push_back({supplement <= spec.supplement ? request.matched : fallback});
 }
 
+/* Returns the name under which a font's variant for vertical writing would be installed. */
+std::string CJKVerticalFontName(const gv::Font& font, const CJKCollection& collection) {
+  return font.GetFontName() + '-' + hostCMapsOf(collection).vertical;
+}
+
 void addHostComponents(CompositeFontSpec& spec, const CJKSubstitutionRequest& request,
                        const gv::FontRef& fallback) {
   spec.cmapName += "-H-Host";
-  const gv::FontRef vertical =
-      findInstalledFont(request.matched->GetFontName() + '-' + hostCMapsOf(request.collection).vertical);
-  spec.components = {{request.matched}, /* full-width characters */
-                     {request.matched}, /* proportional Latin */
-                     {request.matched}, /* half-width characters */
-                     {vertical ? vertical : request.matched},
+  const gv::FontRef vertical = findInstalledFont(CJKVerticalFontName(*request.matched, request.collection));
+  const gv::Matrix raised = {1, 0, 0, 1, 0, request.verticalShift};
+  spec.components = {{request.matched, raised}, /* full-width characters */
+                     {request.matched, raised}, /* proportional Latin */
+                     {request.matched, raised}, /* half-width characters */
+                     {vertical ? vertical : request.matched, raised},
                      {fallback}};
   if (request.supplementary)
     spec.components[1] = {request.supplementary, {}, CJKHostEncodingNew(request.collection)};

@@ -14,13 +14,14 @@ namespace tovk {
 struct PDEmbeddedFontRec {
   ~PDEmbeddedFontRec() { realizationState().embeddedPrograms.erase(key); }
 
-  EmbeddedProgramKey key;
+  EmbeddedProgramKey key = {};
   std::unique_ptr<TemporaryFontFile> file; /* null unless the program was installed as a file */
   gv::FontRef font;
 };
 
 namespace {
 
+/* Holds the bytes of a font program, and hands them to the font layer. */
 class FontStmDataStoreAdaptor : public TAVDataStore {
  public:
   explicit FontStmDataStoreAdaptor(std::vector<uint8_t> bytes) : bytes_(std::move(bytes)) {}
@@ -45,25 +46,36 @@ void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
   program.file = std::move(file);
 }
 
+/* Returns null unless some font holds the program. */
+std::shared_ptr<PDEmbeddedFontRec> PDEmbeddedFontFind(const EmbeddedProgramKey& key) {
+  const auto& programs = realizationState().embeddedPrograms;
+  const auto known = programs.find(key);
+  return known == programs.end() ? nullptr : known->second.lock();
+}
+
+/* Lets PDEmbeddedFontFind return `program` until its last holder drops it. */
+void PDEmbeddedFontAdd(const EmbeddedProgramKey& key, const std::shared_ptr<PDEmbeddedFontRec>& program) {
+  program->key = key;
+  realizationState().embeddedPrograms.emplace(key, program);
+}
+
 /* Returns the font's embedded program, from the cache if it is already loaded; null if it cannot be
  * parsed. */
 std::shared_ptr<PDEmbeddedFontRec> PDFontProgramLoad(PDFont font) {
   const KelObj stream = fontProgramStream(font);
-  const EmbeddedProgramKey key = {font->doc->serial, KelObjIdentity(stream),
-                                  isStream(stream) ? KelStreamLength64(stream) : 0};
-  auto& programs = realizationState().embeddedPrograms;
-  if (const auto known = programs.find(key); known != programs.end()) return known->second.lock();
+  const EmbeddedProgramKey embeddedKey = {font->doc->serial, KelObjIdentity(stream),
+                                          isStream(stream) ? KelStreamLength64(stream) : 0};
+  if (auto known = PDEmbeddedFontFind(embeddedKey)) return known;
 
   std::vector<uint8_t> bytes = PDFontReadEmbeddedProgram(font);
   auto program = std::make_shared<PDEmbeddedFontRec>();
-  program->key = key;
   if (realizationState().programsThroughFiles && font->subtype == atoms::TrueType)
     installAsFile(bytes, *program);
   if (!program->font)
     program->font =
         GVFontDictNewFont(TAVMake<FontStmDataStoreAdaptor>(std::move(bytes)), {.wasEmbedded = true});
   if (!program->font) return nullptr;
-  programs.emplace(key, program);
+  PDEmbeddedFontAdd(embeddedKey, program);
   return program;
 }
 
@@ -78,13 +90,12 @@ bool realizeEmbeddedProgram(PDRealizedFont& realized) {
     PDFontReportError(font, err::cannotExtractFont);
     return false;
   }
-  font->set(kFontProgramRead);
+  PDFontMarkExtracted(font);
 
   const String name = PDFontNameEscape(programNameOf(font));
   gv::FontValues values = {.fontName = std::string(realized.reserveName(name, realized.program->key.length)),
                            .fontDesc = fontDescOf(font)};
-  if (const CJKCollection* collection = findCJKCollection(font->cidSystemInfo))
-    values.writingScript = collection->script;
+  values.writingScript = PDFontGetCIDScript(font);
   realized.font = GVFontDictNewCopiedFont(realized.program->font, values);
   if (!realized.font) return false;
   realized.flags |= kRealizedEmbedded;

@@ -32,7 +32,7 @@ bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::t
  * program has them. */
 const GlyphNameTable* impliedNames(PDFont font) {
   if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
-  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFontOrAlias(font->name());
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
   return standard ? &glyphNamesOf(standard->encoding) : nullptr;
 }
 
@@ -60,10 +60,12 @@ void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& na
     names[entry.code] = atomText(entry.name);
 }
 
+/* Adds badFontEncoding to the document's error list if the encoding has one of `specialSymbols`, and the font
+ * program has two glyphs that could be meant. */
 void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::GlyphNames& names) {
   if (font->encodingIndex < kPDFirstCustomEncoding || font->charSet != kPDStandardRomanCharSet ||
-      font->subtype != atoms::TrueType || realized.hasCmap(sfnt::windows, sfnt::windowsUnicode) ||
-      !realized.hasCmap(sfnt::macintosh, sfnt::macRoman))
+      font->subtype != atoms::TrueType || GVFontHasCmap(realized, sfnt::windows, sfnt::windowsUnicode) ||
+      !GVFontHasCmap(realized, sfnt::macintosh, sfnt::macRoman))
     return;
   const auto isAmbiguous = [&](const std::string& name) {
     return PDGlyphNameIsSpecialSymbol(name) &&
@@ -72,6 +74,7 @@ void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::Gl
   if (std::ranges::any_of(names, isAmbiguous)) PDFontReportError(font, err::badFontEncoding);
 }
 
+/* Names each ZapfDingbats glyph by its Unicode character, as in "uni2701". */
 gv::EncodingRef piFontEncoding(PDFont font) {
   gv::GlyphNames names = namesOfCodes(font);
   for (int code = 0; code < 256; ++code) {
@@ -84,6 +87,7 @@ gv::EncodingRef piFontEncoding(PDFont font) {
   return GVEncodingNewFromGlyphNames(names, false);
 }
 
+/* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   const gv::GlyphNames names = namesOfCodes(font);
   PDFontCheckSymbolGlyphs(font, realized, names);
@@ -93,9 +97,9 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
 
   Encodings order;
   if (namesFirst) order.push_back(byName);
-  if (realized.hasCmap(sfnt::windows, sfnt::windowsSymbol))
+  if (GVFontHasCmap(realized, sfnt::windows, sfnt::windowsSymbol))
     order.push_back(GVEncodingNewFromcmap(sfnt::windows, sfnt::windowsSymbol));
-  if (realized.hasCmap(sfnt::macintosh, sfnt::macRoman) && !namesFirst)
+  if (GVFontHasCmap(realized, sfnt::macintosh, sfnt::macRoman) && !namesFirst)
     order.push_back(GVEncodingNewFromcmap(sfnt::macintosh, sfnt::macRoman));
   if (!namesFirst) order.push_back(byName);
   /* Stop here if `realized` is an installed font and the PDFont has an encoding. The fallbacks below would
@@ -132,7 +136,7 @@ bool servesAsPiFont(PDFont font, const gv::Font& realized) {
   return font->baseFont == atoms::ZapfDingbats && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;
 }
 
-gv::EncodingRef encodingByGlyphNames(PDFont font) {
+gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font) {
   return GVEncodingNewFromGlyphNames(namesOfCodes(font), false);
 }
 

@@ -13,7 +13,7 @@ gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized);
 
 /* Returns an encoding with the glyph names that a simple font's dictionary defines; it works with any font
  * that uses the standard names. */
-gv::EncodingRef encodingByGlyphNames(PDFont font);
+gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font);
 
 /* Whether `realized` substitutes for ZapfDingbats but lacks its glyph names ("a1"...), so that glyphs must
  * be looked up by Unicode character. */

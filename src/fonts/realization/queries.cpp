@@ -29,6 +29,7 @@ String nameOfSubstitute(const PDRealizedFont& realized) {
   return String(plain.name).append(styleSuffix(plain.style | realized.style));
 }
 
+/* Whether the font is drawn with a font called `name`, rather than with a substitute only. */
 bool hasComponentNamed(const PDRealizedFont& realized, std::string_view name) {
   if (realized.has(kRealizedComposite))
     return std::ranges::any_of(realized.font->components(), [&](const gv::Font::Component& component) {
@@ -76,7 +77,7 @@ const GlyphNameTable* PDRealizedFontGlyphNames(int32_t handle) {
     for (int i = 0; i < 256; ++i) {
       const auto code = static_cast<uint8_t>(i);
       const std::string name = realized->has(kRealizedPiFont)
-                                   ? realized->encoding()->GetNthName(code)
+                                   ? realized->PDFontEncodingGet()->GetNthName(code)
                                    : realized->font->GetNthDefaultT1EncGlyphName(code);
       if (!name.empty()) names[code] = atomText(atomFromText(name)).data();
     }

@@ -21,7 +21,7 @@ constexpr uint8_t hostBullet = 0x95;
 struct Search {
   PDFont font;
   PDRealizedFont& result;
-  String name;
+  String name; /* the name to look for, without spaces */
   bool useAliases, useLocalFonts;
 };
 
@@ -89,7 +89,7 @@ bool multipleMasterInstance(Search& search) {
 }
 
 bool installedIdentityFont(Search& search) {
-  return PDFontIsIdentityOrderingCID(search.font) && takeInstalled(search, PDFontCacheFindFont(search.name));
+  return PDFontIsIdentityOrderingCID(search.font) && takeInstalled(search, PDFontCacheFindFontAnyKind(search.name));
 }
 
 bool fontOfAnotherDocument(Search& search) {
@@ -126,8 +126,8 @@ bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
  * that the encoding names. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
-  if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;
-  const gv::EncodingRef encoding = encodingByGlyphNames(font);
+  if (font->encodingIndex == kPDBuiltInEncoding) return false;
+  const gv::EncodingRef encoding = PDFontMakeGlyphNameEncoding(font);
   const gv::FontRef faux = PDFontMakeFauxFont(font, encoding, fauxFontName(search));
   if (!faux || (font->charSet != kPDStandardRomanCharSet && !hasMostNamedGlyphs(*faux, *encoding)))
     return false;
@@ -136,8 +136,9 @@ bool fauxFont(Search& search) {
   return true;
 }
 
-bool cjkSubstitute(Search& search) {
-  return search.font->isType0() && PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts);
+/* Makes a substitute that imitates the font. */
+bool PDFontMakeSyntheticFont(Search& search) {
+  return search.font->isType0() ? PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts) : fauxFont(search);
 }
 
 /* Returns a reader from CIDs to Unicode for a missing font whose CIDs are glyph IDs; nullopt if no mapping
@@ -168,7 +169,7 @@ bool substituteByCharacters(Search& search) {
 
 constexpr bool (*searchSteps[])(Search&) = {
     embeddedProgram,       standardAlias,         styledSymbolFont, installedFont, multipleMasterInstance,
-    installedIdentityFont, fontOfAnotherDocument, fauxFont,         cjkSubstitute, substituteByCharacters};
+    installedIdentityFont, fontOfAnotherDocument, PDFontMakeSyntheticFont, substituteByCharacters};
 
 /* The last resort: uses the default text font. Unless the PDFont is a Latin text font, every code shows as
  * a bullet. */
@@ -184,7 +185,7 @@ void takeDefaultFont(PDRealizedFont& result) {
 
 bool runSearch(PDRealizedFont& result) {
   PDFont font = result.pdFont;
-  const bool avoidsOwnFont = font->has(kFontProgramIgnored) && font->charSet == kPDStandardRomanCharSet;
+  const bool avoidsOwnFont = PDFontEmbeddedFlagIsSet(font) && font->charSet == kPDStandardRomanCharSet;
   Search search = {font, result, PDFontNameStripSpaces(programNameOf(font)), !avoidsOwnFont,
                    !avoidsOwnFont && preferences().useLocalFonts};
   for (const auto step : searchSteps)
@@ -195,7 +196,7 @@ bool runSearch(PDRealizedFont& result) {
 PDRealizedFont& PDFontCreateRealizedFont(PDFont font) {
   auto result = std::make_unique<PDRealizedFont>(font);
   PDFontSetRealizedFontName(font, {});
-  font->set(kFontSubstitutionFailed, false);
+  PDFontClearSubstitutionFailed(font);
   const bool found = runSearch(*result) || (PDFontListRefresh() && runSearch(*result));
   if (!found) takeDefaultFont(*result);
   if (font->encodingIndex != kPDBuiltInEncoding) result->flags |= kRealizedHasEncoding;
@@ -224,8 +225,7 @@ std::string_view programNameOf(PDFont font) {
 PDRealizedFont* realizedFontOf(PDFont font) {
   if (font->realized && programHasBecomeUsable(font)) PDFontUnrealize(font);
   if (font->realized || font->isType3()) return font->realized;
-  font->set(kFontKnownEmbedded, false);
-  font->set(kFontKnownNotEmbedded, false);
+  forgetWhetherEmbedded(font);
   font->realized = &PDFontCreateRealizedFont(font);
   return font->realized;
 }

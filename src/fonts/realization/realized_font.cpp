@@ -13,7 +13,7 @@ PDRealizedFont::~PDRealizedFont() {
   if (const TAVRef<gv::FontSet> fonts = PDGetGVEmbeddedFontSet()) fonts->RemoveFont(font);
 }
 
-const gv::EncodingRef& PDRealizedFont::encoding() {
+const gv::EncodingRef& PDRealizedFont::PDFontEncodingGet() {
   if (!encoding_)
     encoding_ = has(kRealizedComposite) ? gv::EncodingRef() : PDFontBuildEncoding(pdFont, *font);
   return *encoding_;
@@ -26,7 +26,8 @@ const String& PDRealizedFont::reserveName(std::string_view stem, uint64_t salt) 
 uint32_t PDRealizedFont::glyphOfByte(uint8_t code) {
   const char byte = static_cast<char>(code);
   size_t length;
-  return encoding() ? encoding()->glyph(*font, {&byte, 1}, length) : 0;
+  const gv::EncodingRef& encoding = PDFontEncodingGet();
+  return encoding ? encoding->glyph(*font, {&byte, 1}, length) : 0;
 }
 
 uint32_t PDRealizedFont::glyphOfCID(uint16_t cid) {
@@ -45,8 +46,8 @@ uint32_t PDRealizedFont::glyphOfCID(uint16_t cid) {
 uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
   const bool isBlank = !pdFont->isType0() && cid <= ' ';
   uint32_t glyph;
-  if (pdFont->has(kFontSubstitutionFailed) && has(kRealizedDefault))
-    glyph = isBlank ? 0 : glyphOfByte(pdFont->substitutionCode);
+  if (const auto replacement = PDFontGetRealizeResult(pdFont); replacement && has(kRealizedDefault))
+    glyph = isBlank ? 0 : glyphOfByte(*replacement);
   else
     glyph = pdFont->isType0() ? glyphOfCID(cid) : glyphOfByte(static_cast<uint8_t>(cid));
   /* Glyph 0 is .notdef. Show it only for an embedded font, and never for a white-space code, since subsets
@@ -54,8 +55,10 @@ uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
   const bool isWhiteSpace = isBlank && pdFont->encodingIndex != kPDBuiltInEncoding;
   if (glyph == 0 && (isWhiteSpace || !has(kRealizedEmbedded))) glyph = noGlyph;
 
-  if (cid >= glyphs_.size()) glyphs_.resize((cid | 0xFF) + 1, notLookedUp);
-  glyphs_[cid] = glyph;
+  const size_t page = cid / glyphsInPage;
+  if (page >= pages_.size()) pages_.resize(page + 1);
+  if (!pages_[page]) pages_[page] = std::make_unique<GlyphPage>();
+  pages_[page]->glyphs[cid % glyphsInPage] = glyph;
   return glyph;
 }
 

@@ -36,9 +36,9 @@ enum RealizedFlag : uint32_t {
 /* An embedded program, which all fonts that refer to its stream share. */
 struct PDEmbeddedFontRec;
 struct EmbeddedProgramKey {
-  uint32_t docSerial;
-  uint64_t stream;
-  int64_t length;
+  uint32_t docSerial; /* the serial number of the document */
+  uint64_t stream; /* the KelObjIdentity of the program's stream */
+  int64_t length; /* of the stream, in bytes; tells a rewritten program from the old one */
   auto operator<=>(const EmbeddedProgramKey&) const = default;
 };
 
@@ -51,14 +51,15 @@ class PDRealizedFont : public BXAlloc {
 
   /* Returns the glyph of `font` for a character code, or noGlyph. */
   uint32_t glyphOf(const ShownCode& code) {
-    if (code.cid < glyphs_.size() && glyphs_[code.cid] != notLookedUp) return glyphs_[code.cid];
-    return lookUpGlyph(code.cid);
+    const size_t page = code.cid / glyphsInPage;
+    const uint32_t glyph = page < pages_.size() && pages_[page] ? pages_[page]->glyphs[code.cid % glyphsInPage] : notLookedUp;
+    return glyph != notLookedUp ? glyph : lookUpGlyph(code.cid);
   }
 
   /* Returns the mapping from the PDFont's codes to glyphs, built on first use. For a Type 0 font the
    * mapping is just the predefined CMap, without the CIDToGIDMap. Returns null if the CMap is embedded,
    * and with kRealizedComposite. */
-  const gv::EncodingRef& encoding();
+  const gv::EncodingRef& PDFontEncodingGet();
   void setEncoding(gv::EncodingRef encoding) { encoding_ = std::move(encoding); }
 
   /* Returns `stem` with a unique subset tag, reserved until this object is destroyed; see UniqueFontName. */
@@ -84,17 +85,25 @@ class PDRealizedFont : public BXAlloc {
 
   std::optional<GlyphNameTable> glyphNames; /* cached result of PDRealizedFontGlyphNames */
   FontWarning warnings;
-  std::unique_ptr<TemporaryFont> temporary; /* a TrueType font installed for printing, or null */
-  bool temporaryTried = false;
+  std::unique_ptr<TemporaryFont> winFont; /* a TrueType font installed for printing, or null */
+  bool winFontTried = false; /* installing `winFont` is tried only once */
 
  private:
   static constexpr uint32_t notLookedUp = UINT32_MAX - 1;
+  static constexpr size_t glyphsInPage = 256;
+  struct GlyphPage : BXAlloc {
+    GlyphPage() { glyphs.fill(notLookedUp); }
+    std::array<uint32_t, glyphsInPage> glyphs;
+  };
+
   uint32_t lookUpGlyph(uint16_t cid);
   uint32_t glyphOfByte(uint8_t code);
   uint32_t glyphOfCID(uint16_t cid);
 
   std::optional<gv::EncodingRef> encoding_;
-  Vector<uint32_t> glyphs_; /* glyph cache, indexed by CID or one-byte code */
+  /* The results of glyphOf, by CID or one-byte code. A page is null until one of its codes is used, so that a
+   * font with one high CID stays small. */
+  Vector<std::unique_ptr<GlyphPage>> pages_;
   Vector<std::unique_ptr<UniqueFontName>> names_;
 };
 

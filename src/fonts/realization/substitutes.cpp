@@ -21,7 +21,7 @@ namespace tovk {
 namespace {
 
 constexpr uint32_t styleFlags = kPDFontSerif | kPDFontItalic | kPDFontAllCap | kPDFontSmallCap;
-constexpr double regularStem = 85, boldStem = 140;
+constexpr double regularStem = 85, boldStem = 140; /* stem widths, in thousandths of an em */
 
 /* Gives each code of width 0 the width of another code with the same glyph name. */
 void PDFontFillMissingWidths(const gv::Encoding& encoding, std::array<int16_t, 256>& widths) {
@@ -52,6 +52,62 @@ BXAtom collectionOfCharacter(char32_t character) {
   for (const auto& block : blocks)
     if (character >= block.first && character <= block.last) return block.collection;
   return BXAtomNull;
+}
+
+/* Calls `use(cid, character)` for the two-byte codes of one range of `toUnicode`. */
+template <class Use>
+void forEachCharacter(const PDCodeReader& toUnicode, const CMapRange& range, Use use) {
+  if (range.length != 2) return;
+  const uint32_t first = range.low >> 16, last = range.high >> 16;
+  /* The usual range maps to consecutive characters, and needs no look-up for each code. */
+  const bool isConsecutive = range.kind == CMapKind::text && range.size == 2;
+  for (uint32_t code = first; code <= last; ++code) {
+    const auto cid = static_cast<uint16_t>(code);
+    use(cid, isConsecutive ? range.value + (code - first) : characterOfCode(toUnicode, cid));
+  }
+}
+
+/* Returns the installed font for the first CJK character of `toUnicode`; null if there is no such character or
+ * no such font. */
+gv::FontRef findFontForCJKCharacters(PDFont font, const PDCodeReader& toUnicode) {
+  BXAtom collection = BXAtomNull;
+  for (const CMapRange& range : toUnicode.cmap()->mappings) {
+    /* A range that spans at least half of all codes is taken for an identity mapping. Such a range
+     * includes CJK characters whether or not the font has any, so it must not select a CJK font. */
+    if (collection != BXAtomNull || range.high - range.low >= UINT32_MAX / 2) continue;
+    forEachCharacter(toUnicode, range, [&](uint16_t, char32_t character) {
+      if (collection == BXAtomNull) collection = collectionOfCharacter(character);
+    });
+  }
+  const char* name = PDFindCJKFallbackFont(collection, !(font->descriptorFlags & kPDFontSerif));
+  return name ? findInstalledFont(name) : gv::FontRef();
+}
+
+/* Whether the standard fonts, from which faux fonts are made, could have a glyph for `character`. */
+bool mayBeInStandardFonts(char32_t character) {
+  static constexpr struct {
+    char32_t first, last;
+  } blocks[] = {{0x0020, 0x052F},  /* Latin, Greek and Cyrillic */
+                {0x1E00, 0x26FF},  /* more letters, punctuation and symbols */
+                {0xFB00, 0xFB06}}; /* ligatures */
+  return std::ranges::any_of(blocks, [&](auto block) { return character >= block.first && character <= block.last; });
+}
+
+/* Returns the widths that a Type 0 font gives to the characters of `toUnicode`. */
+gv::FauxValues PDFontFillFauxValues(PDFont font, const PDCodeReader& toUnicode) {
+  const PDFontCIDWidths& widths = PDFontFindOrMakeWidthsRec(font).cidFonts()[0];
+  gv::FauxValues faux;
+  Vector<bool> hasWidth(UINT16_MAX + 1);
+  for (const CMapRange& range : toUnicode.cmap()->mappings) {
+    forEachCharacter(toUnicode, range, [&](uint16_t cid, char32_t character) {
+      if (!mayBeInStandardFonts(character) || hasWidth[character]) return;
+      const auto width = saturate<int16_t>(std::round(PDFontCIDWidth(widths, cid)));
+      hasWidth[character] = width > 0;
+      if (width > 0) faux.characterWidths.emplace_back(character, width);
+    });
+  }
+  faux.encoding = GVEncodingNewFromGlyphNames({}, false);
+  return faux;
 }
 
 }  // namespace
@@ -111,25 +167,8 @@ char32_t characterOfCode(const PDCodeReader& texts, uint16_t code) {
 }
 
 gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, std::string_view name) {
-  const PDFontCIDWidths& widths = PDFontFindOrMakeWidthsRec(font).cidFonts()[0];
-  gv::FauxValues faux;
-  for (const CMapRange& range : toUnicode.cmap()->mappings) {
-    if (range.length != 2) continue;
-    for (uint32_t cid = range.low >> 16; cid <= range.high >> 16; ++cid) {
-      const char32_t character = characterOfCode(toUnicode, static_cast<uint16_t>(cid));
-      /* A range that spans at least half of all codes is taken for an identity mapping. Such a range
-       * includes CJK characters whether or not the font has any, so it must not select a CJK font. */
-      const bool isListed = range.high - range.low < UINT32_MAX / 2;
-      if (const BXAtom collection = isListed ? collectionOfCharacter(character) : BXAtomNull;
-          collection != BXAtomNull)
-        if (const char* fallback = PDFindCJKFallbackFont(collection, !(font->descriptorFlags & kPDFontSerif)))
-          return findInstalledFont(fallback);
-      const float width = PDFontCIDWidth(widths, static_cast<uint16_t>(cid));
-      faux.characterWidths.emplace_back(character, saturate<int16_t>(std::round(width)));
-    }
-  }
-  faux.encoding = GVEncodingNewFromGlyphNames({}, false);
-  return newFauxFont(font, faux, name);
+  if (gv::FontRef cjk = findFontForCJKCharacters(font, toUnicode)) return cjk;
+  return newFauxFont(font, PDFontFillFauxValues(font, toUnicode), name);
 }
 
 gv::FontRef GVFontMakeRenamedCopy(const gv::FontRef& font, std::string_view name) {

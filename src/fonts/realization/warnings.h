@@ -1,4 +1,5 @@
-/* Collects the glyph problems of one realized font until they are reported. */
+/* Collects the glyph problems of one realized font until they are reported. The built-in font layer finds no
+ * such problems: it draws a damaged glyph as nothing. */
 #pragma once
 
 #include "fonts/records/font.h"

@@ -41,7 +41,7 @@ class WidthArrayReader {
   }
 
  private:
-  float numberAt(KelObj array, int32_t index) {
+  float PDFontReadCIDWidthNumber(KelObj array, int32_t index) {
     require(++numbersRead_ <= limits::cidWidths, err::badFontWidths);
     const std::optional<double> number = asNumber(KelArrayGet(array, index));
     require(number.has_value(), err::badFontWidths);
@@ -50,9 +50,9 @@ class WidthArrayReader {
   }
 
   CIDWidthRange metricsAt(KelObj array, int32_t index) {
-    if (!vertical_) return {.width = numberAt(array, index)};
+    if (!vertical_) return {.width = PDFontReadCIDWidthNumber(array, index)};
     return {
-        .width = numberAt(array, index), .vx = numberAt(array, index + 1), .vy = numberAt(array, index + 2)};
+        .width = PDFontReadCIDWidthNumber(array, index), .vx = PDFontReadCIDWidthNumber(array, index + 1), .vy = PDFontReadCIDWidthNumber(array, index + 2)};
   }
 
   /* Gives `metrics` to those CIDs from `first` to `last` that have no metrics yet. */
@@ -97,19 +97,22 @@ const CIDWidthRange* CIDWidthTable::find(uint16_t cid) const {
   return found != ranges.end() && found->first <= cid ? &*found : nullptr;
 }
 
-CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key) {
+bool PDFontReadCIDWidthsInto(KelObj cidFont, BXAtom key, CIDWidthTable& table) {
   const KelObj array = entryOf(cidFont, key);
-  if (isNull(array)) return {};
+  if (isNull(array)) return false;
   require(isArray(array), err::badFontWidths);
-  return WidthArrayReader(key != atoms::W).read(array);
+  table = WidthArrayReader(key != atoms::W).read(array);
+  return true;
 }
 
-std::shared_ptr<const CIDWidthTable> sharedCIDWidths(KelObj cidFont, BXAtom key) {
+std::shared_ptr<const CIDWidthTable> PDFontReadCIDWidths(KelObj cidFont, BXAtom key) {
   const KelObj array = entryOf(cidFont, key);
   if (isNull(array)) return nullptr;
   require(isArray(array), err::badFontWidths);
   return std::static_pointer_cast<const CIDWidthTable>(readSharedTable(array, key, [&] {
-    return std::allocate_shared<CIDWidthTable>(Allocator<CIDWidthTable>(), PDFontReadCIDWidths(cidFont, key));
+    const auto table = std::allocate_shared<CIDWidthTable>(Allocator<CIDWidthTable>());
+    PDFontReadCIDWidthsInto(cidFont, key, *table);
+    return table;
   }));
 }
 
@@ -118,8 +121,8 @@ std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont) {
   constexpr DefaultVerticalMetrics usual;
   if (isNull(array)) return usual;
   if (lengthOf(array) != 2) return std::nullopt;
-  return DefaultVerticalMetrics{widthOr(KelArrayGet(array, 0), usual.positionY),
-                                widthOr(KelArrayGet(array, 1), usual.displacement)};
+  return DefaultVerticalMetrics{widthOr(KelArrayGet(array, 0), usual.dw2PositionY),
+                                widthOr(KelArrayGet(array, 1), usual.dw2Displacement)};
 }
 
 PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont) {
@@ -128,9 +131,9 @@ PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont) {
     widths.defaultWidth = widthOr(entryOf(cidFont->fontDict, atoms::DW), widths.defaultWidth);
     const std::optional<DefaultVerticalMetrics> dw2 = PDFontReadDW2(cidFont->fontDict);
     require(dw2.has_value(), err::badFontWidths);
-    widths.dw2 = *dw2;
-    widths.wTable = sharedCIDWidths(cidFont->fontDict, atoms::W);
-    widths.w2Table = sharedCIDWidths(cidFont->fontDict, atoms::W2);
+    widths.vertical = *dw2;
+    widths.wTable = PDFontReadCIDWidths(cidFont->fontDict, atoms::W);
+    widths.w2Table = PDFontReadCIDWidths(cidFont->fontDict, atoms::W2);
   });
   if (error || (widths.wTable && widths.wTable->clamped) || (widths.w2Table && widths.w2Table->clamped))
     PDFontReportError(cidFont, err::badFontWidths);
@@ -144,7 +147,7 @@ float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid) {
 
 CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid) {
   if (const CIDWidthRange* range = widths.w2Table ? widths.w2Table->find(cid) : nullptr) return *range;
-  return {cid, cid, widths.dw2.displacement, PDFontCIDWidth(widths, cid) / 2, widths.dw2.positionY};
+  return {cid, cid, widths.vertical.dw2Displacement, PDFontCIDWidth(widths, cid) / 2, widths.vertical.dw2PositionY};
 }
 
 }  // namespace tovk

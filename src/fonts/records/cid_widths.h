@@ -25,22 +25,23 @@ struct CIDWidthTable {
   const CIDWidthRange* find(uint16_t cid) const;
 };
 
-/* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its
- * first metrics. Raises badFontWidths, or the error of reading a PDF object, for a malformed array. */
-CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
-/* Like PDFontReadCIDWidths, but the table is shared by all fonts that use the same array; null if there is
- * no array. */
-std::shared_ptr<const CIDWidthTable> sharedCIDWidths(KelObj cidFont, BXAtom key);
+/* Sets `table` from the array under `key`, W or W2; returns false if there is none. A CID that is listed twice
+ * keeps its first metrics. Raises badFontWidths, or the error of reading a PDF object, for a malformed array. */
+bool PDFontReadCIDWidthsInto(KelObj cidFont, BXAtom key, CIDWidthTable& table);
+/* Like PDFontReadCIDWidthsInto, but returns a table that all fonts with the same array share; null if there
+ * is no array. */
+std::shared_ptr<const CIDWidthTable> PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
 
+/* The two numbers of DW2: the y of the position vector, and the vertical advance. */
 struct DefaultVerticalMetrics {
-  float positionY = 880, displacement = -1000;
+  float dw2PositionY = 880, dw2Displacement = -1000;
 };
 /* Returns the defaults if there is no DW2, and nullopt if it is not an array of two elements. */
 std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont);
 
 struct PDFontCIDWidths {
   float defaultWidth = 1000;
-  DefaultVerticalMetrics dw2;
+  DefaultVerticalMetrics vertical;
   std::shared_ptr<const CIDWidthTable> wTable, w2Table; /* null for none */
 };
 
@@ -48,6 +49,7 @@ struct PDFontCIDWidths {
  * that entry and those after it keep their defaults. */
 PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont);
 
+/* These return the metrics that W or W2 lists for a CID, or else the defaults. */
 float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid);
 CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid);
 

@@ -17,7 +17,7 @@ struct DocResourcesRec : DocumentPart, BXAlloc {
   HashMap<BXAtom, PDFont> fontsByName; /* fonts that have no dictionary */
 
   /* The encoding index assigned to each indirect Encoding object, by KelObjIdentity. */
-  HashMap<uint64_t, int32_t> encodingIndexes;
+  HashMap<uint64_t, int32_t> encodingObjects;
   int32_t nextEncodingIndex = kPDFirstCustomEncoding;
 
   Vector<PDFont> type3Fonts;

@@ -52,6 +52,11 @@ int16_t PDFontGetWMode(PDFont font) { return font->wMode; }
 uint8_t PDFontGetStyleBits(PDFont font) { return font->styleBits; }
 int16_t PDFontGetDescendantCount(PDFont font) { return static_cast<int16_t>(font->descendants.size()); }
 
+std::optional<int32_t> PDFontGetCIDScript(PDFont font) {
+  const Script script = PDCJKCollectionGetScript(font->cidSystemInfo);
+  return script == kScriptRoman ? std::nullopt : std::optional<int32_t>(script);
+}
+
 KelObj PDFontGetFontDescriptor(PDFont font) {
   const KelObj own = entryOf(font->fontDict, atoms::FontDescriptor);
   return isNull(own) ? entryOf(font->glyphFont().fontDict, atoms::FontDescriptor) : own;
@@ -73,14 +78,14 @@ BXAtom PDFontGetLangAtom(PDFont font) {
 }
 
 bool PDFontCheckEmbedded(PDFont font) {
-  if (font->charSet == kPDStandardRomanCharSet && font->has(kFontProgramIgnored)) return false;
+  if (font->charSet == kPDStandardRomanCharSet && PDFontEmbeddedFlagIsSet(font)) return false;
   if (!font->has(kFontKnownEmbedded) && !font->has(kFontKnownNotEmbedded))
     font->set(isNull(fontProgramStream(font)) ? kFontKnownNotEmbedded : kFontKnownEmbedded);
   return font->has(kFontKnownEmbedded);
 }
 
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored) {
-  const bool before = font->has(kFontProgramIgnored);
+  const bool before = PDFontEmbeddedFlagIsSet(font);
   font->set(kFontProgramIgnored, ignored);
   return before;
 }
@@ -148,9 +153,7 @@ void PDFontGetBXTextName(PDFont font, BXBool removeTag, BXText text) {
     if (!text) return;
     if (BXIsValidUTF8(name.data(), static_cast<int32_t>(name.size())))
       return BXTextSetUnicode(text, name.data(), kBXTextUTF8);
-    const CJKCollection* collection = findCJKCollection(font->cidSystemInfo);
-    BXTextSetScriptText(text, name.data(),
-                        collection ? collection->script : BXScriptFromHostEncoding(PDGetHostEncoding()));
+    BXTextSetScriptText(text, name.data(), PDFontGetCIDScript(font).value_or(BXScriptFromHostEncoding(PDGetHostEncoding())));
   });
 }
 

@@ -32,21 +32,22 @@ enum FontFlag : uint32_t {
   kFontLacksTab = 0x20,
   kFontLacksNull = 0x40,
 
-  kFontSubstitutionFailed = 0x8,
-  kFontProgramFailed = 0x200,
-  kFontProgramIgnored = 0x400,
-  kFontProgramRead = 0x800,
+  kFontSubstitutionFailed = 0x8, /* see PDFontMarkSubstitutionFailed */
+  kFontProgramFailed = 0x200, /* the embedded program is damaged */
+  kFontProgramIgnored = 0x400, /* see PDFontSetEmbeddedFlag */
+  kFontProgramRead = 0x800, /* the embedded program has been read */
   kFontEmptyBBox = 0x2000, /* a Type 3 font whose FontBBox is four zeros */
-  kFontKnownEmbedded = 0x10000,
-  kFontKnownNotEmbedded = 0x20000,
-  kFontFauxed = 0x40000,
-  kFontDefaultSubstitute = 0x80000
+  kFontKnownEmbedded = 0x10000, /* PDFontCheckEmbedded has returned true */
+  kFontKnownNotEmbedded = 0x20000, /* PDFontCheckEmbedded has returned false */
+  kFontFauxed = 0x40000, /* drawn with a substitute that imitates the font */
+  kFontDefaultSubstitute = 0x80000 /* drawn with the default font, since there is no substitute */
 };
 
 enum FontStyle : uint8_t { kFontItalic = 0x1, kFontBold = 0x2 };
 
 /* Stored in fontBBox.left while a Type 3 font's box is unknown. */
 inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE;
+/* Stored in `script` and `toUnicodeScript` until they are first needed. */
 inline constexpr int32_t scriptNotDetermined = -2;
 
 }  // namespace tovk
@@ -71,34 +72,35 @@ struct PDFontRec : tovk::BXAlloc {
   const PDDoc doc;
   KelObj fontDict;            /* the null object for a font made from a name alone */
   KelObj ownerResources = {}; /* Resources of the page or form in which the font was last enumerated */
-  uint32_t tableIndex = 0;
+  uint32_t tableIndex = 0; /* the position in the document's font table */
   BXAtom subtype = tovk::atoms::Type1;
   BXAtom baseFont = tovk::atoms::empty;
   BXAtom cidSystemInfo = tovk::atoms::Unknown;
   int32_t encodingIndex = kPDBuiltInEncoding;
   int32_t charSet = kPDUnknownCharSet;
-  uint32_t flags = 0;
+  uint32_t flags = 0; /* FontFlag bits */
   uint32_t descriptorFlags = 0; /* the descriptor's Flags, exactly as in the file */
   uint8_t styleBits = 0;        /* FontStyle, from the name and the descriptor */
   uint8_t realizedKind = 0;     /* the FontStyle that the realized font simulates */
-  uint8_t substitutionCode = 0;
+  uint8_t substitutionCode = 0; /* see PDFontMarkSubstitutionFailed */
   int16_t wMode = 0; /* 1 for vertical writing */
   int16_t missingWidth = 0;
-  uint16_t tempFontCode = 0;
+  uint16_t tempFontCode = 0; /* 1 if the font was last printed with a TrueType font built from its outlines */
   BXFixedRect fontBBox = {}; /* in text space: 1 is the font size */
   int32_t script = tovk::scriptNotDetermined;
   int32_t toUnicodeScript = tovk::scriptNotDetermined;
   tovk::Vector<PDFont> descendants; /* CIDFonts; owned by the document's font table */
   tovk::String realizedName;
 
-  /* The next five members are created on first use. The shared_ptr ones are also held by clients that have
-   * acquired them. */
+  /* The remaining members are created on first use. The encoding and widths records are also held by clients
+   * that have acquired them. */
   std::shared_ptr<const tovk::PDFontEncodingRec> encodingRec, toUnicodeRec;
   std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
   std::unique_ptr<tovk::Type3Font> type3;
-  std::optional<tovk::Vector<uint16_t>> cidToGid; /* the CIDToGIDMap; an empty vector means Identity */
-  tovk::PDRealizedFont* realized = nullptr;       /* owned by the thread's table of realized fonts */
+  /* The glyph ID of each CID: nullopt until the CIDToGIDMap has been read, and a null pointer for Identity. */
+  std::optional<std::shared_ptr<const tovk::Vector<uint16_t>>> cidToGid;
+  tovk::PDRealizedFont* realized = nullptr; /* owned by the thread's table of realized fonts */
 };
 
 namespace tovk {
@@ -132,6 +134,10 @@ FloatRect PDFontGetFloatBBox(PDFont font);
 
 /* ---- Entries of the dictionary ---- */
 
+/* Returns the script (a Script of fonts/codes/collections.h) of the font's character collection; nullopt unless
+ * that is one of the four standard CJK collections. */
+std::optional<int32_t> PDFontGetCIDScript(PDFont font);
+
 /* Returns the FontDescriptor, or that of the first descendant if a Type 0 font has none; else the null
  * object. */
 KelObj PDFontGetFontDescriptor(PDFont font);
@@ -149,6 +155,10 @@ bool PDFontCheckEmbedded(PDFont font);
 /* While `ignored` is true, a Latin text font is treated as not embedded. Returns the previous setting. */
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
 inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
+/* Makes the next PDFontCheckEmbedded look at the font descriptor again. */
+inline void forgetWhetherEmbedded(PDFont font) { font->flags &= ~(kFontKnownEmbedded | kFontKnownNotEmbedded); }
+/* Records that the embedded program has been read, for PDFontWasExtracted. */
+inline void PDFontMarkExtracted(PDFont font) { font->set(kFontProgramRead); }
 
 /* ---- Realization ---- */
 
@@ -158,6 +168,12 @@ inline void PDFontSetRealizedFontName(PDFont font, std::string_view name) { font
 /* Adds cannotFindFont to the document's error list. Unless the font is a Latin text font, every code of
  * the font is then drawn with the default font's glyph for `code`. */
 void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
+inline void PDFontClearSubstitutionFailed(PDFont font) { font->set(kFontSubstitutionFailed, false); }
+/* After PDFontMarkSubstitutionFailed, returns the one code that is drawn in place of all others. Returns
+ * nullopt if each code is drawn as itself. */
+inline std::optional<uint8_t> PDFontGetRealizeResult(PDFont font) {
+  return font->has(kFontSubstitutionFailed) ? std::optional(font->substitutionCode) : std::nullopt;
+}
 
 /* ---- Subsets ---- */
 

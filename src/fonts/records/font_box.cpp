@@ -57,7 +57,7 @@ bool readType0Box(PDFontRec& font) {
    * height given by DW2. */
   if (font.wMode) {
     const auto middle = static_cast<BXFixed>((int64_t{all.left} + all.right) >> 1);
-    const BXFixed top = BXFloatToFixed(vertical.positionY / 1000.0);
+    const BXFixed top = BXFloatToFixed(vertical.dw2PositionY / 1000.0);
     all = {fixedSub(all.left, middle), fixedSub(all.top, top), fixedSub(all.right, middle),
            fixedSub(all.bottom, top)};
   }
@@ -68,7 +68,7 @@ bool readType0Box(PDFontRec& font) {
 std::optional<FloatRect> glyphSpaceBox(PDFontRec& font) {
   const KelObj descriptor = PDFontGetFontDescriptor(&font);
   if (isDict(descriptor)) return readRectangle(entryOf(descriptor, atoms::FontBBox));
-  const StandardFont* standard = findStandardFontOrAlias(font.name());
+  const StandardFont* standard = PDBase14ResourceRow(font.name());
   if (!standard) return std::nullopt;
   const BXFixedRect box = metricsOf(*standard).fontBBox;
   FloatRect result;

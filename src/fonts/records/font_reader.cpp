@@ -53,10 +53,11 @@ int32_t PDFontReadCharSet(PDFontRec& font) {
   return symbolic ? kPDUnknownCharSet : kPDStandardRomanCharSet;
 }
 
+/* Returns the index of a custom encoding. Fonts that refer to one indirect object get the same index. */
 int32_t newEncodingIndex(PDDoc doc, KelObj encoding) {
   DocResourcesRec& resources = resourcesOf(doc);
   if (!encoding.indirect) return resources.nextEncodingIndex++;
-  const auto [entry, isNew] = resources.encodingIndexes.try_emplace(KelObjIdentity(encoding));
+  const auto [entry, isNew] = resources.encodingObjects.try_emplace(KelObjIdentity(encoding));
   if (isNew) entry->second = resources.nextEncodingIndex++;
   return entry->second;
 }

@@ -130,8 +130,7 @@ void PDFontReread(PDFont font) {
   retire(font->encodingRec);
   retire(font->toUnicodeRec);
   retire(font->widthsRec);
-  font->set(kFontKnownEmbedded, false);
-  font->set(kFontKnownNotEmbedded, false);
+  forgetWhetherEmbedded(font);
   font->cidToGid.reset();
   if (isNull(font->fontDict)) return;
   PDFontReadBaseName(*font);
@@ -152,7 +151,10 @@ void PDFontReplaceDict(PDFont font, KelObj dictionary) {
 }
 
 void PDDocUnrealizeFonts(PDDoc doc) {
-  for (const auto& font : resourcesOf(doc).fontTable) PDFontUnrealize(font.get());
+  for (const auto& font : resourcesOf(doc).fontTable) {
+    PDFontUnrealize(font.get());
+    forgetWhetherEmbedded(font.get());
+  }
 }
 
 }  // namespace tovk

@@ -11,6 +11,7 @@
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
 #include "support/fixed.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -74,6 +75,7 @@ void repairBox(PDFont font, PDFontMetrics& metrics) {
   if (metrics.descent == 0) metrics.descent = -800;
 }
 
+/* If the descriptor has no usable PANOSE values, derives them from the name of the font or from its flags. */
 void completePanose(PDFont font, PDFontMetrics& metrics) {
   PDFontPanose& panose = metrics.panose;
   if (panose.familyKind != 0 && (panose.familyClass != 0 || panose.familySubclass != 0)) return;
@@ -112,7 +114,7 @@ void PDFontSanitizeMetrics(PDFont font, PDFontMetrics& metrics) {
 }
 
 std::unique_ptr<PDFontDescInfo> PDBase14DescInfoNew(std::string_view name) {
-  const StandardFont* font = findStandardFontOrAlias(name);
+  const StandardFont* font = PDBase14ResourceRow(name);
   require(font != nullptr, err::badFont);
   auto info = std::make_unique<PDFontDescInfo>();
   info->metrics = metricsOf(*font);
@@ -124,9 +126,9 @@ std::unique_ptr<PDFontDescInfo> readDescInfo(PDFont font, KelObj descriptor) {
   auto info = std::make_unique<PDFontDescInfo>();
   info->metrics = PDFontReadDescriptor(descriptor, true);
   const KelObjEnumProc readClass = [](KelObj key, KelObj value, void* target) -> BXBool {
-    if (!isNull(value))
-      static_cast<PDFontDescInfo*>(target)->fdMetrics[KelNameValue(key)] = PDFontReadDescriptor(value, false);
-    return true;
+    auto& classes = static_cast<PDFontDescInfo*>(target)->fdMetrics;
+    if (!isNull(value)) classes[KelNameValue(key)] = PDFontReadDescriptor(value, false);
+    return classes.size() < limits::glyphClasses;
   };
   if (const KelObj classes = dictOf(descriptor, atoms::FD); isDict(classes))
     KelObjEnum(classes, readClass, info.get());

@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-constexpr int64_t endstreamLength = 10;
+constexpr int64_t endstreamLength = 10; /* bytes of the line end and the keyword after the data */
 
 /* On a slow or partly loaded file, requests all of the stream's bytes at once rather than block by block. */
 void requestBytes(PDDoc doc, KelObj stream) {
@@ -22,7 +22,7 @@ void requestBytes(PDDoc doc, KelObj stream) {
   });
 }
 
-std::vector<uint8_t> decoded(KelObj object) {
+std::vector<uint8_t> PDFontCopyProgramStream(KelObj object) {
   const IOStm stream = BXStmToIOStm(KelStreamOpenStm(object, KelStmModeDecoded), false);
   std::vector<uint8_t> bytes;
   const uint8_t* data;
@@ -63,8 +63,8 @@ KelObj fontProgramStream(PDFont font) {
   return kelNullObj;
 }
 
-std::vector<uint8_t> readFontProgram(KelObj stream) {
-  std::vector<uint8_t> bytes = decoded(stream);
+std::vector<uint8_t> PDFontStreamProgram(KelObj stream) {
+  std::vector<uint8_t> bytes = PDFontCopyProgramStream(stream);
   require(!bytes.empty(), err::badFontProgram);
   completeType1(bytes);
   return bytes;
@@ -76,13 +76,14 @@ std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font) {
     const KelObj stream = fontProgramStream(font);
     require(isStream(stream), err::badFontProgram);
     requestBytes(font->doc, stream);
-    bytes = readFontProgram(stream);
+    bytes = PDFontStreamProgram(stream);
   });
-  font->set(error ? kFontProgramFailed : kFontProgramRead);
   if (error) {
+ font->set(kFontProgramFailed);
     PDFontReportError(font, err::cannotExtractFont);
     BXRaise(error);
   }
+  PDFontMarkExtracted(font);
   return bytes;
 }
 

@@ -20,14 +20,14 @@ constexpr double largestWidth = 32767; /* in text space: the largest BXFixed */
 PDFontSimpleWidths PDFontBase14Widths(PDFont font, const StandardFont& standard) {
   const PDFontEncodingRec* encoding = PDFontGetEncodingRec(font);
   const GlyphNameTable& ownNames = glyphNamesOf(standard.encoding);
-  const int16_t missing = standard.width("space").value_or(0);
+  const int16_t missing = PDBase14WidthByName(standard, "space").value_or(0);
   PDFontSimpleWidths result;
   for (int code = 0; code < 256; ++code) {
     const char* name = encoding ? encoding->glyphName(static_cast<uint8_t>(code)) : nullptr;
-    std::optional<int16_t> width = standard.width(viewOf(name ? name : ownNames[code]));
+    std::optional<int16_t> width = PDBase14WidthByName(standard, viewOf(name ? name : ownNames[code]));
     /* Symbol and ZapfDingbats lack the glyph names of a Latin encoding, so fall back on the name in the
      * font's built-in encoding. */
-    if (!width && !standard.isLatin()) width = standard.width(viewOf(ownNames[code]));
+    if (!width && !standard.isLatin()) width = PDBase14WidthByName(standard, viewOf(ownNames[code]));
     const bool unused = standard.encoding == NamedEncoding::zapfDingbats && code < ' ';
     result.widths[code] = width.value_or(unused ? 0 : missing) / 1000.0f;
   }
@@ -72,7 +72,7 @@ PDFontSimpleWidths PDFontReadSimpleWidths(PDFont font) {
     const KelObj array = entryOf(font->fontDict, atoms::Widths);
     if (!isNull(array)) {
       result = readWidthsArray(font, array);
-    } else if (const StandardFont* standard = findStandardFontOrAlias(font->name())) {
+    } else if (const StandardFont* standard = PDBase14ResourceRow(font->name())) {
       result = PDFontBase14Widths(font, *standard);
       takeBox(font, *standard);
     }

@@ -47,11 +47,10 @@ constexpr std::string_view aliasStyles[] = {"", ",Bold", ",Italic", ",BoldItalic
 
 }  // namespace
 
-std::optional<int16_t> StandardFont::width(std::string_view glyphName) const {
-  if (flags & kPDFontFixedPitch) return courierWidth;
-  const auto found = std::partition_point(widths.begin(), widths.end(),
-                                          [&](const GlyphWidth& glyph) { return glyph.name < glyphName; });
-  if (found == widths.end() || found->name != glyphName) return std::nullopt;
+std::optional<int16_t> PDBase14WidthByName(const StandardFont& font, std::string_view glyphName) {
+  if (font.flags & kPDFontFixedPitch) return courierWidth;
+  const auto found = std::ranges::lower_bound(font.widths, glyphName, {}, &GlyphWidth::name);
+  if (found == font.widths.end() || found->name != glyphName) return std::nullopt;
   return found->width;
 }
 
@@ -63,7 +62,7 @@ const StandardFont* findStandardFont(std::string_view name) {
   return nullptr;
 }
 
-const StandardFont* findStandardFontOrAlias(std::string_view name) {
+const StandardFont* PDBase14ResourceRow(std::string_view name) {
   const StandardFont* font = fonts;
   for (std::string_view family : aliasFamilies) {
     for (std::string_view style : aliasStyles) {
@@ -80,7 +79,7 @@ int PDFontGetBase14Index(BXAtom name) {
 }
 
 PDFontMetrics metricsOf(const StandardFont& font) {
-  int16_t widest = font.width("space").value_or(0);
+  int16_t widest = PDBase14WidthByName(font, "space").value_or(0);
   int sum = font.widths.empty() ? widest : 0;
   for (const GlyphWidth& glyph : font.widths) {
     widest = std::max(widest, glyph.width);
@@ -89,7 +88,7 @@ PDFontMetrics metricsOf(const StandardFont& font) {
   return {.flags = font.flags,
           .fontBBox = {font.box.left * fixedOne, font.box.top * fixedOne, font.box.right * fixedOne,
                        font.box.bottom * fixedOne},
-          .missingWidth = font.width("space").value_or(0),
+          .missingWidth = PDBase14WidthByName(font, "space").value_or(0),
           .stemV = font.stemV,
           .stemH = font.stemH,
           .capHeight = font.capHeight,
@@ -103,7 +102,7 @@ PDFontMetrics metricsOf(const StandardFont& font) {
 
 void PDGetBase14Metrics(const char* name, PDFontMetrics* metrics, int16_t* widths) {
   edge([&] {
-    const StandardFont* font = findStandardFontOrAlias(viewOf(name));
+    const StandardFont* font = PDBase14ResourceRow(viewOf(name));
     require(font && metrics && widths);
     *metrics = metricsOf(*font);
     metrics->fontBBox = {font->box.left, font->box.top, font->box.right, font->box.bottom};
@@ -111,7 +110,7 @@ void PDGetBase14Metrics(const char* name, PDFontMetrics* metrics, int16_t* width
     const int16_t missing =
         font->encoding == NamedEncoding::zapfDingbats ? int16_t{0} : metrics->missingWidth;
     for (size_t code = 0; code < names.size(); ++code)
-      widths[code] = font->width(viewOf(names[code])).value_or(missing);
+      widths[code] = PDBase14WidthByName(*font, viewOf(names[code])).value_or(missing);
   });
 }
 

@@ -26,26 +26,27 @@ struct StandardFont {
   NamedEncoding encoding;             /* the built-in encoding */
   std::span<const GlyphWidth> widths; /* sorted by name */
 
-  /* Returns nullopt for a glyph that the font lacks. */
-  std::optional<int16_t> width(std::string_view glyphName) const;
   bool isLatin() const { return encoding == NamedEncoding::standard; }
 };
+
+/* Returns the width of a glyph, in thousandths of an em; nullopt for a glyph that the font lacks. */
+std::optional<int16_t> PDBase14WidthByName(const StandardFont& font, std::string_view glyphName);
 
 /* Times, Helvetica and Courier, each regular, bold, italic and bold italic; then Symbol and ZapfDingbats. */
 std::span<const StandardFont> standardFonts();
 
 /* Returns null unless `name` is one of the 14 standard names. */
 const StandardFont* findStandardFont(std::string_view name);
-/* Also accepts Arial, TimesNewRoman and CourierNew, optionally with ",Bold", ",Italic" or ",BoldItalic". */
-const StandardFont* findStandardFontOrAlias(std::string_view name);
-/* The position in standardFonts(), or -1. */
+/* Like findStandardFont, but also accepts Arial, TimesNewRoman and CourierNew, optionally with ",Bold", ",Italic" or ",BoldItalic". */
+const StandardFont* PDBase14ResourceRow(std::string_view name);
+/* Returns the position of a standard font in standardFonts(); -1 for any other name. */
 int PDFontGetBase14Index(BXAtom name);
 
 PDFontMetrics metricsOf(const StandardFont& font);
 
 /* For plug-ins. Fills `metrics` (the box in plain integers, not 16.16) and 256 `widths`, indexed by
  * PDFDocEncoding code or, for Symbol and ZapfDingbats, by built-in code. Raises badParameter if
- * findStandardFontOrAlias does not know `name`. */
+ * PDBase14ResourceRow does not know `name`. */
 extern "C" void PDGetBase14Metrics(const char* name, PDFontMetrics* metrics, int16_t* widths);
 
 }  // namespace tovk

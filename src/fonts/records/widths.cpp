@@ -5,6 +5,7 @@
 
 #include "fonts/encodings/encoding_record.h"
 #include "fonts/records/simple_widths.h"
+#include "fonts/shared_tables.h"
 #include "objects/type_tests.h"
 #include "support/streams/stream.h"
 
@@ -15,17 +16,25 @@ constexpr float perGlyphUnit = 0.001f;
 
 int16_t glyphUnits(double width) { return saturate<int16_t>(std::floor(width + 0.5)); }
 
-Vector<uint16_t> PDFontLoadCIDToGIDMap(PDFont font) {
-  const KelObj map = entryOf(PDFontGetDescendant(font, 0)->fontDict, atoms::CIDToGIDMap);
+/* Reads the glyph ID of each CID from a CIDToGIDMap stream. Of a damaged stream, returns what could be read. */
+Vector<uint16_t> readGlyphIDs(KelObj map) {
   Vector<uint16_t> glyphs;
-  if (!isStream(map)) return glyphs;
   unlessDamaged([&] {
     const IOStm stream = BXStmToIOStm(KelStreamOpenStm(map, KelStmModeDecoded), false);
     for (int high; glyphs.size() <= UINT16_MAX && (high = stream->GetByte()) >= 0;)
       glyphs.push_back(static_cast<uint16_t>(high << 8 | std::max(stream->GetByte(), 0)));
   });
-  if (glyphs.empty()) glyphs.push_back(0); /* an empty vector would mean Identity */
   return glyphs;
+}
+
+/* Returns the CIDToGIDMap, shared by all fonts that use its stream; null for Identity. */
+std::shared_ptr<const Vector<uint16_t>> PDFontLoadCIDToGIDMap(PDFont font) {
+  using GlyphIDs = Vector<uint16_t>;
+  const KelObj map = entryOf(PDFontGetDescendant(font, 0)->fontDict, atoms::CIDToGIDMap);
+  if (!isStream(map)) return nullptr;
+  return std::static_pointer_cast<const GlyphIDs>(readSharedTable(map, atoms::CIDToGIDMap, [&] {
+    return std::allocate_shared<GlyphIDs>(Allocator<GlyphIDs>(), readGlyphIDs(map));
+  }));
 }
 
 /* Makes the widths of two codes of one glyph equal. `usual` wins, unless it is 0. */
@@ -48,6 +57,8 @@ void getSimpleWidths(PDFont font, int16_t* widths) {
   }
 }
 
+/* Fills `widths`, by ASCII code, for a Type 0 font. Outside the standard character collections, CIDs 1 to 95
+ * are taken for the printable ASCII characters. Returns whether any width was found. */
 bool getASCIIWidths(PDFont font, int16_t* widths) {
   const PDFontCIDWidths& cidWidths = PDFontFindOrMakeWidthsRec(font).cidFonts()[0];
   const auto ranges = CJKCollectionUnicodeRanges(font->cidSystemInfo);
@@ -79,7 +90,7 @@ PDFontWidthsRec::PDFontWidthsRec(PDFont font) : procs_(&widthsProcsForPlugIns) {
   for (PDFont descendant : font->descendants) cidFonts_.push_back(PDFontMakeCIDWidths(descendant));
 }
 
-ShownCode PDFontWidthsRec::nextComposite(std::string_view& text, bool vertical) const {
+ShownCode PDFontWidthsRec::PDFontType0NextWidth(std::string_view& text, bool vertical) const {
   ShownCode shown;
   if (reader_.isIdentity() && text.size() >= 2) {
     shown.cid = static_cast<uint16_t>(static_cast<uint8_t>(text[0]) << 8 | static_cast<uint8_t>(text[1]));
@@ -118,9 +129,9 @@ const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font) {
 
 uint16_t PDFontCIDToGID(PDFont font, uint16_t cid) {
   if (!font->cidToGid) font->cidToGid = PDFontLoadCIDToGIDMap(font);
-  const Vector<uint16_t>& glyphs = *font->cidToGid;
-  if (glyphs.empty()) return cid;
-  return cid < glyphs.size() ? glyphs[cid] : uint16_t{0};
+  const Vector<uint16_t>* glyphs = font->cidToGid->get();
+  if (!glyphs) return cid;
+  return cid < glyphs->size() ? (*glyphs)[cid] : uint16_t{0};
 }
 
 }  // namespace tovk

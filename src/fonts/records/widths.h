@@ -53,14 +53,14 @@ class PDFontWidthsRec : public BXAlloc {
   /* Removes the next code from `text`, which must not be empty. Raises badCMap for a code that selects no
    * CID. */
   ShownCode next(std::string_view& text) const {
-    if (!cidFonts_.empty()) return nextComposite(text, vertical_);
+    if (!cidFonts_.empty()) return PDFontType0NextWidth(text, vertical_);
     const auto byte = static_cast<uint8_t>(text[0]);
     text.remove_prefix(1);
     return {.code = byte, .cid = byte, .width = simple_.widths[byte]};
   }
   /* Like next(), but returns the horizontal width even for a vertical font. */
   ShownCode nextHorizontal(std::string_view& text) const {
-    return vertical_ ? nextComposite(text, false) : next(text);
+    return vertical_ ? PDFontType0NextWidth(text, false) : next(text);
   }
   /* Returns the total advance of a string, in text space. */
   float advance(std::string_view text, TextSpacing spacing = {}) const;
@@ -71,7 +71,7 @@ class PDFontWidthsRec : public BXAlloc {
   const Vector<PDFontCIDWidths>& cidFonts() const { return cidFonts_; } /* empty for a simple font */
 
  private:
-  ShownCode nextComposite(std::string_view& text, bool vertical) const;
+  ShownCode PDFontType0NextWidth(std::string_view& text, bool vertical) const;
 
   const PDFontWidthsProcs* procs_; /* must be the first member: plug-ins call through it */
   PDCodeReader reader_;
@@ -86,6 +86,11 @@ class PDFontWidthsRec : public BXAlloc {
 const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font);
 inline const PDFontWidthsRec& PDFontFindOrMakeWidthsRec(PDFont font) {
   return font->widthsRec ? *font->widthsRec : PDFontNewWidthsRec(font);
+}
+
+/* Returns the width of each code of a simple font, in text space. */
+inline const std::array<float, 256>& PDFontGetFixedWidths(PDFont font) {
+  return PDFontFindOrMakeWidthsRec(font).simple().widths;
 }
 
 /* Returns the glyph ID for a CID of a Type 0 font, using the CIDToGIDMap of the font's CIDFont. */

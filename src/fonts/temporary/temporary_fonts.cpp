@@ -9,6 +9,7 @@
 #include "fonts/sfnt/builder.h"
 #include "frame/bindings/gv.h"
 #include "objects/type_tests.h"
+#include "platform/fonts/sfnt_ids.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -20,6 +21,7 @@ constexpr double unitsPerEm = 1000;
  * becomes 255), so that no software on the way to the printer interprets them as letters. */
 uint8_t reversedCode(uint8_t code) { return code > ' ' ? static_cast<uint8_t>(0x120 - code) : code; }
 
+/* Whether a temporary font can stand in for `realized`. An installed TrueType font needs none. */
 bool isEligible(const PDRealizedFont& realized) {
   const BXAtom subtype = realized.pdFont->subtype;
   const gv::Technology technology = realized.font->GetFontTechnology();
@@ -40,6 +42,7 @@ uint8_t findSpaceCode(const PDFontEncodingArray& names) {
   return ' ';
 }
 
+/* Adds the glyphs with which every TrueType font begins: .notdef, the null glyph, the tab and the space. */
 void addFixedGlyphs(TtBuild& builder) {
   constexpr uint8_t nullGlyph = 1;
   TtBuildAddGlyph(builder, 1, 1280); /* .notdef */
@@ -80,7 +83,7 @@ Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name
 std::unique_ptr<TemporaryFont> installProgram(PDRealizedFont& realized) {
   if (!realized.has(kRealizedEmbedded) || realized.pdFont->subtype != atoms::TrueType) return nullptr;
   auto font = std::make_unique<TemporaryFont>();
-  font->encoding = realized.encoding();
+  font->encoding = realized.PDFontEncodingGet();
   const bool installed =
       WriteRenamedTrueTypeFile(realized.pdFont, font->file.name(), font->file.path().c_str()) &&
       font->file.WinTempFontInstallFile();
@@ -89,7 +92,7 @@ std::unique_ptr<TemporaryFont> installProgram(PDRealizedFont& realized) {
 
 std::unique_ptr<TemporaryFont> installBuiltFont(PDRealizedFont& realized, uint8_t spaceCode) {
   auto font = std::make_unique<TemporaryFont>();
-  font->encoding = GVEncodingNewFromcmap(3, 0);
+  font->encoding = GVEncodingNewFromcmap(sfnt::windows, sfnt::windowsSymbol);
   font->built = true;
   font->spaceCode = spaceCode;
   font->file.write(WinTempFontBuild(realized, font->file.name()));
@@ -99,9 +102,9 @@ std::unique_ptr<TemporaryFont> installBuiltFont(PDRealizedFont& realized, uint8_
 void install(PDRealizedFont& realized, TemporaryFontKinds allowed) {
   if (!isEligible(realized)) return;
   const uint8_t spaceCode = findSpaceCode(PDFontEncodingArray(realized.pdFont, false));
-  if (allowed.embeddedPrograms) realized.temporary = installProgram(realized);
-  if (!realized.temporary && allowed.built) realized.temporary = installBuiltFont(realized, spaceCode);
-  if (realized.temporary) temporaryFontFlagsOf(realized.pdFont->doc).used = true;
+  if (allowed.embeddedPrograms) realized.winFont = installProgram(realized);
+  if (!realized.winFont && allowed.built) realized.winFont = installBuiltFont(realized, spaceCode);
+  if (realized.winFont) temporaryFontFlagsOf(realized.pdFont->doc).used = true;
 }
 
 BXBool WinFontProcFaceName(PDFontClientProcs*, const gv::Font* font, char* buffer, int32_t size) {
@@ -130,8 +133,8 @@ const TemporaryFont* WinFontTempInstall(PDRealizedFont& realized, std::string_vi
   const auto isControl = [](char code) { return static_cast<uint8_t>(code) < ' '; };
   if ((!allowed.built && !allowed.embeddedPrograms) || text.empty() || std::ranges::any_of(text, isControl))
     return nullptr;
-  if (!std::exchange(realized.temporaryTried, true)) ignoreErrors([&] { install(realized, allowed); });
-  const TemporaryFont* font = realized.temporary.get();
+  if (!std::exchange(realized.winFontTried, true)) ignoreErrors([&] { install(realized, allowed); });
+  const TemporaryFont* font = realized.winFont.get();
   if (!font || !(font->built ? allowed.built : allowed.embeddedPrograms)) return nullptr;
   realized.pdFont->tempFontCode = font->built;
   return font;

@@ -21,10 +21,11 @@ struct TemporaryFont : BXAlloc {
 
   TemporaryFontFile file;
   gv::EncodingRef encoding; /* maps the results of recode() to glyphs */
-  bool built = false;
-  uint8_t spaceCode = ' ';
+  bool built = false; /* built from the glyph outlines, not copied from the embedded program */
+  uint8_t spaceCode = ' '; /* the PDFont's code for the space glyph */
 };
 
+/* Which kinds of temporary font may be used. */
 struct TemporaryFontKinds {
   bool built = true;
   bool embeddedPrograms = true;

@@ -21,7 +21,7 @@ uint8_t characterSetOf(const Font& font) {
     case scriptSimplifiedChinese: return gb2312;
     case scriptTraditionalChinese: return big5;
     default:
-      return font.hasCmap(sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding() ? symbols
+      return GVFontHasCmap(font, sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding() ? symbols
                                                                                               : western;
   }
 }

@@ -59,7 +59,7 @@ struct CmapEncoding : Encoding {
     const uint32_t code = isUnicode() ? takeUTF16(text, length) : takeByte(text, length);
     return length == 0 ? 0 : font.glyphOfCode(platform, encoding, code);
   }
-  bool suits(const Font& font) const override { return font.hasCmap(platform, encoding); }
+  bool suits(const Font& font) const override { return GVFontHasCmap(font, platform, encoding); }
   std::pair<uint16_t, uint16_t> GetSFNTEncoding() const override { return {platform, encoding}; }
   const uint16_t platform, encoding;
 };

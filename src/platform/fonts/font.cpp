@@ -61,10 +61,9 @@ bool Font::HasPropRoman() const {
   return GetWritingScript() != scriptOther && width(glyphOfCharacter('i')) != width(glyphOfCharacter('W'));
 }
 
-bool Font::hasCmap(uint16_t platform, uint16_t encoding) const {
-  const std::vector<AvailableCmap> all = cmaps();
-  return std::any_of(all.begin(), all.end(), [&](const AvailableCmap& map) {
-    return map.platform == platform && map.encoding == encoding;
+bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding, std::optional<uint16_t> format) {
+  return std::ranges::any_of(font.cmaps(), [&](const AvailableCmap& map) {
+    return map.platform == platform && map.encoding == encoding && (!format || map.format == format);
   });
 }
 

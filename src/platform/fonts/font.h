@@ -153,7 +153,6 @@ class Font : public graphics::GlyphSource {
   virtual bool hasGlyph(uint32_t glyph) const { return glyph < GetNumGlyphs(); }
   uint32_t GetNotdefGlyphID() const { return 0; }
   virtual std::vector<AvailableCmap> cmaps() const { return {}; }
-  bool hasCmap(uint16_t platform, uint16_t encoding) const;
   /* Returns the glyph name of a code in the font's built-in encoding; empty if there is none. */
   virtual std::string GetNthDefaultT1EncGlyphName(uint8_t) const { return {}; }
   virtual std::string glyphName(uint32_t) const { return {}; }
@@ -210,5 +209,8 @@ class Font : public graphics::GlyphSource {
  private:
   mutable std::optional<bool> standard_; /* cached result of UsesStandardEncoding */
 };
+
+/* Whether the font has a 'cmap' subtable with these IDs and, if given, this format. */
+bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding, std::optional<uint16_t> format = {});
 
 }  // namespace tovk::gv

@@ -76,7 +76,7 @@ void PDWordFontInfo::readExtent() {
 
   /* If the widest glyph is far from one unit of text space, its width is a better estimate of the em. */
   if (font_->isType3()) {
-    const float widest = std::ranges::max(PDFontFindOrMakeWidthsRec(font_).simple().widths);
+    const float widest = std::ranges::max(PDFontGetFixedWidths(font_));
     if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
   }
   if (const float height = ascent - descent; height > em / 4 && height <= 2 * em) return;

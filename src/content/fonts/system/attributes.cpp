@@ -70,14 +70,14 @@ BXAtom PDSysFontGetDefaultEncoding(const PDSysFontRec& font) {
     return atomFromText(String(name) + (font.isVertical ? "-V" : "-H"));
   };
   /* Only the Identity CMap fits a CID-keyed font with a nonstandard character collection. */
-  if (font.fontKind == PDSysFontKind::cid && !collectionOf(font).isStandardCJK()) return cmap("Identity");
+  if (font.fontKind == PDSysFontKind::cid && !PDSysFontHasStandardCJKCollection(font)) return cmap("Identity");
   const CJKDefaults* defaults = cjkDefaultsOf(*font.gvFont);
   if (!defaults && font.fontKind == PDSysFontKind::composite) defaults = &cjkDefaults[0];
   if (defaults) return cmap(font.gvFont->HasPropRoman() ? defaults->proportionalCMap : defaults->cmap);
   return PDSysFontIsStandardLatin(font) ? atoms::WinAnsiEncoding : BXAtomNull;
 }
 
-void copyMetrics(const PDSysFontMetrics& metrics, PDEFontAttrs& attrs) {
+void PDSysFontCopyInfo(const PDSysFontMetrics& metrics, PDEFontAttrs& attrs) {
   attrs.flags = metrics.flags;
   attrs.fontBBox = metrics.fontBBox;
   attrs.stemV = metrics.stemV;
@@ -92,6 +92,12 @@ void copyPermissions(uint32_t permissions, PDEFontAttrs& attrs) {
   attrs.cantEmbed = !(permissions & gv::mayBeEmbedded);
   if (attrs.cantEmbed) attrs.protection |= kPDEFontNoEmbedding;
   if (!(permissions & gv::isFree)) attrs.protection |= kPDEFontNoEditableEmbedding;
+}
+
+/* Converts the face name from UTF-8 to the host encoding (that of the client's C strings). */
+LOGFONTA PDLogFontToHost(LOGFONTA description) {
+  gv::setFaceName(description, toHostEncoding(hostEncoding(), readUnicode(description.lfFaceName, kBXTextUTF8)));
+  return description;
 }
 
 }  // namespace
@@ -121,7 +127,7 @@ const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font) {
 const PDEFontAttrs& PDSysFontComputeSummary(PDSysFontRec& font) {
   if (font.attrs) return *font.attrs;
   PDEFontAttrs attrs = {};
-  copyMetrics(PDSysFontComputeMetrics(font), attrs);
+  PDSysFontCopyInfo(PDSysFontComputeMetrics(font), attrs);
   copyPermissions(font.gvFont->GetPermissions(), attrs);
   const TypeAtoms types = PDSysFontGetTypeAtoms(font);
   const CIDSystemInfo collection = collectionOf(font);
@@ -231,12 +237,9 @@ void PDSysFontGetWidths(PDSysFont font, int16_t widths[256]) { PDSysFontGetWidth
 PDSysFontPlatformData* PDSysFontAcquirePlatformData(PDSysFont font) {
   return edge([&]() -> PDSysFontPlatformData* {
     if (!checked(font).gvFont) return nullptr;
-    std::optional<LOGFONTA> description = gv::GetWinLOGFONT(*font->gvFont);
-    if (description)
-      gv::setFaceName(*description,
-                      toHostEncoding(hostEncoding(), readUnicode(description->lfFaceName, kBXTextUTF8)));
+    const std::optional<LOGFONTA> description = gv::GetWinLOGFONT(*font->gvFont);
     auto* data = static_cast<PDSysFontPlatformData*>(BXcalloc(1, sizeof(PDSysFontPlatformData)));
-    if (data && description) *data = {sizeof *data, &data->logFont, {}, *description};
+    if (data && description) *data = {sizeof *data, &data->logFont, {}, PDLogFontToHost(*description)};
     return data;
   });
 }

@@ -16,7 +16,7 @@ enum Verdict : int32_t { unusable = -1, usable = 0, usableWhenEmbedded = 1 };
 
 Verdict usableIf(bool condition, Verdict verdict = usable) { return condition ? verdict : unusable; }
 
-std::optional<gv::WritingScript> scriptOfOrdering(BXAtom ordering) {
+std::optional<gv::WritingScript> PDCIDOrderingToScript(BXAtom ordering) {
   switch (ordering) {
     case atoms::Japan1: return gv::scriptJapanese;
     case atoms::GB1: return gv::scriptSimplifiedChinese;
@@ -26,8 +26,8 @@ std::optional<gv::WritingScript> scriptOfOrdering(BXAtom ordering) {
   }
 }
 
-bool hasScriptOf(const PDSysFontRec& font, const CIDSystemInfo& collection) {
-  return collection.isStandardCJK() && font.gvFont->hasScript(*scriptOfOrdering(collection.ordering));
+bool hasScriptOf(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
+  return PDSysEncodingHasCJKCollection(encoding) && font.gvFont->hasScript(*PDCIDOrderingToScript(encoding.collection.ordering));
 }
 
 bool hasCollection(const PDSysFontRec& font, const CIDSystemInfo& wanted) {
@@ -37,7 +37,7 @@ bool hasCollection(const PDSysFontRec& font, const CIDSystemInfo& wanted) {
 
 std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flags) {
   /* With the CIDs of a standard collection, a viewer can find the glyphs even if the font is not embedded. */
-  const bool hasStandardCIDs = collectionOf(font).isStandardCJK() &&
+  const bool hasStandardCIDs = PDSysFontHasStandardCJKCollection(font) &&
                                (font.fontKind == PDSysFontKind::cid || font.fontKind == PDSysFontKind::ocf);
   if (!hasStandardCIDs) flags |= kPDEFontCreateEmbed | kPDEFontCreateToUnicode;
   if (!(flags & kPDEFontCreateEmbed)) return flags;
@@ -46,13 +46,13 @@ std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flag
 }
 
 bool servesMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
-  const bool hasStandardCollection = collectionOf(font).isStandardCJK();
+  const bool hasStandardCollection = PDSysFontHasStandardCJKCollection(font);
   if (font.fontKind != PDSysFontKind::trueType)
     return !hasStandardCollection || hasCollection(font, encoding.collection);
   /* A TrueType font that covers several scripts has no single collection, so it is judged by the code page
    * or the script of the encoding. */
   const bool byCodePage = encoding.encodingKind == PDSysEncodingKind::codePage && !hasStandardCollection;
-  return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding.collection);
+  return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding);
 }
 
 /* Returns the create flags for a multi-byte encoding other than Identity, or nullopt if the font cannot be
@@ -75,7 +75,14 @@ Verdict verifyTrueType(const PDSysFontRec& font, const PDSysEncodingRec& encodin
   if (encoding.differences) return unusable;
   if (collection.registry == BXAtomNull) return usable;
   if (collection.registry != atoms::Adobe) return unusable;
-  return usableIf(encoding.isIdentity() || hasScriptOf(font, collection), usableWhenEmbedded);
+  return usableIf(encoding.isIdentity() || hasScriptOf(font, encoding), usableWhenEmbedded);
+}
+
+/* A font with CIDs of its own also serves the CMaps of a script that it covers. Its text is then written as
+ * glyph IDs, so it must be embedded. */
+Verdict verifyCIDKeyed(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
+  if (hasCollection(font, encoding.collection)) return usable;
+  return usableIf(!PDSysFontHasStandardCJKCollection(font) && hasScriptOf(font, encoding), usableWhenEmbedded);
 }
 
 Verdict verify(const PDSysFontRec& font, const PDSysEncodingRec& encoding);
@@ -101,9 +108,9 @@ Verdict verify(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
     case PDSysFontKind::type1:
     case PDSysFontKind::multipleMaster: return usableIf(!encoding.isMultiByte || encoding.isIdentity());
     case PDSysFontKind::trueType: return verifyTrueType(font, encoding);
-    case PDSysFontKind::cid: return usableIf(hasCollection(font, encoding.collection));
+    case PDSysFontKind::cid: return verifyCIDKeyed(font, encoding);
     case PDSysFontKind::ocf:
-      return usableIf(scriptOfOrdering(encoding.collection.ordering) == font.gvFont->GetWritingScript());
+      return usableIf(PDCIDOrderingToScript(encoding.collection.ordering) == font.gvFont->GetWritingScript());
     case PDSysFontKind::composite: return verifyComponents(font, encoding);
   }
   return unusable;

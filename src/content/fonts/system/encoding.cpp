@@ -162,7 +162,7 @@ gv::EncodingRef oneByteGVEncoding(PDSysEncodingRec& encoding, const PDSysFontRec
 
 gv::EncodingRef cmapGVEncoding(const PDSysEncodingRec& encoding, const PDSysFontRec* font) {
   const bool isTrueType = font && font->fontKind == PDSysFontKind::trueType;
-  if (isTrueType && encoding.isUnicode) {
+  if (isTrueType && PDSysEncodingIsUnicode(encoding)) {
     constexpr uint16_t windows = 3, unicodeBMP = 1, unicodeFull = 10, segmentedCoverage = 12;
     if (PDSysFontHasCmap(*font, windows, unicodeFull, segmentedCoverage))
       return GVEncodingNewFromcmap(windows, unicodeFull);
@@ -289,7 +289,7 @@ PDSysEncoding PDSysEncodingCreateFromCodePage(int32_t codePage, int16_t wMode) {
     for (const CJKCodePage& page : cjkCodePages)
       if (codePage == page.windows || codePage == page.macintosh)
         encoding->collection = {atoms::Adobe, page.ordering, page.supplement};
-    encoding->isMultiByte = encoding->collection.isStandardCJK() || needsType0Font(codePage);
+    encoding->isMultiByte = PDSysEncodingHasCJKCollection(*encoding) || needsType0Font(codePage);
     return encoding.detach();
   });
 }

@@ -25,6 +25,13 @@ gv::FontRef PDSysFontMakeUniqueCopy(const gv::FontRef& font) {
   }
 }
 
+/* Gives a multiple-master font its default design. */
+void PDSysFontComputeDesignVector(PDSysFontRec& font) {
+  const std::vector<float> defaults = font.gvFont->GetDefaultDesignVector();
+  font.designVector.assign(defaults.begin(), defaults.end());
+}
+
+/* The layout of the component-font mapping table (CFMA), in bytes. */
 constexpr size_t cfmaFlagsOffset = 4, cfmaCountOffset = 6, cfmaEntriesOffset = 10, cfmaEntrySize = 8;
 
 CheckedReader<zerosPastEnd> cfmaAt(const PDSysFontRec& font, size_t offset) {
@@ -40,9 +47,7 @@ PDSysFontRec::PDSysFontRec(BXAtom name, gv::FontRef font, bool isVertical)
       gvFont(std::move(font)),
       fontKind(gvFont ? sysFontKindOf(*gvFont) : PDSysFontKind::type1),
       isVertical(isVertical) {
-  if (fontKind != PDSysFontKind::multipleMaster) return;
-  const std::vector<float> defaults = gvFont->GetDefaultDesignVector();
-  designVector.assign(defaults.begin(), defaults.end());
+  if (fontKind == PDSysFontKind::multipleMaster) PDSysFontComputeDesignVector(*this);
 }
 
 /* A font in the thread's list of system fonts is never deleted here, even if a client releases a reference
@@ -67,7 +72,7 @@ SysFontRef PDSysFontNew(BXAtom name, const gv::FontRef& font, bool isVertical) {
 
 SysFontRef PDSysFontCreateFromEmbeddedFont(KelObj stream) {
   gv::FontRef font;
-  unlessDamaged([&] { font = gv::Font::fromBytes(readFontProgram(stream), {.wasEmbedded = true}); });
+  unlessDamaged([&] { font = gv::Font::fromBytes(PDFontStreamProgram(stream), {.wasEmbedded = true}); });
   return PDSysFontNew(BXAtomNull, font ? PDSysFontMakeUniqueCopy(font) : font);
 }
 
@@ -95,11 +100,7 @@ bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage) {
 
 bool PDSysFontHasCmap(const PDSysFontRec& font, uint16_t platform, uint16_t encoding,
                       std::optional<uint16_t> format) {
-  return font.fontKind == PDSysFontKind::trueType &&
-         std::ranges::any_of(font.gvFont->cmaps(), [&](const gv::AvailableCmap& cmap) {
-           return cmap.platform == platform && cmap.encoding == encoding &&
-                  (!format || cmap.format == format);
-         });
+  return font.fontKind == PDSysFontKind::trueType && GVFontHasCmap(*font.gvFont, platform, encoding, format);
 }
 
 String PDSysFontGetCodePageFullName(const gv::Font& font) {

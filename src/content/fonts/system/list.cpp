@@ -48,6 +48,11 @@ OtherNames otherNamesOf(const gv::Font& font) {
   return names;
 }
 
+/* Makes `font` findable by `key`, unless another font has that key already. */
+void PDSysFontListAdd(PDSysFontList& list, const PDSysFontKey& key, PDSysFontRec& font) {
+  if (key.name != BXAtomNull) list.names.try_emplace(key, &font);
+}
+
 /* Creates a system font and lists it under all its names. Returns false, listing nothing, if a font of the
  * same kind and writing mode has that PostScript name already. */
 bool PDSysFontCreateAndList(PDSysFontList& list, const gv::FontRef& gvFont, BXAtom name, bool isVertical) {
@@ -58,7 +63,7 @@ bool PDSysFontCreateAndList(PDSysFontList& list, const gv::FontRef& gvFont, BXAt
   font->isListed = true;
   if (others.styled != BXAtomNull && font->fontKind == PDSysFontKind::trueType) font->name = others.styled;
   for (BXAtom key : {name, others.styled, others.full, others.codePageFull})
-    if (key != BXAtomNull) list.names.try_emplace({key, isVertical, font->fontKind}, font.get());
+    PDSysFontListAdd(list, {key, isVertical, font->fontKind}, *font);
   return true;
 }
 
@@ -89,7 +94,7 @@ void PDSysFontListAliases(PDSysFontList& list, const StandardFont& standard) {
   if (!font) return;
   for (std::string_view alias : group)
     if (const BXAtom name = atomFromText(alias); name != font->registeredName)
-      list.names.try_emplace({name, false, PDSysFontKind::type1}, font);
+      PDSysFontListAdd(list, {name, false, PDSysFontKind::type1}, *font);
 }
 
 /* Empties the list. Fonts that PDEFonts or clients still reference stay alive. */
@@ -116,6 +121,18 @@ PDSysFontList& PDSysFontListEnsure() {
   if (const TAVRef<gv::FontSet> installed = sysFontContext()) PDSysFontListBuild(list, *installed);
   list.isBuilt = true;
   return list;
+}
+
+/* Calls `visit` for each font for horizontal writing until it returns false, and returns the font for which it
+ * did; else returns null. Meanwhile the font context cannot be replaced. */
+template <class Visit>
+PDSysFont PDSysFontListEnum(Visit visit) {
+  PDSysFontList& list = PDSysFontListEnsure();
+  ++list.enumerations;
+  auto done = onExit([&] { --list.enumerations; });
+  for (const SysFontRef& font : list.horizontalFonts)
+    if (!visit(font.get())) return font.get();
+  return nullptr;
 }
 
 }  // namespace
@@ -147,14 +164,7 @@ BXAtom PDSysFontMakeStyledName(std::string_view base, std::string_view style) {
 }  // namespace tovk
 
 void PDEnumSysFonts(PDSysFontEnumProc callback, void* clientData) {
-  edge([&] {
-    PDSysFontList& list = PDSysFontListEnsure();
-    if (!callback) return;
-    ++list.enumerations;
-    auto done = onExit([&] { --list.enumerations; });
-    for (const SysFontRef& font : list.horizontalFonts)
-      if (!callback(font.get(), clientData)) break;
-  });
+  edge([&] { PDSysFontListEnum([&](PDSysFont font) { return callback && callback(font, clientData); }); });
 }
 
 void* PDSysFontGetFontContext() {
@@ -172,12 +182,10 @@ BXBool PDSysFontSetFontContext(void* fontSet) {
 }
 
 PDSysFont PDSysFontFromGVFont(void* gvFont, BXAtom name) {
-  return edge([&]() -> PDSysFont {
-    for (const SysFontRef& font : PDSysFontListEnsure().horizontalFonts)
-      if (font->gvFont.get() == gvFont && (name == BXAtomNull || name == font->registeredName))
-        return font.get();
-    return nullptr;
-  });
+  const auto isAnother = [&](PDSysFont font) {
+    return font->gvFont.get() != gvFont || (name != BXAtomNull && name != font->registeredName);
+  };
+  return edge([&] { return PDSysFontListEnum(isAnother); });
 }
 
 PDSysFont PDSysFontCreateFromGVFont(void* gvFont, BXAtom name) {

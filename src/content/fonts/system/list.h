@@ -24,11 +24,11 @@ struct PDSysFontList : BXAlloc {
 
   std::optional<TAVRef<gv::FontSet>> context; /* set by a client; default: the installed fonts */
   bool isBuilt = false;
-  int enumerations = 0; /* the number of PDEnumSysFonts calls in progress */
+  int enumerations = 0; /* the number of enumerations of the list in progress */
 
   Vector<SysFontRef> horizontalFonts, verticalFonts; /* grouped by family, in the font context's order */
   Set<PDSysFontKey> registered;                      /* the PostScript names of the listed fonts */
-  Map<PDSysFontKey, PDSysFontRec*> names;
+  Map<PDSysFontKey, PDSysFontRec*> names; /* every name by which a font is found */
 };
 
 void PDSysFontInit();
