@@ -7,9 +7,12 @@
 #include "editing/small_documents.h"
 #include "fonts/cff/merge.h"
 #include "fonts/cff/writer.h"
+#include "fonts/sfnt/truetype.h"
+#include "fonts/small_font.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/type_tests.h"
+#include "platform/fonts/font.h"
 
 namespace tovk {
 namespace {
@@ -204,6 +207,36 @@ TEST(Optimizing, SubsetsShareOneProgram) {
   EXPECT_FALSE(PDDocHasMergedFontRec(target));
   insertPages(target, source);
   EXPECT_EQ(KelObjGetID(onPage(target, 3, "Resources/Font/F/FontDescriptor")), 5);
+}
+
+/* A page with a subset of a TrueType font: these glyphs, and these Unicode or Macintosh codes. */
+Objects pageWithTrueType(const std::string& tag, const Vector<uint16_t>& glyphs, const CodeMap& codes,
+                         bool macintosh = false) {
+  CmapTable cmap;
+  (macintosh ? cmap.macintosh : cmap.windows) = codes;
+  (macintosh ? cmap.macintoshFormat : cmap.windowsEncoding) = macintosh ? 0 : 1;
+  const std::vector<uint8_t> whole = makeTrueType(cmap);
+  const Vector<uint8_t> program = TrueTypeSubset(SfntReadStartFont(whole), glyphs);
+  return pageWith("/Font<</F 4 0 R>>",
+                  {{4, "<</Type/Font/Subtype/TrueType/BaseFont/" + tag + "+X/FontDescriptor 5 0 R>>"},
+                   {5, "<</Type/FontDescriptor/FontName/" + tag + "+X/FontFile2 6 0 R>>"},
+                   {6, streamOf("", std::string(program.begin(), program.end()))}});
+}
+
+TEST(Optimizing, TrueTypeSubsetsShareOneProgramIfTheirCodesAgree) {
+  const TestDoc target(pageWithTrueType("AAAAAA", {1}, {{'A', 1}}));
+  insertPages(target, TestDoc(pageWithTrueType("BBBBBB", {2}, {{'B', 2}})));
+  insertPages(target, TestDoc(pageWithTrueType("CCCCCC", {2}, {{'A', 2}})));
+  insertPages(target, TestDoc(pageWithTrueType("DDDDDD", {1}, {{'A', 1}}, true)));
+  for (const auto& [page, name] : {std::pair{1, "AAAAAA+X"}, {2, "CCCCCC+X"}, {3, "DDDDDD+X"}})
+    EXPECT_EQ(show(onPage(target, page, "Resources/Font/F/BaseFont")), name);
+
+  const KelObj program = onPage(target, 0, "Resources/Font/F/FontDescriptor/FontFile2");
+  Vector<uint8_t> bytes(1000);
+  bytes.resize(KelStreamGetDataStm(program, KelStmModeDecoded)->Read(bytes.data(), bytes.size()));
+  EXPECT_EQ(asInteger(entryOf(program, atoms::Length1)), std::ssize(bytes));
+  const gv::FontRef font = gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
+  for (char32_t letter : {U'A', U'B'}) EXPECT_EQ(font->box(font->glyphOfCharacter(letter)).height(), 0.5);
 }
 
 }  // namespace

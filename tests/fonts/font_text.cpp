@@ -74,6 +74,13 @@ TEST(FontEncodings, ArraysLeaveOutPlainASCII) {
             "dollaroldstyle");
 }
 
+TEST(FontEncodings, OnlyTheStartOfHugeDifferencesIsRead) {
+  std::string differences = "65/B ";
+  for (int i = 0; i < 100000; ++i) differences += "66/C ";
+  const FontDoc doc(helvetica + "/Encoding<</Differences[" + differences + "65/D]>>");
+  EXPECT_EQ(translated(PDFontXlateToHost, doc.font(), "AB"), "BC");
+}
+
 TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   const FontDoc simple(helvetica + "/Encoding/MacRomanEncoding");
   EXPECT_EQ(translated(PDFontXlateToUCS, simple.font(), "A\xA5\xDE\1"), "\0A\x20\x22\xFB\x01\0 "sv);
@@ -83,6 +90,8 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   const FontDoc ligature(helvetica + "/ToUnicode 4 0 R", {{4, toUnicode("<01> <006600660069>")}});
   EXPECT_EQ(translated(PDFontXlateToHost, ligature.font(), "\1\1"), "ffiffi");
   EXPECT_EQ(PDFontXlateToUCS(ligature.font(), reinterpret_cast<const uint8_t*>("\1"), 1, nullptr, 0), 6);
+  uint8_t tooShort[4];
+  EXPECT_EQ(PDFontXlateToUCS(ligature.font(), reinterpret_cast<const uint8_t*>("\1"), 1, tooShort, 4), -6);
 
   const FontDoc japanese(type0("/EUC-H", "Japan1"));
   EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xA4\xA2"), "\x30\x42");

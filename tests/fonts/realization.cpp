@@ -283,6 +283,14 @@ TEST(CJKSubstitutes, WhatTheMatchLacksComesFromOtherFonts) {
   EXPECT_EQ(characterShown(doc, "\x93\xFA"), U'日');
 }
 
+TEST(CJKSubstitutes, ATrueTypeMatchMovesToTheUsualBaseline) {
+  /* The descriptor puts the top at 0.8 em, where 0.88 is usual. */
+  const FontDoc doc(type0("/90ms-RKSJ-H", "Japan1", "", "DejaVuSerif"));
+  const gv::FontRef own = findInstalledFont("DejaVuSerif");
+  const double top = doc.realized().font->box(doc.glyph("\x83\xB6")).y0; /* of an omega; y grows downward */
+  EXPECT_NEAR(top, own->box(own->glyphOfCharacter(U'Ω')).y0 - 0.08, 0.001);
+}
+
 TEST(CJKSubstitutes, VerticalTextHasVerticalPunctuation) {
   const FontDoc doc(type0("/UniJIS-UCS2-V", "Japan1"));
   EXPECT_EQ(characterShown(doc, "\x30\x0C"), U'﹁');

@@ -174,6 +174,33 @@ TEST(TrueType, SubsetsBecomeOneFont) {
                TTFMergeFonts(SfntReadStartFont(makeFont({{half, ""}, {}})), SfntReadStartFont(makeFont({{"", half}, {}}))));
 }
 
+TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {
+  const auto withMetrics = [](Vector<uint8_t> metrics) {
+    const Vector<uint8_t> font = makeFont({{"..", "aa", "bb", "cc", "dd"}, {{65, 1}}});
+    const SfntReadCtx sfnt = SfntReadStartFont(font);
+    SfntTables tables;
+    for (const SfntTableEntry& entry : sfnt.tables) tables[entry.tag] = FontStmCopyTable(sfnt, entry.tag);
+    tables[sfntTag("hhea")] = Vector<uint8_t>(36);
+    tables[sfntTag("hhea")].back() = 4; /* entries with an advance width */
+    tables[sfntTag("hmtx")] = std::move(metrics);
+    return SfntWriteFont(sfnt.version, std::move(tables));
+  };
+  const auto subset = [](const Vector<uint8_t>& font, const Vector<uint16_t>& glyphs) {
+    return TrueTypeSubset(SfntReadStartFont(font), glyphs);
+  };
+  const auto merge = [](const Vector<uint8_t>& a, const Vector<uint8_t>& b) {
+    return TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(b));
+  };
+  const Vector<uint8_t> font = withMetrics(words({500, 0, 510, 1, 520, 2, 530, 3, 4}));
+  const Vector<uint8_t> merged = merge(subset(font, {1}), subset(font, {4}));
+  EXPECT_EQ(FontStmCopyTable(SfntReadStartFont(merged), sfntTag("hmtx")),
+            words({500, 0, 510, 1, 0, 0, 530, 3, 4}));
+  EXPECT_EQ(glyphOf(merged, 1) + glyphOf(merged, 4), "aadd");
+
+  const Vector<uint8_t> wider = withMetrics(words({500, 0, 999, 1, 520, 2, 530, 3, 4}));
+  EXPECT_RAISE(err::badFontProgram, merge(subset(font, {1}), subset(wider, {1, 4})));
+}
+
 TEST(TrueType, FontsGetNewNames) {
   const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
   const Vector<uint8_t> renamed = TrueTypeRename(SfntReadStartFont(font), "New-Bold");

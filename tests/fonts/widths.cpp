@@ -131,4 +131,11 @@ TEST(FontWidths, CIDToGIDMap) {
   EXPECT_EQ(PDFontCIDToGID(FontDoc(type0("/Identity-H", "Identity", "/CIDToGIDMap/Identity")).font(), 9), 9);
 }
 
+TEST(FontWidths, FontsShareACIDToGIDMap) {
+  const std::string entries = type0("/Identity-H", "Identity", "/CIDToGIDMap 4 0 R");
+  const FontDoc doc(entries, {{4, streamOf("\0\1\1\2"sv)}, {5, "<<" + entries + ">>"}});
+  for (int number : {3, 5}) EXPECT_EQ(PDFontCIDToGID(doc.font(number), 1), 258);
+  EXPECT_EQ(doc.font(3)->cidToGid.value(), doc.font(5)->cidToGid.value());
+}
+
 }  // namespace

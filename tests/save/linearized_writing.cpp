@@ -1,6 +1,9 @@
 /* Documents saved for reading over a network. */
 #include "document/read_ahead.h"
+#include "interactive/entries.h"
 #include "objects/accessors.h"
+#include "objects/type_tests.h"
+#include "tovk/pd/fonts.h"
 #include "objects/streams/filters.h"
 #include "save/error_codes.h"
 #include "save/linearized/start.h"
@@ -99,6 +102,14 @@ TEST(LinearizedWriting, AFirstPageDoesNotWaitForTheOthers) {
   }
 }
 
+/* The hints of a document that was opened from a file with these bytes. */
+Hints hintsOf(const OpenDoc& doc, const std::string& bytes) {
+  const LinearizationParams params = readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size())).value().params;
+  const KelObj stream = KelDocGetObjByID(doc.kel(), std::atoi(bytes.c_str() + params.hintOffset));
+  return readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), params,
+                   static_cast<uint32_t>(KelDocGetNumObjects(doc.kel())));
+}
+
 /* The dictionary at the head and the hint stream say where things are; the file must agree. */
 TEST(LinearizedWriting, HintsNameTheObjects) {
   Folder folder;
@@ -112,9 +123,7 @@ TEST(LinearizedWriting, HintsNameTheObjects) {
     EXPECT_EQ(start->params.length, bytes.size());
     EXPECT_EQ(start->params.pageCount, 12u);
     OpenDoc read(folder / "out.pdf");
-    KelObj stream = KelDocGetObjByID(read.kel(), std::atoi(bytes.c_str() + start->params.hintOffset));
-    Hints hints = readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded),
-                            start->params, static_cast<uint32_t>(KelDocGetNumObjects(read.kel())));
+    const Hints hints = hintsOf(read, bytes);
     auto expectObj = [&](uint32_t number, uint32_t offset) {
       std::string label = std::to_string(number) + " 0 obj";
       EXPECT_EQ(bytes.substr(offset, label.size()), label);
@@ -130,6 +139,38 @@ TEST(LinearizedWriting, HintsNameTheObjects) {
     expectObj(hints.outlines->firstObj, hints.outlines->offset);
     expectObj(hints.structure->firstObj, hints.structure->offset);
     EXPECT_EQ(hints.structure->objects, compression ? 3u : 252u); /* 100 objects to a stream */
+  }
+}
+
+/* The hints say how early a page needs each shared object. A substitute can stand in for a Latin font. */
+TEST(LinearizedWriting, OnlySymbolFontsNeedTheirProgramsAtOnce) {
+  constexpr uint32_t atOnce = 0, last = 8;
+  for (const auto& [flags, expected] : {std::pair{kPDFontSymbolic, atOnce}, {kPDFontNonsymbolic, last}}) {
+    Folder folder;
+    OpenDoc doc(newSample(3));
+    const auto stream = [&](std::string_view bytes) {
+      const IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
+      return KelNewStream64(doc.kel(), true, source.get(), 0, true, kelNullObj, kelNullObj, std::ssize(bytes), false);
+    };
+    const auto descriptorIn = [](PDDoc owner) {
+      const KelObj resources = dictOf(PDDocGetPageObjByNum(owner, 1), atoms::Resources);
+      return dictOf(KelDictGetKeyString(dictOf(resources, atoms::Font), "F1"), atoms::FontDescriptor);
+    };
+    const KelObj page = PDDocGetPageObjByNum(doc, 1), descriptor = KelNewDict(doc.kel(), true, 0);
+    KelDictPut(page, atoms::Contents, stream("/F1 9 Tf BT (a line of text that is long enough) Tj ET"));
+    KelDictPut(KelDictGetKeyString(dictOf(dictOf(page, atoms::Resources), atoms::Font), "F1"), atoms::FontDescriptor, descriptor);
+    putName(descriptor, atoms::Type, atoms::FontDescriptor);
+    putInteger(descriptor, atoms::Flags, flags);
+    KelDictPut(descriptor, atoms::FontFile, stream("a program"));
+    save(doc, folder / "out.pdf", kPDSaveLinearized);
+
+    OpenDoc read(folder / "out.pdf");
+    const Hints hints = hintsOf(read, bytesOf(folder / "out.pdf"));
+    std::map<int64_t, uint32_t> positions; /* by object number */
+    for (uint32_t i = 0, first = hints.pages[1].firstReference; i < hints.pages[1].references; ++i)
+      positions[hints.groups[hints.usedGroups[first + i]].obj] = hints.numerators[first + i];
+    EXPECT_EQ(positions.at(KelObjGetID(descriptorIn(read))), atOnce);
+    EXPECT_EQ(positions.at(KelObjGetID(entryOf(descriptorIn(read), atoms::FontFile))), expected);
   }
 }
 
