@@ -33,8 +33,9 @@ bool isCIDKeyedCFF(BXStmRec& program) {
 }
 
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
-  return merged(first, second,
-                [&](const auto& a, const auto& b) { return CFFMergeFonts(*CffReadStartFont(a), *CffReadStartFont(b), newName); });
+  return merged(first, second, [&](const auto& a, const auto& b) {
+    return CFFMergeFonts(*CffReadStartFont(a), *CffReadStartFont(b), newName);
+  });
 }
 
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {

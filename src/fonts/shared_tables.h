@@ -1,4 +1,5 @@
-/* A cache of tables that several fonts read from one PDF object: a CMap, an array of widths, or a CIDToGIDMap.
+/* A cache of tables that several fonts read from one PDF object: a CMap, an array of widths, or a
+ * CIDToGIDMap.
  *
  * Such a table may take megabytes, and many small font dictionaries can refer to one. So each table is
  * parsed once, and shared for as long as a font holds it and the document does not change. Parse errors

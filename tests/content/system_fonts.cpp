@@ -161,20 +161,27 @@ TEST(SystemFonts, CJKFontsHaveACollectionAndAVerticalForm) {
 TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
   const auto unlisted = [](const gv::FontRef& font) { return PDSysFontNew(BXAtomNull, font); };
   const SysFontRef mincho = unlisted(japaneseFont()), cid = unlisted(gv::Font::fromBytes(makeFont(true), {}));
-  const SysFontRef ownCIDs = unlisted(gv::Font::fromBytes(makeFont(true), {.writingScript = gv::scriptJapanese}));
- const PDSysFont trueType = find("DejaVuSans"), type1 = find("Helvetica"), cjk = find("DroidSansFallback");
+  const SysFontRef ownCIDs =
+      unlisted(gv::Font::fromBytes(makeFont(true), {.writingScript = gv::scriptJapanese}));
+  const PDSysFont trueType = find("DejaVuSans"), type1 = find("Helvetica"), cjk = find("DroidSansFallback");
   const struct {
     PDSysFont font;
     SysEncodingRef encoding;
     int32_t flags, verdict;
-  } cases[] = {{type1, base("WinAnsiEncoding"), 0, 0},    {type1, cmap("Identity-H"), 0x41, 0},
+  } cases[] = {{type1, base("WinAnsiEncoding"), 0, 0},
+               {type1, cmap("Identity-H"), 0x41, 0},
                {trueType, cmap("Identity-H"), 0x43, 1}, /* more than 4096 glyphs */
-               {trueType, codePage(1251), 0x63, 1},       {trueType, codePage(1252), 0, 0},
-               {trueType, codePage(932), -1, -1},         {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
-               {cjk, cmap("UniJIS-UTF16-H"), 0, 1},       {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
-               {mincho.get(), cmap("GBK-EUC-H"), -1, -1}, {cid.get(), base(nullptr), -1, -1},
-               {cid.get(), cmap("Identity-V"), 0x41, 0},  {cid.get(), cmap("90ms-RKSJ-H"), 0x63, -1},
- {ownCIDs.get(), cmap("90ms-RKSJ-H"), 0x63, 1}};
+               {trueType, codePage(1251), 0x63, 1},
+               {trueType, codePage(1252), 0, 0},
+               {trueType, codePage(932), -1, -1},
+               {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
+               {cjk, cmap("UniJIS-UTF16-H"), 0, 1},
+               {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
+               {mincho.get(), cmap("GBK-EUC-H"), -1, -1},
+               {cid.get(), base(nullptr), -1, -1},
+               {cid.get(), cmap("Identity-V"), 0x41, 0},
+               {cid.get(), cmap("90ms-RKSJ-H"), 0x63, -1},
+               {ownCIDs.get(), cmap("90ms-RKSJ-H"), 0x63, 1}};
   for (const auto& [font, encoding, flags, verdict] : cases) {
     SCOPED_TRACE(&font - &cases[0].font);
     EXPECT_EQ(PDSysFontGetCreateFlags(font, encoding.get()), flags);

@@ -128,7 +128,8 @@ TEST(CodeReaders, ACutCodeStillAdvances) {
 }
 
 TEST(CodeReaders, WordsAndClasses) {
-  const PDTextConverter cids = PDTextConverterNewCMap(PDCMapAcquireByName("90ms-RKSJ-H"), atoms::Adobe_Japan1);
+  const PDTextConverter cids =
+      PDTextConverterNewCMap(PDCMapAcquireByName("90ms-RKSJ-H"), atoms::Adobe_Japan1);
   std::string_view text = "A\x82\xA0\x81\x40,\x82";
   const auto word = cids.nextWord(text, WordEnd::atSpaceClass);
   EXPECT_EQ(std::tuple(word->bytes, word->characters), std::tuple("A\x82\xA0"sv, 2u));

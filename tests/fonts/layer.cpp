@@ -118,7 +118,8 @@ TEST(FontLayer, FontsAreWrittenForPdf) {
   EXPECT_EQ(withCIDs->GetFontTechnology(), gv::technologyCID);
   EXPECT_NEAR(withCIDs->width(20), 0.35, 1e-9);
   EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
-  EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(), 4u); /* the whole font */
+  EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(),
+            4u); /* the whole font */
 }
 
 /* The same outline as before, at the same number, whatever it is wrapped in. */
@@ -134,11 +135,12 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     hhea.data.resize(34);
     hhea.u16(4);
     for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
-    const Vector<uint8_t> wrapped = SfntWriteFont(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
-                                                                {sfntTag("head"), head.data},
-                                                                {sfntTag("maxp"), maxp.data},
-                                                                {sfntTag("hhea"), hhea.data},
-                                                                {sfntTag("hmtx"), hmtx.data}});
+    const Vector<uint8_t> wrapped =
+        SfntWriteFont(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
+                                        {sfntTag("head"), head.data},
+                                        {sfntTag("maxp"), maxp.data},
+                                        {sfntTag("hhea"), hhea.data},
+                                        {sfntTag("hmtx"), hmtx.data}});
     const CGVFontDict font = gv::Font::fromBytes({wrapped.begin(), wrapped.end()}, {});
     ASSERT_TRUE(font);
     EXPECT_EQ(font->GetFontType(), cidKeyed ? gv::typeOpenTypeCID : gv::typeOpenType);

@@ -114,7 +114,8 @@ TEST(TrueTypeBuilder, ClosesContoursAndRefusesWhatDoesNotFit) {
   TtBuild builder;
   EXPECT_RAISE(err::badFontProgram, TtBuildAddGlyph(builder, 'w', 500, wide));
   EXPECT_RAISE(err::badFontProgram, TtBuildAddGlyph(builder, 'w', 70000));
-  for (uint8_t code = 'a'; code <= 'd'; ++code) TtBuildAddGlyph(builder, code, 500, open); /* needs long offsets */
+  for (uint8_t code = 'a'; code <= 'd'; ++code)
+    TtBuildAddGlyph(builder, code, 500, open); /* needs long offsets */
   const Vector<uint8_t> program = TtBuildFinish(builder);
   const gv::FontRef font = gv::Font::fromBytes({program.begin(), program.end()}, {});
   EXPECT_DOUBLE_EQ(font->box(font->glyphOfCode(1, 0, 'd')).y0, -0.399);

@@ -68,7 +68,8 @@ TEST(Sfnt, FilesAddUp) {
   EXPECT_FALSE(SfntFindTable(sfnt, sfntTag("post")));
 
   for (size_t cut = 0; cut < font.size(); ++cut) {
-    const BXErrorCode error = attempt([&] { TrueTypeSubset(SfntReadStartFont(ByteSpan(font).first(cut)), {1}); });
+    const BXErrorCode error =
+        attempt([&] { TrueTypeSubset(SfntReadStartFont(ByteSpan(font).first(cut)), {1}); });
     EXPECT_EQ(error, cut < SfntFindTable(sfnt, sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0)
         << cut; /* names do not matter */
   }
@@ -116,13 +117,14 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   Vector<uint8_t> twice = sound;
   std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
   EXPECT_EQ(SfntReadStartFont(twice).tables.size(), SfntReadStartFont(sound).tables.size() - 1);
-  auto withOffsets = [&](std::initializer_list<uint8_t>
-                             halves) { /* of three glyphs */
-                                       Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
-                                       size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
-                                       for (uint8_t half : halves) font[place] = half, place += 2;
-                                       return font;
-  };
+  auto withOffsets =
+      [&](std::initializer_list<uint8_t>
+              halves) { /* of three glyphs */
+                        Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
+                        size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
+                        for (uint8_t half : halves) font[place] = half, place += 2;
+                        return font;
+      };
   EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntReadStartFont(withOffsets({0, 3, 0, 3})), {0}));
   EXPECT_EQ(glyphOf(TrueTypeSubset(SfntReadStartFont(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
 
@@ -140,13 +142,15 @@ TEST(TrueType, SubsetsBecomeOneFont) {
   EXPECT_EQ(glyphOf(merged, 1), "aaaa");
   EXPECT_EQ(glyphOf(merged, 2), "bbbb");
   EXPECT_EQ(glyphOf(merged, 3), "cc");
-  EXPECT_EQ(readCmap(SfntReadStartFont(merged).Table(sfntTag("cmap"))).windows, (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
+  EXPECT_EQ(readCmap(SfntReadStartFont(merged).Table(sfntTag("cmap"))).windows,
+            (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
 
   for (const Parts& other :
        {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
         Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
         Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
-    EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeFont(other))));
+    EXPECT_RAISE(err::badFontProgram,
+                 TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeFont(other))));
 
   /* With a new name, too, equal codes stay as they are: none at all, or of a kind that is not merged. */
   for (const Vector<uint8_t>& codes :
@@ -170,8 +174,8 @@ TEST(TrueType, SubsetsBecomeOneFont) {
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
-  EXPECT_RAISE(err::badFontProgram,
-               TTFMergeFonts(SfntReadStartFont(makeFont({{half, ""}, {}})), SfntReadStartFont(makeFont({{"", half}, {}}))));
+  EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(makeFont({{half, ""}, {}})),
+                                                  SfntReadStartFont(makeFont({{"", half}, {}}))));
 }
 
 TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {

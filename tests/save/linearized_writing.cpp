@@ -2,13 +2,13 @@
 #include "document/read_ahead.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
-#include "objects/type_tests.h"
-#include "tovk/pd/fonts.h"
 #include "objects/streams/filters.h"
+#include "objects/type_tests.h"
 #include "save/error_codes.h"
 #include "save/linearized/start.h"
 #include "save_test.h"
 #include "served_file.h"
+#include "tovk/pd/fonts.h"
 
 using namespace tovk;
 
@@ -104,7 +104,8 @@ TEST(LinearizedWriting, AFirstPageDoesNotWaitForTheOthers) {
 
 /* The hints of a document that was opened from a file with these bytes. */
 Hints hintsOf(const OpenDoc& doc, const std::string& bytes) {
-  const LinearizationParams params = readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size())).value().params;
+  const LinearizationParams params =
+      readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size())).value().params;
   const KelObj stream = KelDocGetObjByID(doc.kel(), std::atoi(bytes.c_str() + params.hintOffset));
   return readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), params,
                    static_cast<uint32_t>(KelDocGetNumObjects(doc.kel())));
@@ -150,7 +151,8 @@ TEST(LinearizedWriting, OnlySymbolFontsNeedTheirProgramsAtOnce) {
     OpenDoc doc(newSample(3));
     const auto stream = [&](std::string_view bytes) {
       const IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
-      return KelNewStream64(doc.kel(), true, source.get(), 0, true, kelNullObj, kelNullObj, std::ssize(bytes), false);
+      return KelNewStream64(doc.kel(), true, source.get(), 0, true, kelNullObj, kelNullObj, std::ssize(bytes),
+                            false);
     };
     const auto descriptorIn = [](PDDoc owner) {
       const KelObj resources = dictOf(PDDocGetPageObjByNum(owner, 1), atoms::Resources);
@@ -158,7 +160,8 @@ TEST(LinearizedWriting, OnlySymbolFontsNeedTheirProgramsAtOnce) {
     };
     const KelObj page = PDDocGetPageObjByNum(doc, 1), descriptor = KelNewDict(doc.kel(), true, 0);
     KelDictPut(page, atoms::Contents, stream("/F1 9 Tf BT (a line of text that is long enough) Tj ET"));
-    KelDictPut(KelDictGetKeyString(dictOf(dictOf(page, atoms::Resources), atoms::Font), "F1"), atoms::FontDescriptor, descriptor);
+    KelDictPut(KelDictGetKeyString(dictOf(dictOf(page, atoms::Resources), atoms::Font), "F1"),
+               atoms::FontDescriptor, descriptor);
     putName(descriptor, atoms::Type, atoms::FontDescriptor);
     putInteger(descriptor, atoms::Flags, flags);
     KelDictPut(descriptor, atoms::FontFile, stream("a program"));

@@ -168,13 +168,12 @@ TOVK_API BXBool PDFontXlateString(PDFont font, const uint8_t* codes, uint8_t* ou
 TOVK_API void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out);
 
 /* Translates a string shown in the font into the host encoding, by the font's ToUnicode CMap if it has one.
- * Writes at most `size` bytes, without a terminator, and returns how many; with a NULL `out`, returns the size
- * needed. Raises kBXErrBadCMap or kBXErrNoCMap for a
- * CMap that is damaged or missing. */
+ * Writes at most `size` bytes, without a terminator, and returns how many; with a NULL `out`, returns the
+ * size needed. Raises kBXErrBadCMap or kBXErrNoCMap for a CMap that is damaged or missing. */
 TOVK_API int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                    int32_t size);
-/* As PDFontXlateToHost, into UTF-16 with the high byte first. If the font has a ToUnicode CMap and the text does
- * not fit, writes what fits and returns the size needed, negated. */
+/* As PDFontXlateToHost, into UTF-16 with the high byte first. If the font has a ToUnicode CMap and the text
+ * does not fit, writes what fits and returns the size needed, negated. */
 TOVK_API int32_t PDFontXlateToUCS(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                   int32_t size);
 

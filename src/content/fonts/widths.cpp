@@ -147,7 +147,7 @@ PDETextMeasure PDEFontRec::measure(std::string_view text) const {
 }
 
 double tovk::PDEFontGetVerticalOriginY(const PDEFontRec& font) {
-  return font.widths().byCID.dw2.positionY / 1000.0;
+  return font.widths().byCID.vertical.dw2PositionY / 1000.0;
 }
 
 PDEDoubleMatrix tovk::PDEFontGetType3Matrix(const PDEFontRec& font) {

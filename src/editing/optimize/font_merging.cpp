@@ -32,7 +32,7 @@ struct PDDocMergedFontRec : DocumentPart {
   int32_t busyCount = 0; /* number of running passes; no purge while above 0 */
   PDDocMergedFontData pageFonts;
   PDDocMergedFontData formFonts;
-  Visited arrivingFormFonts; /* the fonts of form fields that are not yet in the document's form */
+  Visited arrivingFormFonts;           /* the fonts of form fields that are not yet in the document's form */
   bool programsMayHaveChanged = false; /* fonts were merged, so the realized fonts must be dropped */
 };
 
@@ -47,7 +47,9 @@ BXBool PDDocMergedFontPurgeProc(size_t, void* data) {
   return record && record->busyCount == 0 && PDDocFreeMergedFontData(doc);
 }
 
-void PDDocMergedFontRecNew(PDDoc doc) { doc->parts.emplace(&recordKey, std::make_unique<PDDocMergedFontRec>(doc)); }
+void PDDocMergedFontRecNew(PDDoc doc) {
+  doc->parts.emplace(&recordKey, std::make_unique<PDDocMergedFontRec>(doc));
+}
 
 /* Returns the document's record, created if missing, and keeps it from being purged until `release`. */
 PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {

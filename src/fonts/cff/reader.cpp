@@ -17,7 +17,7 @@ void check(bool condition) { require(condition, err::badFontProgram); }
 
 constexpr uint8_t majorVersion = 1;
 constexpr uint32_t lastPredefinedCharset = 2; /* a larger charset operand is an offset */
-constexpr size_t mostFontDicts = 256; /* an FD index is one byte */
+constexpr size_t mostFontDicts = 256;         /* an FD index is one byte */
 
 /* Sets the boolean entries that are neither 0 nor 1 to 0. */
 void FontCheck(FontTopDict& top) {
@@ -64,7 +64,8 @@ class CffReader {
     if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty())
       top_.FSType = u16At(os2, fsTypeOffset);
     const ByteSpan sing = sfnt.Table(sfntTag("SING"));
-    if (!sing.empty() && !SfntFindTable(sfnt, sfntTag("name"))) top_.FSType = u16At(sing, singPermissionsOffset);
+    if (!sing.empty() && !SfntFindTable(sfnt, sfntTag("name")))
+      top_.FSType = u16At(sing, singPermissionsOffset);
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
@@ -362,7 +363,9 @@ class CffReader {
 
 }  // namespace
 
-std::unique_ptr<CffFont> CffReadStartFont(ByteSpan data, uint32_t font) { return CffReader(data, font).read(); }
+std::unique_ptr<CffFont> CffReadStartFont(ByteSpan data, uint32_t font) {
+  return CffReader(data, font).read();
+}
 
 void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented) {
   Vector<T2ParseParams> programs = font.programs;

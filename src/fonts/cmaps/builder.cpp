@@ -87,8 +87,8 @@ void append(Vector<CMapRange>& ranges, const CMapRange& range) {
 
 }  // namespace
 
-void CMapBuilderAddRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size,
-                           CMapKind kind) {
+void CMapBuilderAddRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length, uint32_t value,
+                         uint8_t size, CMapKind kind) {
   require(length >= 1 && length <= 4 && size <= 4, err::badCMap);
   low <<= 32 - 8 * length;
   high <<= 32 - 8 * length;
@@ -119,18 +119,20 @@ void CMapBuilderAddRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint
   }
 }
 
-void CMapBuilderAddStringRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length, std::string_view text) {
+void CMapBuilderAddStringRange(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length,
+                               std::string_view text) {
   require(length >= 1 && length <= 4 && !text.empty() && text.size() <= 0xFF, err::badCMap);
   require(low <= high && low >> 8 == high >> 8, err::badCMap);
   const int shift = 32 - 8 * length;
   append(builder.made.mappings,
-         {low << shift, high << shift | below(length), static_cast<uint32_t>(builder.made.longTexts.size()), length,
-          0, builder.font, CMapKind::longText});
+         {low << shift, high << shift | below(length), static_cast<uint32_t>(builder.made.longTexts.size()),
+          length, 0, builder.font, CMapKind::longText});
   builder.made.longTexts.emplace_back(text);
 }
 
 void CMapBuilderAddCodeSpace(CMapBuilder& builder, uint32_t low, uint32_t high, uint8_t length) {
-  require(length >= 1 && length <= 4 && builder.made.codeSpace.size() < limits::codeSpaceRanges, err::badCMap);
+  require(length >= 1 && length <= 4 && builder.made.codeSpace.size() < limits::codeSpaceRanges,
+          err::badCMap);
   const int shift = 32 - 8 * length;
   append(builder.made.codeSpace,
          {low << shift, high << shift | below(length), 0, length, 0, 0, CMapKind::undefined});

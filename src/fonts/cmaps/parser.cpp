@@ -137,8 +137,8 @@ class CMapParser {
   void addText(uint32_t low, uint32_t high, uint8_t length) {
     require(token_.type == KelTokenString, err::badCMap);
     if (token_.text.size() > 4) return CMapBuilderAddStringRange(builder_, low, high, length, token_.text);
-    CMapBuilderAddRange(builder_, low, high, length, numberOf(token_.text), static_cast<uint8_t>(token_.text.size()),
-                      CMapKind::text);
+    CMapBuilderAddRange(builder_, low, high, length, numberOf(token_.text),
+                        static_cast<uint8_t>(token_.text.size()), CMapKind::text);
   }
 
   void readCodeSpaceRange() {

@@ -27,8 +27,8 @@ class PDTextConverter {
     size_t characters;
   };
   /* Removes the next word from `text`, and also the separator after it. A converter from
- * PDTextConverterNewCMap leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no separator, empties
-   * `text` and returns nullopt. */
+   * PDTextConverterNewCMap leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no
+   * separator, empties `text` and returns nullopt. */
   std::optional<Word> nextWord(std::string_view& text, WordEnd end) const;
   /* Returns the byte offset of the last character of `text`. */
   size_t lastCharacterOffset(std::string_view text) const;
@@ -47,8 +47,8 @@ class PDTextConverter {
   std::span<const CIDClassRange> classes_;
 };
 
-/* Returns a converter for text whose codes `reader` maps to CIDs of `collection`, or to Unicode if `collection`
- * is BXAtomNull. */
+/* Returns a converter for text whose codes `reader` maps to CIDs of `collection`, or to Unicode if
+ * `collection` is BXAtomNull. */
 PDTextConverter PDTextConverterNewCMap(PDCodeReader reader, BXAtom collection);
 
 }  // namespace tovk

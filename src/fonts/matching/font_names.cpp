@@ -33,7 +33,8 @@ String PDFontMakeUniqueSubsetName(std::string_view name, uint64_t salt) {
   /* The first retry after a collision jumps ahead by as many steps as there are names taken. Otherwise
    * many fonts with one name would all probe the same tags, in quadratic time. */
   for (uint64_t steps = 0;; steps = std::max<uint64_t>(steps + 1, taken.size())) {
-    String text = PDFontNameMakeDocTag(static_cast<uint32_t>((first + steps * tagStep) % tagCount)).append(stem);
+    String text =
+        PDFontNameMakeDocTag(static_cast<uint32_t>((first + steps * tagStep) % tagCount)).append(stem);
     if (!taken.contains(text)) return text;
   }
 }
@@ -64,7 +65,8 @@ StyledName PDFontNameStripStyleSuffix(std::string_view name) {
 std::optional<std::string_view> PDFontNameStripSuffixes(std::initializer_list<std::string_view> suffixes,
                                                         std::string_view name) {
   for (std::string_view suffix : suffixes)
-    if (name.size() > suffix.size() && name.ends_with(suffix)) return name.substr(0, name.size() - suffix.size());
+    if (name.size() > suffix.size() && name.ends_with(suffix))
+      return name.substr(0, name.size() - suffix.size());
   return std::nullopt;
 }
 

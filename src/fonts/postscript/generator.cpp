@@ -295,15 +295,15 @@ class Generator : public gv::PSFontGenerator {
   const bool isRenamed_; /* the caller has given the font a name, and chooses the codes of its glyphs */
   const Text fontName_;
   const bool cidKeyed_;
-  std::unique_ptr<Outlines> outlines_; /* null: glyphs are converted to Type 1 charstrings */
+  std::unique_ptr<Outlines> outlines_;      /* null: glyphs are converted to Type 1 charstrings */
   std::array<uint32_t, 256> ownCodes_ = {}; /* the glyph of each code in the font's built-in encoding */
 
   bool begun_ = false;
   size_t size_ = 0; /* estimated bytes of printer memory for the current DownloadIncr call */
   std::unordered_map<uint32_t, Text> glyphNames_;
   std::unordered_set<Text> givenNames_;
-  std::set<Text> names_; /* the glyph names already written to CharStrings */
-  std::set<uint32_t> glyphs_; /* the glyph IDs already written to GlyphDirectory */
+  std::set<Text> names_;                    /* the glyph names already written to CharStrings */
+  std::set<uint32_t> glyphs_;               /* the glyph IDs already written to GlyphDirectory */
   Text directory_, charStrings_, encoding_; /* entries collected by the current DownloadIncr call */
 };
 

@@ -15,7 +15,7 @@ struct CJKSubstitutionRequest {
   gv::FontRef matched;       /* the installed font that resembles the missing one */
   gv::FontRef fallback;      /* for characters that `matched` lacks; may be null */
   gv::FontRef supplementary; /* for proportional Latin letters; may be null */
-  double verticalShift = 0; /* how far to raise the glyphs of `matched`, in ems */
+  double verticalShift = 0;  /* how far to raise the glyphs of `matched`, in ems */
 };
 
 struct CompositeFontSpec {

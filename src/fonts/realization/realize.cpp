@@ -89,7 +89,8 @@ bool multipleMasterInstance(Search& search) {
 }
 
 bool installedIdentityFont(Search& search) {
-  return PDFontIsIdentityOrderingCID(search.font) && takeInstalled(search, PDFontCacheFindFontAnyKind(search.name));
+  return PDFontIsIdentityOrderingCID(search.font) &&
+         takeInstalled(search, PDFontCacheFindFontAnyKind(search.name));
 }
 
 bool fontOfAnotherDocument(Search& search) {
@@ -138,7 +139,8 @@ bool fauxFont(Search& search) {
 
 /* Makes a substitute that imitates the font. */
 bool PDFontMakeSyntheticFont(Search& search) {
-  return search.font->isType0() ? PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts) : fauxFont(search);
+  return search.font->isType0() ? PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts)
+                                : fauxFont(search);
 }
 
 /* Returns a reader from CIDs to Unicode for a missing font whose CIDs are glyph IDs; nullopt if no mapping
@@ -168,8 +170,9 @@ bool substituteByCharacters(Search& search) {
 }
 
 constexpr bool (*searchSteps[])(Search&) = {
-    embeddedProgram,       standardAlias,         styledSymbolFont, installedFont, multipleMasterInstance,
-    installedIdentityFont, fontOfAnotherDocument, PDFontMakeSyntheticFont, substituteByCharacters};
+    embeddedProgram,       standardAlias,           styledSymbolFont,
+    installedFont,         multipleMasterInstance,  installedIdentityFont,
+    fontOfAnotherDocument, PDFontMakeSyntheticFont, substituteByCharacters};
 
 /* The last resort: uses the default text font. Unless the PDFont is a Latin text font, every code shows as
  * a bullet. */

@@ -37,8 +37,8 @@ enum RealizedFlag : uint32_t {
 struct PDEmbeddedFontRec;
 struct EmbeddedProgramKey {
   uint32_t docSerial; /* the serial number of the document */
-  uint64_t stream; /* the KelObjIdentity of the program's stream */
-  int64_t length; /* of the stream, in bytes; tells a rewritten program from the old one */
+  uint64_t stream;    /* the KelObjIdentity of the program's stream */
+  int64_t length;     /* of the stream, in bytes; tells a rewritten program from the old one */
   auto operator<=>(const EmbeddedProgramKey&) const = default;
 };
 
@@ -52,7 +52,8 @@ class PDRealizedFont : public BXAlloc {
   /* Returns the glyph of `font` for a character code, or noGlyph. */
   uint32_t glyphOf(const ShownCode& code) {
     const size_t page = code.cid / glyphsInPage;
-    const uint32_t glyph = page < pages_.size() && pages_[page] ? pages_[page]->glyphs[code.cid % glyphsInPage] : notLookedUp;
+    const uint32_t glyph =
+        page < pages_.size() && pages_[page] ? pages_[page]->glyphs[code.cid % glyphsInPage] : notLookedUp;
     return glyph != notLookedUp ? glyph : lookUpGlyph(code.cid);
   }
 
@@ -86,7 +87,7 @@ class PDRealizedFont : public BXAlloc {
   std::optional<GlyphNameTable> glyphNames; /* cached result of PDRealizedFontGlyphNames */
   FontWarning warnings;
   std::unique_ptr<TemporaryFont> winFont; /* a TrueType font installed for printing, or null */
-  bool winFontTried = false; /* installing `winFont` is tried only once */
+  bool winFontTried = false;              /* installing `winFont` is tried only once */
 
  private:
   static constexpr uint32_t notLookedUp = UINT32_MAX - 1;

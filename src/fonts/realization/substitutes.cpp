@@ -67,8 +67,8 @@ void forEachCharacter(const PDCodeReader& toUnicode, const CMapRange& range, Use
   }
 }
 
-/* Returns the installed font for the first CJK character of `toUnicode`; null if there is no such character or
- * no such font. */
+/* Returns the installed font for the first CJK character of `toUnicode`; null if there is no such character
+ * or no such font. */
 gv::FontRef findFontForCJKCharacters(PDFont font, const PDCodeReader& toUnicode) {
   BXAtom collection = BXAtomNull;
   for (const CMapRange& range : toUnicode.cmap()->mappings) {
@@ -90,7 +90,8 @@ bool mayBeInStandardFonts(char32_t character) {
   } blocks[] = {{0x0020, 0x052F},  /* Latin, Greek and Cyrillic */
                 {0x1E00, 0x26FF},  /* more letters, punctuation and symbols */
                 {0xFB00, 0xFB06}}; /* ligatures */
-  return std::ranges::any_of(blocks, [&](auto block) { return character >= block.first && character <= block.last; });
+  return std::ranges::any_of(blocks,
+                             [&](auto block) { return character >= block.first && character <= block.last; });
 }
 
 /* Returns the widths that a Type 0 font gives to the characters of `toUnicode`. */
@@ -153,7 +154,8 @@ CMapRef charactersOfCoreFontGlyphs() {
   uint32_t glyph = spaceGlyph;
   for (int code = ' '; code <= UINT8_MAX; ++code) {
     if (code == deleteCode || code == noBreakSpace || code == apple) continue;
-    CMapBuilderAddRange(builder, glyph, glyph, 2, gv::macRomanCharacter(static_cast<uint8_t>(code)), 2, CMapKind::text);
+    CMapBuilderAddRange(builder, glyph, glyph, 2, gv::macRomanCharacter(static_cast<uint8_t>(code)), 2,
+                        CMapKind::text);
     ++glyph;
   }
   return CMapBuilderFinish(builder);

@@ -51,8 +51,9 @@ class WidthArrayReader {
 
   CIDWidthRange metricsAt(KelObj array, int32_t index) {
     if (!vertical_) return {.width = PDFontReadCIDWidthNumber(array, index)};
-    return {
-        .width = PDFontReadCIDWidthNumber(array, index), .vx = PDFontReadCIDWidthNumber(array, index + 1), .vy = PDFontReadCIDWidthNumber(array, index + 2)};
+    return {.width = PDFontReadCIDWidthNumber(array, index),
+            .vx = PDFontReadCIDWidthNumber(array, index + 1),
+            .vy = PDFontReadCIDWidthNumber(array, index + 2)};
   }
 
   /* Gives `metrics` to those CIDs from `first` to `last` that have no metrics yet. */
@@ -147,7 +148,8 @@ float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid) {
 
 CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid) {
   if (const CIDWidthRange* range = widths.w2Table ? widths.w2Table->find(cid) : nullptr) return *range;
-  return {cid, cid, widths.vertical.dw2Displacement, PDFontCIDWidth(widths, cid) / 2, widths.vertical.dw2PositionY};
+  return {cid, cid, widths.vertical.dw2Displacement, PDFontCIDWidth(widths, cid) / 2,
+          widths.vertical.dw2PositionY};
 }
 
 }  // namespace tovk

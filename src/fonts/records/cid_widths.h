@@ -25,8 +25,9 @@ struct CIDWidthTable {
   const CIDWidthRange* find(uint16_t cid) const;
 };
 
-/* Sets `table` from the array under `key`, W or W2; returns false if there is none. A CID that is listed twice
- * keeps its first metrics. Raises badFontWidths, or the error of reading a PDF object, for a malformed array. */
+/* Sets `table` from the array under `key`, W or W2; returns false if there is none. A CID that is listed
+ * twice keeps its first metrics. Raises badFontWidths, or the error of reading a PDF object, for a malformed
+ * array. */
 bool PDFontReadCIDWidthsInto(KelObj cidFont, BXAtom key, CIDWidthTable& table);
 /* Like PDFontReadCIDWidthsInto, but returns a table that all fonts with the same array share; null if there
  * is no array. */

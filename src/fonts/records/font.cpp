@@ -153,7 +153,8 @@ void PDFontGetBXTextName(PDFont font, BXBool removeTag, BXText text) {
     if (!text) return;
     if (BXIsValidUTF8(name.data(), static_cast<int32_t>(name.size())))
       return BXTextSetUnicode(text, name.data(), kBXTextUTF8);
-    BXTextSetScriptText(text, name.data(), PDFontGetCIDScript(font).value_or(BXScriptFromHostEncoding(PDGetHostEncoding())));
+    BXTextSetScriptText(text, name.data(),
+                        PDFontGetCIDScript(font).value_or(BXScriptFromHostEncoding(PDGetHostEncoding())));
   });
 }
 

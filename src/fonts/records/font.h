@@ -32,14 +32,14 @@ enum FontFlag : uint32_t {
   kFontLacksTab = 0x20,
   kFontLacksNull = 0x40,
 
-  kFontSubstitutionFailed = 0x8, /* see PDFontMarkSubstitutionFailed */
-  kFontProgramFailed = 0x200, /* the embedded program is damaged */
-  kFontProgramIgnored = 0x400, /* see PDFontSetEmbeddedFlag */
-  kFontProgramRead = 0x800, /* the embedded program has been read */
-  kFontEmptyBBox = 0x2000, /* a Type 3 font whose FontBBox is four zeros */
-  kFontKnownEmbedded = 0x10000, /* PDFontCheckEmbedded has returned true */
+  kFontSubstitutionFailed = 0x8,   /* see PDFontMarkSubstitutionFailed */
+  kFontProgramFailed = 0x200,      /* the embedded program is damaged */
+  kFontProgramIgnored = 0x400,     /* see PDFontSetEmbeddedFlag */
+  kFontProgramRead = 0x800,        /* the embedded program has been read */
+  kFontEmptyBBox = 0x2000,         /* a Type 3 font whose FontBBox is four zeros */
+  kFontKnownEmbedded = 0x10000,    /* PDFontCheckEmbedded has returned true */
   kFontKnownNotEmbedded = 0x20000, /* PDFontCheckEmbedded has returned false */
-  kFontFauxed = 0x40000, /* drawn with a substitute that imitates the font */
+  kFontFauxed = 0x40000,           /* drawn with a substitute that imitates the font */
   kFontDefaultSubstitute = 0x80000 /* drawn with the default font, since there is no substitute */
 };
 
@@ -72,18 +72,18 @@ struct PDFontRec : tovk::BXAlloc {
   const PDDoc doc;
   KelObj fontDict;            /* the null object for a font made from a name alone */
   KelObj ownerResources = {}; /* Resources of the page or form in which the font was last enumerated */
-  uint32_t tableIndex = 0; /* the position in the document's font table */
+  uint32_t tableIndex = 0;    /* the position in the document's font table */
   BXAtom subtype = tovk::atoms::Type1;
   BXAtom baseFont = tovk::atoms::empty;
   BXAtom cidSystemInfo = tovk::atoms::Unknown;
   int32_t encodingIndex = kPDBuiltInEncoding;
   int32_t charSet = kPDUnknownCharSet;
-  uint32_t flags = 0; /* FontFlag bits */
+  uint32_t flags = 0;           /* FontFlag bits */
   uint32_t descriptorFlags = 0; /* the descriptor's Flags, exactly as in the file */
   uint8_t styleBits = 0;        /* FontStyle, from the name and the descriptor */
   uint8_t realizedKind = 0;     /* the FontStyle that the realized font simulates */
   uint8_t substitutionCode = 0; /* see PDFontMarkSubstitutionFailed */
-  int16_t wMode = 0; /* 1 for vertical writing */
+  int16_t wMode = 0;            /* 1 for vertical writing */
   int16_t missingWidth = 0;
   uint16_t tempFontCode = 0; /* 1 if the font was last printed with a TrueType font built from its outlines */
   BXFixedRect fontBBox = {}; /* in text space: 1 is the font size */
@@ -98,7 +98,8 @@ struct PDFontRec : tovk::BXAlloc {
   std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
   std::unique_ptr<tovk::Type3Font> type3;
-  /* The glyph ID of each CID: nullopt until the CIDToGIDMap has been read, and a null pointer for Identity. */
+  /* The glyph ID of each CID: nullopt until the CIDToGIDMap has been read, and a null pointer for Identity.
+   */
   std::optional<std::shared_ptr<const tovk::Vector<uint16_t>>> cidToGid;
   tovk::PDRealizedFont* realized = nullptr; /* owned by the thread's table of realized fonts */
 };
@@ -134,8 +135,8 @@ FloatRect PDFontGetFloatBBox(PDFont font);
 
 /* ---- Entries of the dictionary ---- */
 
-/* Returns the script (a Script of fonts/codes/collections.h) of the font's character collection; nullopt unless
- * that is one of the four standard CJK collections. */
+/* Returns the script (a Script of fonts/codes/collections.h) of the font's character collection; nullopt
+ * unless that is one of the four standard CJK collections. */
 std::optional<int32_t> PDFontGetCIDScript(PDFont font);
 
 /* Returns the FontDescriptor, or that of the first descendant if a Type 0 font has none; else the null
@@ -156,7 +157,9 @@ bool PDFontCheckEmbedded(PDFont font);
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
 inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
 /* Makes the next PDFontCheckEmbedded look at the font descriptor again. */
-inline void forgetWhetherEmbedded(PDFont font) { font->flags &= ~(kFontKnownEmbedded | kFontKnownNotEmbedded); }
+inline void forgetWhetherEmbedded(PDFont font) {
+  font->flags &= ~(kFontKnownEmbedded | kFontKnownNotEmbedded);
+}
 /* Records that the embedded program has been read, for PDFontWasExtracted. */
 inline void PDFontMarkExtracted(PDFont font) { font->set(kFontProgramRead); }
 

@@ -25,7 +25,8 @@ void PDFontReread(PDFont font);
 /* Gives the font another dictionary, and rereads it. */
 void PDFontReplaceDict(PDFont font, KelObj dictionary);
 
-/* Drops the realized font of every font of the document. Call this after font programs were added or changed. */
+/* Drops the realized font of every font of the document. Call this after font programs were added or changed.
+ */
 void PDDocUnrealizeFonts(PDDoc doc);
 
 }  // namespace tovk

@@ -79,7 +79,7 @@ std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font) {
     bytes = PDFontStreamProgram(stream);
   });
   if (error) {
- font->set(kFontProgramFailed);
+    font->set(kFontProgramFailed);
     PDFontReportError(font, err::cannotExtractFont);
     BXRaise(error);
   }

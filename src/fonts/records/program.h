@@ -13,8 +13,8 @@ KelObj fontProgramStream(PDFont font);
 /* Returns the decoded program, ignoring Length1; a missing Type 1 trailer is appended. Raises
  * badFontProgram, a stream error, or bytesNotReady, after which the call may be repeated. */
 std::vector<uint8_t> PDFontStreamProgram(KelObj stream);
-/* Calls PDFontStreamProgram for the font's embedded program. If the program is damaged, adds cannotExtractFont
- * to the document's error list and raises the original error. */
+/* Calls PDFontStreamProgram for the font's embedded program. If the program is damaged, adds
+ * cannotExtractFont to the document's error list and raises the original error. */
 std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font);
 
 }  // namespace tovk

@@ -37,7 +37,8 @@ std::span<const StandardFont> standardFonts();
 
 /* Returns null unless `name` is one of the 14 standard names. */
 const StandardFont* findStandardFont(std::string_view name);
-/* Like findStandardFont, but also accepts Arial, TimesNewRoman and CourierNew, optionally with ",Bold", ",Italic" or ",BoldItalic". */
+/* Like findStandardFont, but also accepts Arial, TimesNewRoman and CourierNew, optionally with ",Bold",
+ * ",Italic" or ",BoldItalic". */
 const StandardFont* PDBase14ResourceRow(std::string_view name);
 /* Returns the position of a standard font in standardFonts(); -1 for any other name. */
 int PDFontGetBase14Index(BXAtom name);

@@ -11,7 +11,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t glyphBudget = 16 << 20; /* bytes of compiled glyphs in one document */
-constexpr size_t fontsPerTrim = 64; /* for each this many fonts, trimGlyphs is called less often */
+constexpr size_t fontsPerTrim = 64;      /* for each this many fonts, trimGlyphs is called less often */
 
 /* Frees the font's compiled glyphs. Returns whether there were any. */
 bool PDType3FontClearGlyphCache(Type3Font& record) {

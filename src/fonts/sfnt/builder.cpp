@@ -129,7 +129,10 @@ void TtBuildEndGlyph(TtBuild& builder, TtBuild::Glyph& glyph, const Vector<Conto
   writeDeltas(out, points, &GlyphPoint::y);
   zeros(out, out.data.size() % 2);
   builder.glyf.bytes(out.data);
-  glyph = {builder.glyf.data.size(), glyph.advance, {left.x, bottom.y, right.x, top.y}, points.size(),
+  glyph = {builder.glyf.data.size(),
+           glyph.advance,
+           {left.x, bottom.y, right.x, top.y},
+           points.size(),
            contours.size()};
 }
 
@@ -158,7 +161,8 @@ Vector<uint8_t> head(const TtBuild& builder) {
   out.u32(magicNumber);
   words(out, {sideBearingAtZero, builder.info.unitsPerEm});
   zeros(out, 16); /* dates */
-  words(out, {box.xMin, box.yMin, box.xMax, box.yMax, 0, lowestRecPPEM, leftToRight, hasLongOffsets(builder), 0});
+  words(out,
+        {box.xMin, box.yMin, box.xMax, box.yMax, 0, lowestRecPPEM, leftToRight, hasLongOffsets(builder), 0});
   return std::move(out.data);
 }
 
@@ -172,8 +176,8 @@ Vector<uint8_t> hhea(const TtBuild& builder) {
   constexpr int caretRise = 1, caretRun = 0;
   ByteWriter out;
   out.u32(version1);
-  words(out, {builder.info.ascender, builder.info.descender, builder.info.lineGap, widest, leftBearing, rightBearing,
-              fontBox(builder).xMax, caretRise, caretRun});
+  words(out, {builder.info.ascender, builder.info.descender, builder.info.lineGap, widest, leftBearing,
+              rightBearing, fontBox(builder).xMax, caretRise, caretRun});
   zeros(out, 12); /* from caretOffset to metricDataFormat */
   words(out, {static_cast<int>(builder.glyphs.size())});
   return std::move(out.data);
@@ -200,7 +204,8 @@ Vector<uint8_t> maxp(const TtBuild& builder) {
   constexpr int zones = 1, instructions = 1, components = 1, componentDepth = 0;
   ByteWriter out;
   out.u32(version1);
-  words(out, {static_cast<int>(builder.glyphs.size()), most(&Glyph::points), most(&Glyph::contours), 0, 0, zones});
+  words(out,
+        {static_cast<int>(builder.glyphs.size()), most(&Glyph::points), most(&Glyph::contours), 0, 0, zones});
   zeros(out, 10); /* the limits for instructions, from maxTwilightPoints to maxStackElements */
   words(out, {instructions, components, componentDepth});
   return std::move(out.data);
@@ -209,13 +214,14 @@ Vector<uint8_t> maxp(const TtBuild& builder) {
 Vector<uint8_t> os2(const TtBuild& builder) {
   const Box box = fontBox(builder);
   ByteWriter out;
-  words(out, {0, builder.info.xAvgCharWidth, builder.info.usWeightClass, builder.info.usWidthClass, builder.info.fsType});
+  words(out, {0, builder.info.xAvgCharWidth, builder.info.usWeightClass, builder.info.usWidthClass,
+              builder.info.fsType});
   for (const TtBuildInfo::Script& script : {builder.info.subscript, builder.info.superscript})
     words(out, {script.xSize, script.ySize, script.xOffset, script.yOffset});
   words(out, {builder.info.yStrikeoutSize, builder.info.yStrikeoutPosition, 0});
   zeros(out, 30); /* PANOSE, Unicode ranges and vendor */
-  words(out, {builder.info.fsSelection, firstSymbol, lastSymbol, builder.info.sTypoAscender, builder.info.sTypoDescender,
-              builder.info.sTypoLineGap, box.yMax, std::abs(box.yMin)});
+  words(out, {builder.info.fsSelection, firstSymbol, lastSymbol, builder.info.sTypoAscender,
+              builder.info.sTypoDescender, builder.info.sTypoLineGap, box.yMax, std::abs(box.yMin)});
   return std::move(out.data);
 }
 
@@ -265,15 +271,15 @@ void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const Path&
 Vector<uint8_t> TtBuildFinish(const TtBuild& builder) {
   require(!builder.glyphs.empty());
   return SfntWriteFont(version1, {{sfntTag("OS/2"), os2(builder)},
-                              {sfntTag("cmap"), cmap(builder)},
-                              {sfntTag("glyf"), builder.glyf.data},
-                              {sfntTag("head"), head(builder)},
-                              {sfntTag("hhea"), hhea(builder)},
-                              {sfntTag("hmtx"), hmtx(builder)},
-                              {sfntTag("loca"), loca(builder)},
-                              {sfntTag("maxp"), maxp(builder)},
-                              {sfntTag("name"), name(builder)},
-                              {sfntTag("post"), post(builder)}});
+                                  {sfntTag("cmap"), cmap(builder)},
+                                  {sfntTag("glyf"), builder.glyf.data},
+                                  {sfntTag("head"), head(builder)},
+                                  {sfntTag("hhea"), hhea(builder)},
+                                  {sfntTag("hmtx"), hmtx(builder)},
+                                  {sfntTag("loca"), loca(builder)},
+                                  {sfntTag("maxp"), maxp(builder)},
+                                  {sfntTag("name"), name(builder)},
+                                  {sfntTag("post"), post(builder)}});
 }
 
 }  // namespace tovk

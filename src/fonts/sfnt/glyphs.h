@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Finds the data of each glyph ID in the glyf table. Raises badFontProgram when the glyf, loca and maxp tables
- * are inconsistent. */
+/* Finds the data of each glyph ID in the glyf table. Raises badFontProgram when the glyf, loca and maxp
+ * tables are inconsistent. */
 class TrueTypeGlyphs {
  public:
   explicit TrueTypeGlyphs(const SfntReadCtx& font);

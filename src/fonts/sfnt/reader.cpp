@@ -20,7 +20,8 @@ size_t offsetInCollection(ByteSpan collection, uint32_t font) {
 
 SfntTableEntry SfntReadNextTable(ByteReader& directory) {
   SfntTableEntry entry;
-  for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = directory.u32();
+  for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length})
+    *field = directory.u32();
   return entry;
 }
 

@@ -199,7 +199,8 @@ Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& secon
   SfntTables tables;
   for (const SfntReadCtx* font : {&first, &second})
     for (const SfntTableEntry& entry : font->tables)
-      if (FontTableGetEntry(*font, entry.tag)) tables.try_emplace(entry.tag, FontStmCopyTable(*font, entry.tag));
+      if (FontTableGetEntry(*font, entry.tag))
+        tables.try_emplace(entry.tag, FontStmCopyTable(*font, entry.tag));
   mergeGlyphs(tables, first, second);
   if (tables.contains(hmtx)) tables[hmtx] = mergeMetrics(first, second);
   if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));

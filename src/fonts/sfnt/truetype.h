@@ -9,7 +9,8 @@
 namespace tovk {
 
 /* Returns one font with the glyphs of two subsets of a font, named `newName` unless that is empty. */
-Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& second, std::string_view newName = {});
+Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& second,
+                              std::string_view newName = {});
 
 /* Returns the font under another name. The font must have a usable Windows cmap subtable. */
 Vector<uint8_t> TrueTypeRename(const SfntReadCtx& font, std::string_view newName);

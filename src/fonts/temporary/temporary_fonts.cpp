@@ -66,8 +66,8 @@ Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name
     if (glyph == noGlyph || glyph == 0 || !realized.font->outline(glyph, inEms)) continue;
     require(code != ' ' || inEms.empty(), err::badFont);
     outline.append(inEms, {unitsPerEm, 0, 0, -unitsPerEm});
-    TtBuildAddGlyph(builder, reversedCode(static_cast<uint8_t>(code)), realized.font->width(glyph) * unitsPerEm,
-                     outline);
+    TtBuildAddGlyph(builder, reversedCode(static_cast<uint8_t>(code)),
+                    realized.font->width(glyph) * unitsPerEm, outline);
     drawn += !outline.empty();
   }
   require(drawn > 0, err::badFont);

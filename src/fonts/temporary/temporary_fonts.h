@@ -21,8 +21,8 @@ struct TemporaryFont : BXAlloc {
 
   TemporaryFontFile file;
   gv::EncodingRef encoding; /* maps the results of recode() to glyphs */
-  bool built = false; /* built from the glyph outlines, not copied from the embedded program */
-  uint8_t spaceCode = ' '; /* the PDFont's code for the space glyph */
+  bool built = false;       /* built from the glyph outlines, not copied from the embedded program */
+  uint8_t spaceCode = ' ';  /* the PDFont's code for the space glyph */
 };
 
 /* Which kinds of temporary font may be used. */

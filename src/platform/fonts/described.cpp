@@ -21,8 +21,9 @@ uint8_t characterSetOf(const Font& font) {
     case scriptSimplifiedChinese: return gb2312;
     case scriptTraditionalChinese: return big5;
     default:
-      return GVFontHasCmap(font, sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding() ? symbols
-                                                                                              : western;
+      return GVFontHasCmap(font, sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding()
+                 ? symbols
+                 : western;
   }
 }
 

@@ -273,7 +273,8 @@ std::vector<FontCodePage> FaceFont::codePages() const {
     for (const Bit& bit : bits)
       if (script != scriptOther && bit.script == script && bit.bit != 21) pages |= 1u << bit.bit;
     if (pages == 0)
-      pages = GVFontHasCmap(*this, sfnt::windows, sfnt::windowsSymbol) || !UsesStandardEncoding() ? 1u << 31 : 1;
+      pages =
+          GVFontHasCmap(*this, sfnt::windows, sfnt::windowsSymbol) || !UsesStandardEncoding() ? 1u << 31 : 1;
   }
   std::vector<FontCodePage> all;
   bool named = false;

@@ -211,6 +211,7 @@ class Font : public graphics::GlyphSource {
 };
 
 /* Whether the font has a 'cmap' subtable with these IDs and, if given, this format. */
-bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding, std::optional<uint16_t> format = {});
+bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding,
+                   std::optional<uint16_t> format = {});
 
 }  // namespace tovk::gv

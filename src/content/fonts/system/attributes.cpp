@@ -70,7 +70,8 @@ BXAtom PDSysFontGetDefaultEncoding(const PDSysFontRec& font) {
     return atomFromText(String(name) + (font.isVertical ? "-V" : "-H"));
   };
   /* Only the Identity CMap fits a CID-keyed font with a nonstandard character collection. */
-  if (font.fontKind == PDSysFontKind::cid && !PDSysFontHasStandardCJKCollection(font)) return cmap("Identity");
+  if (font.fontKind == PDSysFontKind::cid && !PDSysFontHasStandardCJKCollection(font))
+    return cmap("Identity");
   const CJKDefaults* defaults = cjkDefaultsOf(*font.gvFont);
   if (!defaults && font.fontKind == PDSysFontKind::composite) defaults = &cjkDefaults[0];
   if (defaults) return cmap(font.gvFont->HasPropRoman() ? defaults->proportionalCMap : defaults->cmap);
@@ -96,7 +97,8 @@ void copyPermissions(uint32_t permissions, PDEFontAttrs& attrs) {
 
 /* Converts the face name from UTF-8 to the host encoding (that of the client's C strings). */
 LOGFONTA PDLogFontToHost(LOGFONTA description) {
-  gv::setFaceName(description, toHostEncoding(hostEncoding(), readUnicode(description.lfFaceName, kBXTextUTF8)));
+  gv::setFaceName(description,
+                  toHostEncoding(hostEncoding(), readUnicode(description.lfFaceName, kBXTextUTF8)));
   return description;
 }
 

@@ -27,7 +27,8 @@ std::optional<gv::WritingScript> PDCIDOrderingToScript(BXAtom ordering) {
 }
 
 bool hasScriptOf(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
-  return PDSysEncodingHasCJKCollection(encoding) && font.gvFont->hasScript(*PDCIDOrderingToScript(encoding.collection.ordering));
+  return PDSysEncodingHasCJKCollection(encoding) &&
+         font.gvFont->hasScript(*PDCIDOrderingToScript(encoding.collection.ordering));
 }
 
 bool hasCollection(const PDSysFontRec& font, const CIDSystemInfo& wanted) {
@@ -82,7 +83,8 @@ Verdict verifyTrueType(const PDSysFontRec& font, const PDSysEncodingRec& encodin
  * glyph IDs, so it must be embedded. */
 Verdict verifyCIDKeyed(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
   if (hasCollection(font, encoding.collection)) return usable;
-  return usableIf(!PDSysFontHasStandardCJKCollection(font) && hasScriptOf(font, encoding), usableWhenEmbedded);
+  return usableIf(!PDSysFontHasStandardCJKCollection(font) && hasScriptOf(font, encoding),
+                  usableWhenEmbedded);
 }
 
 Verdict verify(const PDSysFontRec& font, const PDSysEncodingRec& encoding);

@@ -68,7 +68,9 @@ SysEncodingRef PDSysEncodingCreateFromCMapStream(KelObj stream);
 SysEncodingRef PDSysEncodingCreateFromPDEFont(const PDEFontRec& font);
 
 inline bool PDSysEncodingIsUnicode(const PDSysEncodingRec& encoding) { return encoding.isUnicode; }
-inline bool PDSysEncodingHasCJKCollection(const PDSysEncodingRec& encoding) { return encoding.collection.isStandardCJK(); }
+inline bool PDSysEncodingHasCJKCollection(const PDSysEncodingRec& encoding) {
+  return encoding.collection.isStandardCJK();
+}
 inline CIDSystemInfo PDSysEncodingGetCIDSystemInfo(const PDSysEncodingRec& encoding) {
   return encoding.collection;
 }

@@ -89,7 +89,9 @@ KelObj PDSysFontMakeFontDescriptor(PDSysFontRec& font, KelDoc doc, BXAtom name =
 
 /* Returns the collection that PDSysFontGetCIDSystemInfo reports; empty for a font without `gvFont`. */
 CIDSystemInfo collectionOf(const PDSysFontRec& font);
-inline bool PDSysFontHasStandardCJKCollection(const PDSysFontRec& font) { return collectionOf(font).isStandardCJK(); }
+inline bool PDSysFontHasStandardCJKCollection(const PDSysFontRec& font) {
+  return collectionOf(font).isStandardCJK();
+}
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage);
 /* Whether the font has a 'cmap' subtable with these IDs and, if given, this format. Only TrueType fonts
  * can. */

@@ -123,8 +123,8 @@ PDSysFontList& PDSysFontListEnsure() {
   return list;
 }
 
-/* Calls `visit` for each font for horizontal writing until it returns false, and returns the font for which it
- * did; else returns null. Meanwhile the font context cannot be replaced. */
+/* Calls `visit` for each font for horizontal writing until it returns false, and returns the font for which
+ * it did; else returns null. Meanwhile the font context cannot be replaced. */
 template <class Visit>
 PDSysFont PDSysFontListEnum(Visit visit) {
   PDSysFontList& list = PDSysFontListEnsure();

@@ -28,7 +28,7 @@ struct PDSysFontList : BXAlloc {
 
   Vector<SysFontRef> horizontalFonts, verticalFonts; /* grouped by family, in the font context's order */
   Set<PDSysFontKey> registered;                      /* the PostScript names of the listed fonts */
-  Map<PDSysFontKey, PDSysFontRec*> names; /* every name by which a font is found */
+  Map<PDSysFontKey, PDSysFontRec*> names;            /* every name by which a font is found */
 };
 
 void PDSysFontInit();
