@@ -36,6 +36,10 @@ void PDDocDropRef(PDDoc doc) {
   --doc->references;
 }
 
+DocHold::~DocHold() {
+  ignoreErrors([&] { PDDocClose(doc_); });
+}
+
 PDDoc newDocument() {
   auto doc = std::make_unique<PDDocRec>();
   doc->serial = ++globals().lastSerial;

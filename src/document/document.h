@@ -94,6 +94,19 @@ void PDDocAddRef(PDDoc doc);
 void PDDocDropRef(PDDoc doc); /* does not close the document, even at a count of 0 */
 void PDDocCloseAll();
 
+/* Keeps a document open. If a client's callback closes the document meanwhile, it is closed when the hold
+ * ends. */
+class DocHold {
+ public:
+  explicit DocHold(PDDoc doc) : doc_(doc) { PDDocAddRef(doc); }
+  ~DocHold();
+  DocHold(const DocHold&) = delete;
+  DocHold& operator=(const DocHold&) = delete;
+
+ private:
+  PDDoc doc_;
+};
+
 uint32_t PDDocGetSerial(PDDoc doc);
 /* Sets `text` to the name of the document's file. */
 void PDDocGetFileNameText(PDDoc doc, BXText text);

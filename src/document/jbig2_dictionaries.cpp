@@ -133,15 +133,6 @@ class JBIG2GlobalsOptimizer {
   HashSet<int32_t> added_; /* the object numbers of all images */
 };
 
-/* Keeps a document open for as long as this object lives. */
-struct DocHold {
-  explicit DocHold(PDDoc doc) : doc(doc) { PDDocAcquire(doc); }
-  ~DocHold() {
-    ignoreErrors([&] { PDDocClose(doc); });
-  }
-  PDDoc doc;
-};
-
 }  // namespace
 
 void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* monitor, void* monitorData,
@@ -176,7 +167,7 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
     last = pages - 1;
   }
   require(wholeDocument || (first >= 0 && first <= last && last < pages));
-  DocHold hold(doc);
+  const DocHold hold(doc);
   JBIG2GlobalsOptimizer groups;
   forEachImage(doc, first, last, pagesTriedByOptimizing, noStep, [&](const SharedImage& image) {
     if (only && !std::ranges::binary_search(*only, KelObjGetID(image.globals))) return;
@@ -189,7 +180,7 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
 }
 
 Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last) {
-  DocHold hold(doc);
+  const DocHold hold(doc);
   Set<int32_t> numbers;
   forEachImage(doc, first, last, pagesTriedByDeleting, noStep,
                [&](const SharedImage& image) { numbers.insert(KelObjGetID(image.globals)); });

@@ -18,7 +18,7 @@ Vector<PDOCG> findChanges(PDOCContext context, PDOCConfig config, BXAtom event) 
   Vector<PDOCG> named;
   UsageMarks marks;
   uint64_t usages = 0;
-  for (KelObj application : elementsOf(entryOf(config->GetDict(), atoms::AS))) {
+  for (KelObj application : elementsOf(config->GetEntry(atoms::AS))) {
     if (!isName(entryOf(application, atoms::Event), event)) continue;
     const KelObj listed = entryOf(application, atoms::OCGs);
     const KelObj categories = entryOf(application, atoms::Category);

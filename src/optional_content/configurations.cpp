@@ -36,7 +36,7 @@ void setBaseState(KelObj config, PDOCConfigBaseState base) {
 
 KelObj ownOrInheritedEntry(PDOCConfig config, BXAtom key) {
   const KelObj own = entryOf(PDOCConfigGetKelObj(config), key);
-  return isNull(own) ? entryOf(config->registry->GetDefaultConfig()->GetDict(), key) : own;
+  return isNull(own) ? config->registry->GetDefaultConfig()->GetEntry(key) : own;
 }
 
 }  // namespace tovk
@@ -123,7 +123,7 @@ BXBool PDOCConfigGetOCGOrder(PDOCConfig config, KelObj* order) {
   return edge([&] {
     require(order);
     *order = ownOrInheritedEntry(config, atoms::Order);
-    return config->IsDefault() || !isNull(entryOf(config->GetDict(), atoms::Order));
+    return config->IsDefault() || !isNull(config->GetEntry(atoms::Order));
   });
 }
 

@@ -56,6 +56,7 @@ struct PDOCContextRec : tovk::BXAlloc, tovk::OCContextSettings {
   /* Returns the stack record for `membership` (which may be null) nested in `enclosing`, without pushing
    * it. */
   tovk::OCStackRecord ApplyOCMD(PDOCMD membership, tovk::OCStackRecord enclosing) const;
+  void PushOCMD(PDOCMD membership);
   void ResetOCMDStack();
   tovk::Vector<PDOCMD> GetOCMDStack() const; /* outermost first; null entries of the stack are left out */
 
@@ -79,11 +80,24 @@ PDOCContextRec& synced(PDOCContext context);
 PDOCContextRec& synced(PDOCContext context, PDDoc doc);
 PDOCContextRec& synced(PDOCContext context, const KelObjContainer* handle);
 
+/* Keeps a context and its document alive across notifications, whose listeners may free the one or close
+ * the other. */
+class OCContextHold {
+ public:
+  explicit OCContextHold(PDOCContext context)
+      : doc_(synced(context).registry->doc()), context_(PDOCContextAddRef(context)) {}
+
+ private:
+  DocHold doc_;
+  OCContextHolder context_;
+};
+
 /* Runs `change` between the OCContextWillChange and OCContextDidChange notifications. An error is passed
  * to the listeners and then raised again. */
 template <class Change>
 void changeContext(PDOCContext context, PDOCContextChange kind, const void* data, Change&& change) {
-  const bool notify = !synced(context).notificationsSuppressed;
+  const OCContextHold hold(context);
+  const bool notify = !context->notificationsSuppressed;
   if (notify) BXNotifyOCContextWillChange(context, kind, const_cast<void*>(data));
   const BXErrorCode error = attempt([&] { change(synced(context)); });
   if (notify) BXNotifyOCContextDidChange(context, kind, const_cast<void*>(data), error);

@@ -1,6 +1,5 @@
 /* Reading and changing the group states and the settings of a context. */
 #include "optional_content/context.h"
-#include "optional_content/intents.h"
 #include "optional_content/lists.h"
 #include "tovk/pdoc/groups.h"
 
@@ -74,7 +73,7 @@ void PDOCContextClearAllUserOverrides(PDOCContext context) {
 BXBool PDOCGUsedInOCContext(PDOCG group, PDOCContext context) {
   return edge([&] {
     require(group);
-    return !context || sharesIntent(group->dict, synced(context, group).intent);
+    return !context || group->IsUsedInContext(synced(context, group));
   });
 }
 

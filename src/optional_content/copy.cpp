@@ -7,6 +7,7 @@
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
 #include "optional_content/mapped_arrays.h"
+#include "optional_content/memberships.h"
 #include "tovk/pdoc/groups.h"
 
 namespace tovk {
@@ -44,8 +45,8 @@ KelObj PDDocMakeLabelString(PDDoc labelled, KelDoc target) {
 
 /* Name, Creator and Intent of a configuration. A source configuration is merged into the target
  * configuration that has an equal key. */
-struct ConfigKey {
-  explicit ConfigKey(KelObj config) : intent(OCIntentGet(config)) {
+struct FindMatchingOCConfigData {
+  explicit FindMatchingOCConfigData(KelObj config) : intent(OCIntentGet(config)) {
     std::ranges::sort(intent);
     for (BXAtom key : {atoms::Name, atoms::Creator}) {
       const KelObj text = entryOf(config, key);
@@ -55,7 +56,7 @@ struct ConfigKey {
       texts[key].assign(units.begin(), units.end());
     }
   }
-  bool operator<(const ConfigKey& other) const {
+  bool operator<(const FindMatchingOCConfigData& other) const {
     return std::tie(texts, intent) < std::tie(other.texts, other.intent);
   }
 
@@ -63,9 +64,9 @@ struct ConfigKey {
   Vector<BXAtom> intent;
 };
 
-class OCCopier {
+class BringSrcOCConfigOverData {
  public:
-  OCCopier(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument)
+  BringSrcOCConfigOverData(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument)
       : target_(OCProperties::Get(target)),
         source_(OCProperties::Get(source)),
         mapping_{target->kel, map, clientData},
@@ -75,10 +76,11 @@ class OCCopier {
     if (!source_.HasOC() || !copyGroups()) return;
     target_.knowsMembershipsOfPages = false;
     PDOCConfigMergeFrom(target_.GetDefaultConfig(), source_.GetDefaultConfig());
-    Map<ConfigKey, PDOCConfig> existing;
-    for (PDOCConfig config : target_.alternateConfigs()) existing.emplace(ConfigKey(config->dict), config);
+    Map<FindMatchingOCConfigData, PDOCConfig> existing;
+    for (PDOCConfig config : target_.alternateConfigs())
+      existing.emplace(FindMatchingOCConfigData(config->dict), config);
     for (PDOCConfig config : source_.alternateConfigs()) {
-      const auto match = existing.find(ConfigKey(config->dict));
+      const auto match = existing.find(FindMatchingOCConfigData(config->dict));
       if (match == existing.end()) {
         PDOCConfigCopyToDoc(config);
       } else {
@@ -133,7 +135,7 @@ class OCCopier {
   void PDOCConfigMergeFrom(PDOCConfig target, PDOCConfig source) {
     mergeStates(target, source);
     mergeOrder(target, ownOrInheritedEntry(source, atoms::Order));
-    if (isArray(entryOf(source->GetDict(), atoms::RBGroups))) takeOverInherited(target, atoms::RBGroups);
+    if (isArray(source->GetEntry(atoms::RBGroups))) takeOverInherited(target, atoms::RBGroups);
     appendRules(target->GetOrCreateDict(), source->GetDict());
   }
 
@@ -154,8 +156,7 @@ class OCCopier {
      * ON. */
     Vector<PDOCG> on = target->IsDefault() ? source_.GetOCGs() : groupsInState(source, true);
     const Vector<PDOCG> off = groupsInState(source, false);
-    std::erase_if(
-        on, [&](PDOCG group) { return std::ranges::binary_search(off, group->index, {}, &PDOCGRec::index); });
+    std::erase_if(on, [&](PDOCG group) { return std::ranges::binary_search(off, group, OCGLess); });
     appendGroups(dict, atoms::ON, on);
   }
 
@@ -189,7 +190,7 @@ class OCCopier {
 
   void mergeOrder(PDOCConfig target, KelObj sourceOrder) {
     if (lengthOf(sourceOrder) == 0) return;
-    const bool labelled = groupByDocument_ && !isNull(entryOf(target->GetDict(), atoms::Order));
+    const bool labelled = groupByDocument_ && !isNull(target->GetEntry(atoms::Order));
     KelObj order = takeOverInherited(target, atoms::Order);
     if (labelled && !isGroupedByDocument(order)) {
       const KelObj old = order;
@@ -235,7 +236,7 @@ class OCCopier {
 
   OCProperties& target_;
   OCProperties& source_;
-  const OCMapping mapping_;
+  const Doc2DocOCCopyData mapping_;
   const bool groupByDocument_;
   Map<BXAtom, KelObj> inherited_ = snapshotInherited();
   HashSet<PDOCG> newGroups_;
@@ -245,7 +246,7 @@ class OCCopier {
 
 void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument) {
   const PermissionScope mayModify(target, kPDPermObjDocument, kPDPermOprModify);
-  OCCopier(target, source, map, clientData, groupByDocument).run();
+  BringSrcOCConfigOverData(target, source, map, clientData, groupByDocument).run();
 }
 
 }  // namespace tovk

@@ -9,6 +9,7 @@ void requireEditPermission(PDDoc doc) { PDDocRequirePerm(doc, kPDPermObjDocument
 
 void editDocument(OCProperties& registry, PDOCChange kind, void* before, void* afterFailure,
                   const std::function<void*()>& change) {
+  const DocHold hold(registry.doc());
   BXNotifyDocWillChangeOC(registry.doc(), kind, before);
   void* after = afterFailure;
   const BXErrorCode error = attempt([&] {

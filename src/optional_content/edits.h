@@ -14,7 +14,8 @@ void requireEditPermission(PDDoc doc);
 
 /* Sends DocWillChangeOC with the argument `before`, checks the permission, runs `change`, and sends
  * DocDidChangeOC with the result of `change`. On failure, sends DocDidChangeOC with the argument
- * `afterFailure` and the error code, and then raises that error. */
+ * `afterFailure` and the error code, and then raises that error. If a listener closes the document,
+ * `registry` no longer exists when this returns. */
 void editDocument(OCProperties& registry, PDOCChange kind, void* before, void* afterFailure,
                   const std::function<void*()>& change);
 

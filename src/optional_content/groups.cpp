@@ -2,12 +2,17 @@
 #include "tovk/pdoc/groups.h"
 
 #include "optional_content/arrays.h"
+#include "optional_content/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"
 #include "support/notifications.h"
 
 using namespace tovk;
+
+bool PDOCGRec::IsUsedInContext(const PDOCContextRec& context) const {
+  return sharesIntent(dict, context.intent);
+}
 
 BXBool PDDocHasOC(PDDoc doc) {
   return edge([&] { return OCProperties::Get(doc).HasOC(); });
@@ -36,6 +41,7 @@ PDOCG PDOCGCreate(PDDoc doc, BXText name) {
   return edge([&] {
     OCProperties& registry = OCProperties::Get(doc);
     require(name);
+    const DocHold hold(doc);
     BXNotifyDocWillChangeOC(doc, kPDOCGroupCreated, nullptr);
     requireEditPermission(doc);
     const KelObj dict = KelNewDict(doc->kel, true, 0);
@@ -51,11 +57,13 @@ PDOCG PDOCGCreateFromKelObj(KelObj dict) {
   return edge([&]() -> PDOCG {
     if (!isDictOrStream(dict)) return nullptr;
     OCProperties& registry = OCProperties::Get(PDDocFromKelDoc(KelObjGetDoc(dict)));
+    PDOCG group = nullptr;
     editDocument(registry, kPDOCGroupCreated, nullptr, nullptr, [&] {
-      const PDOCG known = registry.FindOCG(dict);
-      return known ? known : registry.CreateOCG(dict);
+      group = registry.FindOCG(dict);
+      if (!group) group = registry.CreateOCG(dict);
+      return group;
     });
-    return registry.FindOCG(dict);
+    return group;
   });
 }
 

@@ -30,7 +30,7 @@ struct VE {
 };
 
 VE conditionOf(PDOCG group, const PDOCContextRec& context) {
-  return {group && sharesIntent(group->dict, context.intent) ? group : nullptr};
+  return {group && group->IsUsedInContext(context) ? group : nullptr};
 }
 
 VE conditionOfExpression(KelObj expression, const PDOCContextRec& context) {
@@ -136,6 +136,7 @@ BXBool PDOCMDsMakeContentVisible(const PDOCMD* memberships, PDOCContext context)
   return edge([&] {
     if (itemsOf(memberships).empty()) return true;
     for (PDOCMD membership : itemsOf(memberships)) synced(context, membership);
+    const OCContextHold hold(context);
     PDOCContextSetOCDrawEnumType(context, kPDOCDrawVisible);
     PDOCContextSetNonOCDrawing(context, true);
     if (PDOCMDsAreCurrentlyVisible(memberships, context)) return true;

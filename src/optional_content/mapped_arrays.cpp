@@ -10,7 +10,7 @@ namespace {
 
 class ArrayCopier {
  public:
-  ArrayCopier(OCArrayKind kind, const OCMapping& mapping) : kind_(kind), mapping_(mapping) {}
+  ArrayCopier(OCArrayKind kind, const Doc2DocOCCopyData& mapping) : kind_(kind), mapping_(mapping) {}
 
   void copyElements(KelObj target, KelObj source, int depth) {
     if (!visited_.first(source)) return;
@@ -49,28 +49,28 @@ class ArrayCopier {
   }
 
   const OCArrayKind kind_;
-  const OCMapping& mapping_;
+  const Doc2DocOCCopyData& mapping_;
   Visited visited_;
 };
 
 }  // namespace
 
-KelObj OCMapping::operator()(KelObj source) const {
+KelObj Doc2DocOCCopyData::operator()(KelObj source) const {
   KelObj copy = kelNullObj;
   return map(source, &copy, clientData) && isDictOrStream(copy) ? copy : kelNullObj;
 }
 
-void OCMapping::countWork(size_t items) const {
+void Doc2DocOCCopyData::countWork(size_t items) const {
   constexpr uint64_t mostWork = 1 << 23;
   work += items;
   require(work <= mostWork, err::tooComplex);
 }
 
-void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const OCMapping& mapping) {
+void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const Doc2DocOCCopyData& mapping) {
   ArrayCopier(kind, mapping).copyElements(target, source, 0);
 }
 
-KelObj KelUsageEntryCopyMapped(KelObj source, const OCMapping& mapping) {
+KelObj KelUsageEntryCopyMapped(KelObj source, const Doc2DocOCCopyData& mapping) {
   const KelDoc doc = mapping.target;
   const KelObj copy = KelNewDict(doc, false, 0);
   const KelObj groups = OCDictGetOrCreateArray(copy, atoms::OCGs);

@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-struct OCMapping {
+struct Doc2DocOCCopyData {
   KelDoc target;
   OCMapProc map;
   void* clientData;
@@ -28,9 +28,9 @@ enum class OCArrayKind {
 
 /* Appends the elements of `source` to `target`, replacing each group by its copy in the target document. A
  * nested array that occurs several times is copied only the first time. */
-void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const OCMapping& mapping);
+void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const Doc2DocOCCopyData& mapping);
 
 /* A copy of a usage application dictionary; the null object when no group or no category is left. */
-KelObj KelUsageEntryCopyMapped(KelObj source, const OCMapping& mapping);
+KelObj KelUsageEntryCopyMapped(KelObj source, const Doc2DocOCCopyData& mapping);
 
 }  // namespace tovk

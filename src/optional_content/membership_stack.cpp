@@ -1,7 +1,6 @@
 /* A context's stack of enclosing membership dictionaries (OCMD), which tells whether the content being
  * interpreted is drawn. */
 #include "optional_content/context.h"
-#include "optional_content/memberships.h"
 
 using namespace tovk;
 
@@ -10,9 +9,15 @@ OCStackRecord PDOCContextRec::ApplyOCMD(PDOCMD membership, OCStackRecord enclosi
   inside.membership = membership;
   if (!membership) return inside;
   requireMember(*registry, membership);
-  inside.visible = enclosing.visible && isVisible(*membership, *this);
+  inside.visible = enclosing.visible && membership->IsVisible(*this);
   inside.drawn = drawType == kPDOCDrawVisible ? inside.visible : drawType == kPDOCDrawAll;
   return inside;
+}
+
+void PDOCContextRec::PushOCMD(PDOCMD membership) {
+  OCStackRecord inside = ApplyOCMD(membership, current());
+  if (membership && recording) inside.node = registry->visCache.FindOrAddChild(inside.node, membership);
+  stack.push_back(inside);
 }
 
 void PDOCContextRec::ResetOCMDStack() {
@@ -42,10 +47,7 @@ PDOCMD tovk::PDOCFormXObjectGetOCMD(KelObj form) {
 void PDOCContextPushOCMD(PDOCContext context, PDOCMD membership) {
   edge([&] {
     require(!synced(context).isDocContext(), err::badLayerValue);
-    OCStackRecord inside = context->ApplyOCMD(membership, context->current());
-    if (membership && context->recording)
-      inside.node = context->registry->visCache.FindOrAddChild(inside.node, membership);
-    context->stack.push_back(inside);
+    context->PushOCMD(membership);
   });
 }
 

@@ -9,7 +9,6 @@
 #include "optional_content/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/expression.h"
-#include "optional_content/intents.h"
 #include "optional_content/lists.h"
 
 namespace tovk {
@@ -21,7 +20,7 @@ using Truth = std::optional<bool>;
 Truth OCEvalVE(KelObj expression, const PDOCContextRec& context) {
   auto ofGroup = [&](KelObj dict) -> Truth {
     const PDOCG group = context.registry->FindOCG(dict);
-    if (!group || !sharesIntent(dict, context.intent)) return std::nullopt;
+    if (!group || !group->IsUsedInContext(context)) return std::nullopt;
     return context.GetOCGState(group);
   };
   auto addOperand = [](Truth& result, VEOperator op, Truth operand) {
@@ -49,13 +48,13 @@ PDOCMDVisPolicy GetVisPolicy(const PDOCMDRec& membership) {
 }
 
 bool evaluate(const PDOCMDRec& membership, const PDOCContextRec& context) {
-  const KelObj expression = entryOf(membership.dict, atoms::VE);
+  const KelObj expression = membership.GetVE();
   if (isArray(expression)) return OCEvalVE(expression, context).value_or(true);
 
   bool anyOn = false;
   bool anyOff = false;
   forEachListedGroup(membership, [&](PDOCG group) {
-    if (sharesIntent(group->dict, context.intent)) (context.GetOCGState(group) ? anyOn : anyOff) = true;
+    if (group->IsUsedInContext(context)) (context.GetOCGState(group) ? anyOn : anyOff) = true;
   });
   if (!anyOn && !anyOff) return true;
   switch (GetVisPolicy(membership)) {
@@ -69,30 +68,16 @@ bool evaluate(const PDOCMDRec& membership, const PDOCContextRec& context) {
 }  // namespace
 
 void sortGroups(Vector<PDOCG>& groups) {
-  std::ranges::sort(groups, {}, &PDOCGRec::index);
+  std::ranges::sort(groups, OCGLess);
   groups.erase(std::unique(groups.begin(), groups.end()), groups.end());
 }
 
 Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership) {
   Vector<PDOCG> groups;
   forEachListedGroup(membership, [&](PDOCG group) { groups.push_back(group); });
-  if (!membership.IsOCG())
-    OCCollectVEGroups(*membership.registry, arrayOf(membership.dict, atoms::VE), groups);
+  if (!membership.IsOCG()) OCCollectVEGroups(*membership.registry, membership.GetVE(), groups);
   sortGroups(groups);
   return groups;
-}
-
-/* The result is cached in the membership, since content may refer to one large membership a million times. */
-bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context) {
-  /* Changes to a direct dictionary without a container do not increment changeCount, so its result cannot
-   * be cached. */
-  if (!membership.dict.indirect && KelObjIsNullValue(KelObjGetContainer(membership.dict)))
-    return evaluate(membership, context);
-  const uint64_t objectChanges = membership.registry->kelDoc()->changeCount;
-  PDOCMDRec::Answer& last = membership.lastAnswer;
-  if (last.askedBy != context.stamp || last.objectChanges != objectChanges)
-    last = {evaluate(membership, context), context.stamp, objectChanges};
-  return last.visible;
 }
 
 void checkMembershipArguments(const OCProperties& registry, std::span<const PDOCG> groups,
@@ -117,6 +102,17 @@ PDOCMD CreateOCMDDict(OCProperties& registry, std::span<const PDOCG> groups, PDO
 }  // namespace tovk
 
 using namespace tovk;
+
+/* The result is cached in the membership, since content may refer to one large membership a million times. */
+bool PDOCMDRec::IsVisible(const PDOCContextRec& context) const {
+  /* Changes to a direct dictionary without a container do not increment changeCount, so its result cannot
+   * be cached. */
+  if (!dict.indirect && KelObjIsNullValue(KelObjGetContainer(dict))) return evaluate(*this, context);
+  const uint64_t objectChanges = registry->kelDoc()->changeCount;
+  if (lastAnswer.askedBy != context.stamp || lastAnswer.objectChanges != objectChanges)
+    lastAnswer = {evaluate(*this, context), context.stamp, objectChanges};
+  return lastAnswer.visible;
+}
 
 PDOCMD PDOCMDCreate(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy policy) {
   return edge([&]() -> PDOCMD {
@@ -172,7 +168,7 @@ BXBool PDOCMDGetVisibilityExpression(PDOCMD membership, KelObj* expression) {
 BXBool PDOCMDIsCurrentlyVisible(PDOCMD membership, PDOCContext context) {
   return edge([&] {
     synced(context);
-    return !membership || isVisible(*membership, synced(context, membership));
+    return !membership || membership->IsVisible(synced(context, membership));
   });
 }
 

@@ -18,20 +18,17 @@ void forEachListedGroup(const PDOCMDRec& membership, Visit&& visit) {
   auto visitIfKnown = [&](KelObj dict) {
     if (const PDOCG group = membership.registry->FindOCG(dict)) visit(group);
   };
-  const KelObj groups = membership.IsOCG() ? membership.dict : entryOf(membership.dict, atoms::OCGs);
+  const KelObj groups = membership.GetOCGsEntry();
   if (!isArray(groups)) return visitIfKnown(groups);
   for (KelObj element : elementsOf(groups)) visitIfKnown(element);
 }
 
 /* Returns the groups in OCGs and in the visibility expression, without repeats, sorted by index. */
 Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership);
-/* Orders groups by index and drops the repeats. */
+/* Orders groups by index, which is the order in which they were registered. */
+inline bool OCGLess(PDOCG a, PDOCG b) { return a->index < b->index; }
+/* Sorts by OCGLess and drops the repeats. */
 void sortGroups(Vector<PDOCG>& groups);
-
-/* Evaluates the visibility expression if there is one, else the policy. Groups of other intents are
- * ignored, and an undetermined result is visible. The context must be synced and of the same document.
- * Does not allocate. */
-bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context);
 
 /* Raises for a destroyed group, a group of another document, or an unknown policy. */
 void checkMembershipArguments(const OCProperties& registry, std::span<const PDOCG> groups,

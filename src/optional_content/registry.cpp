@@ -75,7 +75,7 @@ void OCProperties::load(PDDoc doc) {
   });
   unlessDamaged([&] { listedCount_ = lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)); });
   forEachListed(*this, atoms::Configs, [&](KelObj dict) {
-    if (!FindConfig(dict)) add(dict, configs_, OCConfigCache);
+    if (!FindConfig(dict)) add(dict, OCConfigSet, OCConfigCache);
   });
   docContext_ = std::make_unique<PDOCContextRec>(*this);
   unlessDamaged([&] { docContext_->InitFromConfig(&defaultConfig_); });
@@ -104,8 +104,8 @@ bool OCProperties::HasOC() const { return lengthOf(entryOf(GetOCPropertiesDict()
 void OCProperties::RemoveOptionalContent() {
   KelDictRemove(doc_->catalog, atoms::OCProperties);
   for (const auto& group : groups_) kill(*group, OCGCache);
-  for (const auto& membership : memberships_) kill(*membership, OCMDCache);
-  for (const auto& config : configs_) kill(*config, OCConfigCache);
+  for (const auto& membership : OCMDSet) kill(*membership, OCMDCache);
+  for (const auto& config : OCConfigSet) kill(*config, OCConfigCache);
   noteChange();
 }
 
@@ -132,10 +132,7 @@ PDOCG OCProperties::CreateOCG(KelObj dict) {
   }
   /* Only the default configuration gets empty Order and RBGroups arrays: in an alternate configuration
    * they would override those inherited from the default one. */
-  const KelObj config = defaultConfig_.GetOrCreateDict();
-  for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
-    if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
-  }
+  defaultConfig_.EnsureOrderAndRBGroups();
   return AddOCG(dict);
 }
 
@@ -158,14 +155,13 @@ Vector<PDOCG> OCProperties::OCGListFromKelArray(KelObj array) const {
 
 PDOCMD OCProperties::GetOCMDForKelObj(KelObj dict) {
   if (const PDOCMD known = findIn(OCMDCache, dict)) return known;
-  const BXAtom type = nameOf(dict, atoms::Type);
-  return type == atoms::OCMD || type == atoms::OCG ? add(dict, memberships_, OCMDCache) : nullptr;
+  return IsOCMDOrOCG(dict) ? add(dict, OCMDSet, OCMDCache) : nullptr;
 }
 
 void OCProperties::DestroyOCMD(PDOCMD membership) { kill(*membership, OCMDCache); }
 
-Vector<PDOCMD> OCProperties::knownMemberships() const {
-  Vector<PDOCMD> known = living(memberships_);
+Vector<PDOCMD> OCProperties::EnumCachedOCMDs() const {
+  Vector<PDOCMD> known = living(OCMDSet);
   std::erase_if(known, [](PDOCMD membership) { return !membership->alive(); });
   return known;
 }
@@ -177,7 +173,7 @@ PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(OCConfigC
 PDOCConfig OCProperties::CreateConfig() {
   const KelObj dict = KelNewDict(kelDoc(), true, 0);
   OCArrayAppend(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
-  return add(dict, configs_, OCConfigCache);
+  return add(dict, OCConfigSet, OCConfigCache);
 }
 
 void OCProperties::DestroyConfig(PDOCConfig config) {
@@ -188,7 +184,7 @@ void OCProperties::DestroyConfig(PDOCConfig config) {
   if (!sameObject(dict, defaultConfig_.GetDict())) KelObjDestroy(dict);
 }
 
-Vector<PDOCConfig> OCProperties::alternateConfigs() const { return living(configs_); }
+Vector<PDOCConfig> OCProperties::alternateConfigs() const { return living(OCConfigSet); }
 
 /* ---- Contexts ---- */
 
@@ -223,4 +219,11 @@ KelObj PDOCConfigRec::GetDict() const {
 
 KelObj PDOCConfigRec::GetOrCreateDict() {
   return IsDefault() ? OCDictGetOrCreateDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
+}
+
+void PDOCConfigRec::EnsureOrderAndRBGroups() {
+  const KelObj config = GetOrCreateDict();
+  for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
+    if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
+  }
 }

@@ -28,14 +28,25 @@ struct KelObjContainer : BXAlloc {
 }  // namespace tovk
 
 struct PDOCGRec : tovk::KelObjContainer {
+  /* Whether the group shares an intent with the context. If not, its state does not affect visibility. */
+  bool IsUsedInContext(const PDOCContextRec& context) const;
+
   uint32_t index = 0; /* the group's position in `states` of every context; never reused */
 };
 
 struct PDOCMDRec : tovk::KelObjContainer {
   /* Whether the dictionary is a group, which acts as a membership with that one group. */
   bool IsOCG() const { return tovk::nameOf(dict, tovk::atoms::Type) == tovk::atoms::OCG; }
+  /* Returns the OCGs entry, a group dictionary or an array of them. For a group, returns its dictionary. */
+  KelObj GetOCGsEntry() const { return IsOCG() ? dict : tovk::entryOf(dict, tovk::atoms::OCGs); }
+  /* Returns the visibility expression; the null object unless the VE entry is an array. */
+  KelObj GetVE() const { return tovk::arrayOf(dict, tovk::atoms::VE); }
+  /* Evaluates the visibility expression if there is one, else the policy. Groups of other intents are
+   * ignored, and an undetermined result is visible. The context must be synced and of the same document.
+   * Does not allocate. */
+  bool IsVisible(const PDOCContextRec& context) const;
 
-  /* The cached result of isVisible. Valid until the context or any object of the document changes. */
+  /* The cached result of IsVisible. Valid until the context or any object of the document changes. */
   struct Answer {
     bool visible = true;
     tovk::OCContextStamp askedBy;
@@ -50,6 +61,10 @@ struct PDOCConfigRec : tovk::KelObjContainer {
    * or the null object. */
   KelObj GetDict() const;
   KelObj GetOrCreateDict();
+  /* The null object when the entry or the dictionary is missing. */
+  KelObj GetEntry(BXAtom key) const { return tovk::entryOf(GetDict(), key); }
+  /* Adds empty Order and RBGroups arrays where the entries are missing. */
+  void EnsureOrderAndRBGroups();
 };
 
 namespace tovk {
@@ -91,7 +106,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   PDOCMD GetOCMDForKelObj(KelObj dict);
   void DestroyOCMD(PDOCMD membership);
   /* Returns the live membership handles created so far, oldest first. */
-  Vector<PDOCMD> knownMemberships() const;
+  Vector<PDOCMD> EnumCachedOCMDs() const;
   bool knowsMembershipsOfPages = false; /* all pages have been scanned for memberships */
 
   /* ---- Configurations ---- */
@@ -127,8 +142,8 @@ class OCProperties final : public DocumentPart, public BXAlloc {
 
   PDDoc doc_ = nullptr;
   Handles<PDOCGRec> groups_; /* indexed by PDOCGRec::index */
-  Handles<PDOCMDRec> memberships_;
-  Handles<PDOCConfigRec> configs_;
+  Handles<PDOCMDRec> OCMDSet;
+  Handles<PDOCConfigRec> OCConfigSet;
   ByIdentity<PDOCGRec> OCGCache;
   ByIdentity<PDOCMDRec> OCMDCache;
   ByIdentity<PDOCConfigRec> OCConfigCache;
@@ -141,6 +156,12 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   /* The length of the OCGs array, not counting groups that a client appended directly. */
   int32_t listedCount_ = 0;
 };
+
+/* Whether the object is a dictionary of type OCMD or OCG. */
+inline bool IsOCMDOrOCG(KelObj dict) {
+  const BXAtom type = nameOf(dict, atoms::Type);
+  return type == atoms::OCMD || type == atoms::OCG;
+}
 
 /* Raises for a null handle. */
 inline OCProperties& registryOf(const KelObjContainer* handle) {

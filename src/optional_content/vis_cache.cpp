@@ -2,7 +2,6 @@
 
 #include "objects/document.h"
 #include "optional_content/context.h"
-#include "optional_content/memberships.h"
 
 namespace tovk {
 
@@ -27,7 +26,7 @@ bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
   bool visible = nodes_[node].visible;
   for (; !unanswered.empty(); unanswered.pop_back()) {
     OCVisCacheEntry& entry = nodes_[unanswered.back()];
-    visible = visible && isVisible(*entry.membership, context);
+    visible = visible && entry.membership->IsVisible(context);
     entry = {entry.parent, entry.membership, visible, context.stamp, objectChanges};
   }
   return visible;

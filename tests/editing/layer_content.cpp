@@ -181,6 +181,17 @@ TEST(Flattening, AContentChangesNothingUntilItIsWrittenBack) {
   EXPECT_EQ(barsOn(doc, 1, all.get()), "0 10 20");
 }
 
+TEST(Flattening, AGlyphFindsItsResourcesInTheFontToo) {
+  const LayeredDoc doc = pagesWith(
+      "BT/T 1 Tf(a)Tj ET",
+      {{21, form("", bar(30))}, {22, form("", bar(40))}, {26, stream("", "100 0 d0" + twoLayers + "/X Do")}});
+  const KelObj shared = entryOf(doc.object(20), atoms::XObject);
+  for (const char* taken : {"Fm0", "S26Fm0"}) KelDictPutKeyString(shared, taken, doc.object(22));
+  EXPECT_TRUE(PDDocFlattenOC(doc, nullptr));
+  KelDictRemove(KelStreamDict(doc.object(26)), atoms::Resources);
+  EXPECT_EQ(barsOn(doc, 0), "10 30");
+}
+
 TEST(Flattening, EndsOnAFormThatPaintsItself) {
   const LayeredDoc doc = pagesWith("/X Do", {{21, form("", twoLayers + "/X Do")}});
   EXPECT_TRUE(PDPageFlattenOC(AcquiredPDPage(doc, 0), PDDocGetOCContext(doc)));

@@ -67,6 +67,43 @@ TEST(Edits, TellListenersOfFailuresAndChangeNothing) {
   EXPECT_EQ(Description(doc.catalog()).text, before);
 }
 
+TEST(Edits, FinishBeforeADocumentThatAListenerClosedGoesAway) {
+  struct Closer {
+    PDDoc doc;
+    int documentsAtDidChange = 0;
+    static int countDocuments() {
+      int count = 0;
+      PDEnumDocs([](PDDoc, void* sum) -> BXBool { return ++*static_cast<int*>(sum) > 0; }, &count);
+      return count;
+    }
+    static void will(void*, int32_t, void*, Closer* self) { PDDocClose(std::exchange(self->doc, nullptr)); }
+    static void did(void*, int32_t, void*, BXErrorCode, Closer* self) {
+      self->documentsAtDidChange = countDocuments();
+    }
+    void subscribe(decltype(BWExtensionMgrRegisterNotification)* change) {
+      for (int32_t event : {kBXNotifyDocWillChangeOC, kBXNotifyOCContextWillChange})
+        change(event, nullptr, reinterpret_cast<BXProcedure>(will), this);
+      for (int32_t event : {kBXNotifyDocDidChangeOC, kBXNotifyOCContextDidChange})
+        change(event, nullptr, reinterpret_cast<BXProcedure>(did), this);
+    }
+  };
+  void (*const edits[])(PDDoc, PDOCG) = {
+      [](PDDoc doc, PDOCG) { PDOCGCreate(doc, textOf("b").get()); },
+      [](PDDoc doc, PDOCG group) { PDOCGSetLocked(group, PDDocGetOCConfig(doc), true); },
+      [](PDDoc doc, PDOCG group) { PDOCGSetCurrentState(group, PDDocGetOCContext(doc), false); },
+  };
+  const LayeredDoc other;
+  for (const auto edit : edits) {
+    Closer closer{PDDocCreate()};
+    const PDOCG group = PDOCGCreate(closer.doc, textOf("a").get());
+    closer.subscribe(BWExtensionMgrRegisterNotification);
+    edit(closer.doc, group);
+    closer.subscribe(BWExtensionMgrUnregisterNotification);
+    EXPECT_EQ(closer.documentsAtDidChange, 2);
+    EXPECT_EQ(Closer::countDocuments(), 1);
+  }
+}
+
 TEST(Configurations, InheritOrderAndRadioButtons) {
   const LayeredDoc doc("/D<</Order[@a[@b]]/RBGroups[[@a@b]]>>");
   const PDOCConfig alternate = PDOCConfigCreate(doc);

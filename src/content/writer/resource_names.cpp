@@ -69,7 +69,11 @@ BXAtom ResourceNames::PDEContentGetKelResourceName(KelObj obj, PDEResourceKind k
 
 BXAtom ResourceNames::PDEContentNameResource(KelObj obj, PDEResourceKind kind) {
   const auto index = static_cast<size_t>(kind);
-  const BXAtom name = atomFromText(kinds[index].prefix + std::to_string(counters_[index]++));
+  const KelObj taken = dictOf(shared_, kinds[index].category);
+  BXAtom name;
+  do {
+    name = atomFromText(prefix_ + kinds[index].prefix + std::to_string(counters_[index]++));
+  } while (!isNull(taken) && KelDictKnown(taken, name));
   KelDictPut(category(kinds[index].category), name, PDEResourceValueForDoc(doc_, obj));
   return name;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 
 #include "content/object.h"
 
@@ -31,6 +32,14 @@ class ResourceNames {
  public:
   explicit ResourceNames(KelDoc doc) : doc_(doc), resources_(KelNewDict(doc, false, 0)) {}
 
+  /* For resources that will be merged into the resource dictionary `shared`: all later names start with
+   * `prefix`, and are not yet used in `shared`. Streams that share one dictionary should use different
+   * prefixes, so that the search for a free name stays short. */
+  void avoidNamesOf(KelObj shared, std::string prefix) {
+    shared_ = shared;
+    prefix_ = std::move(prefix);
+  }
+
   /* Returns the resource name of `object`. Raises badParameter if it wraps no KelObj. */
   BXAtom PDEContentGetResourceName(PDEObjectRec& object, PDEResourceKind kind);
   BXAtom PDEContentGetResourceName(PDEFontRec& font);
@@ -52,6 +61,8 @@ class ResourceNames {
 
   KelDoc doc_;
   KelObj resources_;
+  KelObj shared_ = {};
+  std::string prefix_;
   std::array<uint32_t, static_cast<size_t>(PDEResourceKind::count)> counters_ = {};
   Map<std::pair<PDEObject, PDEResourceKind>, Named> byObject_;
   Map<std::pair<uint64_t, PDEResourceKind>, BXAtom> byKelObj_;

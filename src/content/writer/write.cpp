@@ -61,13 +61,16 @@ void putIntoPage(const WrittenContent& written, KelObj page) {
   KelDictPut(page, atoms::Resources, written.resources);
 }
 
-void writeIntoStream(const PDEContentRec& content, KelObj stream) {
+void writeIntoStream(const PDEContentRec& content, KelObj stream, KelObj shared) {
   const KelObj dict = KelStreamDict(stream);
   const bool isGlyph = content.attrs.flags & (kPDESetCacheDevice | kPDESetCharWidth);
   PDEContentWriterState writer(KelObjGetDoc(stream), isGlyph ? kPDEContentToCharProc : kPDEContentToForm,
                                content.attrs, content.inheritsState);
+  if (isDict(shared)) writer.resourceNames().avoidNamesOf(shared, "S" + std::to_string(KelObjGetID(stream)));
   writeAll(writer, content);
   const IOStm data = writer.finish();
+  const KelObj resources = writer.resources();
+  if (isDict(shared)) PDEMergeResourcesDict(&shared, KelObjGetDoc(stream), &resources);
 
   const KelObj filter = KelDictGet(dict, atoms::Filter), decodeParms = KelDictGet(dict, atoms::DecodeParms);
   const auto undo = onFailure([&] {
@@ -78,7 +81,7 @@ void writeIntoStream(const PDEContentRec& content, KelObj stream) {
       putFilters(dict, withPreferredEffort(contentFiltersOf(stream), KelObjGetDoc(stream)));
   KelStreamSetDataInternal(stream, data, -1, true, dict, encodeParms, -1, false);
   KelDictRemove(dict, atoms::F); /* F names an external file, which no longer holds the data */
-  KelDictPut(dict, atoms::Resources, writer.resources());
+  KelDictPut(dict, atoms::Resources, resources);
 }
 
 }  // namespace tovk

@@ -17,7 +17,8 @@ WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const 
 /* Makes `written` the Contents and Resources of the page dictionary `page`. */
 void putIntoPage(const WrittenContent& written, KelObj page);
 
-/* Replaces the data and the Resources of a stream, such as a form's. */
-void writeIntoStream(const PDEContentRec& content, KelObj stream);
+/* Replaces the data and the Resources of a stream, such as a form's. If `shared` is a resource dictionary,
+ * the new resources are added to it as well, under names that it did not have. */
+void writeIntoStream(const PDEContentRec& content, KelObj stream, KelObj shared = kelNullObj);
 
 }  // namespace tovk

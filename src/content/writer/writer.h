@@ -74,6 +74,7 @@ class PDEContentWriterState : public BXAlloc {
   /* Closes what is open, completes the resources, and returns the bytes. */
   IOStm finish();
   KelObj resources() const { return names_.resources(); }
+  ResourceNames& resourceNames() { return names_; }
 
  private:
   enum ProcSet : uint32_t { textProcSet = 1, grayImages = 2, colorImages = 4, indexedImages = 8 };

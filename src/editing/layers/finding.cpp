@@ -21,8 +21,7 @@ struct PDOCMDFindData {
     if (!membership->dict.indirect) return false;
     Vector<PDOCG> listed;
     forEachListedGroup(*membership, [&](PDOCG group) { listed.push_back(group); });
-    const PDOCMDFindData other(std::move(listed), PDOCMDGetVisPolicy(membership),
-                               entryOf(membership->dict, atoms::VE));
+    const PDOCMDFindData other(std::move(listed), PDOCMDGetVisPolicy(membership), membership->GetVE());
     return groups == other.groups && policy == other.policy && KelObjEqual(expression, other.expression);
   }
 
@@ -51,7 +50,7 @@ PDOCMD PDOCMDFindOrCreateEx(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy poli
 
     if (!registry.knowsMembershipsOfPages) PDDocEnumOCMDs(doc);
     const PDOCMDFindData wanted({given.begin(), given.end()}, policy, expression);
-    for (PDOCMD membership : registry.knownMemberships()) {
+    for (PDOCMD membership : registry.EnumCachedOCMDs()) {
       if (wanted.matches(membership)) return membership;
     }
     const bool groupWillDo =

@@ -15,16 +15,14 @@ namespace tovk {
 namespace {
 
 /* Rewrites the stream without its hidden content. Its BBox and Matrix are not changed. */
-void flattenContentOf(const LayerGraph::Layered& stream, PDOCContext context) {
+void PDEFormFlattenOC(const LayerGraph::Layered& stream, PDOCContext context) {
   const ContentRef content = PDEContentParse(stream.object, stream.resources);
   content->inheritsState = true;
   if (!ContentFlattening(content.get(), context, true).apply()) return;
-  writeIntoStream(*content, stream.object);
-  if (stream.use != LayerGraph::Use::glyph) return;
   /* Not every PDF reader looks for a Type 3 glyph's resources in the glyph's stream, so add them to the
    * enclosing resources too. */
-  const KelObj own = entryOf(stream.object, atoms::Resources);
-  PDEMergeResourcesDict(&stream.resources, KelObjGetDoc(stream.object), &own);
+  const bool isGlyph = stream.use == LayerGraph::Use::glyph;
+  writeIntoStream(*content, stream.object, isGlyph ? stream.resources : kelNullObj);
 }
 
 /* Takes the objects with these identities out of a dictionary or an array. */
@@ -77,7 +75,7 @@ bool flattenStreamsInPlace(std::span<const KelObj> roots, PDOCContext context) {
            !isDrawn(PDOCMDGetFromKelObj(entryOf(layered.object, atoms::OC)), context);
   };
   for (const LayerGraph::Layered& stream : graph.layered()) {
-    if (isDict(stream.resources) && !isHidden(stream)) flattenContentOf(stream, context);
+    if (isDict(stream.resources) && !isHidden(stream)) PDEFormFlattenOC(stream, context);
   }
   /* Discard hidden XObjects and OC entries only now: flattening the streams that paint them needed those
    * entries. */

@@ -43,7 +43,7 @@ class OCEnumerator final : public Walker {
   void EnumColorSpace(KelObj, KelObj) override {}
   void EnumShading(KelObj) override {}
 
-  Vector<OCReference> references;
+  Vector<FixupDictsEntry> references;
 
  private:
   void CheckOCEntry(KelObj holder) {
@@ -58,7 +58,7 @@ Vector<PDOCG> groupsOf(PDPage page) {
   enumerator.EnumPage(checked(page).page);
   Vector<PDOCG> groups;
   HashSet<const void*> seen;
-  for (const OCReference& reference : enumerator.references) {
+  for (const FixupDictsEntry& reference : enumerator.references) {
     if (!seen.insert(reference.membership).second) continue;
     for (PDOCG group : GetAllOCGs(*reference.membership)) {
       if (seen.insert(group).second) groups.push_back(group);
@@ -69,7 +69,7 @@ Vector<PDOCG> groupsOf(PDPage page) {
 
 }  // namespace
 
-Vector<OCReference> PDDocEnumOCMDs(PDDoc doc) {
+Vector<FixupDictsEntry> PDDocEnumOCMDs(PDDoc doc) {
   OCEnumerator<KelResourceEnumerator> enumerator;
   enumerator.EnumDocument(checked(doc).kel);
   OCProperties::Get(doc).knowsMembershipsOfPages = true;

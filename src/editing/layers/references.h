@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-struct OCReference {
+struct FixupDictsEntry {
   PDOCMD membership;
   KelObj holder;
   KelObj key;      /* a name object */
@@ -16,7 +16,7 @@ struct OCReference {
 
 /* Returns all references in the document, to visible content or not; some may come twice. As a side
  * effect, the document's OCProperties then knows every PDOCMD that is in use. */
-Vector<OCReference> PDDocEnumOCMDs(PDDoc doc);
+Vector<FixupDictsEntry> PDDocEnumOCMDs(PDDoc doc);
 
 /* Invalidates the parsed content of all pages. Call it after changing resources that any page may share. */
 void notifyAllPagesChanged(PDDoc doc);

@@ -32,12 +32,12 @@ KelObj membershipWithoutGroups(KelDoc doc) {
 }
 
 void replaceInContent(OCProperties& registry, KelObj group, KelObj replacement) {
-  const Vector<OCReference> references = PDDocEnumOCMDs(registry.doc());
-  for (PDOCMD membership : registry.knownMemberships()) ReplaceOCG(membership->dict, group, replacement);
+  const Vector<FixupDictsEntry> references = PDDocEnumOCMDs(registry.doc());
+  for (PDOCMD membership : registry.EnumCachedOCMDs()) ReplaceOCG(membership->dict, group, replacement);
 
   KelObj property = replacement;
   bool propertiesChanged = false;
-  for (const OCReference& reference : references) {
+  for (const FixupDictsEntry& reference : references) {
     if (!sameObject(reference.membership->dict, group)) continue;
     if (reference.isProperty && isNull(property)) property = membershipWithoutGroups(registry.kelDoc());
     KelDictPutKey(reference.holder, reference.key, reference.isProperty ? property : replacement);

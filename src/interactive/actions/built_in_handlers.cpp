@@ -77,16 +77,22 @@ constexpr PDActionHandler handlerFor = {
     .DestroyData = destroyData,
 };
 
-constinit PDActionHandler builtInHandlers[] = {
-    handlerFor<atoms::GoTo>,   handlerFor<atoms::GoToR>,  handlerFor<atoms::GoToE>,
-    handlerFor<atoms::URI>,    handlerFor<atoms::Named>,  handlerFor<atoms::Hide>,
-    handlerFor<atoms::Launch>, handlerFor<atoms::Thread>, handlerFor<atoms::SetOCGState>,
-};
+constinit PDActionHandler CGotoAction = handlerFor<atoms::GoTo>;
+constinit PDActionHandler CGotoRAction = handlerFor<atoms::GoToR>;
+constinit PDActionHandler CGotoEAction = handlerFor<atoms::GoToE>;
+constinit PDActionHandler CURIAction = handlerFor<atoms::URI>;
+constinit PDActionHandler CNamedAction = handlerFor<atoms::Named>;
+constinit PDActionHandler CHideAction = handlerFor<atoms::Hide>;
+constinit PDActionHandler CLaunchAction = handlerFor<atoms::Launch>;
+constinit PDActionHandler CThreadAction = handlerFor<atoms::Thread>;
+constinit PDActionHandler CSetOCGStateAction = handlerFor<atoms::SetOCGState>;
 
 }  // namespace
 
 void PDActionHandlerListCreate() {
-  for (PDActionHandler& handler : builtInHandlers) PDRegisterActionHandler(&handler);
+  for (PDActionHandler* handler : {&CGotoAction, &CGotoRAction, &CGotoEAction, &CURIAction, &CNamedAction,
+                                   &CHideAction, &CLaunchAction, &CThreadAction, &CSetOCGStateAction})
+    PDRegisterActionHandler(handler);
 }
 
 }  // namespace tovk

@@ -135,7 +135,7 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
    * the others. */
   copyEntries(annot, copy.annot, !source_ || nameOf(annot, atoms::Subtype) == atoms::Stamp);
   if (chosenNames_.contains(KelObjIdentity(annot))) putString(copy.annot, atoms::NM, nameOfCopy(annot));
-  const KelObj parent = KelDictGet(annot, atoms::IRT);
+  const KelObj parent = PDAnnotGetIRT(annot);
   const String parentName =
       isDict(parent) ? nameOfCopy(parent) : String(stringBytes(source_ ? kelNullObj : parent));
   if (!parentName.empty()) putString(copy.annot, atoms::IRT, parentName);

@@ -30,6 +30,8 @@ void changeParent(PDAnnot annot, PDAnnot parent) {
 
 }  // namespace
 
+KelObj PDAnnotGetIRT(PDAnnot annot) { return entryOf(annot, atoms::IRT); }
+
 std::string_view PDAnnotGetNMString(PDAnnot annot) { return stringBytes(entryOf(annot, atoms::NM)); }
 
 void PDAnnotSetNM(PDAnnot annot, std::string_view name) {
@@ -76,7 +78,7 @@ void CPDPageAnnotInfo::linkChains(std::span<const PDAnnot> annots) {
   HashMap<uint64_t, size_t> metInWalk;
   for (size_t walk = 0; walk < annots.size(); ++walk) {
     for (PDAnnot annot = annots[walk]; metInWalk.emplace(KelObjIdentity(annot), walk).second;) {
-      const PDAnnot parent = KelDictGet(annot, atoms::IRT);
+      const PDAnnot parent = PDAnnotGetIRT(annot);
       if (isNull(parent)) break;
       const auto met = metInWalk.find(KelObjIdentity(parent));
       if (!ContainsAnnot(parent) || (met != metInWalk.end() && met->second == walk)) {
@@ -237,7 +239,7 @@ void CPDPageAnnotInfo::InsertAnnot(PDAnnot annot) {
 
   Record& entry = record(annot);
   if (!entry.name.empty()) names_[entry.name] = annot;
-  const PDAnnot parent = KelDictGet(annot, atoms::IRT);
+  const PDAnnot parent = PDAnnotGetIRT(annot);
   if (canReplyTo(annot, parent))
     link(entry, parent);
   else if (!isNull(parent))

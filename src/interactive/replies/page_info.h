@@ -20,6 +20,8 @@
 
 namespace tovk {
 
+/* The IRT entry, of whatever type; the null object when `annot` is not a dictionary. */
+KelObj PDAnnotGetIRT(PDAnnot annot);
 /* The bytes of NM; empty when it is missing or not a string, which both mean "no name". */
 std::string_view PDAnnotGetNMString(PDAnnot annot);
 /* Sets NM and sends the change notifications. An empty name removes NM. */

@@ -18,6 +18,23 @@ PDAnnot threadRoot(const CPDPageAnnotInfo& info, PDAnnot annot) {
   return annot;
 }
 
+/* Returns the reply `delta` places after `annot` among its parent's replies; the null object if there is
+ * none. */
+PDAnnot PDPageAnnotInfoGetSibling(CPDPageAnnotInfo& info, PDAnnot annot, int32_t delta) {
+  return info.GetReply(info.GetParent(annot), info.GetReplyIndex(annot) + delta);
+}
+
+/* Returns the annotation that follows `annot` in a depth-first walk of its thread; the null object after
+ * the last one. */
+PDAnnot PDPageAnnotInfoGetNextInThread(CPDPageAnnotInfo& info, PDAnnot annot) {
+  if (info.GetNumReplies(annot) > 0) return info.GetReply(annot, 0);
+  for (; !KelObjIsNullValue(annot); annot = info.GetParent(annot)) {
+    const PDAnnot sibling = PDPageAnnotInfoGetSibling(info, annot, 1);
+    if (!KelObjIsNullValue(sibling)) return sibling;
+  }
+  return kelNullObj;
+}
+
 struct ThreadPosition {
   int32_t index = 0;
   int32_t count = 0;
@@ -25,17 +42,14 @@ struct ThreadPosition {
 
 ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
   ThreadPosition position;
-  Vector<PDAnnot> pending{threadRoot(info, annot)};
-  while (!pending.empty()) {
-    const PDAnnot current = pending.back();
-    pending.pop_back();
+  PDAnnot current = threadRoot(info, annot);
+  do {
     const bool isWanted = KelObjEqual(current, annot);
     if (isWanted) position.index = position.count;
     /* The root of the thread, when it is `annot` itself, counts even if PDAnnotIsCountedReply rejects it. */
     if (PDAnnotIsCountedReply(current) || (isWanted && position.count == 0)) ++position.count;
-    const auto replies = info.replies(current);
-    pending.insert(pending.end(), replies.rbegin(), replies.rend());
-  }
+    current = PDPageAnnotInfoGetNextInThread(info, current);
+  } while (!KelObjIsNullValue(current));
   return position;
 }
 

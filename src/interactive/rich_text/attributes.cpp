@@ -27,6 +27,15 @@ const ColorSpaceNames* findColorSpace(std::string_view name) {
   return nullptr;
 }
 
+/* Reads the entry `key` of a color cabinet into `component`. Returns false when it is not a number. */
+bool ColorCabAddComponent(BXCab cabinet, const String& key, BXFixed& component) {
+  constexpr double noNumber = -1;
+  const double value = BXCabGetDouble(cabinet, key.c_str(), noNumber);
+  if (value == noNumber) return false;
+  component = BXFloatToFixed(value);
+  return true;
+}
+
 }  // namespace
 
 int32_t RichTextCabGetInt(BXCab cabinet, const char* key, int32_t missing) {
@@ -59,7 +68,6 @@ CabHolder ColorCabFromPackedColor(uint32_t packed, int16_t space) {
 }
 
 std::optional<PDColorValueRec> ColorValueFromColorCab(BXCab cabinet) {
-  constexpr double noNumber = -1;
   const Vector<String> keys = cabinet ? keysOf(cabinet) : Vector<String>();
   if (keys.empty()) return std::nullopt;
   const ColorSpaceNames* names =
@@ -67,9 +75,7 @@ std::optional<PDColorValueRec> ColorValueFromColorCab(BXCab cabinet) {
   if (!names) return std::nullopt;
   PDColorValueRec color = {names->space, {}};
   for (size_t i = 1; i < keys.size() && i <= std::size(color.components); ++i) {
-    const double value = BXCabGetDouble(cabinet, keys[i].c_str(), noNumber);
-    if (value == noNumber) return std::nullopt;
-    color.components[i - 1] = BXFloatToFixed(value);
+    if (!ColorCabAddComponent(cabinet, keys[i], color.components[i - 1])) return std::nullopt;
   }
   return color;
 }
