@@ -168,6 +168,20 @@ TEST(Flattening, APageLeavesTheOthersTheirLayers) {
   }
 }
 
+TEST(Flattening, TheStructureOfAPageFollowsTheCopiedForm) {
+  const LayeredDoc doc = pagesWith("/X Do", {{21, form("/StructParents 0", twoLayers)},
+                                             {30, "<</Type/StructTreeRoot/K<</S/P/K[31 0 R 32 0 R]>>>>"},
+                                             {31, "<</Type/MCR/MCID 0/Pg 3 0 R/Stm 21 0 R>>"},
+                                             {32, "<</Type/MCR/MCID 0/Pg 4 0 R/Stm 21 0 R>>"}});
+  KelDictPut(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::StructTreeRoot, doc.object(30));
+  EXPECT_TRUE(PDPageFlattenOC(AcquiredPDPage(doc, 0), PDDocGetOCContext(doc)));
+  const KelObj painted =
+      KelDictGetKeyString(entryOf(entryOf(doc.object(3), atoms::Resources), atoms::XObject), "Fm0");
+  EXPECT_FALSE(KelObjEqual(painted, doc.object(21)));
+  EXPECT_TRUE(KelObjEqual(entryOf(doc.object(31), atoms::Stm), painted));
+  EXPECT_TRUE(KelObjEqual(entryOf(doc.object(32), atoms::Stm), doc.object(21)));
+}
+
 TEST(Flattening, AContentChangesNothingUntilItIsWrittenBack) {
   const LayeredDoc doc = pagesWith(inLayer("B", bar(0)) + "/X Do", {{21, form("/OC@a", twoLayers)}});
   const OCContextHolder all = doc.context("abc");

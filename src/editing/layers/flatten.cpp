@@ -2,9 +2,11 @@
  *
  * Pages may share streams. Flattening a document therefore handles each page's own content first, then
  * changes every other stream once, in place. Flattening a page or a PDEContent works on copies of the
- * streams. */
+ * streams. The functions that serve both cases take a pointer `copies`; if it is null, they leave the streams
+ * alone. */
 #include "content/elements/form.h"
 #include "content/held_page_content.h"
+#include "document/structure/kids.h"
 #include "editing/layers/flatten_content.h"
 #include "editing/layers/flatten_streams.h"
 #include "editing/layers/layer_graph.h"
@@ -19,17 +21,15 @@
 namespace tovk {
 namespace {
 
-enum class Streams { copy, leave };
-
 /* Points form and image elements that contain layers at flattened copies of their streams. Returns whether
  * there were any. */
-bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext context) {
+bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext context, TaggedCopies& copies) {
   const KelDoc doc = PDOCContextGetPDDoc(context)->kel;
   std::erase_if(elements, [&](const PDEXObjectElement* element) { return element->xObject->doc() != doc; });
   const KelObj root = KelNewDict(doc, false, 1);
   for (PDEXObjectElement* element : elements)
     OCArrayAppend(OCDictGetOrCreateArray(root, atoms::XObject), element->PDEObjectCopyKelObjToDoc(doc));
-  if (!flattenStreamCopies(root, context)) return false;
+  if (!flattenStreamCopies(root, context, copies)) return false;
   int32_t index = 0;
   for (PDEXObjectElement* element : elements) {
     const KelObj stream = KelArrayGet(entryOf(root, atoms::XObject), index++);
@@ -40,9 +40,9 @@ bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext conte
   return true;
 }
 
-bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, Streams streams) {
+bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, TaggedCopies* copies) {
   ContentFlattening flattening(content, context, false);
-  const bool replaced = streams == Streams::copy && flattenXObjectCopies(flattening.xObjects(), context);
+  const bool replaced = copies && flattenXObjectCopies(flattening.xObjects(), context, *copies);
   return flattening.apply() || replaced;
 }
 
@@ -51,31 +51,30 @@ KelObj resourcesOf(PDPage page) { return PDPageGetInheritedAttr(page->page, atom
 /* A quick test that avoids parsing a page without layers; damage in such a page therefore raises no error.
  * Returns true for a page whose parsed content is cached, since a client may have added layers to that
  * content. */
-bool mayHaveLayers(PDPage page, PDOCContext context, Streams streams) {
+bool mayHaveLayers(PDPage page, PDOCContext context, TaggedCopies* copies) {
   const KelObj resources = resourcesOf(page);
   uint32_t flags;
   if (!PDOCContextGetNonOCDrawing(context) || resourcesNameMembership(resources)) return true;
   if (PDPageGetPDEContentFlags(page, &flags)) return true;
-  return streams == Streams::copy &&
-         LayerGraph({&resources, 1}).leadsToLayers(entryOf(resources, atoms::XObject));
+  return copies && LayerGraph({&resources, 1}).leadsToLayers(entryOf(resources, atoms::XObject));
 }
 
-bool flattenPageContent(PDPage page, PDOCContext context, Streams streams) {
-  if (!mayHaveLayers(page, context, streams)) return false;
+bool flattenPageContent(PDPage page, PDOCContext context, TaggedCopies* copies) {
+  if (!mayHaveLayers(page, context, copies)) return false;
   const HeldPageContent content(page);
-  if (!PDEContentFlattenOCLevel(content, context, streams)) return false;
+  if (!PDEContentFlattenOCLevel(content, context, copies)) return false;
   content.writeBack();
   return true;
 }
 
 /* Replaces patterns, fonts and soft masks that contain layers by flattened copies. XObjects are skipped:
  * flattening the content has replaced those in use. */
-bool flattenResourceCopies(PDPage page, PDOCContext context) {
+bool flattenResourceCopies(PDPage page, PDOCContext context, TaggedCopies& copies) {
   if (!isDict(resourcesOf(page))) return false;
   const KelObj resources = directCopyOf(resourcesOf(page));
   const KelObj xObjects = entryOf(resources, atoms::XObject);
   KelDictRemove(resources, atoms::XObject);
-  if (!flattenStreamCopies(resources, context)) return false;
+  if (!flattenStreamCopies(resources, context, copies)) return false;
   KelDictPut(resources, atoms::XObject, xObjects);
   KelDictPut(page->page, atoms::Resources, resources);
   PDPageNotifyContentsDidChange(page);
@@ -100,12 +99,28 @@ bool flattenAnnots(PDPage page, PDOCContext context) {
 
 /* Flattens the page's own content and its annotations. The annotations are flattened even when the content
  * raises. */
-bool flattenPage(PDPage page, PDOCContext context, Streams streams) {
+bool flattenPage(PDPage page, PDOCContext context, TaggedCopies* copies) {
   bool changed = false;
-  const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, streams); });
+  const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, copies); });
   changed |= flattenAnnots(page, context);
   if (error) BXRaise(error);
   return changed;
+}
+
+/* Makes the structure tree refer to the copies that the page now paints. References from other pages keep
+ * the originals. */
+void pointStructureAtCopies(PDPage page, const TaggedCopies& copies) {
+  const KelObj root = dictOf(page->doc->catalog, atoms::StructTreeRoot);
+  if (copies.empty() || isNull(root)) return;
+  walkKids(root, [&](const StructKid& kid, const KidPlace&) {
+    const bool isObject = kid.kind == KidKind::object;
+    const KelObj original = isObject ? kid.object : kid.stream;
+    if (isStream(original) && sameObject(kid.page, page->page)) {
+      if (const auto copy = copies.find(KelObjIdentity(original)); copy != copies.end())
+        KelDictPut(kid.value, isObject ? atoms::Obj : atoms::Stm, copy->second);
+    }
+    return WalkStep::enter;
+  });
 }
 
 bool flattenDocument(PDDoc doc, PDOCContext context) {
@@ -114,7 +129,7 @@ bool flattenDocument(PDDoc doc, PDOCContext context) {
   for (int32_t i = 0; i < PDDocGetNumPages(doc); ++i) {
     const AcquiredPDPage acquired(doc, i);
     const PDPage page = acquired;
-    changed |= flattenPage(page, context, Streams::leave);
+    changed |= flattenPage(page, context, nullptr);
     roots.push_back(resourcesOf(page));
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots))) roots.push_back(annot);
   }
@@ -129,17 +144,22 @@ bool flattenDocument(PDDoc doc, PDOCContext context) {
 using namespace tovk;
 
 BXBool PDEContentFlattenOC(PDEContent content, PDOCContext context) {
-  return edge([&] { return PDEContentFlattenOCLevel(&checked(content), context, Streams::copy); });
+  return edge([&] {
+    TaggedCopies copies;
+    return PDEContentFlattenOCLevel(&checked(content), context, &copies);
+  });
 }
 
 BXBool PDPageFlattenOC(PDPage page, PDOCContext context) {
   return edge([&] {
     synced(context, checked(page).doc);
     requireEditPermission(page->doc);
-    bool changed = flattenPage(page, context, Streams::copy);
-    changed |= flattenResourceCopies(page, context);
+    TaggedCopies copies;
+    bool changed = flattenPage(page, context, &copies);
+    changed |= flattenResourceCopies(page, context, copies);
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots)))
-      changed |= flattenStreamCopies(annot, context);
+      changed |= flattenStreamCopies(annot, context, copies);
+    unlessDamaged([&] { pointStructureAtCopies(page, copies); });
     return changed;
   });
 }

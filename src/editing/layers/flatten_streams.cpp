@@ -56,14 +56,23 @@ void discard(const Vector<const LayerGraph::Layered*>& hidden) {
 
 /* Copies the objects from which layers can be reached, each once. All other objects are shared with the
  * original. */
-KelObj copyOfLayeredParts(KelObj root, const LayerGraph& graph) {
+KelObj copyOfLayeredParts(KelObj root, const LayerGraph& graph, TaggedCopies& tagged) {
+  struct Copying {
+    const LayerGraph& graph;
+    TaggedCopies& tagged;
+  } copying = {graph, tagged};
   KelCopyOptions options = {};
   options.decide = [](void* data, KelObj child, KelObj, KelObj, int32_t, KelDoc,
                       KelObj* replacement) -> int32_t {
     *replacement = child;
-    return static_cast<const LayerGraph*>(data)->leadsToLayers(child) ? kelCopyObject : kelCopyReplace;
+    return static_cast<Copying*>(data)->graph.leadsToLayers(child) ? kelCopyObject : kelCopyReplace;
   };
-  return KelObjCopyToDoc(root, KelObjGetDoc(root), &options, const_cast<LayerGraph*>(&graph));
+  options.copied = [](void* data, KelObj source, KelObj copy) {
+    if (!isStream(source)) return;
+    if (!isNull(entryOf(source, atoms::StructParents)) || !isNull(entryOf(source, atoms::StructParent)))
+      static_cast<Copying*>(data)->tagged.emplace(KelObjIdentity(source), copy);
+  };
+  return KelObjCopyToDoc(root, KelObjGetDoc(root), &options, &copying);
 }
 
 }  // namespace
@@ -88,11 +97,11 @@ bool flattenStreamsInPlace(std::span<const KelObj> roots, PDOCContext context) {
   return !graph.layered().empty();
 }
 
-bool flattenStreamCopies(KelObj root, PDOCContext context) {
+bool flattenStreamCopies(KelObj root, PDOCContext context, TaggedCopies& tagged) {
   const LayerGraph graph({&root, 1});
   if (graph.layered().empty()) return false;
   requireEditPermission(PDOCContextGetPDDoc(context));
-  const KelObj copy = copyOfLayeredParts(directCopyOf(root), graph);
+  const KelObj copy = copyOfLayeredParts(directCopyOf(root), graph, tagged);
   flattenStreamsInPlace({&copy, 1}, context);
   for (const KelDictItem& item : KelDictItems(root)) {
     if (!graph.leadsToLayers(item.value)) continue;
