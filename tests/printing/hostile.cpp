@@ -178,6 +178,51 @@ TEST(HostilePrintFiles, RunNothingOfTheirData) {
   for (const Attack& attack : attacksByData()) expectHarmless(attack);
 }
 
+TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
+  const std::string huge = "100000000000000000000.0";
+  auto pattern = [](const std::string& box, const std::string& step) -> Attack {
+    return {"pattern",
+            "/Pattern cs /P scn 0 0 50 50 re f",
+            "/Pattern<</P 3 0 R>>",
+            {{3, pdfStream("/PatternType 1/PaintType 1/TilingType 1/Resources<<>>/BBox[0 0 " + box + " " +
+                               box + "]/XStep " + step + "/YStep " + step,
+                           "0 0 " + box + " " + box + " re f")}}};
+  };
+  auto tint = [](const std::string& function) -> Attack {
+    return {"tint transform",
+            "/C cs 0.7 sc 0 0 50 50 re f",
+            "/ColorSpace<</C[/Separation/A/DeviceGray 3 0 R]>>",
+            {{3, function}}};
+  };
+  const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const Attack attacks[] = {
+      pattern("0.0000001", "0.0000001"),
+      pattern("100000000", "10"),
+      pattern("10", "0.01"),
+      tint("<</FunctionType 2/Domain[2 9]/N 100000000>>"),
+      tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]", "{100000000 mul dup mul dup mul dup mul}")),
+      {"font size", "BT /F 100000000 Tf (Hi) Tj ET", font},
+      {"glyph position", "BT /F 9 Tf 100000000 Tc (Hi) Tj ET", font},
+      {"circles", "/S sh",
+       "/Shading<</S<</ShadingType 3/ColorSpace/DeviceGray/Extend[true true]/Coords[0 0 1 " + huge + " 50 " +
+           huge + "]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>"}};
+  for (const Attack& attack : attacks)
+    for (const int level : {2, 3}) {
+      const TestDoc doc(pagesWith({attack.content}, attack.resources, attack.objects));
+      const Printout printout = ghostscript(printed(doc, paramsFor(level)));
+      EXPECT_TRUE(printout.ok) << attack.way << " at level " << level << ": " << printout.messages;
+    }
+}
+
+TEST(HostilePrintFiles, KeepTheMarksOfAPatternWithAnOversizedBox) {
+  const std::string fill = "/Pattern cs /P scn 0 0 80 80 re f";
+  const TestDoc doc(pagesWith({fill, fill}, "/Pattern<</P 3 0 R>>",
+                              {{3, pdfStream("/PatternType 1/PaintType 1/TilingType "
+                                             "1/Resources<<>>/BBox[-9000 -9000 9000 9000]/XStep 20/YStep 20",
+                                             "0 0 10 10 re f")}}));
+  expectPrintsAsDrawn(doc, {2});
+}
+
 TEST(HostilePrintFiles, RunNothingOfTheirNamesAndTexts) {
   for (const Attack& attack : attacksByText()) expectHarmless(attack);
 }

@@ -3,118 +3,132 @@
  *     PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
  *     params.psLevel = 3;
  *
- * A job works on a copy. Of a record that is shorter than this header's, the rest counts as the defaults. */
+ * A job works on a copy of the record. Fields that lie beyond the record's `size` get their default
+ * values. */
 #ifndef TOVK_PD_PRINT_PARAMS_H
 #define TOVK_PD_PRINT_PARAMS_H
 
 #include "tovk/pd/types.h"
 
-/* Odd and even as people count, from 1. Any other code also takes every second page, from `first` on. */
+/* Values of PrintPageRange.code: which pages of the range are printed. Odd and even refer to page numbers
+ * counted from 1. Any other value prints every second page, starting with `first`. */
 enum { PrintRangeAll = -3, PrintRangeOdd = -4, PrintRangeEven = -5 };
 
-/* Pages count from 0. A `last` below 0 or behind the document means its last page. */
+/* A range of pages, counted from 0. If `last` is negative or too large, the range ends with the document. */
 typedef struct PrintPageRange {
   int32_t first;
   int32_t last;
   int32_t code;
 } PrintPageRange;
 
-enum {                       /* annotMode */
-       kPDPrintNoAnnots = 0, /* form fields print all the same */
-       kPDPrintAllAnnots = 1,
-       kPDPrintStampsAndFields = 2,
-       kPDPrintFieldsOnly = 3
+/* Values of `annotMode`: which annotations are printed. */
+enum {
+  kPDPrintNoAnnots = 0, /* form fields are still printed */
+  kPDPrintAllAnnots = 1,
+  kPDPrintStampsAndFields = 2,
+  kPDPrintFieldsOnly = 3
 };
 
-enum { /* annotFlagMode: 1, and these bits */
-       kPDPrintTrapNetworks = 0x2,
-       kPDPrintPrinterMarkAnnots = 0x4
+/* Bits of `annotFlagMode`, to be combined with its default value of 1. Each prints one subtype of
+ * annotation, whatever `annotMode` says. */
+enum { kPDPrintTrapNetworks = 0x2, kPDPrintPrinterMarkAnnots = 0x4 };
+
+/* Values of `epsMode`: the kind of file that is written. */
+enum {
+  kPDPrintPostScript = 0,
+  kPDPrintEPS = 1,
+  kPDPrintEPSWithPreview = 2 /* 3 has the same effect; PDDocPrintPages writes no preview */
 };
 
-enum { /* epsMode */
-       kPDPrintPostScript = 0,
-       kPDPrintEPS = 1,
-       kPDPrintEPSWithPreview = 2 /* and 3; only TOVKPrintDoc adds the preview */
+/* Values of the policy fields: when fonts, procsets and other resources are sent to the printer. */
+enum {
+  kPDSendInSetup = 0, /* once per job; a resource that only one page uses is sent with that page */
+  kPDSendWithPage = 1,
+  kPDSendNever = 2,      /* the printer is assumed to have the resource */
+  kPDSendAtFirstUse = 3, /* fonts only, from LanguageLevel 2 */
+  kPDSendInPageSetup = 4
 };
 
-enum {                     /* when fonts, procsets and other resources go to the printer */
-       kPDSendInSetup = 0, /* once; what only one page uses goes with that page */
-       kPDSendWithPage = 1,
-       kPDSendNever = 2,      /* the printer has it */
-       kPDSendAtFirstUse = 3, /* fonts only, from LanguageLevel 2 */
-       kPDSendInPageSetup = 4
+/* Values of `compositeFontMode`. With any other value, nothing is sent for the font. */
+enum {
+  kPDSendSubstituteFonts = 0, /* download the substitute fonts that rendering uses */
+  kPDUsePrinterFonts = 1      /* use the printer's fonts; needs LanguageLevel 2 */
 };
 
-enum {                             /* compositeFontMode; with any other value nothing is sent for the font */
-       kPDSendSubstituteFonts = 0, /* those that drawing uses */
-       kPDUsePrinterFonts = 1      /* and send only what printers may lack; from LanguageLevel 2 */
+/* Bits of `printerMarks`. */
+enum {
+  kPDMarkTintStrips = 0x1,
+  kPDMarkRegistration = 0x2,
+  kPDMarkPageCorners = 0x4,
+  kPDMarkBleedCorners = 0x8,
+  kPDMarkPageInfo = 0x10,
+  kPDMarkTrimCorners = 0x20
 };
 
-enum { /* printerMarks */
-       kPDMarkTintStrips = 0x1,
-       kPDMarkRegistration = 0x2,
-       kPDMarkPageCorners = 0x4,
-       kPDMarkBleedCorners = 0x8,
-       kPDMarkPageInfo = 0x10,
-       kPDMarkTrimCorners = 0x20
-};
-
+/* Values of `mirrorMode`. */
 enum { kPDMirrorNone = 1, kPDMirrorHorizontal = 2, kPDMirrorVertical = 4, kPDMirrorBoth = 8 };
 
+/* Values of `tileMode`. kPDTileLargePages tiles only the pages that do not fit on the medium. */
 enum { kPDTileNever = 0, kPDTileAlways = 1, kPDTileLargePages = 2 };
 
-enum { kPDFlattenOverprintOfSpotsOnly = 1 }; /* flattenOption */
+/* A value of `flattenOption`: overprinting is simulated only on pages that have spot colors. */
+enum { kPDFlattenOverprintOfSpotsOnly = 1 };
 
-/* DeviceMediaRec.flags. It changes nothing: the fonts that this library writes need no procsets. */
+/* A bit of DeviceMediaRec.flags. It has no effect, since the fonts that the library writes need no
+ * procsets. */
 enum { kPDMediaSendFontSupport = 0x4 };
 
-/* The paper of a device, in points, and the tile of a page that is to be printed on it. */
+/* The paper of a device and, for tiled printing, which tile of the page is printed on it. Lengths are in
+ * points. */
 typedef struct DeviceMediaRec {
   uint32_t reserved1[2];
   uint32_t flags;
   int32_t mediaWidth;
   int32_t mediaHeight;
   uint32_t reserved2[3];
-  uint32_t tileNoOffsetX; /* not 0: tileOffsetX does not count */
-  uint32_t tileNoOffsetY;
+  uint32_t tileNoOffsetX; /* if nonzero, tileOffsetX is ignored */
+  uint32_t tileNoOffsetY; /* if nonzero, tileOffsetY is ignored */
   int32_t tileColumns;
   int32_t tileRows;
   int32_t tileOffsetX; /* moves the page right on the medium */
-  int32_t tileOffsetY; /* and down */
+  int32_t tileOffsetY; /* moves the page down on the medium */
   uint32_t imageableWidth;
   uint32_t imageableHeight;
   uint32_t imageableLeft;
-  uint32_t imageableTop;
-  uint32_t tileMargin;  /* added to both offsets */
-  int32_t tileRotation; /* in degrees */
+  uint32_t imageableTop; /* the lower edge of the imageable area, despite the name */
+  uint32_t tileMargin;   /* added to both offsets */
+  int32_t tileRotation;  /* in degrees */
   uint32_t reserved3[2];
-  double deviceValue;
+  double deviceValue; /* not used */
 } DeviceMediaRec;
 
-enum { /* FlattenerSettingsRec.tilingMode */
-       kPDFlattenWhole = 0,
-       kPDFlattenInTiles = 1,   /* of about tileSize each way */
-       kPDFlattenInOwnTiles = 2 /* as the flattener likes: one tile */
+/* Values of FlattenerSettingsRec.tilingMode: whether a page is flattened in pieces. */
+enum {
+  kPDFlattenWhole = 0,
+  kPDFlattenInTiles = 1,   /* tiles are about `tileSize` wide and high */
+  kPDFlattenInOwnTiles = 2 /* the flattener chooses the tiles; it uses a single one */
 };
 
-/* How pages with transparency become opaque marks and images. Other pages do not change. */
+/* Settings of the flattener, which turns a page with transparency into opaque objects and images. Other
+ * pages are not affected. */
 typedef struct FlattenerSettingsRec {
   uint32_t size; /* sizeof(FlattenerSettingsRec) */
   uint32_t tilingMode;
-  BXBool textAsOutlines;     /* all text becomes paths, so that it looks as it does in the images */
+  BXBool textAsOutlines;     /* all text becomes paths, so that it matches the text in the images */
   BXBool options[2];         /* not used */
   BXBool strokesAsOutlines;  /* all strokes become fills */
-  BXBool clipComplexRegions; /* images are clipped to the boxes of the marks that need them */
+  BXBool clipComplexRegions; /* images are clipped to the bounds of the objects that they replace */
   BXBool sixthOption;        /* not used */
-  /* In dots per inch; below 1 the default. */
-  float gradientResolution;   /* of shadings that become images by themselves, below LanguageLevel 3 */
-  float rasterResolution;     /* of the images */
-  float pathResolution;       /* to which the outlines of strokes are exact */
+  /* The three resolutions are in dots per inch. A value below 1 selects the default. */
+  float gradientResolution;   /* for shadings that are sent as images, below LanguageLevel 3 */
+  float rasterResolution;     /* for the images that replace transparent objects */
+  float pathResolution;       /* the precision of strokes that become fills */
   uint32_t tileSize;          /* in points; 0 for no tiles */
-  uint32_t maxImageSize;      /* bytes of one image; 0 for no limit */
+  uint32_t maxImageSize;      /* the largest size of one image in bytes; 0 for no limit */
   uint32_t adaptiveThreshold; /* not used */
-  /* Opaque marks overprint in the printer; with 0 they are mixed with what lies under them. It counts as 0
-   * from the first page on whose overprinting is simulated. */
+  /* If set, the overprinting of opaque objects is left to the printer. If 0, the flattener mixes them with
+   * the objects below. Once a page's overprinting has been simulated, the rest of the job treats this as
+   * 0. */
   BXBool preserveOverprint;
   uint16_t reserved;
 } FlattenerSettingsRec;
@@ -125,7 +139,7 @@ typedef struct FlattenerSettingsRec {
     .pathResolution = 800, .tileSize = 250, .maxImageSize = 5243000, .preserveOverprint = 1   \
   }
 
-/* Fields that are said to be "reported" only show in the job's comment on its settings. */
+/* The policy fields take kPDSend values. */
 typedef struct PrintParamsRec {
   uint32_t size;              /* sizeof(PrintParamsRec) */
   PrintPageRange* pageRanges; /* NULL: all pages. The job normalizes the array in place. */
@@ -133,103 +147,110 @@ typedef struct PrintParamsRec {
   BXBool shrinkToFit;
   BXBool expandToFit;     /* counts only with shrinkToFit */
   BXBool rotateAndCenter; /* as autoRotate and center together */
-  int16_t annotMode;
+  int16_t annotMode;      /* which annotations are printed */
   int16_t annotFlagMode;
-  BXBool emitDocStructure; /* 0: the library writes nothing, and only calls the client's procedures */
-  int32_t psLevel;         /* the LanguageLevel, 1 to 3 */
-  uint16_t epsMode;        /* an EPS file holds the first page of the first range */
+  /* If 0, the library writes nothing itself, and only calls the client's callbacks. */
+  BXBool emitDocStructure;
+  int32_t psLevel;  /* the LanguageLevel, 1 to 3 */
+  uint16_t epsMode; /* an EPS file holds the first page of the first range */
 
   uint16_t fontPolicyBase13; /* Courier, Helvetica, Times and Symbol, when not embedded */
   uint16_t fontPolicyEmbedded;
-  uint16_t fontPolicyType1; /* not embedded, as TrueType and Type0 */
+  uint16_t fontPolicyType1; /* this and the policies for TrueType and Type 0 are for fonts not embedded */
   uint16_t fontPolicyAux;   /* not used */
   uint16_t fontPolicyTrueType;
   uint16_t fontPolicyType0;
-  uint16_t procsetPolicy; /* other than kPDSendInSetup: the procsets are not written */
-  int16_t resourcePolicy;
+  uint16_t procsetPolicy; /* the procsets are written only for kPDSendInSetup */
+  int16_t resourcePolicy; /* for color spaces, functions, forms and other resources */
   uint16_t reserved1;
-  uint32_t fontVMBudget; /* bytes after which kPDSendAtFirstUse fonts leave local memory; 0 for never */
+  /* When downloaded fonts take about this many bytes in the printer, those sent by kPDSendAtFirstUse are
+   * removed again. 0 means no limit. Fonts in global VM are never removed. */
+  uint32_t fontVMBudget;
 
-  BXBool pageSaveRestore;    /* each page between save and restore, and followed by showpage */
-  BXBool trueTypeFlag;       /* reported */
+  BXBool pageSaveRestore;    /* wrap each page in save and restore, and end it with showpage */
+  BXBool trueTypeFlag;       /* only shown in the comment that lists the job's settings */
   BXBool setPageSize;        /* ask for a medium of the page's size */
-  BXBool emitDSC;            /* comments by the Document Structuring Conventions */
+  BXBool emitDSC;            /* write the comments of the Document Structuring Conventions (DSC) */
   BXBool emitPDFVars;        /* open and initialize the procsets' dictionaries */
-  BXBool separationsEPS;     /* a LanguageLevel 1 EPS file that separating programs understand */
+  BXBool separationsEPS;     /* write a LanguageLevel 1 EPS file that separating programs understand */
   BXBool binaryOK;           /* the channel takes all 256 byte values */
   BXBool noCompression;      /* samples that the library decodes are not compressed again */
-  BXBool delimitPassThrough; /* a comment ends data that is passed on still encoded */
-  BXBool trueTypeOption;     /* TrueType fonts go as Type 42 fonts */
+  BXBool delimitPassThrough; /* write a comment after image data that are copied still compressed */
+  BXBool trueTypeOption;     /* send TrueType fonts as Type 42 fonts, not converted to Type 1 */
   float scale;               /* percent; 0 means 100 */
   BXBool externalData;       /* the printer may open the files that image streams name */
   BXBool emitHalftones;
-  BXBool emitPSXObjects; /* runs PostScript code of the document: only for files that are trusted */
-  BXBool center;
-  BXBool decodedJPEG2000;
+  BXBool emitPSXObjects;   /* copy the document's own PostScript into the job; only for trusted files */
+  BXBool center;           /* center each page on the medium */
+  BXBool decodedJPEG2000;  /* send JPEG 2000 images at full resolution, even if the printer's is lower */
   BXBool emitHalftonesAlt; /* not used */
-  BXFixedRect boundingBox; /* all 0: that of the pages */
+  BXFixedRect boundingBox; /* for the DSC comments; if all 0, the boxes of the pages are used */
   BXBool fontNameOption;   /* downloaded fonts keep the names that the document gives them */
   BXBool usePageMatrix;    /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;
   uint16_t reserved2;
-  BXFixedRect* pageArea; /* NULL: the crop box */
-  BXBool clipEPSToBBox;  /* with emitDSC */
-  BXBool emitTransfer;
+  BXFixedRect* pageArea; /* the part of each page to print; NULL for the crop box */
+  BXBool clipEPSToBBox;  /* clip an EPS file to its bounding box; needs emitDSC */
+  BXBool emitTransfer;   /* this and the next two send the document's functions of that kind */
   BXBool emitBlackGeneration;
   BXBool emitUndercolorRemoval;
   uint16_t compositeFontMode; /* for Chinese, Japanese and Korean fonts that are not embedded */
-  BXBool noFontSubstitution;  /* a CID font that the printer lacks paints nothing, and no other stands in */
-  BXBool emitSCSA;            /* ICC-based color spaces go as device spaces */
-  BXBool combineTransfer;     /* the device's own transfer function follows the document's */
-  BXBool type5HalftonesAtLevel1;
-  BXBool generatedMasks;
-  BXBool refuseUnseparableImages; /* with separationsEPS */
-  int16_t tileMode;               /* other than kPDTileNever it needs deviceMedia */
+  BXBool noFontSubstitution; /* if the printer lacks a CID font, leave its text out instead of substituting */
+  BXBool emitSCSA;           /* send ICC-based color spaces as device spaces */
+  BXBool combineTransfer;    /* the device's own transfer function follows the document's */
+  BXBool type5HalftonesAtLevel1;  /* send halftones with a screen per colorant even at LanguageLevel 1 */
+  BXBool generatedMasks;          /* if colors are converted to a profile, send color keys as stencil masks */
+  BXBool refuseUnseparableImages; /* with separationsEPS, fail on an image that cannot be separated */
+  int16_t tileMode;               /* any value but kPDTileNever needs deviceMedia */
   DeviceMediaRec* deviceMedia;
   BXBool autoRotate; /* turn pages whose orientation differs from the medium's */
 
   BXBool useColorMgmtMethod; /* convert colors on the host, to the profile named in colorMgmtMethod */
   char colorMgmtMethod[256];
   int32_t colorMgmtValue; /* the atom of the device's process color model, such as DeviceCMYK */
-  BXBool useVMPerPage;    /* fonts get their glyphs as they are used */
+  BXBool useVMPerPage;    /* download each glyph only when it is first used */
   BXBool simulateOverprint;
   int32_t flattenOption;
-  BXBool useGlobalVM;   /* fonts go to global memory, and outlive their page */
+  BXBool useGlobalVM;   /* define fonts in global VM, so that they outlive their page */
   BXBool crdWorkaround; /* disable setcolorrendering */
   uint32_t reserved3;
-  int32_t mediaWidth; /* set in the job's copy when a medium is selected */
+  int32_t mediaWidth; /* this and mediaHeight are set in the job's copy when a medium is selected */
   int32_t mediaHeight;
-  uint32_t rasterResolution;   /* dots per inch of what is printed as an image */
-  uint32_t gradientResolution; /* of meshes below LanguageLevel 3. flattenerSettings override both. */
-  /* 1 to 100. The lower, the fewer marks a flattened region may have before all in it become an image. */
+  /* These two are in dots per inch. The first is for everything that is printed as an image, the second
+   * for shadings below LanguageLevel 3. On flattened pages, `flattenerSettings` override both. */
+  uint32_t rasterResolution;
+  uint32_t gradientResolution;
+  /* The balance between images and vectors on flattened pages, from 1 to 100. The lower the value, the
+   * fewer objects a region may have before all of it becomes an image. */
   uint32_t flattenerLevel;
-  PDOCContext ocContext;     /* NULL: the document's, with the changes for printing */
-  BXBool spotToProcess;      /* spot colors print as their alternates */
+  PDOCContext ocContext;     /* which layers print; NULL for the document's, with its Print usage applied */
+  BXBool spotToProcess;      /* print spot colors in their alternate color spaces */
   BXBool highFlattenerLevel; /* not used */
-  BXBool plateSetupByClient; /* the plate list only tells of inks: the device separates, not the host */
-  BXBool trappingHints;      /* tell a device that traps what flattened images were made from */
+  BXBool plateSetupByClient; /* the device separates, not the host; the plate list only describes its inks */
+  BXBool trappingHints;      /* tell a trapping device from which objects flattened images were made */
   uint32_t printerMarks;
-  uint16_t printerMarksStyle; /* 0 or 1: two sets of shapes */
+  uint16_t printerMarksStyle; /* 0 for large marks, 1 for compact ones */
   BXBool useProofProfile;     /* simulate the device that proofProfile names */
   char proofProfile[256];
   uint16_t proofOption;       /* not used */
-  BXBool proofAbsoluteIntent; /* simulate its paper too */
-  BXBool collectResources;    /* forms are defined once and run by name, unless a page has transparency */
+  BXBool proofAbsoluteIntent; /* also simulate the paper color of that device */
+  BXBool collectResources;    /* define each form once and run it by name, unless some page is flattened */
   uint16_t reserved4;
   FlattenerSettingsRec* flattenerSettings; /* NULL: the defaults */
   uint16_t reserved5;
   uint16_t mirrorMode;
-  uint32_t copies; /* collated */
+  uint32_t copies; /* the number of copies, which are collated */
   BXBool emitFlatness;
   uint16_t reserved6;
-  uint32_t irtMode;  /* reported */
-  BXBool type2Fonts; /* CID-keyed TrueType fonts go as CIDFontType 2 */
+  uint32_t irtMode;  /* only shown in the comment that lists the job's settings */
+  BXBool type2Fonts; /* send CID-keyed TrueType fonts as CIDFontType 2, not converted */
   uint16_t reserved7[5];
-  BXBool fitToImageable; /* fit into the imageable area, and not within equal margins */
+  BXBool fitToImageable; /* fit pages into the imageable area, even if its margins are uneven */
   uint16_t reserved8;
 } PrintParamsRec;
 
-/* LanguageLevel 2 with binary data and comments; all pages, centered, without their annotations. */
+/* The defaults print all pages, centered and without annotations, at LanguageLevel 2 with binary data and
+ * DSC comments. */
 #define PRINT_PARAMS_DEFAULTS                                                                               \
   {                                                                                                         \
     .size = sizeof(PrintParamsRec), .annotFlagMode = 1, .emitDocStructure = 1, .psLevel = 2,                \

@@ -4,11 +4,11 @@
  *                                 .firstPage = -1, .shrinkToFit = 1};
  *     BXErrorCode error = TOVKPrintDoc(doc, &print);
  *
- * A printer that takes PostScript gets that; any other gets PWG raster. A job is sent when it is complete, so
- * one that is aborted prints nothing.
+ * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. A job is
+ * sent when it is complete, so an aborted job prints nothing.
  *
  * libcups is loaded when the first job needs it, and from then on ignores SIGPIPE in the whole process.
- * Nobody is asked for a password: a printer that wants one refuses the job. */
+ * The library never asks for a password, so a printer that requires one refuses the job. */
 #ifndef TOVK_PD_PRINTERS_H
 #define TOVK_PD_PRINTERS_H
 
@@ -19,21 +19,20 @@ typedef struct TOVKPrinterSettings {
   uint32_t size; /* sizeof(TOVKPrinterSettings) */
   BXBool landscape;
   BXBool monochrome;  /* raster pages are gray */
-  int32_t paperWidth; /* of the upright sheet, in tenths of a millimeter */
+  int32_t paperWidth; /* width and length in portrait orientation, in tenths of a millimeter */
   int32_t paperLength;
   int32_t scale; /* percent */
 } TOVKPrinterSettings;
 
-/* Plug-ins can also print with selector 274 of the table "CoreTool", which draws each page as large as it
- * fits:
+/* Plug-ins can also print with selector 274 of the table "CoreTool", which scales each page to fit the paper:
  *
- *     int32_t PDDocPrintPagesToDC(PDDoc doc, const TOVKPrinterContext* context, const TOVKPrintRangeRec*
- * range)
+ *     int32_t PDDocPrintPagesToDC(PDDoc doc, const TOVKPrinterContext* context,
+ *                                 const TOVKPrintRangeRec* range)
  *
- * It returns 1, or the number of pages when the range holds none, and raises what goes wrong. */
+ * That function returns 1, or the document's page count if the range has no pages. It raises any error. */
 typedef struct TOVKPrinterContext {
   uint32_t size; /* sizeof(TOVKPrinterContext) */
-  /* As the fields of TOVKPrintParamsRec; each may be NULL. */
+  /* These have the meaning of deviceName, outputFile and devMode in TOVKPrintParamsRec. Each may be NULL. */
   const char* deviceName;
   const char* outputFile;
   const TOVKPrinterSettings* settings;
@@ -41,7 +40,7 @@ typedef struct TOVKPrinterContext {
 
 typedef struct TOVKPrintRangeRec {
   uint32_t size;        /* sizeof(TOVKPrintRangeRec) */
-  const int32_t* pages; /* the first and the last, from 0; NULL for all */
+  const int32_t* pages; /* the first and the last page, counted from 0; NULL for all pages */
 } TOVKPrintRangeRec;
 
 #endif

@@ -7,10 +7,10 @@
  *     out.print("[/Separation %S ", inkName);
  *
  *   %d  an integer        %F  a real; within ±1e30, and NaN raises err::outOfRange
- *   %s  text of our own, as it is
+ *   %s  trusted text, unchanged
  *   %S  any bytes as a string        %N  any bytes as a name, and a space
- *   %C  any bytes as the text of a comment, in parentheses        %W  the same, but plain when it can be
- *   %a  the text of an atom of our own; %S, %N, %C and %W take atoms too        %%  a percent sign
+ *   %C  any bytes as the text of a comment, in parentheses        %W  like %C, but bare where safe
+ *   %a  the text of a trusted atom; %S, %N, %C and %W take atoms too        %%  a percent sign
  *
  * A line feed in the format is written as CR LF. At LanguageLevel 1, which has no "<<" and ">>", these tokens
  * in the format are replaced by `mark` and `pdf_dict`. */

@@ -23,6 +23,25 @@ void MakePattern(PSOutput& out, const Matrix& toUser) {
 
 /* ---- Tiling patterns ---- */
 
+/* Returns the pattern's BBox, cut so that only a limited number of cells overlap along each axis. A printer
+ * paints each point once for every cell that covers it. */
+Rect boxWithLimitedOverlap(const PatternPaint::Parts& parts) {
+  constexpr double mostOverlappingCells = 32;
+  const Rect& box = parts.box;
+  return {box.x0, box.y0, std::min(box.x1, box.x0 + mostOverlappingCells * std::fabs(parts.xStep)),
+          std::min(box.y1, box.y0 + mostOverlappingCells * std::fabs(parts.yStep))};
+}
+
+/* Returns a matrix that enlarges a pattern whose steps are far smaller than a printer's dots, which printers
+ * reject; the tone that the pattern makes stays the same. For other patterns it is the identity. `toDevice`
+ * maps pattern space to points. */
+Matrix enlargementOf(const PatternPaint::Parts& parts, const Matrix& toDevice) {
+  constexpr double finestStep = 0.02; /* in points */
+  auto factor = [](graphics::Point step) { return std::max(finestStep / length(step), 1.0); };
+  return {factor(toDevice.mapVector({parts.xStep, 0})), 0, 0,
+          factor(toDevice.mapVector({0, parts.yStep})), 0, 0};
+}
+
 /* Writes a tiling pattern dictionary. `toDevice` is the pattern-to-device matrix at its first use.
  * `paintCell` draws the cell; `parts.cell` is ignored. */
 void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& parts, const Matrix& toDevice,
@@ -30,7 +49,7 @@ void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& part
   constexpr uint32_t constantSpacing = 0x100, noDistortion = 0x200;
   const bool uncolored = parts.flags & PatternPaint::uncolored;
   const int tilingType = parts.flags & constantSpacing ? 1 : parts.flags & noDistortion ? 2 : 3;
-  const Rect& box = parts.box;
+  const Rect box = boxWithLimitedOverlap(parts);
   port.out.print("<< /PatternType 1 /PaintType %d /TilingType %d /XStep %F /YStep %F\n", uncolored ? 2 : 1,
                  tilingType, std::fabs(parts.xStep), std::fabs(parts.yStep));
   port.out.print("/BBox [%F %F %F %F]\n/PaintProc ", box.x0, box.y0, box.x1, box.y1);
@@ -85,7 +104,10 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
 
 void setTilingPattern(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& paintToUser) {
   const PatternPaint::Parts& parts = paint.parts;
-  const Matrix toUser = parts.matrix * paintToUser;
+  Matrix toUser = parts.matrix * paintToUser;
+  /* The scale at which the procedure of a form or glyph will run is not known. */
+  if (!port.out.inBody() || port.written().inPatternCell)
+    toUser = enlargementOf(parts, toUser * port.state().matrix) * toUser;
   if (parts.flags & PatternPaint::uncolored) writeUnderlyingColor(port, parts.underlying);
   WritePatternDict(port, paint, toUser * port.state().matrix);
   MakePattern(port.out, toUser);
@@ -140,6 +162,9 @@ void EmitPSDef(PDPSPrintPortImpl& port, KelObj tilingPattern) {
   const PageToPrint cell = pageToPrint(port.job, nullptr, PDContentCreate(port.job.doc(), tilingPattern));
   const PatternPaint::Parts parts = {
       .box = pattern->bounds, .xStep = pattern->xStep, .yStep = pattern->yStep, .flags = pattern->flags};
+  /* An oversized BBox can be cut safely only after the interpreter has shrunk it around the cell's marks.
+   * Raising makes the pages define the pattern themselves. */
+  require(boxWithLimitedOverlap(parts) == parts.box, err::invalidPattern);
   WriteTilingPattern(port, parts, pattern->matrix, [&] {
     setInitialLineStyle(port);
     drawForPrinting(cell, *cell.content, port.job.port, parts.box);

@@ -1,5 +1,5 @@
 /* Writes PDF functions as PostScript. The code is generated from the parsed function, never copied from
- * the document's stream, and cannot cause a PostScript error. */
+ * the document's stream. */
 #pragma once
 
 #include <functional>

@@ -115,6 +115,12 @@ void appendGuarded(F::Program& done, const Token& token) {
     done.push_back(token);
 }
 
+/* Whether a literal is so large that a few multiplications by it exceed the range of PostScript reals. */
+bool invitesOverflow(const Token& literal) {
+  constexpr double largest = 1e6;
+  return std::fabs(literal.kind == Token::real ? double{literal.number} : literal.value) > largest;
+}
+
 bool follow(const F::Program& program, Kinds& stack, F::Program& done);
 
 /* Simulates `if` or `ifelse`; `branch` starts at its first procedure. Returns false unless both branches
@@ -142,6 +148,7 @@ bool follow(const F::Program& program, Kinds& stack, F::Program& done) {
       if (!followOperation(token.value, done, stack)) return false;
       appendGuarded(done, token);
     } else {
+      if (invitesOverflow(token)) return false;
       stack += token.kind == Token::boolean ? 'b' : 'n';
       done.push_back(token);
     }

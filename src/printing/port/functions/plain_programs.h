@@ -1,5 +1,6 @@
-/* A calculator (Type 4) function that provably cannot fail is sent as a plain PostScript procedure.
- * Printers run such a procedure quickly, and some recognize it as a function and avoid sampling it. */
+/* A calculator (Type 4) function whose operators always find valid operands is sent as a plain PostScript
+ * procedure. Printers run such a procedure quickly, and some recognize it as a function and avoid sampling
+ * it. */
 #pragma once
 
 #include <optional>
@@ -9,7 +10,8 @@
 namespace tovk {
 
 /* Returns the program with code added to clip its inputs and results. Empty unless static analysis shows
- * that every operator finds its operands and that exactly the results remain on the stack. */
+ * that every operator finds its operands and that exactly the results remain on the stack. Also empty if
+ * the program has huge numbers. */
 std::optional<graphics::PostScriptCalculatorFunction::Program> plainProgramOf(
     const graphics::PostScriptCalculatorFunction& function);
 

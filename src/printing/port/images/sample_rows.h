@@ -1,5 +1,5 @@
-/* Row readers for images: ImageSource returns the raw samples, ColorTransformReader 8-bit components in a
- * color space that the printer supports. */
+/* Row readers for images: ImageSource returns the raw samples. ColorTransformReader returns 8-bit
+ * components in a color space that the printer supports. */
 #pragma once
 
 #include "platform/graphics/convert.h"

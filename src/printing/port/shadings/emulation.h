@@ -10,7 +10,7 @@ namespace tovk {
 /* Paints an axial or radial shading from a color ramp. */
 void paintFromRamp(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                    const graphics::Rect& area);
-/* Paints a function-based or mesh shading as an image. */
+/* Paints a shading of any type as an image. */
 void paintAsPicture(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                     const graphics::Rect& area);
 

@@ -1,4 +1,5 @@
-/* Emulates function-based and mesh shadings by rasterizing them on the host and sending images. */
+/* Emulates shadings, mainly function-based ones and meshes, by rasterizing them on the host and sending
+ * images. */
 #include <algorithm>
 
 #include "platform/graphics/limits.h"
@@ -81,13 +82,17 @@ void WriteFunctionShadingImage(PDPSPrintPortImpl& port, const graphics::Function
                 graphics::Port::imageInterpolated});
 }
 
-Rect ShadingBounds(const graphics::MeshShading& mesh) {
-  const graphics::MeshSource& source = mesh.source;
+/* Returns the area that a mesh can cover, in the shading's space; `unboundedRect` for other shadings. */
+Rect ShadingBounds(const Shading& shading) {
+  const auto* mesh = dynamic_cast<const graphics::MeshShading*>(&shading);
+  if (!mesh) return unboundedRect;
+  const graphics::MeshSource& source = mesh->source;
   return Rect{source.x.low, source.y.low, source.x.high, source.y.high}.normalised();
 }
 
-void paintMesh(PDPSPrintPortImpl& port, const graphics::MeshShading& mesh, const Rect& area) {
-  const Rect part = area & ShadingBounds(mesh);
+/* Paints `area` as an image whose pixels are aligned with the page. */
+void paintUpright(PDPSPrintPortImpl& port, const Shading& shading, const Rect& area) {
+  const Rect part = area & ShadingBounds(shading);
   if (part.empty()) return;
   const Rect onPage = port.state().matrix.map(part);
   const double scale =
@@ -95,7 +100,7 @@ void paintMesh(PDPSPrintPortImpl& port, const graphics::MeshShading& mesh, const
                 std::sqrt(graphics::limits::flattenedPixels / (onPage.width() * onPage.height())),
                 graphics::limits::flattenedSide / std::max(onPage.width(), onPage.height())});
   paintInBands(
-      port, mesh,
+      port, shading,
       {port.state().matrix * Matrix{scale, 0, 0, scale, -onPage.x0 * scale, -onPage.y0 * scale},
        saturate<int>(std::ceil(onPage.width() * scale)), saturate<int>(std::ceil(onPage.height() * scale))});
 }
@@ -112,7 +117,7 @@ void paintAsPicture(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse 
   if (shading.type == graphics::Paint::functionShading)
     WriteFunctionShadingImage(port, static_cast<const graphics::FunctionShading&>(shading), area);
   else
-    paintMesh(port, static_cast<const graphics::MeshShading&>(shading), area);
+    paintUpright(port, shading, area);
 }
 
 }  // namespace tovk

@@ -16,13 +16,25 @@ bool IsDegenerateAxialShading(const Shading& shading) {
   return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
 }
 
+/* Whether the shading is radial with coordinates or radii so large that a printer, which squares them, would
+ * overflow or never finish. */
+bool hasHugeCircles(const Shading& shading) {
+  constexpr double largest = 1e9;
+  if (shading.type != graphics::Paint::radialShading) return false;
+  const auto& circles = static_cast<const graphics::RadialShading&>(shading).circles;
+  return std::max({length(circles.start), length(circles.end), circles.startRadius, circles.endRadius}) >
+         largest;
+}
+
 /* Emulates the shading. User space must equal the shading's coordinate space. Changes the current color
  * and the clip. */
 void WriteShadingLevel2(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {
   const graphics::Rect area = visibleArea(port) & shading.parts.box.value_or(unboundedRect);
   if (area.empty()) return;
   port.out.print("%F %F %F %F rectclip\n", area.x0, area.y0, area.width(), area.height());
-  if (shading.type == graphics::Paint::axialShading || shading.type == graphics::Paint::radialShading)
+  const bool hasRamp =
+      shading.type == graphics::Paint::axialShading || shading.type == graphics::Paint::radialShading;
+  if (hasRamp && !hasHugeCircles(shading))
     paintFromRamp(port, shading, use, area);
   else
     paintAsPicture(port, shading, use, area);
@@ -37,7 +49,7 @@ graphics::Rect visibleArea(const PDPSPrintPortImpl& port) {
 }
 
 bool isEmulated(const PDPSPrintPortImpl& port, const Shading& shading) {
-  return port.out.level() < 3 || IsDegenerateAxialShading(shading);
+  return port.out.level() < 3 || IsDegenerateAxialShading(shading) || hasHugeCircles(shading);
 }
 
 void paintShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {

@@ -1,5 +1,7 @@
 #include "printing/port/text/glyph_run.h"
 
+#include <algorithm>
+
 #include "printing/error_codes.h"
 #include "tovk/pd/font_download.h"
 
@@ -82,6 +84,15 @@ void ApplyVerticalDisplacements(std::span<Point> origins, PDFont font, std::stri
 }  // namespace
 
 const char* showProcedure(GlyphUse use) { return showProcedure(use, none); }
+
+bool isWithinPrinterLimits(const IETextInstance& instance, const Matrix& toDevice) {
+  constexpr double largestEm = 2e4, farthestOrigin = 1e5; /* in points */
+  const Matrix em = instance.matrix * toDevice;
+  return std::max(std::hypot(em.a, em.b), std::hypot(em.c, em.d)) <= largestEm &&
+         std::ranges::all_of(instance.placed, [&](const PlacedCode& code) {
+           return length(toDevice.map(code.origin)) <= farthestOrigin;
+         });
+}
 
 std::optional<GlyphRun> GlyphRun::take(PrintJob& job, const IETextInstance& instance, const Matrix& toUser,
                                        const Matrix& fontMatrix) {

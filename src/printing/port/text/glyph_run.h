@@ -13,6 +13,10 @@ enum class GlyphUse { fill, stroke, addToPath };
 /* Returns the name of the PostScript procedure that applies `use` to a string without displacements. */
 const char* showProcedure(GlyphUse use);
 
+/* Whether a printer can show the text with a font. It cannot if the glyphs are huge or lie very far from the
+ * page, because its device coordinates would overflow. `toDevice` maps the text's user space to points. */
+bool isWithinPrinterLimits(const IETextInstance& instance, const graphics::Matrix& toDevice);
+
 class GlyphRun {
  public:
   /* Calls the client's `emitGlyphsProc` to translate the codes and download their glyphs. The font must

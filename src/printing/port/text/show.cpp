@@ -47,6 +47,7 @@ std::optional<PreparedText> DownloadTextFonts(PDPSPrintPortImpl& port, const Tex
                                               const Matrix& toUser) {
   PrintJob& job = port.job;
   const IETextInstance* instance = textInstanceOf(*text);
+  if (instance && !isWithinPrinterLimits(*instance, toUser * port.state().matrix)) return std::nullopt;
   const bool inBody = port.out.inBody();
   std::optional<PreparedText> prepared;
   port.writeAhead([&] {

@@ -94,6 +94,7 @@ std::optional<GlyphRun> PrintDownloadType3Glyphs(PDPSPrintPortImpl& port, const 
 }  // namespace
 
 bool PDPSPrintPortImpl::ShowType3(const IETextInstance& text, Type3Source& glyphs) {
+  if (!isWithinPrinterLimits(text, state().matrix)) return false;
   bool handled = true;
   guarded([&] {
     if (!canMark() || !(glyphs.fontMatrix() * text.matrix).inverse()) return;
