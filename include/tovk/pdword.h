@@ -26,7 +26,7 @@ typedef struct PDStyleRec* PDStyle;
 /* Creation flags. */
 enum {
   kPDWordFinderXYTable = 0x4,        /* word lists come with a table sorted by place */
-  kPDWordFinderOrderTable = 0x8,     /* and with one in reading order */
+  kPDWordFinderOrderTable = 0x8,     /* word lists come with a table in reading order */
   kPDWordFinderShownOffsets = 0x1000 /* versions 1 and 2 count character offsets as the later ones do */
 };
 
@@ -44,13 +44,13 @@ typedef struct PDWordFinderOptionsRec {
   BXBool noHyphenJoin;               /* a hyphen at the end of a line joins no words */
   BXBool nbspAsText;                 /* a no-break space ends no word */
   BXBool noCharOffsetInfo;           /* words keep no offsets and places of single characters */
-  BXBool noStyleInfo;                /* and no fonts, sizes and colors */
+  BXBool noStyleInfo;                /* words keep no fonts, sizes and colors */
   BXBool spare;
-  /* Both tables are UTF-16 in the machine's byte order, and are copied. Entries of this one are a character,
-   * the characters that replace it, and a 0. */
+  /* Both tables are UTF-16 in the machine's byte order, and are copied. In this table, each entry is a
+   * character, the characters that replace it, and a 0. */
   const uint16_t* decompositionTable;
   uint32_t decompositionTableBytes;
-  /* Entries are a first character, a last character, and the kPDCharType bits of that range. */
+  /* Each entry is a first character, a last character, and the kPDCharType bits of that range. */
   const uint16_t* charTypeTable;
   uint32_t charTypeTableBytes;
 } PDWordFinderOptionsRec;
@@ -61,38 +61,41 @@ typedef struct PDWordFinderOptionsRec {
  * finder that is only given strings. */
 TOVK_API PDWordFinder PDDocCreateWordFinderEx(PDDoc doc, int16_t version, BXBool unicode,
                                               const PDWordFinderOptionsRec* options);
-/* The same for Unicode, with creation flags in place of options. */
+/* Like PDDocCreateWordFinderEx for Unicode, with creation flags instead of options. `clientData` is not
+ * used. */
 TOVK_API PDWordFinder PDDocCreateWordFinderUCS(PDDoc doc, int16_t version, uint16_t flags, void* clientData);
-/* The same for one-byte text. `charTypes` has the kPDCharType bits of 256 codes, `encoding` the glyph names
- * of the 256 codes to deliver, and `ligatures` the glyph names to spell out, ended by NULL. Each may be NULL
- * for the default; otherwise it must outlive the finder. */
+/* Like PDDocCreateWordFinderUCS, but the words are one-byte text. `charTypes` has the kPDCharType bits of 256
+ * codes, `encoding` the glyph names of the 256 codes to deliver, and `ligatures` the glyph names to spell
+ * out, ended by NULL. Each may be NULL for the default; otherwise it must outlive the finder. */
 TOVK_API PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const char* const* encoding,
                                             const char* const* ligatures, int16_t version, uint16_t flags,
                                             void* clientData);
-/* Does nothing for NULL, for a finder with a list that is not released, and for a document's own. */
+/* Destroys the finder. Does nothing for NULL, for a finder with a word list that is not released, and for a
+ * finder that a document owns (see PDDocGetWordFinder). */
 TOVK_API void PDWordFinderDestroy(PDWordFinder finder);
 /* Returns the document's own finder for Unicode, which lives until the document closes. NULL for a NULL
  * document, and while that finder has another version and a list that is not released. */
 TOVK_API PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version);
-/* The same for host text. */
+/* Like PDDocGetWordFinder, for a finder of text in the host encoding. */
 TOVK_API PDWordFinder PDDocGetWordFinderHost(PDDoc doc, int16_t version);
 /* Returns the version that the finder uses; for NULL the latest. */
 TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
 
 /* ---- Word lists ---- */
 
-/* Finds the words of a page, in all of its layers; release them with PDWordFinderReleaseWordList. Stores the
- * first word (unless there is none), the tables that the creation flags ask for, and the count; the last
- * three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a document give
- * a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page past the end
- * raises that too, and one with far too much text kBXErrTooComplex. */
+/* Finds the words of a page, including those in hidden layers; release them with PDWordFinderReleaseWordList.
+ * Stores the first word (unless there is none), the tables that the creation flags ask for, and the count;
+ * the last three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a
+ * document give a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page
+ * past the end raises kBXErrBadParameter, and a page with far too much text kBXErrTooComplex. */
 TOVK_API void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDWord* first, PDWord** xyTable,
                                           PDWord** orderTable, int32_t* count);
-/* The same with only the words that `context` shows; NULL is the document's context. */
+/* Like PDWordFinderAcquireWordList, with only the words that `context` shows. NULL stands for the document's
+ * context. */
 TOVK_API void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCContext context,
                                                  PDWord* first, PDWord** xyTable, PDWord** orderTable,
                                                  int32_t* count);
-/* Raises kBXErrNotLocked when no list is acquired. Ignores NULL. */
+/* Undoes one acquisition of a word list. Raises kBXErrNotLocked when no list is acquired. Ignores NULL. */
 TOVK_API void PDWordFinderReleaseWordList(PDWordFinder finder);
 /* Returns a word of the list that was acquired last, in reading order; NULL out of range. */
 TOVK_API PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index);
@@ -103,12 +106,13 @@ typedef BXBool (*PDWordProc)(PDWordFinder finder, PDWord word, int32_t page, voi
  * stopped, or when the finder, its document or the procedure is NULL. */
 TOVK_API BXBool PDWordFinderEnumWords(PDWordFinder finder, int32_t page, PDWordProc procedure,
                                       void* clientData);
-/* The same for the words that `context` shows; here those NULLs raise kBXErrBadParameter. */
+/* Like PDWordFinderEnumWords for the words that `context` shows, but a NULL finder, document or procedure
+ * raises kBXErrBadParameter. */
 TOVK_API BXBool PDWordFinderEnumVisibleWords(PDWordFinder finder, int32_t page, PDOCContext context,
                                              PDWordProc procedure, void* clientData);
-/* The same for the words of UTF-16 text in the machine's byte order, with page -1. Character offsets count
- * its bytes from `firstOffset` on. Does nothing, and returns false, while a list is acquired. Raises
- * kBXErrBadParameter for versions 1 and 2. */
+/* Splits UTF-16 text in the machine's byte order into words, and calls `procedure` for each with page -1.
+ * Character offsets count the bytes of the text from `firstOffset` on. Does nothing, and returns false, while
+ * a word list is acquired. Raises kBXErrBadParameter for finders of versions 1 and 2. */
 TOVK_API BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint32_t byteCount,
                                          uint32_t firstOffset, PDWordProc procedure, void* clientData);
 
@@ -127,7 +131,7 @@ enum {
   kPDCharTypeComma = 0x200,
   kPDCharTypeFullStop = 0x400,
   kPDCharTypeDiacritic = 0x800,
-  kPDCharTypeUnmapped = 0x1000, /* of no known class, as ideographs, or without text */
+  kPDCharTypeUnmapped = 0x1000, /* in no other class (such as an ideograph), or a glyph without text */
   kPDCharTypePhraseEnd = 0x2000,
   kPDCharTypeAttached = 0x4000, /* punctuation that the filters leave on words */
   kPDCharTypeSeparator = 0x8000
@@ -137,21 +141,22 @@ enum {
 enum {
   kPDCharMapped = 0,
   kPDCharRawCode = 1,
-  kPDCharReplaced = 2,   /* the output encoding lacks it */
-  kPDCharWithoutText = 5 /* the font does not tell: a one-byte code itself, else U+100000 + code */
+  kPDCharReplaced = 2,   /* the output encoding lacks the character */
+  kPDCharWithoutText = 5 /* the font gives no text: a one-byte code is kept, others become U+100000 + code */
 };
 
 /* Returns the length in bytes, at most 255. A longer word comes in pieces with no space between them. */
 TOVK_API uint8_t PDWordGetLength(PDWord word);
-/* Copies up to `size` bytes, and two zeros as far as there is room. Returns the bytes stored, with the first
- * zero. */
+/* Copies up to `size` bytes of the word's text, followed by two zero bytes as far as there is room. Returns
+ * the number of bytes stored, counting only the first zero. */
 TOVK_API int16_t PDWordGetString(PDWord word, char* buffer, int16_t size);
 /* Sets `text` to the characters that have none of the kPDCharType bits in `leftOut`; 0xFFFFFFFF leaves out
  * the ignorable ones. */
 TOVK_API void PDWordGetBXText(PDWord word, uint32_t leftOut, BXText text);
 /* Copies the kPDCharType bits of up to `size` bytes. */
 TOVK_API void PDWordGetCharacterTypes(PDWord word, uint16_t* types, uint16_t size);
-/* Copies for up to `size` bytes how each was found: kPDCharMapped or one of the values after it. */
+/* Stores, for each of the first `size` bytes of the word, how the glyph's code became text: kPDCharMapped,
+ * kPDCharRawCode, kPDCharReplaced or kPDCharWithoutText. */
 TOVK_API void PDWordGetCharEncFlags(PDWord word, uint32_t* flags, uint32_t size);
 
 /* ---- Attributes ---- */
@@ -170,13 +175,13 @@ enum { /* group 0 */
        kPDWordBeforeSpace = 0x800,
        kPDWordRotated = 0x1000,
        kPDWordVertical = 0x2000,
-       kPDWordCutInString = 0x4000,    /* versions 1 and 2: it ends at punctuation or at a gap in a string */
-       kPDWordBeforeLineBreak = 0x8000 /* not where tagged text only wraps */
+       kPDWordCutInString = 0x4000, /* versions 1 and 2: the word ends at punctuation or a gap in a string */
+       kPDWordBeforeLineBreak = 0x8000 /* not set where a tagged paragraph merely wraps */
 };
 enum { /* group 1 */
        kPDWordAfterForcedBreak = 0x1,
        kPDWordHasEncodingProblem = 0x2,
-       kPDWordReversed = 0x4, /* it runs to the left, or down */
+       kPDWordReversed = 0x4, /* the word runs to the left, or down */
        kPDWordUnicode = 0x8,
        kPDWordHasOffsetInfo = 0x10,
        kPDWordTouchesNext = 0x100,
@@ -196,15 +201,16 @@ enum { /* group 2 */
 
 /* Returns the attributes of group 0. */
 TOVK_API uint16_t PDWordGetAttr(PDWord word);
-/* Returns those of group 0, 1 or 2; 0 for any other. */
+/* Returns the attributes of group 0, 1 or 2; 0 for any other group. */
 TOVK_API uint16_t PDWordGetAttrEx(PDWord word, uint32_t group);
 
 /* ---- Character offsets ---- */
 
-/* Returns the offset of the first byte, or 0xFFFF when it is larger. */
+/* Returns the character offset of the word's first byte, or 0xFFFF when the offset is larger than that. */
 TOVK_API uint16_t PDWordGetCharOffset(PDWord word);
-/* Returns the offset of a byte. Stores how many bytes from there on belong to one shown code, and how many
- * offsets that code covers (0 for its later bytes). Both pointers may be NULL. */
+/* Returns the character offset of a byte of the word. `byteCount` gets how many bytes of the word, from that
+ * one on, came from one code of the page. `offsetCount` gets the length of that code in bytes, or 0 if `byte`
+ * is not the first that came from it. Both pointers may be NULL. */
 TOVK_API uint32_t PDWordGetCharOffsetEx(PDWord word, uint32_t byte, uint32_t* byteCount,
                                         uint32_t* offsetCount);
 /* Always returns 0. */
@@ -212,7 +218,8 @@ TOVK_API int8_t PDWordGetCharDelta(PDWord word);
 /* Returns the number of characters that can be highlighted one by one. A ligature is one of them; with
  * noCharOffsetInfo the whole word is. */
 TOVK_API uint32_t PDWordGetNumHiliteChar(PDWord word);
-/* Returns the first byte of such a character; 0 out of range. */
+/* Returns the index of the first byte of a character that PDWordGetNumHiliteChar counts; 0 for a character
+ * out of range. */
 TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character);
 
 /* ---- Places ----
@@ -220,9 +227,10 @@ TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character
 
 /* Returns nonzero when the word is parallel to no edge of the page. */
 TOVK_API BXBool PDWordIsRotated(PDWord word);
-/* A word has more than one quad when it turns, or goes on in the next line. */
+/* Returns the number of quads that cover the word. There are several when it changes direction, or goes on in
+ * the next line. */
 TOVK_API int16_t PDWordGetNumQuads(PDWord word);
-/* Stores one of them. Returns false past the last. */
+/* Stores the word's quad at `index`. Returns false for an index past the last quad. */
 TOVK_API BXBool PDWordGetNthQuad(PDWord word, uint16_t index, BXFixedQuad* quad);
 /* Stores the quad of the character that a byte belongs to, unless `quad` is NULL. Returns whether it is the
  * character's first byte. */
@@ -230,21 +238,24 @@ TOVK_API BXBool PDWordGetCharQuad(PDWord word, uint32_t byte, BXFixedQuad* quad)
 
 /* ---- Layers ---- */
 
-/* Whether `context` shows the word, which is of that page. NULL is the context of its document. */
+/* Returns whether the word is visible in `context`. `page` is the number of the word's page. A NULL context
+ * stands for the document's. */
 TOVK_API BXBool PDWordIsCurrentlyVisible(PDWord word, int32_t page, PDOCContext context);
-/* Changes group states of the context so that it does. Returns false when no states would. */
+/* Switches optional content groups in `context` so that the word becomes visible. Returns false when no
+ * states of the groups would show it. */
 TOVK_API BXBool PDWordMakeVisible(PDWord word, int32_t page, PDOCContext context);
 
 /* ---- Styles ---- */
 
-/* Stores the first bytes of up to `size` stretches of one style, 0 first, and returns how many. */
+/* Divides the word into stretches of one style, and stores the index of the first byte of up to `size` of
+ * them, beginning with 0. Returns how many were stored. */
 TOVK_API int16_t PDWordGetStyleTransition(PDWord word, uint16_t* firstBytes, uint16_t size);
 /* Returns the style of a byte, valid until the next call for this finder; NULL past the end. Raises
  * kBXErrBadParameter for a negative index. */
 TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte);
 /* Returns the font, which belongs to the document; NULL with noStyleInfo. */
 TOVK_API PDFont PDStyleGetFont(PDStyle style);
-/* Returns the size on the page; 0 with noStyleInfo. */
+/* Returns the font size as it appears on the page; 0 with noStyleInfo. */
 TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
 /* Stores the color; with noStyleInfo `color` stays as it is. */
 TOVK_API void PDStyleGetColor(PDStyle style, PDColorValue color);
@@ -257,8 +268,8 @@ TOVK_API BXBool PDWordFilterWord(PDWord word, char* buffer, int16_t size, uint16
 /* Copies host text without the punctuation at the ends of its words; `out` is as large as `in`. Returns
  * whether the length changed. `charTypes` has the kPDCharType bits of 256 codes, or is NULL. */
 TOVK_API BXBool PDWordFilterString(const uint16_t* charTypes, char* out, const char* in);
-/* Copies host text with a space between words that only punctuation parts, cut to `size` and terminated.
- * Returns the number of spaces inserted. */
+/* Copies text in the host encoding, and inserts a space between words that only punctuation separates. The
+ * result is cut to `size` bytes and terminated. Returns the number of spaces inserted. */
 TOVK_API uint16_t PDWordSplitString(const uint16_t* charTypes, char* out, const char* in, uint16_t size);
 
 #endif

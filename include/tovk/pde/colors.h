@@ -8,8 +8,8 @@ enum { kPDEMaxColorComponents = 7 };
 
 typedef struct PDEColorValue {
   BXFixed color[kPDEMaxColorComponents];
-  PDEDeviceNColors deviceNColors; /* in a DeviceN space, these count in place of `color` */
-  PDEPattern pattern;             /* in a Pattern space */
+  PDEDeviceNColors deviceNColors; /* used instead of `color` in a DeviceN space */
+  PDEPattern pattern;             /* used in a Pattern space */
 } PDEColorValue;
 
 typedef struct PDEColorSpec {
@@ -69,23 +69,25 @@ typedef union PDEColorSpaceData {
   const PDEIndexedData* indexed;
   const PDESeparationData* separation;
   const PDEDeviceNData* deviceN;
-  PDEColorSpace patternBase; /* NULL: colored patterns only */
+  PDEColorSpace patternBase; /* NULL if the space is only for colored patterns */
 } PDEColorSpaceData;
 
 /* ---- Color spaces ---- */
 
-/* A space that is only a name: DeviceGray, DeviceRGB, DeviceCMYK, their abbreviations, or Pattern. */
+/* Returns a color space that is only a name: DeviceGray, DeviceRGB, DeviceCMYK, their abbreviations, or
+ * Pattern. */
 TOVK_API PDEColorSpace PDEColorSpaceCreateFromName(BXAtom family);
-/* From a name or an array. An array has one PDEColorSpace, however often it is asked for. */
+/* Returns the color space that a name or an array describes. Asking again for one array returns the same
+ * PDEColorSpace with another reference. */
 TOVK_API PDEColorSpace PDEColorSpaceCreateFromKelObj(const KelObj* space);
-/* From the member of `data` that belongs to `family`; device spaces need none. Raises
- * kBXErrUnknownPDEColorSpace for other families, and kBXErrBadParameter for a base or alternate space that
- * the standard forbids. */
+/* Creates a color space from the member of `data` that belongs to `family`; device spaces need no data.
+ * Raises kBXErrUnknownPDEColorSpace for other families, and kBXErrBadParameter for a base or alternate space
+ * that the standard forbids. */
 TOVK_API PDEColorSpace PDEColorSpaceCreate(BXAtom family, const PDEColorSpaceData* data);
 
 /* Returns the family, never abbreviated. */
 TOVK_API BXAtom PDEColorSpaceGetName(PDEColorSpace space);
-/* Stores the name or the array. */
+/* Stores the name or array that describes the color space. */
 TOVK_API void PDEColorSpaceGetKelObj(PDEColorSpace space, KelObj* obj);
 /* Returns how many values a color has; in a Pattern space with a base, those of the base. Raises
  * kBXErrUnknownPDEColorSpace for a space that is unknown or malformed. */
@@ -93,7 +95,8 @@ TOVK_API int32_t PDEColorSpaceGetNumComps(PDEColorSpace space);
 /* Returns the family of the base of an Indexed or Pattern space; BXAtomNull without one. Other spaces raise
  * kBXErrUnknownPDEColorSpace. */
 TOVK_API BXAtom PDEColorSpaceGetBase(PDEColorSpace space);
-/* Returns the number of components of that base. Raises kBXErrUnknownPDEColorSpace without one. */
+/* Returns the number of components of the base of an Indexed or Pattern space. Raises
+ * kBXErrUnknownPDEColorSpace when there is no base. */
 TOVK_API uint32_t PDEColorSpaceGetBaseNumComps(PDEColorSpace space);
 /* Returns the highest index of an Indexed space. Raises kBXErrBadHiVal unless it is from 0 to 255. */
 TOVK_API int32_t PDEColorSpaceGetHiVal(PDEColorSpace space);
@@ -105,23 +108,23 @@ TOVK_API void PDEColorSpaceGetCTable(PDEColorSpace space, uint8_t* table);
  * be converted is black. Does nothing when a pointer is NULL. */
 TOVK_API void PDEColorSpecTosRGBValues(PDEColorSpec color, BXFixed* red, BXFixed* green, BXFixed* blue);
 
-/* From a color space of the graphics manager, which is opaque here and stays the caller's. Raises
- * kBXErrBadParameter for one that PDF cannot express. */
+/* Creates a color space from one of the graphics manager (QEL, the layer that draws). `space` stays the
+ * caller's. Raises kBXErrBadParameter for a space that PDF cannot express. */
 TOVK_API PDEColorSpace PDEColorSpaceCreateFromQELColorSpace(void* space);
-/* Returns the color space of the graphics manager, of which the caller owns one reference; NULL for a Pattern
- * space. */
+/* Returns the equivalent color space of the graphics manager, with a reference that the caller owns. Returns
+ * NULL for a Pattern space. */
 TOVK_API void* PDEColorSpaceGetQELColorSpace(PDEColorSpace space);
 
 /* ---- Colors that are objects ---- */
 
-/* Copies the `count` tints of a DeviceN color. */
+/* Creates a DeviceN color with a copy of the `count` tints. */
 TOVK_API PDEDeviceNColors PDEDeviceNColorsCreate(const BXFixed* values, int32_t count);
 /* Returns one of the tints. */
 TOVK_API BXFixed PDEDeviceNColorsGetColorValue(PDEDeviceNColors colors, int32_t index);
 
-/* From a pattern dictionary or stream, which is not checked. */
+/* Returns the object for a pattern dictionary or stream, whose entries are not checked. */
 TOVK_API PDEPattern PDEPatternCreate(const KelObj* pattern);
-/* Stores that dictionary or stream. */
+/* Stores the pattern's dictionary or stream. */
 TOVK_API void PDEPatternGetKelObj(PDEPattern pattern, KelObj* obj);
 
 #endif

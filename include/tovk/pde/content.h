@@ -24,12 +24,12 @@ typedef struct PDEContentAttrs {
 enum {
   kPDEContentToPage = 0x001,
   kPDEContentToForm = 0x002,      /* the stream gets Subtype, BBox and Matrix */
-  kPDEContentToCharProc = 0x004,  /* it begins with d0 or d1 */
+  kPDEContentToCharProc = 0x004,  /* the stream begins with d0 or d1 */
   kPDEContentOmitInitial = 0x080, /* parameters that have their initial value are not written */
   kPDEContentBareShadings = 0x100 /* sh is not put between BX and EX */
 };
 
-/* Kinds of PDEContentGetResources. */
+/* Values of `kind` in PDEContentGetResources. */
 enum { kPDEGetFonts, kPDEGetXObjects, kPDEGetColorSpaces };
 
 /* A flag of PDEContentAddPage. */
@@ -41,7 +41,8 @@ TOVK_API PDEContent PDEContentCreate(void);
  * for a page, which then uses its own. Changes no object of the document. Raises at the first syntax error.
  */
 TOVK_API PDEContent PDEContentCreateFromKelObj(const KelObj* contents, const KelObj* resources);
-/* Parses likewise, and enumerates the elements at the top level. `flags` is not read. */
+/* Parses as PDEContentCreateFromKelObj does, and calls `procedure` for each top-level element. `flags` is not
+ * read. */
 TOVK_API void PDEEnumElements(const KelObj* contents, const KelObj* resources, uint32_t flags,
                               PDEElementEnumProc procedure, void* clientData);
 /* Writes the content as a new stream of `doc`, with a new direct resource dictionary. Resources of other
@@ -56,16 +57,18 @@ TOVK_API void PDEContentToKelObj(PDEContent content, uint32_t flags, const PDECo
 TOVK_API void PDEContentGetAttrs(PDEContent content, PDEContentAttrs* attrs, uint32_t size);
 /* Returns the number of elements at the top level. */
 TOVK_API int32_t PDEContentGetNumElems(PDEContent content);
-/* Returns NULL for an index out of range. */
+/* Returns the element at `index`, borrowed; NULL for an index out of range. */
 TOVK_API PDEElement PDEContentGetElem(PDEContent content, int32_t index);
-/* Acquires the element. `after` is an index, kPDEBeforeFirst or kPDEAfterLast. */
+/* Inserts the element and acquires it. `after` is the index of the element that precedes it, kPDEBeforeFirst
+ * or kPDEAfterLast. */
 TOVK_API void PDEContentAddElem(PDEContent content, int32_t after, PDEElement element);
-/* Releases the element. Does nothing for an index out of range. */
+/* Removes the element at `index` and releases it. Does nothing for an index out of range. */
 TOVK_API void PDEContentRemoveElem(PDEContent content, int32_t index);
 
 /* Returns the space that `name` (DefaultGray, DefaultRGB or DefaultCMYK) stands for, or NULL. */
 TOVK_API PDEColorSpace PDEContentGetDefaultColorSpace(PDEContent content, BXAtom name);
-/* Acquires `space` as that default; NULL removes it. Returns 0, or 1 for any other name. */
+/* Acquires `space` and makes `name` (DefaultGray, DefaultRGB or DefaultCMYK) stand for it; a NULL `space`
+ * removes the default. Returns 0, or 1 for any other name. */
 TOVK_API int32_t PDEContentSetDefaultColorSpace(PDEContent content, BXAtom name, PDEColorSpace space);
 
 /* Returns how many distinct fonts, PDEXObjects or color spaces the elements use, and stores them (borrowed)
@@ -76,27 +79,30 @@ TOVK_API int32_t PDEContentGetResources(PDEContent content, int32_t kind, PDEObj
 TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* source);
 
 /* Inserts a page of any document as a form of `doc`, then a form for each annotation that is not hidden.
- * `annotTypes` ends in BXAtomNull and limits them to these subtypes, unless it is NULL or kPDEAllAnnots is
- * given. NULL `matrix` is the identity, and NULL `box` the page's media box. */
+ * `annotTypes` lists the annotation subtypes to include, and ends in BXAtomNull; all are included when it is
+ * NULL or `flags` has kPDEAllAnnots. A NULL `matrix` is the identity, and a NULL `box` the page's media
+ * box. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);
 
-/* Tells the references from the logical structure into this content (PDSMCRefCreate) which page dictionary it
+/* Tells the marked-content references (see PDSMCRefCreate) in this content which page dictionary the content
  * was written to. PDPageSetPDEContent does that by itself. */
 TOVK_API void PDEContentSetPage(PDEContent content, KelObj page);
-/* Tells those references the stream that the content was written to, when that is not a page's. */
+/* Tells the marked-content references in this content which stream the content was written to. Call it for a
+ * stream that is not a page's Contents. */
 TOVK_API void PDEContentSetContainingStream(PDEContent content, KelObj stream);
-/* Tells those references the object that owns the stream, such as an annotation. */
+/* Tells the marked-content references in this content which object, such as an annotation, owns the stream
+ * that the content was written to. */
 TOVK_API void PDEContentSetStreamOwner(PDEContent content, KelObj owner);
 
 /* ---- Groups: elements that only hold others, and write no operator of their own ---- */
 
 /* Returns a group without content. */
 TOVK_API PDEGroup PDEGroupCreate(void);
-/* Returns NULL when it has none. */
+/* Returns the elements of the group, borrowed; NULL when it has none. */
 TOVK_API PDEContent PDEGroupGetContent(PDEGroup group);
-/* Acquires `content`, which may be NULL. */
+/* Acquires `content`, which may be NULL, as the elements of the group. */
 TOVK_API void PDEGroupSetContent(PDEGroup group, PDEContent content);
 /* Returns the beginning of a group as an element of its own, for flat lists such as clips. */
 TOVK_API PDEBeginGroup PDEBeginGroupCreate(void);

@@ -4,7 +4,7 @@
 
 #include "tovk/pde/graphics_state.h"
 
-/* As an index to insert after. */
+/* Special values for the index after which an element is inserted. */
 enum { kPDEBeforeFirst = -1, kPDEAfterLast = 0x7FFFFFFF };
 
 /* Flags of PDEElementCopy. */
@@ -16,34 +16,36 @@ enum {
 /* Returns false to stop an enumeration. The element is borrowed. */
 typedef BXBool (*PDEElementEnumProc)(PDEElement element, void* clientData);
 
-/* Stores a box around all that the element paints. That of an element which paints nothing is inside out. */
+/* Stores a box around all that the element paints. If it paints nothing, the box's left edge lies beyond its
+ * right edge. */
 TOVK_API void PDEElementGetBBox(PDEElement element, BXFixedRect* box);
 /* Paths, images, forms and shadings have a graphics state; text has one for each run. Returns whether
  * `element` has one, and stores it if so. */
 TOVK_API BXBool PDEElementHasGState(PDEElement element, PDEGraphicState* state, uint32_t size);
-/* The same, but raises when there is none. */
+/* Like PDEElementHasGState, but raises when the element has no graphics state. */
 TOVK_API void PDEElementGetGState(PDEElement element, PDEGraphicState* state, uint32_t size);
-/* Where the ExtGState of `state` has LW, LC, LJ, ML, FL, RI or D, those values replace the fields of the
- * record, and the element gets a copy of the ExtGState without them. */
+/* Sets the graphics state of the element. If the ExtGState of `state` has LW, LC, LJ, ML, FL, RI or D, those
+ * values replace the fields of the record, and the element gets a copy of the ExtGState without them. */
 TOVK_API void PDEElementSetGState(PDEElement element, const PDEGraphicState* state, uint32_t size);
 /* Stores the matrix from the element's own space to that of the content. */
 TOVK_API void PDEElementGetMatrix(PDEElement element, BXFixedMatrix* matrix);
-/* Only for paths, images, forms and shadings. Text raises kBXErrWrongPDEObjectType, others
+/* Sets the matrix of a path, image, form or shading. Text raises kBXErrWrongPDEObjectType, other elements
  * kBXErrBadParameter. */
 TOVK_API void PDEElementSetMatrix(PDEElement element, const BXFixedMatrix* matrix);
-/* Returns NULL for an element that is not clipped. Other elements may share the clip. */
+/* Returns the element's clip, borrowed, or NULL when it is not clipped. Other elements may share the clip. */
 TOVK_API PDEClip PDEElementGetClip(PDEElement element);
-/* Acquires `clip`, which may be NULL. */
+/* Acquires `clip` as the element's clip. NULL removes the clip. */
 TOVK_API void PDEElementSetClip(PDEElement element, PDEClip clip);
 /* Returns a new element, which the caller releases. PostScript XObjects and the begin and end markers cannot
  * be copied: kBXErrBadParameter. */
 TOVK_API PDEElement PDEElementCopy(PDEElement element, uint32_t flags);
 
-/* Whether the element lies at the point, whatever its clip. A path counts where it paints, text and images
- * with their box. Other elements raise kBXErrWrongPDEObjectType when their box is hit. */
+/* Returns whether the element covers the point, ignoring its clip. A path is tested where it paints; text and
+ * images are tested by their boxes. Other elements raise kBXErrWrongPDEObjectType when the point lies in
+ * their box. */
 TOVK_API BXBool PDEElementIsAtPoint(PDEElement element, BXFixed x, BXFixed y);
-/* Whether it meets the rectangle, by the same rules; a shading counts with its box too. A rectangle without
- * area meets nothing. */
+/* Returns whether the element meets the rectangle, by the rules of PDEElementIsAtPoint; a shading is tested
+ * by its box. A rectangle without area meets nothing. */
 TOVK_API BXBool PDEElementIsAtRect(PDEElement element, BXFixedRect rect);
 
 /* Returns the operator that the parser did not know. Such elements are not written. */
@@ -57,16 +59,17 @@ TOVK_API BXAtom PDEUnknownGetOpName(PDEUnknown element);
 TOVK_API PDEClip PDEClipCreate(void);
 /* Returns a new clip with copies of the elements. */
 TOVK_API PDEClip PDEClipCopy(PDEClip clip);
-/* Returns the length of the list. */
+/* Returns the number of elements in the clip. */
 TOVK_API int32_t PDEClipGetNumElems(PDEClip clip);
-/* Returns NULL for an index out of range. */
+/* Returns the element at `index`, borrowed; NULL for an index out of range. */
 TOVK_API PDEElement PDEClipGetElem(PDEClip clip, int32_t index);
-/* Acquires the element. One that cannot clip raises kBXErrWrongPDEObjectType. */
+/* Inserts the element after index `after`, and acquires it. An element that cannot be part of a clip raises
+ * kBXErrWrongPDEObjectType. */
 TOVK_API void PDEClipAddElem(PDEClip clip, int32_t after, PDEElement element);
-/* Releases up to `count` elements from `index` on. */
+/* Removes and releases up to `count` elements from `index` on. */
 TOVK_API void PDEClipRemoveElems(PDEClip clip, int32_t index, int32_t count);
-/* Enumerates the elements, enters containers and groups, and skips places. Returns false when it was stopped.
- */
+/* Calls `procedure` for the elements of the clip, descending into containers and groups. Marked-content
+ * points (PDEPlace) are skipped. Returns false when `procedure` stopped the enumeration. */
 TOVK_API BXBool PDEClipFlattenedEnumElems(PDEClip clip, PDEElementEnumProc procedure, void* clientData);
 
 #endif

@@ -13,8 +13,8 @@ typedef struct PDEFontAttrs {
   BXAtom type;    /* the Subtype */
   BXAtom charSet; /* Roman for a nonsymbolic font */
   BXAtom encoding;
-  uint32_t flags;       /* of the font descriptor */
-  BXFixedRect fontBBox; /* PDEFontGetAttrs stores integers, system fonts BXFixed */
+  uint32_t flags;       /* the Flags of the font descriptor */
+  BXFixedRect fontBBox; /* plain integers from PDEFontGetAttrs, but BXFixed from PDSysFontGetAttrs */
   int16_t missingWidth;
   int16_t stemV;
   int16_t stemH;
@@ -28,8 +28,8 @@ typedef struct PDEFontAttrs {
   int16_t italicAngle;
   BXAtom cidFontType;
   int16_t wMode;
-  BXAtom psName;       /* of system fonts */
-  BXAtom platformName; /* of system fonts */
+  BXAtom psName;       /* only system fonts have this name */
+  BXAtom platformName; /* only system fonts have this name */
   BXAtom lang;
   BXAtom registry;
   BXAtom ordering;
@@ -40,8 +40,8 @@ typedef struct PDEFontAttrs {
   int32_t fontKind;
 } PDEFontAttrs;
 
-/* How a font is made from a system font (see tovk/pde/new_fonts.h). The library adds what a pair of font and
- * encoding cannot do without. */
+/* How a font is made from a system font (see tovk/pde/new_fonts.h). The library adds the flags that
+ * the font needs for its encoding. */
 enum {
   kPDEFontCreateEmbed = 0x001,
   /* Embed only the glyphs that a document uses. Implies kPDEFontCreateEmbed. */
@@ -67,12 +67,12 @@ enum {
  * kBXErrBadParameter for a font without descriptor that is neither Type 3 nor one of the standard 14, and
  * kBXErrNoCMap when the CMap of a Type 0 font is not installed. */
 TOVK_API PDEFont PDEFontCreateFromKelObj(const KelObj* dict);
-/* Stores the dictionary unless `dict` is NULL. That of a new font belongs to the scratch document; the
- * documents that use the font have copies. */
+/* Stores the font dictionary unless `dict` is NULL. The dictionary of a new font belongs to the library's
+ * scratch document; the documents that use the font have copies. */
 TOVK_API void PDEFontGetKelObj(PDEFont font, KelObj* dict);
-/* Stores what the dictionary and the descriptor say. */
+/* Stores the attributes that the font dictionary and the font descriptor give. */
 TOVK_API void PDEFontGetAttrs(PDEFont font, PDEFontAttrs* attrs, uint32_t size);
-/* Whether it is a Type 0 font. */
+/* Returns whether the font is a Type 0 font. */
 TOVK_API BXBool PDEFontIsMultiByte(PDEFont font);
 /* Whether the descriptor of the font's own dictionary has a font program. */
 TOVK_API BXBool PDEFontIsEmbedded(PDEFont font);
@@ -82,7 +82,7 @@ TOVK_API void PDEFontGetWidths(PDEFont font, int16_t widths[256]);
 /* Returns the advance of `length` bytes of codes, as PDETextAdd takes them; in vertical writing it is
  * negative. */
 TOVK_API int32_t PDEFontSumWidths(PDEFont font, const void* codes, int32_t length);
-/* Returns how many bytes the first of such codes has. */
+/* Returns the number of bytes of the first code in `codes`, which are as PDETextAdd takes them. */
 TOVK_API int16_t PDEFontGetNumCodeBytes(PDEFont font, const void* codes, int32_t length);
 /* Stores the glyph name of each code of a simple font and returns true; `names` gets BXAtomNull where the
  * encoding has no names. Returns false for a Type 0 font, and stores nothing. */
@@ -115,7 +115,7 @@ typedef struct PDEFontCreateParams {
   BXStm fontStm;               /* the font program */
   /* The bytes of the program. A Type 1 program has three parts; `length2` is 0 for a compact one. */
   int32_t length1, length2, length3;
-  BXBool hasDW; /* from here to `w2`: entries of the CIDFont */
+  BXBool hasDW; /* the fields from here to `w2` go into the CIDFont dictionary */
   int32_t dw;
   KelObj w;
   BXBool hasDW2;
@@ -124,7 +124,7 @@ typedef struct PDEFontCreateParams {
   int32_t toUnicodeLength; /* -1: to the end of the stream */
   BXStm toUnicodeStm;
   BXStm cidToGidMapStm;
-  const uint8_t* panose; /* from here to `cidSetStm`: entries of a CIDFont's descriptor; 12 bytes */
+  const uint8_t* panose; /* 12 bytes; this and the next two fields go into a CIDFont's descriptor */
   KelObj fd;
   BXStm cidSetStm;
   uint32_t paramFlags;
@@ -136,8 +136,8 @@ typedef struct PDEFontCreateParams {
  * type. Raises kBXErrBadParameter for a Type 0 font without `attrs->encoding`, and when `attrs->flags` is not
  * either symbolic (0x4) or nonsymbolic (0x20) although a descriptor is written. */
 TOVK_API PDEFont PDEFontCreateWithParams(const PDEFontCreateParams* params);
-/* The same for a simple font, with the fields of PDEFontCreateParams as arguments. With `fontStm`, one of the
- * standard 14 gets a descriptor too. */
+/* Like PDEFontCreateWithParams for a simple font, with the fields of PDEFontCreateParams as arguments. With
+ * `fontStm`, one of the standard 14 fonts gets a descriptor too. */
 TOVK_API PDEFont PDEFontCreate(const PDEFontAttrs* attrs, uint32_t flags, int32_t firstChar, int32_t lastChar,
                                const int16_t* widths, const char* const* encoding, BXAtom encodingName,
                                BXStm fontStm, int32_t length1, int32_t length2, int32_t length3);

@@ -4,39 +4,45 @@
 
 #include "tovk/pde/objects.h"
 
-/* Places a form XObject, which must have a BBox. One without Resources is given `resources` (which may be
- * NULL, and must be of the same document); the document does not count as changed by that. */
+/* Returns an element that paints a form XObject, which must have a BBox. A form without Resources is given
+ * `resources` (which may be NULL, and must be of the form's document); the document does not count as changed
+ * by that. */
 TOVK_API PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources,
                                          const BXFixedMatrix* matrix);
-/* Returns a form with the same matrix over a copy of the stream, or NULL when that fails. */
+/* Returns a new element that paints a copy of the form's stream with the form's matrix; NULL when copying
+ * fails. */
 TOVK_API PDEForm PDEFormCreateClone(PDEForm form);
-/* Stores the stream. */
+/* Stores the stream of the form XObject. */
 TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
 /* Returns the form's elements, parsed on first use. The caller releases the result. */
 TOVK_API PDEContent PDEFormGetContent(PDEForm form);
-/* Writes `content` into the form's stream, for all that paint it. Resources is replaced, and BBox becomes the
- * box of the elements. The form does not keep `content`. */
+/* Writes `content` into the form's stream, which changes every place where the form is painted. Resources is
+ * replaced, and BBox becomes the box of the elements. The form does not keep `content`. */
 TOVK_API void PDEFormSetContent(PDEForm form, PDEContent content);
 /* Whether the form has a Group entry. */
 TOVK_API BXBool PDEFormHasXGroup(PDEForm form);
-/* Returns NULL without one. */
+/* Returns the form's group dictionary as an object, or NULL when the form has no Group entry. */
 TOVK_API PDEXGroup PDEFormAcquireXGroup(PDEForm form);
 /* Makes the form a transparency group. */
 TOVK_API void PDEFormSetXGroup(PDEForm form, PDEXGroup group);
 
-/* Returns the one object that stands for an XObject stream. */
+/* Returns the object for an XObject stream. Asking again for one stream returns the same PDEXObject with
+ * another reference. */
 TOVK_API PDEXObject PDEXObjectCreate(const KelObj* stream);
-/* Stores the stream, and returns `stream`. */
+/* Stores the XObject's stream in `*stream`, and returns the pointer `stream`. */
 TOVK_API KelObj* PDEXObjectGetKelObj(PDEXObject xObject, KelObj* stream);
 
-/* Paints a shading dictionary over the whole clip. The element has no graphics state yet. */
+/* Returns an element that paints a shading dictionary over its whole clip. The element has no graphics state
+ * yet. */
 TOVK_API PDEShading PDEShadingCreateFromKelObj(const KelObj* shading, const BXFixedMatrix* matrix);
-/* The same for a shading of the graphics manager, whose dictionary is made in `doc`. */
+/* Like PDEShadingCreateFromKelObj for a shading of the graphics manager (QEL, the layer that draws). Its
+ * dictionary is made in `doc`. */
 TOVK_API PDEShading PDEShadingCreateFromQELShade(void* shade, KelDoc doc, const BXFixedMatrix* matrix);
-/* Stores the dictionary or stream. */
+/* Stores the shading's dictionary or stream. */
 TOVK_API void PDEShadingGetKelObj(PDEShading shading, KelObj* obj);
 
-/* Places a PostScript XObject, which is kept and copied but never read. Returns NULL when that fails. */
+/* Returns an element for a PostScript XObject, or NULL when that fails. The library keeps and copies the
+ * stream, but never interprets it. */
 TOVK_API PDEPS PDEPSCreateFromKelObj(const KelObj* stream);
 /* For old clients: returns NULL. */
 TOVK_API PDEPS PDEPSCreate(const void* attrs, uint32_t attrsSize, BXStm stream, const uint8_t* data,

@@ -1,6 +1,6 @@
 /* Text that the client has laid out itself: glyphs with their positions, and the characters that they stand
- * for. Where a glyph has the same characters each time, they go into the font's ToUnicode CMap; the others
- * are written as ActualText. */
+ * for. If a glyph always stands for the same characters, they go into the font's ToUnicode CMap. Otherwise
+ * the characters are written as ActualText. */
 #ifndef TOVK_PDE_GLYPH_RUNS_H
 #define TOVK_PDE_GLYPH_RUNS_H
 
@@ -13,7 +13,7 @@ typedef struct PDEGlyphRun {
   uint32_t code;
   const int16_t* characterIndices; /* into PDEGlyphText.characters */
   int32_t numIndices;
-  float x, y; /* its origin in the space of the content; (0, 0): behind the glyph before it */
+  float x, y; /* the origin in the space of the content, or (0, 0) to follow the previous glyph */
 } PDEGlyphRun;
 
 typedef struct PDEGlyphText {

@@ -52,11 +52,13 @@ TOVK_API void PDEDefaultGState(PDEGraphicState* state, uint32_t size);
 /* ---- ExtGStates ----
  * A setter changes the dictionary, for all elements that use it. */
 
-/* From a dictionary, which has one PDEExtGState however often it is asked for. */
+/* Returns the object for an ExtGState dictionary. Asking again for one dictionary returns the same
+ * PDEExtGState with another reference. */
 TOVK_API PDEExtGState PDEExtGStateCreate(const KelObj* dict);
-/* With a new dictionary in `doc` that sets nothing. */
+/* Creates an ExtGState, with a new dictionary in `doc` that sets nothing. */
 TOVK_API PDEExtGState PDEExtGStateCreateNew(KelDoc doc);
-/* Stores the dictionary. One that the parser has merged from several lives only as long as `state`. */
+/* Stores the ExtGState dictionary. If the parser has merged it from several gs operators, it lives only as
+ * long as `state`. */
 TOVK_API void PDEExtGStateGetKelObj(PDEExtGState state, KelObj* dict);
 
 /* Returns the overprint mode, OPM; without that entry, 0. */
@@ -97,9 +99,10 @@ TOVK_API BXBool PDEExtGStateGetTK(PDEExtGState state);
 TOVK_API void PDEExtGStateSetTK(PDEExtGState state, BXBool knockout);
 /* Whether there is an SMask entry, even the name None. */
 TOVK_API BXBool PDEExtGStateHasSoftMask(PDEExtGState state);
-/* Returns NULL without an SMask entry. */
+/* Returns the soft mask, or NULL when there is no SMask entry. */
 TOVK_API PDESoftMask PDEExtGStateAcquireSoftMask(PDEExtGState state);
-/* The mask lies in the space of the content that is written, whatever matrix an element has. */
+/* Sets the SMask entry. The mask's coordinates are those of the content stream that is written; the matrix of
+ * an element that uses the mask does not apply to them. */
 TOVK_API void PDEExtGStateSetSoftMask(PDEExtGState state, PDESoftMask mask);
 
 /* ---- Soft masks ----
@@ -107,15 +110,16 @@ TOVK_API void PDEExtGStateSetSoftMask(PDEExtGState state, PDESoftMask mask);
 
 typedef enum PDESoftMaskType { kPDESoftMaskLuminosity = 1, kPDESoftMaskAlpha = 2 } PDESoftMaskType;
 
-/* From a soft-mask dictionary or the name None. */
+/* Returns the object for a soft-mask dictionary or the name None. */
 TOVK_API PDESoftMask PDESoftMaskCreateFromKelObj(const KelObj* mask);
 /* Returns the mask None, whatever `name` is. */
 TOVK_API PDESoftMask PDESoftMaskCreateFromName(BXAtom name);
-/* With a new dictionary in `doc`. `type` is a PDESoftMaskType; `group` is a transparency group. */
+/* Creates a mask with a new dictionary in `doc`. `type` is a PDESoftMaskType; `group` is a form that is a
+ * transparency group. */
 TOVK_API PDESoftMask PDESoftMaskCreate(KelDoc doc, int32_t type, PDEForm group);
-/* Stores the dictionary or the name. */
+/* Stores the mask's dictionary, or the name None. */
 TOVK_API void PDESoftMaskGetKelObj(PDESoftMask mask, KelObj* obj);
-/* Returns BXAtomNull for a dictionary. */
+/* Returns the name of a mask that is a name, and BXAtomNull for a dictionary. */
 TOVK_API BXAtom PDESoftMaskGetName(PDESoftMask mask);
 /* Returns a new element for the mask's group, placed by `matrix`; NULL for None. */
 TOVK_API PDEForm PDESoftMaskAcquireForm(PDESoftMask mask, const BXFixedMatrix* matrix);
@@ -123,7 +127,7 @@ TOVK_API PDEForm PDESoftMaskAcquireForm(PDESoftMask mask, const BXFixedMatrix* m
 TOVK_API void PDESoftMaskSetXGroup(PDESoftMask mask, PDEForm group);
 /* Copies at most `count` values of BC and returns how many; with NULL `values`, how many there are. */
 TOVK_API int32_t PDESoftMaskGetBackdropColor(PDESoftMask mask, BXFixed* values, int32_t count);
-/* Does nothing without values. */
+/* Sets BC to the `count` values. Does nothing when there are no values. */
 TOVK_API void PDESoftMaskSetBackdropColor(PDESoftMask mask, const BXFixed* values, int32_t count);
 /* Returns the entry TR; the null object when there is none. */
 TOVK_API KelObj PDESoftMaskGetTransferFunction(PDESoftMask mask);
@@ -134,17 +138,17 @@ TOVK_API void PDESoftMaskSetTransferFunction(PDESoftMask mask, KelObj function);
 
 enum { kPDEXGroupTransparency = 1 };
 
-/* From a group dictionary. */
+/* Returns the object for a group dictionary. */
 TOVK_API PDEXGroup PDEXGroupCreateFromKelObj(const KelObj* dict);
-/* With a new dictionary in `doc`. `type` must be kPDEXGroupTransparency. */
+/* Creates a group with a new dictionary in `doc`. `type` must be kPDEXGroupTransparency. */
 TOVK_API PDEXGroup PDEXGroupCreate(KelDoc doc, int32_t type);
-/* Stores the dictionary. */
+/* Stores the group dictionary. */
 TOVK_API void PDEXGroupGetKelObj(PDEXGroup group, KelObj* dict);
-/* Whether it is a knockout group: the entry K, false when that is no boolean. */
+/* Returns whether the group is a knockout group (the entry K). A K that is not a boolean counts as false. */
 TOVK_API BXBool PDEXGroupGetKnockout(PDEXGroup group);
-/* Sets whether it is a knockout group. */
+/* Sets whether the group is a knockout group. */
 TOVK_API void PDEXGroupSetKnockout(PDEXGroup group, BXBool knockout);
-/* Whether the group is isolated: the entry I, false when that is no boolean. */
+/* Returns whether the group is isolated (the entry I). An I that is not a boolean counts as false. */
 TOVK_API BXBool PDEXGroupGetIsolated(PDEXGroup group);
 /* Sets whether the group is isolated. */
 TOVK_API void PDEXGroupSetIsolated(PDEXGroup group, BXBool isolated);

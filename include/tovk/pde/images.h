@@ -30,30 +30,35 @@ typedef struct PDEImageAttrs {
   BXAtom intent; /* BXAtomNull: none */
 } PDEImageAttrs;
 
-/* Places an image XObject. An image mask is painted in `color` of `space`; otherwise both may be NULL. */
+/* Returns an element that paints an image XObject. An image mask is painted in `color` of `space`; for other
+ * images both may be NULL. */
 TOVK_API PDEImage PDEImageCreateFromKelObj(const KelObj* stream, const BXFixedMatrix* matrix,
                                            PDEColorSpace space, const PDEColorValue* color);
-/* Makes an image from `dataStream` (left open) or `data`. With kPDEImageEncodedData these are `encodedLength`
- * bytes as `filters` has encoded them. Without it an XObject is encoded by `filters` (see PDEFilterSpec), and
- * an inline image is written unencoded. `color`, for masks, and `filters` may be NULL; `space` is required,
- * for a mask too. Too little data raises kBXErrLessImageData. */
+/* Creates an image from `dataStream` (which is left open) or from `data`. With kPDEImageEncodedData the
+ * source has `encodedLength` bytes that are already encoded by `filters`. Without that flag, the library
+ * encodes an XObject by `filters` (see PDEFilterSpec) and writes an inline image unencoded. `filters` may be
+ * NULL, and so may `color`, which only masks use. `space` is required, for a mask too. Too little data raises
+ * kBXErrLessImageData. */
 TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BXFixedMatrix* matrix,
                                  uint32_t flags, PDEColorSpace space, const PDEColorValue* color,
                                  const PDEFilterArray* filters, BXStm dataStream, const void* data,
                                  int32_t encodedLength);
 
-/* Stores the attributes as the first call found them. */
+/* Stores the attributes of the image. They are read once: later changes of the dictionary from outside are
+ * not seen. */
 TOVK_API void PDEImageGetAttrs(PDEImage image, PDEImageAttrs* attrs, uint32_t size);
 /* Whether the image is an XObject. */
 TOVK_API BXBool PDEImageIsKelObj(PDEImage image);
 /* Stores the stream, the dictionary of a parsed inline image, or the null object. `obj` may be NULL. */
 TOVK_API void PDEImageGetKelObj(PDEImage image, KelObj* obj);
-/* The space of the decoded data; of a mask, the space that it is painted in, or NULL. */
+/* Returns the color space of the decoded data, borrowed. For an image mask, returns the space that the mask
+ * is painted in, or NULL. */
 TOVK_API PDEColorSpace PDEImageGetColorSpace(PDEImage image);
-/* Does not convert the data. An inline mask made by PDEImageCreate is left alone. */
+/* Sets the color space without converting the data. Does nothing to an inline image mask that PDEImageCreate
+ * made. */
 TOVK_API void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space);
-/* Copies at most `count` values of Decode and returns how many; with NULL `values`, how many an array needs.
- */
+/* Copies at most `count` values of Decode and returns how many were copied. With NULL `values`, returns how
+ * many values the image's Decode array takes. */
 TOVK_API int32_t PDEImageGetDecodeArray(PDEImage image, BXFixed* values, int32_t count);
 /* Sets Decode of an XObject. */
 TOVK_API void PDEImageSetDecodeArray(PDEImage image, const BXFixed* values, int32_t count);
@@ -63,9 +68,9 @@ TOVK_API int32_t PDEImageGetMatteArray(PDEImage image, BXFixed* values, int32_t 
 TOVK_API void PDEImageSetMatteArray(PDEImage image, const BXFixed* values, int32_t count);
 /* Whether an XObject has a soft-mask image. */
 TOVK_API BXBool PDEImageHasSMask(PDEImage image);
-/* Returns it as a new element, which the caller releases; or NULL. */
+/* Returns the soft-mask image as a new element, which the caller releases; NULL when there is none. */
 TOVK_API PDEImage PDEImageGetSMask(PDEImage image);
-/* Does nothing unless both are XObjects. */
+/* Makes `mask` the soft-mask image of `image`. Does nothing unless both are XObjects. */
 TOVK_API void PDEImageSetSMask(PDEImage image, PDEImage mask);
 /* Returns the number of filters, and stores all of them unless `filters` is NULL. */
 TOVK_API int32_t PDEImageGetFilterArray(PDEImage image, PDEFilterArray* filters);
@@ -74,12 +79,13 @@ TOVK_API BXAtom PDEImageGetType(PDEImage image);
 
 /* ---- Data ---- */
 
-/* Whether an inline image holds encoded data; then stores its length unless `encodedLength` is NULL. */
+/* Returns whether the image is an inline image that holds encoded data. If so, stores the length of the data
+ * in bytes unless `encodedLength` is NULL. */
 TOVK_API BXBool PDEImageDataIsEncoded(PDEImage image, uint32_t* encodedLength);
 /* Returns the length of the decoded data in bytes. */
 TOVK_API int32_t PDEImageGetDataLen(PDEImage image);
-/* Copies that many bytes, or the encoded data of an inline image that holds such. `flags` is not read. Too
- * little data raises kBXErrLessImageData. */
+/* Copies the PDEImageGetDataLen bytes of decoded data; if PDEImageDataIsEncoded is true, copies the encoded
+ * data instead. `flags` is not read. Too little data raises kBXErrLessImageData. */
 TOVK_API void PDEImageGetData(PDEImage image, uint32_t flags, void* buffer);
 /* Replaces the data by PDEImageGetDataLen decoded bytes, or with kPDEImageEncodedData by `encodedLength`
  * encoded ones. Decoded data for a JPEG, JBIG2 or JPEG 2000 image is stored with FlateDecode; an alpha
@@ -95,9 +101,10 @@ TOVK_API void PDEImageSetDataStm(PDEImage image, uint32_t flags, const PDEFilter
 
 /* Returns a new view, or NULL unless the image's type is FlateDecode. */
 TOVK_API PDEImageFlate PDEImageAcquireImageFlate(PDEImage image);
-/* Stores the stream. */
+/* Stores the image's stream. */
 TOVK_API void PDEImageFlateGetKelObj(PDEImageFlate view, KelObj* stream);
-/* Stores the attributes with the true number of bits, and without kPDEImageIsMask. */
+/* Stores the attributes with the number of bits per component that the file has, even 16. kPDEImageIsMask is
+ * never set. */
 TOVK_API void PDEImageFlateGetAttrs(PDEImageFlate view, PDEImageAttrs* attrs, uint32_t size);
 /* Returns the space of the ColorSpace entry. */
 TOVK_API PDEColorSpace PDEImageFlateAcquireColorSpace(PDEImageFlate view);
@@ -121,7 +128,7 @@ typedef struct PDEImageJPXAttrs {
 
 /* Returns a new view, or NULL unless the image's type is JPXDecode. */
 TOVK_API PDEImageJPX PDEImageAcquireImageJPX(PDEImage image);
-/* Stores the stream. */
+/* Stores the image's stream. */
 TOVK_API void PDEImageJPXGetKelObj(PDEImageJPX view, KelObj* stream);
 /* Stores what the JPEG 2000 data says about itself. */
 TOVK_API void PDEImageJPXGetAttrs(PDEImageJPX view, PDEImageJPXAttrs* attrs, uint32_t size);
@@ -131,11 +138,11 @@ TOVK_API PDEColorSpace PDEImageJPXAcquireColorSpace(PDEImageJPX view);
 TOVK_API BXStm PDEImageJPXGetDataStm(PDEImageJPX view);
 /* Returns the number of color specifications in the data. */
 TOVK_API int32_t PDEImageJPXGetNumColorSpaces(PDEImageJPX view);
-/* Returns the one of the highest precedence, or NULL. */
+/* Returns the color specification that has the highest precedence, or NULL when there is none. */
 TOVK_API JPXColorSpace PDEImageJPXAcquireJPXColorSpace(PDEImageJPX view);
 /* Whether the data has a palette. */
 TOVK_API BXBool PDEImageJPXHasPalette(PDEImageJPX view);
-/* Returns NULL without one. */
+/* Returns the palette of the JPEG 2000 data, or NULL when there is none. */
 TOVK_API JPXPalette PDEImageJPXAcquirePalette(PDEImageJPX view);
 
 #endif

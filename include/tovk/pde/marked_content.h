@@ -18,16 +18,17 @@ TOVK_API void PDEContainerSetMCTag(PDEContainer container, BXAtom tag);
 TOVK_API BXBool PDEContainerGetDict(PDEContainer container, KelObj* dict, BXBool* isInline);
 /* Replaces the property list, which is not copied; NULL removes it. */
 TOVK_API void PDEContainerSetDict(PDEContainer container, const KelObj* dict, BXBool isInline);
-/* Returns NULL when it has none. */
+/* Returns the elements inside the sequence, borrowed; NULL when it has none. */
 TOVK_API PDEContent PDEContainerGetContent(PDEContainer container);
-/* Acquires `content`, which may be NULL. */
+/* Acquires `content`, which may be NULL, as the elements inside the sequence. */
 TOVK_API void PDEContainerSetContent(PDEContainer container, PDEContent content);
 /* Returns the XMP packet of the property list as a new text, empty when there is none. */
 TOVK_API BXText PDEContainerGetXAPMetadata(PDEContainer container);
-/* An empty text removes the packet. The property list is named from then on, and made if there is none. */
+/* Sets the XMP packet of the property list, creating the list if there is none; an empty text removes the
+ * packet. From then on the list is named in the resources, not written inline. */
 TOVK_API void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata);
 
-/* Returns BMC or BDC alone, as a PDEReader hands it out. */
+/* Returns an element for a BMC or BDC operator alone, as a PDEReader hands it out. */
 TOVK_API PDEBeginContainer PDEBeginContainerCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
 /* Returns the tag of the sequence. */
 TOVK_API BXAtom PDEBeginContainerGetMCTag(PDEBeginContainer begin);
@@ -38,7 +39,7 @@ TOVK_API void PDEBeginContainerSetMCTag(PDEBeginContainer begin, BXAtom tag);
 TOVK_API BXBool PDEBeginContainerGetDict(PDEBeginContainer begin, KelObj* dict, BXBool* isInline);
 /* Replaces the property list, which is not copied; NULL removes it. */
 TOVK_API void PDEBeginContainerSetDict(PDEBeginContainer begin, const KelObj* dict, BXBool isInline);
-/* Returns EMC alone. */
+/* Returns an element for an EMC operator alone. */
 TOVK_API PDEEndContainer PDEEndContainerCreate(void);
 
 /* Returns a point: MP, or DP with a property list. */

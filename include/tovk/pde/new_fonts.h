@@ -11,11 +11,11 @@
  * so return at once when their work is not pending, and may be called again after more text.
  *
  * A save does not do that work: without PDEFontSubsetNow the font program is missing from the saved file.
- * As long as the client holds the font, it can still call PDEFontSubsetNow and save again. PDEPurgeCache
- * ends that: it forgets the copy, and later text gets a new one.
+ * As long as the client holds the font, it can still call PDEFontSubsetNow and save again. That no longer
+ * works after PDEPurgeCache, which forgets the document's copy of the font; later text gets a new copy.
  *
  * Text beyond WinAnsiEncoding is given in a code page (PDSysEncodingCreateFromCodePage), in a CMap for a
- * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is no encoding of fonts.
+ * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is not accepted.
  */
 #ifndef TOVK_PDE_NEW_FONTS_H
 #define TOVK_PDE_NEW_FONTS_H
@@ -33,21 +33,24 @@
  * support; kBXErrFontNotEmbeddable when a font that forbids it is embedded at once. */
 TOVK_API PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding encoding, BXAtom name,
                                                      uint32_t flags);
-/* The same with the font's default encoding: WinAnsiEncoding for Latin text, the CMap in its attributes for
- * Chinese, Japanese and Korean, else its built-in one; Identity with kPDEFontCreateGlyphIDs. A Type 0 font
- * gets the widths of all its glyphs unless they are deferred. */
+/* Like PDEFontCreateFromSysFontAndEncoding with the font's default encoding: WinAnsiEncoding for Latin text,
+ * the CMap in its attributes for Chinese, Japanese and Korean, else its built-in one. With
+ * kPDEFontCreateGlyphIDs the encoding is Identity. A Type 0 font gets the widths of all its glyphs unless
+ * kPDEFontCreateDeferWidths is given. */
 TOVK_API PDEFont PDEFontCreateFromSysFont(PDSysFont sysFont, uint32_t flags);
-/* The same with a name. `designVector` is NULL, or has a value for each axis of a multiple-master font. */
+/* Like PDEFontCreateFromSysFont, with `name` as the BaseFont. `designVector` is NULL, or has a value for each
+ * axis of a multiple-master font. */
 TOVK_API PDEFont PDEFontCreateFromSysFontEx(PDSysFont sysFont, uint32_t flags, BXAtom name,
                                             const BXFixed* designVector);
-/* The same for a font of the font technology layer. NULL raises kBXErrBadParameter. */
+/* Like PDEFontCreateFromSysFontEx for a font object of the font technology layer (see PDSysFontGetGVFont).
+ * NULL raises kBXErrBadParameter. */
 TOVK_API PDEFont PDEFontCreateFromGVFont(void* gvFont, uint32_t flags, BXAtom name,
                                          const BXFixed* designVector);
 
 typedef struct PDEFontSysFontParams {
   uint32_t size; /* sizeof(PDEFontSysFontParams) */
   uint32_t flags;
-  BXAtom name; /* BXAtomNull, which is not 0: that of the system font */
+  BXAtom name; /* the BaseFont, or BXAtomNull (not 0) for the name of the system font */
   uint32_t reserved;
   int32_t codePage; /* 0: none */
   BXAtom cmapName;  /* 0 or BXAtomNull: none */
@@ -61,7 +64,8 @@ TOVK_API PDEFont PDEFontCreateFromSysFontWithParams(PDSysFont sysFont, const PDE
 
 enum { kPDEFontNeedsWidths = 0x10000, kPDEFontNeedsToUnicode = 0x20000, kPDEFontNeedsEmbedding = 0x40000 };
 
-/* Returns the work that documents which use the font need. Doing it for one of them does not clear a bit. */
+/* Returns the kPDEFontNeeds flags: the work to be done in each document that uses the font. A flag stays set
+ * after the work is done for one document. */
 TOVK_API uint32_t PDEFontGetCreateNeedFlags(PDEFont font);
 
 /* Embeds the program in `doc`: a subset under a tagged name if the font was created so. Then writes the
@@ -72,16 +76,18 @@ TOVK_API uint32_t PDEFontGetCreateNeedFlags(PDEFont font);
 TOVK_API void PDEFontEmbedNow(PDEFont font, KelDoc doc);
 /* Another name for PDEFontEmbedNow. */
 TOVK_API void PDEFontSubsetNow(PDEFont font, KelDoc doc);
-/* The same, but embeds the whole program, now and from now on, unless the pair of font and encoding needs a
- * subset (see PDSysFontGetCreateFlags). */
+/* Like PDEFontEmbedNow, but embeds the whole program, and so do later calls. A subset is still made if the
+ * font works with its encoding only as a subset (see PDSysFontGetCreateFlags). */
 TOVK_API void PDEFontEmbedNowDontSubset(PDEFont font, KelDoc doc);
-/* Writes the pending widths into the dictionary that `doc` has of the font, if it has one. NULL stands for
- * the font's own document. Raises kBXErrNoFontWidths when those of a Type 0 font cannot be written. */
+/* Writes the pending widths into the copy of the font dictionary in `doc`, if there is one. A NULL `doc`
+ * stands for the font's own document. Raises kBXErrNoFontWidths when the widths of a Type 0 font cannot be
+ * written. */
 TOVK_API void PDEFontCreateWidthsNow(PDEFont font, KelDoc doc);
 /* Another name for PDEFontCreateWidthsNow. */
 TOVK_API void PDEFontGetWidthsNow(PDEFont font, KelDoc doc);
-/* Writes the pending ToUnicode CMap likewise, unless embedding is pending, which writes it. Raises
- * kBXErrBadParameter when `doc` has no text in the font. */
+/* Writes the pending ToUnicode CMap into the copy of the font dictionary in `doc`. Does nothing while
+ * embedding is pending, since embedding writes the CMap. Raises kBXErrBadParameter when `doc` has no text in
+ * the font. */
 TOVK_API void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc);
 
 /* ---- The system font and the encoding of a font ---- */
@@ -89,9 +95,9 @@ TOVK_API void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc);
 /* Returns the system font, borrowed. An embedded font gets one that is made from its program; other fonts of
  * documents have none, and the result is NULL. */
 TOVK_API PDSysFont PDEFontGetSysFont(PDEFont font);
-/* Tells which program PDEFontEmbedNow embeds in a font of a document; a font without descriptor gets one.
- * Raises kBXErrBadParameter for a font that was not made from a dictionary, is of Type 3, or has a system
- * font already. */
+/* Chooses the system font whose program PDEFontEmbedNow embeds in `font`, a font that a document already has.
+ * A font without descriptor gets one. Raises kBXErrBadParameter for a font that was not made from a
+ * dictionary, is of Type 3, or has a system font already. */
 TOVK_API void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont);
 /* Returns the encoding, borrowed. */
 TOVK_API PDSysEncoding PDEFontGetSysEncoding(PDEFont font);
@@ -103,7 +109,7 @@ TOVK_API void PDEFontSetSysEncoding(PDEFont font, PDSysEncoding encoding);
 /* Returns the encoding as an object of the font technology layer, or NULL when it cannot be one. Give it back
  * with PDEFontReleaseGVEncoding. */
 TOVK_API void* PDEFontAcquireGVEncoding(PDEFont font);
-/* Gives that object back. NULL is ignored. */
+/* Releases the result of PDEFontAcquireGVEncoding. NULL is ignored. */
 TOVK_API void PDEFontReleaseGVEncoding(PDEFont font, void* gvEncoding);
 /* Exists for old clients, and always raises kBXErrBadParameter. */
 TOVK_API void* PDEFontGetGVEncodingObj(PDEFont font);

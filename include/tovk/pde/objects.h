@@ -93,16 +93,16 @@ TOVK_API void PDEAcquire(PDEObject object);
 /* Gives a reference back; the last one destroys the object. NULL is ignored. */
 TOVK_API void PDERelease(PDEObject object);
 
-/* Attaches a value of the client to an object, behind those that it has under the same key. A NULL value
- * removes one instead. The library never looks at the value. */
+/* Attaches a value of the client to an object. A key may have several values; the new one goes last. A NULL
+ * `value` removes the first value under the key instead. The library never looks at the values. */
 TOVK_API void PDEAddTag(PDEObject object, BXExtension client, uintptr_t key, void* value);
 /* Returns the first value under the key, or NULL. */
 TOVK_API void* PDEGetTag(PDEObject object, BXExtension client, uintptr_t key);
 /* Removes the first value under the key, if there is one. */
 TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
 
-/* Makes the library forget which PDE objects stand for objects of the document. Those that are still alive
- * get copies of what they stood for, as if the document had closed. NULL is ignored. */
+/* Makes the library forget which PDE objects stand for objects of the document. PDE objects that are still
+ * referenced get private copies of their document objects, as if the document had closed. NULL is ignored. */
 TOVK_API void PDEPurgeCache(PDDoc doc);
 
 /* Stores a preference of the thread, which is 0 at first. Returns false for an unknown key or a NULL `value`.
@@ -110,8 +110,8 @@ TOVK_API void PDEPurgeCache(PDDoc doc);
  * OptimizeForSpeed: content is written without temporary files, and is compressed faster but less.
  *
  * RepairContent: where the parser would raise, it goes on as viewers do. It skips damaged operators, which
- * are lost when the content is written, and reads malformed words as far as they make sense. Content that has
- * both is corrupted, and still raises. */
+ * are lost when the content is written, and reads malformed tokens as far as they make sense. Content with
+ * both kinds of damage counts as corrupt, and still raises. */
 TOVK_API BXBool PDEPrefGet(BXAtom key, uint16_t* value);
 /* Sets one of the preferences of PDEPrefGet. Returns false for an unknown key or a NULL `value`. */
 TOVK_API BXBool PDEPrefSet(BXAtom key, const uint16_t* value);
@@ -137,8 +137,9 @@ TOVK_API uint32_t PEDebugGetFlags(void);
 
 /* ---- Objects of documents ---- */
 
-/* Copies `source` into `target` with everything that it refers to. What it refers to in `target` itself is
- * shared, and a stream of `target` is its own copy. */
+/* Returns a copy of `source` in the document `target`, with copies of everything that it refers to.
+ * References to objects that already belong to `target` are kept, and a stream that belongs to `target` is
+ * returned as it is. */
 TOVK_API KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect);
 
 /* The image filters must be told the size of what they encode; otherwise they raise.

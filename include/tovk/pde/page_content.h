@@ -6,45 +6,49 @@
 #include "tovk/pde/content.h"
 
 /* Returns the page's content, or NULL when it cannot be parsed. Give it back with PDPageReleasePDEContent,
- * not PDERelease. After a save or a change of the page from outside it stays usable, but is no longer the
- * page's. */
+ * not PDERelease. After a save, or after the page is changed by other functions, the content stays usable but
+ * is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
-/* Returns how many acquisitions of the page's content remain. */
+/* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. */
 TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);
 /* Writes the acquired content into the page's Contents and Resources, and tells the other holders. Does
  * nothing for a page whose content is not cached. */
 TOVK_API void PDPageSetPDEContentCanRaise(PDPage page, BXExtension self);
-/* The same, but returns false in place of raising. */
+/* Like PDPageSetPDEContentCanRaise, but returns false instead of raising. */
 TOVK_API BXBool PDPageSetPDEContent(PDPage page, BXExtension self);
 
-/* Stores the flags of PDEContentToKelObj that the content is written with. Returns false, and stores 0, when
- * it is not cached. */
+/* Stores the PDEContentToKelObj flags with which the page's content will be written. Returns false, and
+ * stores 0, when the content is not cached. */
 TOVK_API BXBool PDPageGetPDEContentFlags(PDPage page, uint32_t* flags);
-/* Sets them; kPDEContentToForm is dropped. Returns false when the content is not cached. */
+/* Sets the PDEContentToKelObj flags with which the page's content will be written; kPDEContentToForm is
+ * ignored. Returns false when the content is not cached. */
 TOVK_API BXBool PDPageSetPDEContentFlags(PDPage page, uint32_t flags);
 
 enum { kPDEMaxPageFilters = 4 };
 
-/* Stores the filters that it is written with, at first those of the page. Unless `filters` is NULL,
- * `*filters` has room for kPDEMaxPageFilters names. Returns false when the content is not cached. */
+/* Stores the filters with which the page's content will be written; at first they are those of its Contents.
+ * Unless `filters` is NULL, `*filters` must have room for kPDEMaxPageFilters names. Returns false when the
+ * content is not cached. */
 TOVK_API BXBool PDPageGetPDEContentFilters(PDPage page, int32_t* count, BXAtom** filters);
-/* Sets at most kPDEMaxPageFilters of them. Returns false when the content is not cached. */
+/* Sets the filters with which the page's content will be written, at most kPDEMaxPageFilters. Returns false
+ * when the content is not cached. */
 TOVK_API BXBool PDPageSetPDEContentFilters(PDPage page, int32_t count, const BXAtom* filters);
 
 /* `page` is NULL when it no longer exists. */
 typedef void (*PDPagePDEContentProc)(PDPage page, PDEContent content);
 
-/* `procedure` is called when somebody else changes a content that `self` holds. */
+/* Registers `procedure` to be called when another client changes a content that `self` holds. */
 TOVK_API void PDPageRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
 /* Undoes PDPageRegisterForPDEContentChanged with the same arguments. */
 TOVK_API void PDPageUnRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
-/* `procedure` is called when any content leaves the cache, unless `self` is NULL. */
+/* Registers `procedure` to be called when any page's content leaves the cache. It is never called if `self`
+ * is NULL. */
 TOVK_API void PDPageRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
 /* Undoes PDPageRegisterForPDEContentNotCached with the same arguments. */
 TOVK_API void PDPageUnRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
 /* Tells the other holders that `self` has changed the content. */
 TOVK_API void PDPagePDEContentWasChanged(PDPage page, BXExtension self);
-/* From now on, changes of the page from outside leave its cached content in place. */
+/* From now on, the page's cached content is kept even when other functions change the page. */
 TOVK_API void PDPageSuspendPDEContentChanged(PDPage page);
 /* Ends what PDPageSuspendPDEContentChanged began. Changes in between stay unnoticed. */
 TOVK_API void PDPageResumePDEContentChanged(PDPage page);

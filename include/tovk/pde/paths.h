@@ -1,8 +1,8 @@
 /* Path elements.
  *
  * The data of a path is a list of 32-bit words: a PDEPathSegment, its operands as BXFixed, the next segment.
- * Where a file has coordinates that BXFixed cannot hold, the parser moves a power of two from them, the line
- * width and the dashes into the matrix of the element. */
+ * If a file has coordinates that BXFixed cannot hold, the parser divides them, the line width and the dashes
+ * by a power of two, and scales the element's matrix up to make up for it. */
 #ifndef TOVK_PDE_PATHS_H
 #define TOVK_PDE_PATHS_H
 
@@ -28,12 +28,12 @@ TOVK_API void PDEPathAddSegment(PDEPath path, uint32_t segment, BXFixed x1, BXFi
                                 BXFixed y2, BXFixed x3, BXFixed y3);
 /* Returns the length of the data in bytes, and copies up to `size` of them unless `data` is NULL. */
 TOVK_API uint32_t PDEPathGetData(PDEPath path, int32_t* data, uint32_t size);
-/* Copies `size` bytes. Data that is empty, has an unknown segment or ends inside one raises
- * kBXErrBadParameter. */
+/* Replaces the path's data by a copy of `size` bytes. Data that is empty, has an unknown segment or ends
+ * inside a segment raises kBXErrBadParameter. */
 TOVK_API void PDEPathSetData(PDEPath path, const int32_t* data, uint32_t size);
 /* Returns how the path is painted: kPDEInvisible, or kPDEStroke, kPDEFill and kPDEEoFill combined. */
 TOVK_API uint32_t PDEPathGetPaintOp(PDEPath path);
-/* Sets how it is painted. With both kinds of fill, the even-odd rule holds. */
+/* Sets how the path is painted. With both kPDEFill and kPDEEoFill, the even-odd rule applies. */
 TOVK_API void PDEPathSetPaintOp(PDEPath path, uint32_t paintOp);
 
 #endif

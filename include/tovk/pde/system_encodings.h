@@ -32,7 +32,7 @@ TOVK_API PDSysEncoding PDSysEncodingCreateFromCodePage(int32_t codePage, int16_t
 
 /* Returns 1 for vertical writing, 0 for horizontal. */
 TOVK_API int16_t PDSysEncodingGetWMode(PDSysEncoding encoding);
-/* Whether it is the CMap Identity-H or Identity-V. */
+/* Returns whether the encoding is the CMap Identity-H or Identity-V. */
 TOVK_API BXBool PDSysEncodingIsIdentity(PDSysEncoding encoding);
 /* Whether a font with this encoding is a Type 0 font. */
 TOVK_API BXBool PDSysEncodingIsMultiByte(PDSysEncoding encoding);

@@ -82,7 +82,7 @@ TOVK_API void PDSysFontGetCIDSystemInfo(PDSysFont font, BXAtom* registry, BXAtom
 /* Stores the widths of the 256 codes: of the host encoding for a text font, of the built-in encoding for a
  * symbolic one. Raises kBXErrNoFontWidths for a font with a character collection. */
 TOVK_API void PDSysFontGetWidths(PDSysFont font, int16_t widths[256]);
-/* The same; `designVector` is ignored. */
+/* Like PDSysFontGetWidths; `designVector` is ignored. */
 TOVK_API void PDSysFontGetWidthsEx(PDSysFont font, int16_t widths[256], const BXFixed* designVector);
 /* Stores the DW and W entries for all glyphs of a font whose default encoding is a CMap. W belongs to the
  * library's scratch document, and can be passed to PDEFontCreateWithParams. `*hasDW2` becomes false and `*w2`
@@ -121,13 +121,16 @@ TOVK_API void* PDSysFontGetFontContext(void);
 /* Lists the fonts of another font set from now on, or none for NULL. Borrowed system fonts become invalid.
  * Returns true, and changes nothing, when it is called during an enumeration. */
 TOVK_API BXBool PDSysFontSetFontContext(void* fontSet);
-/* Returns the layer's font, borrowed; NULL for a font whose embedded program cannot be read. */
+/* Returns the font technology layer's object for the font, borrowed; NULL for a font whose embedded program
+ * cannot be read. */
 TOVK_API void* PDSysFontGetGVFont(PDSysFont font);
-/* Returns the listed system font over the layer's font, borrowed, or NULL. Unless `name` is BXAtomNull it
- * must be listed under that PostScript name. */
+/* Returns the listed system font that stands for `gvFont`, a font object of the font technology layer; the
+ * result is borrowed, or NULL. Unless `name` is BXAtomNull, the font must be listed under that PostScript
+ * name. */
 TOVK_API PDSysFont PDSysFontFromGVFont(void* gvFont, BXAtom name);
-/* The same with a reference for the caller. Where none is listed, a new one is made and not listed; it is
- * called `name`, or by its PostScript name. Raises kBXErrBadParameter for NULL. */
+/* Like PDSysFontFromGVFont, but the caller releases the result. If no listed font matches, a new one is made
+ * and not listed; it is called `name`, or by its PostScript name. Raises kBXErrBadParameter for a NULL
+ * `gvFont`. */
 TOVK_API PDSysFont PDSysFontCreateFromGVFont(void* gvFont, BXAtom name);
 
 #endif

@@ -47,12 +47,12 @@ TOVK_API void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void
                          const PDETextState* textState, uint32_t textStateSize, const BXFixedMatrix* matrix);
 /* Removes `count` runs or characters. */
 TOVK_API void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count);
-/* Replaces the codes of a run, or overwrites its bytes from a character on. These are stored codes, as
- * PDETextGetText returns them: for a font with kPDEFontCreateTwoByteCodes glyph IDs, which only PDETextAdd
- * and PDETextItemCreate make of text. */
+/* Replaces the codes of a run, or overwrites its bytes from a character on. `codes` are in the form in which
+ * they are stored and PDETextGetText returns them. For a font with kPDEFontCreateTwoByteCodes that form is
+ * glyph IDs: only PDETextAdd and PDETextItemCreate translate text into them. */
 TOVK_API void PDETextReplaceChars(PDEText text, uint32_t flags, int32_t index, const void* codes,
                                   int32_t length);
-/* Makes a character the first of its run. Nothing moves. */
+/* Splits a run so that `character` begins a new run. No glyph moves on the page. */
 TOVK_API void PDETextSplitRunAt(PDEText text, int32_t character);
 
 /* Returns the number of runs. */
@@ -65,9 +65,9 @@ TOVK_API int32_t PDETextRunGetNumChars(PDEText text, int32_t run);
 TOVK_API int32_t PDETextRunGetCharOffset(PDEText text, int32_t run);
 /* Returns the run that holds a character. */
 TOVK_API int32_t PDETextGetRunForChar(PDEText text, int32_t character);
-/* Returns the length of the codes in bytes. */
+/* Returns the length in bytes of the codes of a run or character. */
 TOVK_API int32_t PDETextGetNumBytes(PDEText text, uint32_t flags, int32_t index);
-/* The same, and copies them unless `buffer` is NULL. */
+/* Returns the length in bytes of the codes of a run or character, and copies them unless `buffer` is NULL. */
 TOVK_API int32_t PDETextGetText(PDEText text, uint32_t flags, int32_t index, void* buffer);
 
 /* Returns the font of a run, which is not acquired. */
@@ -79,40 +79,42 @@ TOVK_API void PDETextGetGState(PDEText text, uint32_t flags, int32_t index, PDEG
                                uint32_t size);
 /* Sets the graphics state of a run. */
 TOVK_API void PDETextRunSetGState(PDEText text, int32_t run, const PDEGraphicState* state, uint32_t size);
-/* Stores the text state of a run as a content stream has it. */
+/* Stores the text state of a run as a content stream has it: with the font size, horizontal scale and rise
+ * apart from the matrix. */
 TOVK_API void PDETextGetState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
                               uint32_t size);
-/* Sets that state; NULL sets the default. */
+/* Sets the text state of a run in the form of PDETextGetState; NULL sets the default. */
 TOVK_API void PDETextRunSetState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
-/* Stores the matrix that goes with that state. */
+/* Stores the matrix of a run or character, without the font size, horizontal scale and rise. */
 TOVK_API void PDETextGetMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
-/* Sets that matrix. */
+/* Sets the matrix of a run in the form of PDETextGetMatrix. */
 TOVK_API void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
 /* Stores the text state for a font size of 1: size, scale and rise are then part of the matrix. */
 TOVK_API void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
                                   uint32_t size);
-/* Sets the text state in that form. */
+/* Sets the text state of a run in the form of PDETextGetTextState. */
 TOVK_API void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
-/* Stores the matrix that includes size, scale and rise. */
+/* Stores the matrix of a run or character, including the font size, horizontal scale and rise. */
 TOVK_API void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
-/* Sets the matrix in that form. */
+/* Sets the matrix of a run in the form of PDETextGetTextMatrix. */
 TOVK_API void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
 /* Stores the identity: line widths of text are in the space of the content. */
 TOVK_API void PDETextGetStrokeMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
-/* Does nothing, for the same reason. */
+/* Does nothing: line widths of text are always in the space of the content. */
 TOVK_API void PDETextRunSetStrokeMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
 
-/* Stores how far the pen moves, in text space or with kPDETextPageSpace in that of the content. */
+/* Stores how far a run or character moves the text position: in text space, or with kPDETextPageSpace in the
+ * space of the content. */
 TOVK_API void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
-/* The same, but in text space for a font size of 1. */
+/* Like PDETextGetAdvance, but text space is taken for a font size of 1. */
 TOVK_API void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
 /* Stores the upright box around a run or character. */
 TOVK_API void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box);
-/* Stores its area, turned with the text. */
+/* Stores the four corners of a run or character. Unlike the box, they turn with the text. */
 TOVK_API void PDETextGetQuad(PDEText text, uint32_t flags, int32_t index, BXFixedQuad* quad);
-/* Tells whether a point lies in that box or on its edge. */
+/* Returns whether a point lies in the box of PDETextGetBBox or on its edge. */
 TOVK_API BXBool PDETextIsAtPoint(PDEText text, uint32_t flags, int32_t index, BXFixedPoint point);
-/* Tells whether a rectangle meets that box, edges included. */
+/* Returns whether a rectangle meets the box of PDETextGetBBox, edges included. */
 TOVK_API BXBool PDETextIsAtRect(PDEText text, uint32_t flags, int32_t index, BXFixedRect rect);
 
 /* ---- Runs as objects ---- */
@@ -121,7 +123,7 @@ TOVK_API BXBool PDETextIsAtRect(PDEText text, uint32_t flags, int32_t index, BXF
 TOVK_API PDETextItem PDETextGetItem(PDEText text, int32_t run);
 /* Acquires `item` and inserts it at `run`, or at the nearest end. */
 TOVK_API void PDETextAddItem(PDEText text, int32_t run, PDETextItem item);
-/* Releases up to `count` runs. */
+/* Removes and releases up to `count` runs from `run` on. */
 TOVK_API void PDETextRemoveItems(PDEText text, int32_t run, int32_t count);
 
 /* Returns a new run. The codes and the matrix are required; the states may be NULL. */
@@ -145,9 +147,9 @@ TOVK_API void PDETextItemSetTextState(PDETextItem item, const PDETextState* stat
 TOVK_API void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix* matrix);
 /* As PDETextRunSetMatrix. */
 TOVK_API void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix);
-/* Returns the length of the codes in bytes. */
+/* Returns the length of the run's codes in bytes. */
 TOVK_API int32_t PDETextItemGetTextLen(PDETextItem item);
-/* The same, and copies up to `size` of them. */
+/* Returns the length of the run's codes in bytes, and copies up to `size` bytes of them. */
 TOVK_API int32_t PDETextItemCopyText(PDETextItem item, void* buffer, uint32_t size);
 /* Replaces all codes, which are as for PDETextReplaceChars; NULL empties the run. */
 TOVK_API void PDETextItemReplaceText(PDETextItem item, const void* codes, int32_t length);

@@ -8,18 +8,21 @@
 TOVK_API void PDSElementCreate(PDDoc doc, PDSElement* element);
 /* Returns its argument. */
 TOVK_API KelObj PDSElementGetKelObj(PDSElement element);
-/* The structure type, before any role mapping. Raises until one was set. */
+/* Returns the structure type (S), before any role mapping. Raises for a new element whose type is not set
+ * yet. */
 TOVK_API BXAtom PDSElementGetType(PDSElement element);
 /* Sets the structure type. */
 TOVK_API void PDSElementSetType(PDSElement element, BXAtom type);
 /* Stores the parent element. For a top-level element it stores the null object and sets `parentIsRoot` (which
- * may be NULL); an element outside any tree has neither. With a NULL `parent` the flag is only cleared. */
+ * may be NULL) to true. For an element outside any tree it stores the null object and false. With a NULL
+ * `parent`, `parentIsRoot` is always false. */
 TOVK_API void PDSElementGetParent(PDSElement element, PDSElement* parent, BXBool* parentIsRoot);
-/* PDDocGetStructTreeRoot for the element's document. */
+/* Like PDDocGetStructTreeRoot, for the element's document. */
 TOVK_API BXBool PDSElementGetStructTreeRoot(PDSElement element, PDSTreeRoot* root);
-/* The revision number, with which attributes are stamped; 0 at first. */
+/* Returns the element's revision number (R), which is 0 at first. Attribute objects and classes are stamped
+ * with it when they are added. */
 TOVK_API int32_t PDSElementGetRevision(PDSElement element);
-/* Adds 1 to it. */
+/* Adds 1 to the element's revision number. */
 TOVK_API void PDSElementIncrementRevision(PDSElement element);
 
 /* ---- Texts ----
@@ -30,19 +33,19 @@ TOVK_API void PDSElementIncrementRevision(PDSElement element);
 TOVK_API int32_t PDSElementGetTitle(PDSElement element, char* buffer);
 /* Sets the title to `length` bytes. A negative length raises kBXErrBadStructureParameter. */
 TOVK_API void PDSElementSetTitle(PDSElement element, const char* bytes, int32_t length);
-/* The alternate description (Alt). */
+/* Returns whether the element has an alternate description (Alt). */
 TOVK_API BXBool PDSElementHasAlt(PDSElement element);
 /* As PDSElementGetTitle, for the alternate description (Alt). */
 TOVK_API int32_t PDSElementGetAlt(PDSElement element, char* buffer);
 /* As PDSElementSetTitle, for the alternate description. */
 TOVK_API void PDSElementSetAlt(PDSElement element, const char* bytes, int32_t length);
-/* The text that replaces the element's content (ActualText). */
+/* Returns whether the element has a text that replaces its content (ActualText). */
 TOVK_API BXBool PDSElementHasActualText(PDSElement element);
 /* As PDSElementGetTitle, for the text that replaces the element's content (ActualText). */
 TOVK_API int32_t PDSElementGetActualText(PDSElement element, char* buffer);
 /* As PDSElementSetTitle, for the replacement text. */
 TOVK_API void PDSElementSetActualText(PDSElement element, const char* bytes, int32_t length);
-/* The language tag (Lang). */
+/* Returns whether the element has a language tag (Lang). */
 TOVK_API BXBool PDSElementHasLanguage(PDSElement element);
 /* As PDSElementGetTitle, for the language (Lang), such as "en-GB". */
 TOVK_API int32_t PDSElementGetLanguage(PDSElement element, char* buffer);

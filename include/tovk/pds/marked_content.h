@@ -38,8 +38,9 @@ TOVK_API BXAtom PDSElementGetKidEx(PDSElement element, int32_t index, KelObj* ki
 TOVK_API BXAtom PDSElementGetKidWithMCInfo(PDSElement element, int32_t index, KelObj* kid, PDSMCInfo* info,
                                            PDEContainer* container, KelObj* page);
 
-/* The page of the first marked content or object anywhere below the element, and what that kid is (each
- * output may be NULL). Returns the null object, and stores nothing, when there is none. */
+/* Returns the page of the first marked content or object anywhere below the element. Also stores that kid's
+ * kind (MC or OBJR), and its object or container; each output may be NULL. Returns the null object, and
+ * stores nothing, when there is no such kid. */
 TOVK_API KelObj PDSElementGetFirstPage(PDSElement element, BXAtom* kind, KelObj* object,
                                        PDEContainer* container);
 
@@ -49,7 +50,8 @@ TOVK_API KelObj PDSElementGetFirstPage(PDSElement element, BXAtom* kind, KelObj*
 TOVK_API PDEContainer PDSMCGetPDEContainer(PDSMC container);
 /* Stores the element that owns a container of a page or form. Raises kBXErrBadStructure when none does. */
 TOVK_API void PDSMCGetParent(KelObj pageOrStream, PDSMC container, PDSElement* parent);
-/* Stores what that element's kid says about the container, unless `info` is NULL. */
+/* Stores where a tagged container of a page or form lies, as its owner's K entry records it. Does nothing
+ * when `info` is NULL. */
 TOVK_API void PDSMCGetInfo(KelObj pageOrStream, PDSMC container, PDSMCInfo* info);
 
 /* ---- Tagging ----
@@ -57,17 +59,17 @@ TOVK_API void PDSMCGetInfo(KelObj pageOrStream, PDSMC container, PDSMCInfo* info
  * must have no MCID yet (kBXErrDuplicateEntry), and must not be optional content
  * (kBXErrBadStructureParameter). */
 
-/* For a container in the page's own content. */
+/* Inserts a container of the page's own content as a kid of the element. */
 TOVK_API void PDSElementInsertMCAsKid(PDSElement element, KelObj page, PDSMC container, int32_t insertAfter);
-/* For a container in `stream`, which is shown on the page. `streamOwner`, such as the annotation of an
- * appearance, may be the null object; so may `stream`, for the page's own content. */
+/* Inserts a container of `stream`, which is shown on the page, as a kid of the element. `streamOwner`, such
+ * as the annotation of an appearance, may be the null object; so may `stream`, for the page's own content. */
 TOVK_API void PDSElementInsertMCAsKidEx(PDSElement element, KelObj page, PDSMC container, int32_t insertAfter,
                                         KelObj stream, KelObj streamOwner);
-/* The same, with the arguments in another order. */
+/* Like PDSElementInsertMCAsKidEx, with the arguments in another order. */
 TOVK_API void PDSElementInsertStmMCAsKid(PDSElement element, KelObj page, KelObj stream, KelObj streamOwner,
                                          PDSMC container, int32_t insertAfter);
-/* Removes the kid and the container's MCID. Does nothing when the container has no MCID or the element no
- * kids; otherwise raises kBXErrMissingField when it is no kid. */
+/* Removes the container from the element's kids, and takes its MCID away. Does nothing when the container has
+ * no MCID or the element has no kids; otherwise raises kBXErrMissingField when the container is not a kid. */
 TOVK_API void PDSElementRemoveKidMC(PDSElement element, KelObj pageOrStream, PDSMC container);
 /* Puts another container in a kid's place. Does nothing for an element without kids; raises
  * kBXErrMissingField when the old container is no kid, or is the new one. */
@@ -81,13 +83,15 @@ TOVK_API void PDSElementReplaceKid(PDSElement element, KelObj oldKid, KelObj new
  * A reference gives a container an MCID of the client's choice. It learns the page, stream and owner when the
  * content is written, or from PDEContentSetPage and its like, and can be made a kid from then on. */
 
-/* `container` is a PDEContainer or a PDEBeginContainer. Raises kBXErrBadParameter for another element and for
- * an MCID that is negative or above 1,048,576; kBXErrBadStructure when the container has one. */
+/* Gives `container`, a PDEContainer or a PDEBeginContainer, the MCID, and returns a reference that the caller
+ * destroys. Raises kBXErrBadParameter for another element and for an MCID that is negative or above
+ * 1,048,576; kBXErrBadStructure when the container has an MCID already. */
 TOVK_API PDSMCRef PDSMCRefCreate(PDEElement container, KelDoc doc, int32_t mcid);
-/* Gives the reference up. NULL is ignored. */
+/* Releases the result of PDSMCRefCreate. NULL is ignored. */
 TOVK_API void PDSMCRefDestroy(PDSMCRef reference);
-/* Returns 1. Raises kBXErrBadStructureParameter while the content has no place, and kBXErrDuplicateEntry when
- * another element owns the MCID there. */
+/* Inserts the referenced container as a kid of the element, and returns true. Raises
+ * kBXErrBadStructureParameter while the reference knows neither its page nor its stream, and
+ * kBXErrDuplicateEntry when another element owns the MCID there. */
 TOVK_API BXBool PDSElementInsertMCRefAsKid(PDSElement element, PDSMCRef reference, int32_t insertAfter);
 
 #endif

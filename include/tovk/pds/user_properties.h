@@ -11,23 +11,26 @@ typedef BXBool (*PDSUserPropertyDictProc)(KelObj property, void* clientData);
 /* The texts are valid only during the call. */
 typedef BXBool (*PDSUserPropertyTextProc)(BXText name, BXText value, void* clientData);
 
-/* Whether the catalog's MarkInfo says that there are some. */
+/* Returns whether the catalog's MarkInfo says that the document has user properties. */
 TOVK_API BXBool PDDocHasUserProperties(PDDoc doc);
-/* False for the tree root. */
+/* Returns whether the element has user properties, of its own or through a class. False for the tree root. */
 TOVK_API BXBool PDSElementHasUserProperties(PDSElement element);
-/* The nearest ancestor that has some, or the null object. */
+/* Returns the nearest ancestor that has user properties, or the null object. */
 TOVK_API PDSElement PDSElementFindAncestorWithUserProperties(PDSElement element);
-/* Reports all elements that have some, in the order of the tree. */
+/* Calls `procedure` for each element that has user properties, in the order of the tree. */
 TOVK_API BXBool PDDocEnumElementsWithUserProperties(PDDoc doc, PDSUserPropertiesElementProc procedure,
                                                     void* clientData);
-/* Reports the nearest descendants of an element or of the root that have some, but not theirs in turn. */
+/* Calls `procedure` for the descendants of an element, or of the root, that have user properties. The search
+ * does not go on below an element that was reported. */
 TOVK_API BXBool PDSElementEnumKidsWithUserProperties(PDSElement element,
                                                      PDSUserPropertiesElementProc procedure,
                                                      void* clientData);
-/* Reports the element's property dictionaries: its own first, then those of its classes. */
+/* Calls `procedure` for each property dictionary of the element: its own first, then those of its classes.
+ * Properties whose H is true are skipped unless `includeHidden` is set. */
 TOVK_API BXBool PDSElementEnumUserPropertiesAsKelObj(PDSElement element, PDSUserPropertyDictProc procedure,
                                                      void* clientData, BXBool includeHidden);
-/* The same as texts for display. The value is the formatted one (F) where there is one. */
+/* Like PDSElementEnumUserPropertiesAsKelObj, but passes each name and value as text for display. The value is
+ * the formatted one (F) where there is one. */
 TOVK_API BXBool PDSElementEnumUserPropertiesAsText(PDSElement element, PDSUserPropertyTextProc procedure,
                                                    void* clientData, BXBool includeHidden);
 

@@ -14,6 +14,8 @@ int32_t countValues(PDSElement element, BXAtom key) {
   return static_cast<int32_t>(revisedValuesOf(element, key).size());
 }
 
+/* Appends `value` to the entry `key` (A or C) unless it is there, followed by the element's revision number
+ * if that is above 0. */
 void addWithRevision(PDSElement element, BXAtom key, KelObj value) {
   const int32_t revision = PDSElementGetRevision(element);
   for (const RevisedValue& listed : revisedValuesOf(element, key)) {

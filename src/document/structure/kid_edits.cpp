@@ -7,6 +7,7 @@
 namespace tovk {
 namespace {
 
+/* Returns whether two kids refer to the same marked content or the same object. */
 bool sameTarget(const StructKid& a, const StructKid& b) {
   if (a.kind != b.kind) return false;
   if (a.kind == KidKind::markedContent) return a.mcid == b.mcid && KelObjEqual(a.content(), b.content());
@@ -66,12 +67,14 @@ void unlink(KelObj parent, const StructKid& kid) {
   PDSUnregisterMC(kid.content(), kid.mcid, parent);
 }
 
+/* Stores `value` in place of the kid `old` at `index`, and removes the back link of `old`. */
 void overwriteKid(KelObj parent, int32_t index, const StructKid& old, KelObj value) {
   PDSDictPutNthValue(parent, atoms::K, index, value);
   unlink(parent, old);
   if (old.kind == KidKind::markedContent) removeStructParentsIfUnused(old.content());
 }
 
+/* Returns a new direct MCR or OBJR dictionary. It has no Pg if `page` is the null object. */
 KelObj newReference(KelObj element, BXAtom type, KelObj page) {
   const KelDoc doc = KelObjGetDoc(element);
   const KelObj reference = KelNewDict(doc, false, 0);

@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* The parent is the root or an element; the kid an element, an MCR or an OBJR. */
+/* Inserts `kid` (an element, an MCR or an OBJR) into the K entry of `parent` (the root or an element). */
 void PDSNodeInsertKid(KelObj parent, KelObj kid, int32_t insertAfter);
 /* Both raise missingField if the kid is not in the parent's K. Removing from a parent without kids does
  * nothing. */
@@ -32,8 +32,9 @@ struct MarkedContent {
 int32_t insertMarkedContentKid(KelObj element, MarkedContent content, int32_t insertAfter);
 int32_t replaceByMarkedContentKid(KelObj element, int32_t index, MarkedContent content);
 
-/* The index of the kid with this MCID in this page or stream, or -1. */
+/* Returns the index of the kid with this MCID in this page or stream, or -1. */
 int32_t findMarkedContentKid(KelObj element, KelObj pageOrStream, int32_t mcid);
+/* Removes the kid and its back link. A parent that is left without kids loses its Pg. */
 void removeKidAt(KelObj parent, int32_t index);
 
 }  // namespace tovk

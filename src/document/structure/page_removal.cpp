@@ -35,7 +35,7 @@ class PageRemoval {
 
   void run(KelObj root) {
     walkKids(root, [&](const StructKid& kid, const KidPlace& place) {
-      sort(kid, place);
+      classify(kid, place);
       return WalkStep::enter;
     });
     /* Remove the kids in reverse order, so that the recorded indexes into K stay valid. */
@@ -63,7 +63,8 @@ class PageRemoval {
     return kid.kind == KidKind::markedContent && isNull(kid.stream);
   }
 
-  void sort(const StructKid& kid, const KidPlace& place) {
+  /* Records whether the kid is to be removed, or which ParentTree entry it still needs. */
+  void classify(const StructKid& kid, const KidPlace& place) {
     const bool leaves = pages_.contains(KelObjIdentity(kid.page));
     if (kid.kind == KidKind::element) {
       if (leaves) elementsOnPages_.push_back(kid.value);
@@ -105,6 +106,8 @@ class PageRemoval {
     removeStructParentsIfUnused(kid.stream);
   }
 
+  /* Removes the page's StructParents. Its ParentTree entry goes too, unless a remaining page shares the
+   * key. */
   void unregisterPage(KelObj page) {
     const auto key = asInteger(entryOf(page, atoms::StructParents));
     if (key && remainingKeys_.contains(*key)) return KelDictRemove(page, atoms::StructParents);

@@ -38,8 +38,8 @@ int64_t highestKey(KelObj tree) {
   return highest;
 }
 
-/* The highest StructParents or StructParent value that pages and annotations still have from a removed
- * ParentTree; -1 if there is none. */
+/* Returns the highest StructParents or StructParent value that pages and annotations still have from a
+ * removed ParentTree; -1 if there is none. */
 int64_t highestLeftOverKey(KelObj catalog) {
   int64_t highest = -1;
   walkTree(entryOf(catalog, atoms::Pages), [&](KelObj node, Vector<KelObj>& next) {
@@ -67,8 +67,8 @@ int32_t nextFreeKey(KelObj root) {
   return static_cast<int32_t>(key);
 }
 
-/* Gives the tree root an empty ParentTree if it has none. Raises badStructure for one that is no dictionary.
- */
+/* Gives the tree root an empty ParentTree if it has none. Raises badStructure if the entry is not a
+ * dictionary. */
 void PDSEnsureParentTree(KelObj root) {
   const KelObj tree = entryOf(root, atoms::ParentTree);
   require(isNull(tree) || isDict(tree), err::badStructure);

@@ -44,6 +44,7 @@ class OwnerArrays {
  * Creates the ParentTree if needed; raises badStructure without a StructTreeRoot. Sends the
  * NumTreeNumAdded notification. */
 int32_t PDSParentTreeAdd(KelObj object, KelObj value);
+/* Returns the array of owners of a page or stream, first giving it a key and an empty array if needed. */
 KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream);
 /* Removes StructParents from the page or stream, and its array from the ParentTree. */
 void PDSRemoveStructParents(KelObj pageOrStream);

@@ -25,7 +25,7 @@ void PDSDictCollapseArray(KelObj dict, BXAtom key);
 /* Inserts after index `insertAfter`; an index past the end appends. A first value is stored without an
  * array. */
 void PDSDictInsertValue(KelObj dict, BXAtom key, KelObj value, int32_t insertAfter);
-/* The index must be in range. */
+/* These two replace and remove the value at `index`, which must be in range. */
 void PDSDictPutNthValue(KelObj dict, BXAtom key, int32_t index, KelObj value);
 void PDSDictRemoveNthValue(KelObj dict, BXAtom key, int32_t index); /* also collapses the array */
 

@@ -46,6 +46,8 @@ PDFont WXEGetPDFont(PDDoc doc, PDEFont font) {
   return isDict(dict) ? PDFontTableFindOrAdd(doc, dict) : nullptr;
 }
 
+/* Decodes the codes of a run that has no usable font: as UTF-16 after a byte order mark, else as
+ * PDFDocEncoding. */
 String16 textOfFontlessCodes(std::string_view codes) {
   const bool isLittleEndian = codes.starts_with("\xFF\xFE");
   if (!isLittleEndian && !codes.starts_with("\xFE\xFF")) return fromHostEncoding(pdfDocEncoding, codes);
@@ -128,6 +130,7 @@ void PDTextRunFromPDEText(PDWordExtractorRec& extractor, PDEText text, int32_t i
   PDWordAssemblyAppendRun(finder.chain, run, string);
 }
 
+/* Passes the finished words to the callback. If the callback stops, the rest wait for the next call. */
 void deliverWords(PDWordExtractorRec& extractor) {
   WordList& list = extractor.list;
   while (extractor.delivered < list.words.size()) {

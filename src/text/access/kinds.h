@@ -22,7 +22,7 @@ struct PDTextWordInfo {
 struct PDTextRange {
   int32_t page;
   uint16_t part;
-  uint16_t first, last; /* the word's first and last byte position in the page's text */
+  uint16_t first, last; /* the first and last byte position in the text that the page shows */
 };
 
 struct PDTextKindPair {

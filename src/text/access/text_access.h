@@ -90,11 +90,12 @@ struct PDDocTextObjRec : tovk::BXAlloc {
 
   PDDoc doc() const { return finder->doc; }
   bool hasPage(int32_t page) const;
-  /* Null for a kind without an instance. */
+  /* Returns the kind at that index; null if the index is out of range or the kind has no instance. */
   const Kind* usableKind(uint16_t kind) const;
   int32_t partCount(int32_t page, uint16_t kind) const;
   /* Returns the cached record, or collects the words and caches them. */
   tovk::TextPageRef recordOf(PageKey key);
+  /* Drops cached pages that have expired and are in no word list. */
   void purge();
 
   tovk::CountedPointer<PDWordFinderRec> finder;

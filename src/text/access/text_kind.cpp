@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kindName = "Text";
 
-/* The second ID of the trailer, which every save changes. */
+/* Returns the second ID of the trailer, which every save changes. */
 String changingIDOf(PDDoc doc) {
   uint8_t id[32];
   const int32_t length = doc ? PDDocGetID(doc, 1, id, sizeof id) : 0;
@@ -90,6 +90,8 @@ BXBool PDTextKindReleaseSelection(void*, void* selection, BXAtom type) {
   return true;
 }
 
+/* Returns whether the text may have changed since the last call. A notification alone does not count if the
+ * document is unmodified and still has the ID that it had then. */
 BXBool PDTextKindIsStale(void* data) {
   PDTextKindInstance& instance = instanceOf(data);
   if (!std::exchange(instance.stale, false)) return false;

@@ -13,6 +13,7 @@ namespace {
  * `betweenPurges`: the least time between two purges of the cache. `longestPause`: after this long without
  * a purge, expired pages get a new lifetime instead of being dropped. */
 constexpr int32_t lifetime = 900, betweenPurges = 60, longestPause = 300;
+/* Expired pages are dropped only while the cache holds at least this many bytes. */
 constexpr size_t cacheKeptAnyway = 10000;
 
 uint16_t flagsOf(const PDWordRec& word, const PDTextWordInfo& info) {
@@ -24,6 +25,7 @@ uint16_t flagsOf(const PDWordRec& word, const PDTextWordInfo& info) {
   return flags;
 }
 
+/* Receives the words of one page from a text handler, and stores them in `record`. */
 struct Collection {
   void add(const PDWordRec& word, const PDTextWordInfo& info) {
     const String bytes = filteredText(word, kPDCharTypeIgnorable);

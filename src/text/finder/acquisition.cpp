@@ -14,12 +14,15 @@
 namespace tovk {
 namespace {
 
+/* Returns whether the document was made by a typesetter of the roff family, which shows words in fragments. A
+ * document that is still being downloaded is not asked. */
 bool isMadeByRoff(PDDoc doc) {
   char creator[257] = "";
   if (!PDDocCanReadAhead(doc)) unlessDamaged([&] { PDDocGetInfo(doc, "Creator", creator, sizeof creator); });
   return std::string_view(creator).find("roff") != std::string_view::npos;
 }
 
+/* Builds the sorted tables that the finder's creation flags ask for, unless the list has them. */
 void makeTables(const PDWordFinderRec& finder, WordList& list) {
   if (finder.creationFlags & kPDWordFinderXYTable && list.xyTable.empty()) {
     if (finder.usesLegacyEngine() && !list.hasType0Font)
@@ -52,6 +55,8 @@ bool findWords(PDWordFinderRec& finder, WordList& list, PDPage page) {
   return isComplete;
 }
 
+/* Replaces the finder's cached list by the words of another page. The old list's memory is reused unless
+ * somebody still holds that list. */
 void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   const AcquiredPDPage page(finder.doc, pageNumber);
   WordListRef list = finder.list;

@@ -35,6 +35,8 @@ String16 unitsOf(const uint16_t* table, uint32_t byteCount) {
   return table ? String16(table, table + byteCount / 2) : String16();
 }
 
+/* Removes the next code point from a client's table. Raises badParameter at the end of the table and for an
+ * unpaired surrogate. */
 char32_t takeFromTable(std::u16string_view& table) {
   require(!table.empty());
   const char32_t code = takeCodePoint(table);

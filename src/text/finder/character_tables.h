@@ -12,7 +12,7 @@ class CharacterTables {
   /* Copies the two tables of the options. Raises badParameter for a malformed one. */
   explicit CharacterTables(const PDWordFinderOptionsRec& options);
 
-  /* The CharClass bits. */
+  /* Returns the CharClass bits (support/text/characters.h) of a code point. */
   uint32_t classOf(char32_t code) const;
   /* Appends the characters that replace `code`, or else `code` itself. */
   void appendExpansion(Vector<char32_t>& out, char32_t code) const;

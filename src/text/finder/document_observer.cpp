@@ -17,7 +17,7 @@ DocumentText* findDocumentText(PDDoc doc) {
   return found == textAccessState().documents.end() ? nullptr : &found->second;
 }
 
-/* Destroyed together with the document's objects; its destructor notifies the observers. */
+/* Attached to a document, and destroyed together with its objects. The destructor notifies the observers. */
 struct DropSignal : DocumentPart, BXAlloc {
   ~DropSignal() override {
     DocumentText* text = findDocumentText(doc);
@@ -32,12 +32,14 @@ struct DropSignal : DocumentPart, BXAlloc {
   PDDoc doc = nullptr;
 };
 
+/* Attaches a DropSignal to the document unless it has one. A reload destroys the signal, so it is attached
+ * again when the document has opened. */
 void expectDrop(PDDoc doc) {
   static const char key = 0;
   documentPart<DropSignal>(checked(doc), &key).doc = doc;
 }
 
-void tell(PDDoc doc, TextChange change) {
+void notifyObservers(PDDoc doc, TextChange change) {
   if (const DocumentText* text = findDocumentText(doc))
     for (DocumentObserver* observer : text->observers) observer->documentChanged(change);
 }
@@ -46,25 +48,29 @@ void docDidOpen(PDDoc doc, void*) {
   if (findDocumentText(doc)) expectDrop(doc);
 }
 
-void docDidChangePages(PDDoc doc, PDPagesChange change, int32_t, int32_t, BXErrorCode, void*) {
+void PDWordFinderNotifyPageChanged(PDDoc doc, PDPagesChange change, int32_t, int32_t, BXErrorCode, void*) {
   if (change == kPDPagesRotated) return;
   const bool isResource = change == kPDPageResourceAdded || change == kPDPageResourceRemoved;
-  tell(doc, isResource ? TextChange::resources : TextChange::pages);
+  notifyObservers(doc, isResource ? TextChange::resources : TextChange::pages);
 }
 
-void contentsDidChange(PDPage page, void*) { tell(page->doc, TextChange::contents); }
-void didAddAnnot(PDPage page, PDAnnot, BXErrorCode, void*) { tell(page->doc, TextChange::annotations); }
-void didRemoveAnnot(PDPage page, int32_t, BXErrorCode, void*) { tell(page->doc, TextChange::annotations); }
+void contentsDidChange(PDPage page, void*) { notifyObservers(page->doc, TextChange::contents); }
+void didAddAnnot(PDPage page, PDAnnot, BXErrorCode, void*) {
+  notifyObservers(page->doc, TextChange::annotations);
+}
+void didRemoveAnnot(PDPage page, int32_t, BXErrorCode, void*) {
+  notifyObservers(page->doc, TextChange::annotations);
+}
 
 void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
-  tell(static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(annot))),
-       key == atoms::AP ? TextChange::appearance : TextChange::annotations);
+  notifyObservers(static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(annot))),
+                  key == atoms::AP ? TextChange::appearance : TextChange::annotations);
 }
 
 template <class Visit>
 void forEachListener(Visit visit) {
   visit(kBXNotifyDocDidOpen, BXNotifyDocDidOpenProc{docDidOpen});
-  visit(kBXNotifyDocDidChangePages, BXNotifyDocDidChangePagesProc{docDidChangePages});
+  visit(kBXNotifyDocDidChangePages, BXNotifyDocDidChangePagesProc{PDWordFinderNotifyPageChanged});
   visit(kBXNotifyPageContentsDidChange, BXNotifyPageContentsDidChangeProc{contentsDidChange});
   visit(kBXNotifyPageDidAddAnnot, BXNotifyPageDidAddAnnotProc{didAddAnnot});
   visit(kBXNotifyPageDidRemoveAnnot, BXNotifyPageDidRemoveAnnotProc{didRemoveAnnot});

@@ -31,6 +31,7 @@ class DocumentObserver : public BXAlloc {
   PDDoc doc; /* null once the document is closed */
 };
 
+/* These two create and destroy the thread's text state, and its notification listeners. */
 void PDDocTextInit();
 void PDDocTextTerm();
 

@@ -23,6 +23,7 @@ uint16_t versionFor(PDDoc doc, int16_t wanted) {
   return !doc || PDDocIsTagged(doc) ? 4 : 3;
 }
 
+/* Called when memory is short. Frees the cached word list unless it is in use, and returns whether it did. */
 BXBool PDWordFinderPurge(size_t, void* clientData) {
   PDWordFinderRec& finder = *static_cast<PDWordFinder>(clientData);
   if (finder.outstandingLists > 0 || finder.isBuilding || !finder.list) return false;
@@ -35,6 +36,8 @@ PDWordFinder newFinder(PDDoc doc, int16_t version, OutputMode mode, uint16_t fla
   return CountedPointer(new PDWordFinderRec(doc, version, mode, flags, options)).detach();
 }
 
+/* Returns the document's own finder of that version and output mode, creating it if needed. Returns null if
+ * the finder requested last has another version and a word list that is not released. */
 PDWordFinder finderOfDocument(PDDoc doc, int16_t wanted, OutputMode mode) {
   if (!doc) return nullptr;
   const uint16_t version = versionFor(doc, wanted);

@@ -48,6 +48,7 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   void documentChanged(tovk::TextChange change) override;
   void documentDropped() override;
 
+  /* Finders of versions 1 and 2 split words by the rules in engine/legacy_engine.h. */
   bool usesLegacyEngine() const { return version < 3; }
   void PDWordFinderReleaseCurrentList();
 
@@ -61,7 +62,7 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   const uint16_t* charTypes = nullptr; /* the client's table of character types, or null */
   const char* const* outputEncoding;   /* 256 glyph names */
   const char* const* ligatureNames;
-  const bool leftToRight; /* the document is read from left to right */
+  const bool leftToRight; /* whether the document is read from left to right */
   tovk::FinderProgress progress;
 
   /* ---- Kept from page to page ---- */
@@ -77,10 +78,10 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   /* The words of `list` that are visible in the optional-content context used last. */
   tovk::WordListRef visibleList;
   tovk::WordList* currentList = nullptr; /* `list` or `visibleList`, whichever was acquired last */
-  bool isStale = false;
+  bool isStale = false;                  /* the page must be read again before `list` is handed out */
   bool fontsAreStale = false;
   bool isBuilding = false;
-  int32_t outstandingLists = 0;
+  int32_t outstandingLists = 0; /* acquisitions that are not released yet */
 
   bool belongsToDocument = false;
   int32_t references = 0;

@@ -8,6 +8,7 @@ using namespace tovk;
 
 namespace {
 
+/* The bounds of an empty selection. The rectangle is inside out, so that adding any point replaces it. */
 constexpr BXFixedRect noText = {0x7FFFFFFE, -0x7FFFFFFF, -0x7FFFFFFF, 0x7FFFFFFE};
 
 Vector<BXFixedQuad> quadsOf(const WordPart& part) {
@@ -57,6 +58,7 @@ bool reportQuads(PDTextSelectRec& selection, PDTextSelectQuadProc procedure, voi
   if (page < 0) return true;
   const AcquiredWordList list = wordsOf(selection, selection.unicode);
   const std::span<const PDWordRec> words = list->words;
+  /* The quads of vertical and right-to-left words are reported turned by 180 degrees. */
   const auto report = [&](const PDWordRec& word, BXFixedQuad quad) {
     if (word.attrEx2 & (kPDWordVerticalWriting | kPDWordRightToLeft))
       quad = {quad.p3, quad.p2, quad.p1, quad.p0};
@@ -70,6 +72,7 @@ bool reportQuads(PDTextSelectRec& selection, PDTextSelectQuadProc procedure, voi
       return std::ranges::all_of(quadsOf(part),
                                  [&](const BXFixedQuad& quad) { return report(part.word, quad); });
     }
+    /* The range begins or ends between two words: highlight the space there, but only once. */
     const size_t behindGap = part.word.serial + (part.from == part.word.length ? 1 : 0);
     if (behindGap == 0 || !(words[behindGap - 1].attr & kPDWordBeforeSpace) ||
         std::exchange(gapWasReported, true))

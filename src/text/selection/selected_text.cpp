@@ -20,6 +20,7 @@ constexpr std::string_view nothing = "", space = " ", lineBreak = "\r\n";
 
 int64_t heightOf(const BXFixedRect& box) { return int64_t{box.top} - box.bottom; }
 
+/* Returns whether the vertical middle of the shorter word lies above or below the taller word. */
 bool PDTextSelectWordsOnDifferentLines(const PDWordRec& a, const PDWordRec& b) {
   BXFixedRect lower = PDWordGetNthBoxUpright(a), taller = PDWordGetNthBoxUpright(b);
   if (heightOf(taller) < heightOf(lower)) std::swap(lower, taller);
@@ -27,6 +28,7 @@ bool PDTextSelectWordsOnDifferentLines(const PDWordRec& a, const PDWordRec& b) {
   return middle > taller.top || middle < taller.bottom;
 }
 
+/* Returns what separates `word` from `next`, the following selected word, in copied text. */
 std::string_view separatorBetween(const PDWordRec& word, const PDWordRec& next) {
   const bool wasTurned = word.attrEx & kPDWordTurnedToBlock, hasSpace = word.attr & kPDWordBeforeSpace;
   const bool isNeighbor = next.serial == word.serial + 1;
@@ -37,8 +39,8 @@ std::string_view separatorBetween(const PDWordRec& word, const PDWordRec& next) 
   return isNeighbor && !hasSpace && BXFixedQuadsOverlap(&last, &first) ? nothing : space;
 }
 
-/* The separator for word finders of versions 1 and 2. `next` is the following word of the page, selected
- * or not. */
+/* Like separatorBetween for word finders of versions 1 and 2. Here `next` is the following word of the page,
+ * selected or not. */
 std::string_view legacySeparatorBetween(const PDWordRec& word, const PDWordRec& next, bool pageHasType0Font) {
   const BXFixedRect a = PDWordGetNthBoxUpright(word), b = PDWordGetNthBoxUpright(next);
   const int64_t height = std::min(heightOf(a), heightOf(b)), drop = int64_t{a.bottom} - b.bottom;

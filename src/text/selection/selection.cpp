@@ -106,8 +106,8 @@ void tovk::PDTextSelectMerge(PDTextSelect chain, PDTextSelect added) {
     const PDTextSelect same = PDTextSelectFindPage(chain, added->pageNumber());
     if (same == added) return;
     if (!same) {
-      while (chain->next) chain = chain->next;
-      chain->next = added;
+      while (chain != added && chain->next) chain = chain->next;
+      if (chain != added) chain->next = added;
       return;
     }
     same->ranges.insert(same->ranges.end(), added->ranges.begin(), added->ranges.end());

@@ -28,7 +28,7 @@ struct PDTextSelectRec : tovk::DocumentObserver {
 
 namespace tovk {
 
-/* The visible words of the selection's page, which must exist. */
+/* Returns the visible words of the selection's page, which must exist. */
 AcquiredWordList wordsOf(PDTextSelectRec& selection, bool unicode);
 
 /* The bytes [from, to) of one word's text that a range of the selection covers. A range that begins or
