@@ -18,7 +18,7 @@ class JPXDecodeStream final : public DecodeFilter {
   jpx::SampleFormat& format();
 
   /* Selects the resolution level, from 1 (the smallest) to decoder().GetMaxRes() (the full size); other
-   * values are clamped. The level may be changed until the first byte is read. */
+   * values are clamped. The level may be changed until the first byte is read; DecodeTile reads none. */
   void JP2KImageDataSetResolutionLevel(int level);
   int level();
 

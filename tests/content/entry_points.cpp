@@ -120,6 +120,8 @@ TEST(Images, TheFlateViewGivesTheStoredForm) {
   PDEImageAttrs attrs = {.height = -1};
   PDEImageFlateGetAttrs(view, &attrs, offsetof(PDEImageAttrs, height));
   EXPECT_EQ(std::tie(attrs.flags, attrs.width, attrs.height), std::tuple(uint32_t{kPDEImageExternal}, 2, -1));
+  PDEImageFlateGetAttrs(view, &attrs, sizeof attrs);
+  EXPECT_STREQ(BXAtomGetString(attrs.intent), "RelativeColorimetric");
   const std::pair<uint32_t, std::string> beginnings[] = {{0, "xy"}, {kPDEImageEncodedData, "\x78"}};
   for (const auto& [flags, beginning] : beginnings) {
     const BXStm data = PDEImageFlateGetDataStm(view, flags);

@@ -214,6 +214,17 @@ TEST(SeparationImages, ShowHideAndFoldPlates) {
   EXPECT_EQ(made.images[0]->parts.decode, (std::vector<qel::Interval>{{0, 0}, {0, 0}, {0, 0}, {0, 1}}));
 }
 
+TEST(ColorSpaces, FormNoChainsOfAlternates) {
+  const std::vector<uint8_t>& icc = color::Profile::sGray()->data();
+  const std::string profile(icc.begin(), icc.end());
+  const ObjectsDoc doc({streamOf("/N 1/Alternate[/ICCBased 11 0 R]", profile),
+                        streamOf("/N 1/Alternate[/Indexed[/ICCBased 12 0 R]0<00>]", profile),
+                        streamOf("/N 1", profile)});
+  const Resource<ColorSpace> space(doc.object());
+  ASSERT_EQ(space->Family(), atoms::ICCBased);
+  EXPECT_EQ(static_cast<const ICCBasedCS&>(*space).alternate->Family(), atoms::DeviceGray);
+}
+
 TEST(FilterLists, GoFromOneStreamToAnother) {
   const ObjectsDoc doc(
       {streamOf("/Filter[/ASCIIHexDecode/FlateDecode]/DecodeParms[null<</Columns 1>>]", "")});

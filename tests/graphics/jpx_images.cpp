@@ -137,6 +137,13 @@ TEST(JPXImages, DecodeOnlyTheLevelAndTilesThatAreSeen) {
   EXPECT_EQ(rows.row(40)[70], 200);
   EXPECT_EQ(rows.row(40)[10], 0);
   EXPECT_EQ(rows.row(55), nullptr);
+
+  /* A later request for the full size shares the open data with the one that is still under way. */
+  qel::ImageRows full(image->image, {});
+  ASSERT_EQ(full.source()->parts.bounds, (qel::IntRect{0, 0, 160, 120}));
+  EXPECT_EQ(full.row(0)[79], 50);
+  rows.finish();
+  EXPECT_EQ(full.row(119)[80], 200);
 }
 
 }  // namespace

@@ -104,7 +104,8 @@ TOVK_API PDEImageFlate PDEImageAcquireImageFlate(PDEImage image);
 /* Stores the image's stream. */
 TOVK_API void PDEImageFlateGetKelObj(PDEImageFlate view, KelObj* stream);
 /* Stores the attributes with the number of bits per component that the file has, even 16. kPDEImageIsMask is
- * never set. */
+ * never set.
+ * An image without BitsPerComponent gives 1, and one without Intent gives RelativeColorimetric. */
 TOVK_API void PDEImageFlateGetAttrs(PDEImageFlate view, PDEImageAttrs* attrs, uint32_t size);
 /* Returns the space of the ColorSpace entry. */
 TOVK_API PDEColorSpace PDEImageFlateAcquireColorSpace(PDEImageFlate view);

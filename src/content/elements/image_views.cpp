@@ -51,6 +51,15 @@ PDEImageJPXRec& loaded(PDEImageJPX view) {
   return *view;
 }
 
+int32_t KelImageGetBitsPerComponent(KelObj image) {
+  return asInteger(entryOf(image, atoms::BitsPerComponent)).value_or(1);
+}
+
+BXAtom KelImageGetIntent(KelObj image) {
+  const BXAtom intent = nameOf(image, atoms::Intent);
+  return intent == BXAtomNull ? atoms::RelativeColorimetric : intent;
+}
+
 template <class View>
 View* acquireView(PDEImage image, BXAtom filter) {
   return edge([&] {
@@ -73,6 +82,8 @@ void PDEImageFlateGetAttrs(PDEImageFlate view, PDEImageAttrs* attrs, uint32_t si
     PDEImageAttrs stated =
         statedAttributes(*PDEObjectCreate<PDEImageRec>(PDEXObjectNew(checked(view).kelObj())));
     stated.flags &= ~kPDEImageIsMask;
+    stated.bitsPerComponent = KelImageGetBitsPerComponent(view->kelObj());
+    stated.intent = KelImageGetIntent(view->kelObj());
     giveRecord(stated, attrs, size);
   });
 }

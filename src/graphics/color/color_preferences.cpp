@@ -28,6 +28,7 @@ template <class Store>
 BRError changeWorkingSpace(int32_t selector, bool hasProfile, Store&& store) {
   if (const BRError error = hasProfile ? store(*PDAcquireColorSettings()) : 0) return error;
   uint8_t& turnedOff = globals().preferences.useDefaultWorkingSpace;
+  /* The preference has a bit for each family; its position is the number of components. */
   const int family = 1 << componentsOf(selector);
   turnedOff = static_cast<uint8_t>(hasProfile ? turnedOff & ~family : turnedOff | family);
   PDSetColorSettingsChanged(true);

@@ -33,6 +33,7 @@ class ColorSettingsObj : public BXAlloc {
    * match the selector's color family. */
   uint32_t SetWorkingSpace(int32_t selector, std::span<const uint8_t> iccData);
   uint32_t SetWorkingSpaceUMVProfile(int32_t selector, const CUMVProfile& profile);
+  /* Chooses an installed or built-in profile by its description. One that is not found gives the default. */
   void SetWorkingSpaceByDescription(int32_t selector, const char* description);
 
   bool GetBlackPointCompensation() const;
@@ -46,6 +47,7 @@ class ColorSettingsObj : public BXAlloc {
  private:
   uint32_t ensureSettings();
   uint32_t EnsureSettingsWithEngineDefaults();
+  /* Returns the number that is stored under `key`, or `missing`. */
   uint32_t number(uint32_t key, uint32_t missing) const;
   CUMVProfile storedProfile(uint32_t key) const;
   TAVRef<UMVString> storedString(uint32_t key) const;

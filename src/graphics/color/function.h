@@ -28,12 +28,13 @@ class Function : public CachedRes {
   const BXAtom name;
 };
 
-/* The graphics layer's function; empty for an empty handle. */
+/* Returns the graphics layer's function; empty for an empty handle. */
 inline CQELFunction functionOf(const Resource<Function>& resource) {
   return resource ? resource->function : CQELFunction();
 }
 
-/* A function of one input and one output, both from 0 to 1. Raises err::invalidFunction for any other. */
+/* Reads a function of one input and one output, both from 0 to 1. Raises err::invalidFunction for any other.
+ */
 Resource<Function> readTransferFunction(KelObj object);
 
 /* Whether `function` is an exponential function that is the identity on [0, 1]. */
@@ -46,7 +47,7 @@ std::vector<qel::Interval> ReadRangePairs(int count, KelObj array, bool checkOrd
 /* Whether `bits` is a valid sample width (1, 2, 4, 8, 12, 16, 24 or 32) and at most `most`. */
 bool isSampleWidth(int bits, int most);
 
-/* The default for black generation and undercolor removal: 0 for every input. */
+/* Returns the function that gives 0 for every input: the default black generation and undercolor removal. */
 CQELFunction zeroFunction();
 /* Returns the function x^gamma, where gamma is the blending gamma of the preferences; empty when gamma is
  * 1. */

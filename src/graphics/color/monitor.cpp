@@ -41,12 +41,6 @@ CUMVProfile mainMonitorProfile() {
 
 CQELColorProfile GetMonitorProfile() { return profileFromCode(fourCharacters("sRGB")); }
 
-CQELColorProfile GetRGBOutputProfile(bool wantCMYK) {
-  if (!wantCMYK) return GetMonitorProfile();
-  const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
-  return space ? space->profile : CQELColorProfile();
-}
-
 CQELColorSpace GetMonitorColorSpace() { return colorState().spaces.GetICCSpace(mainMonitorProfile()); }
 CQELColorSpace PDGetDefaultRGBColorSpace() { return colorState().spaces.GetICCSpace(GetMonitorProfile()); }
 

@@ -16,8 +16,6 @@ CUMVProfile mainMonitorProfile();
 
 /* Returns the built-in display profile, sRGB, for images that are not shown on this machine's display. */
 CQELColorProfile GetMonitorProfile();
-/* Returns GetMonitorProfile(), or with `wantCMYK` the profile of the working CMYK space. */
-CQELColorProfile GetRGBOutputProfile(bool wantCMYK);
 /* Returns a calibrated color space made from the display's profile. */
 CQELColorSpace GetMonitorColorSpace();
 /* Returns a calibrated color space made from the sRGB profile. */

@@ -9,7 +9,8 @@
 
 namespace tovk {
 
-/* The option flags that color spaces are made with. */
+/* The option flags that color spaces are made with. Bit 0x2 makes a CMYK space overprint as in overprint
+ * mode 1. Bit 0x10 has no effect in the built-in graphics layer. */
 inline constexpr uint32_t deviceSpaceFlags = 0x12;
 inline constexpr uint32_t calibratedSpaceFlags = 0x10;
 inline constexpr uint32_t plainSpaceFlags = 0x2; /* for masks and replacement colors */
@@ -26,8 +27,10 @@ TAVRef<Object> engineResult(Call&& call) {
   return held;
 }
 
+/* Returns a copy of `text` as a string object of the color engine. */
 TAVRef<UMVString> engineString(const char* text);
 
+/* Find a profile by its four-character code, by its exact description, or read it from ICC data. */
 CUMVProfile profileFromCode(uint32_t code);
 CUMVProfile profileFromDescription(const UMVString* description);
 CUMVProfile profileFromDescription(const char* description);
@@ -35,6 +38,7 @@ CUMVProfile profileFromData(std::span<const uint8_t> iccData);
 /* Returns the built-in CMYK press profile, the fallback when no other is set. */
 CUMVProfile GetDefaultCMYKProfile();
 
+/* Returns a calibrated color space made from `profile`. */
 CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
 
 /* Whether colors can be converted into the space's profile; false without one. */

@@ -37,6 +37,7 @@ Vector<CQELColorSpace> distinctSpots(std::span<const CQELColorSpace> spots, cons
   return distinct;
 }
 
+/* Returns the index of the visible plate if there is exactly one, else -1. */
 int32_t onlyVisiblePlate(Plates plates, std::span<const CQELColorSpace> spots) {
   const auto isVisible = [&](const PlateDescriptor& plate) {
     const auto hasName = [&](const CQELColorSpace& spot) { return colorantOf(spot) == atomText(plate.name); };

@@ -22,7 +22,8 @@ struct SeparationImages {
   int32_t singlePlate = -1; /* the index of the visible plate if there is exactly one, else -1 */
 };
 
-/* The images of a separation preview. */
+/* Makes the images of a separation preview, of the size `bounds` in device pixels. `spots` are the Separation
+ * spaces of the page, and `plates` says which inks are shown. */
 SeparationImages IPMakeSeparationImages(const qel::IntRect& bounds, std::span<const CQELColorSpace> spots,
                                         const CQELColorSpace& process,
                                         std::span<const PlateDescriptor> plates);

@@ -34,8 +34,8 @@ class FilterList {
 
 FilterList GetFilterList(KelObj stream);
 
-/* A new stream object with a copy of the bytes. With `encode` they are encoded by the filters; otherwise they
- * are taken to be encoded already. */
+/* Returns a new stream object with a copy of the bytes. With `encode` they are encoded by the filters;
+ * otherwise they are taken to be encoded already. */
 KelObj QELBytesToKelStream(KelDoc doc, std::span<const uint8_t> bytes, const FilterList& filters = {},
                            bool encode = false);
 

@@ -13,7 +13,7 @@ JPXStream ImageSourceLayout::openJPX() const {
   return stream;
 }
 
-IOStm ImageSourceLayout::open() const {
+IOStm ImageSourceLayout::OpenDataStream() const {
   if (jpx) return IOStm(openJPX().get());
   IOStm data = KelStreamGetDataStm(object, KelStmModeDecoded);
   DCTDecodeFilterFillGaps(*data, static_cast<uint32_t>(geometry.height));

@@ -17,8 +17,8 @@ struct ImageSourceLayout {
 
   /* Opens the decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be
    * read. */
-  IOStm open() const;
-  /* As `open`, when `jpx` is set. */
+  IOStm OpenDataStream() const;
+  /* As `OpenDataStream`, when `jpx` is set. */
   JPXStream openJPX() const;
 };
 
@@ -27,7 +27,7 @@ CQELVirtualImageTile newBand(const ImageGeometry& geometry, int firstRow, int ro
 
 class BandReader {
  public:
-  explicit BandReader(const ImageSourceLayout& layout) : layout_(layout), stream_(layout.open()) {}
+  explicit BandReader(const ImageSourceLayout& layout) : layout_(layout), stream_(layout.OpenDataStream()) {}
 
   int nextRow() const { return nextRow_; }
   /* Whether the data has ended, either after the last row or prematurely. */

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t chunkPixels = 1024;
+constexpr size_t chunkPixels = 1024; /* pixels that go to the color engine at a time */
 constexpr size_t maxComponents = 4;
 
 size_t componentsOf(const CQELColorProfile& profile) {

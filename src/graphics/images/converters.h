@@ -17,6 +17,7 @@ class ImageDataConverter : public BXAlloc {
   /* Source samples of 16 bits have their high byte first. The two buffers must not overlap. */
   virtual void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) = 0;
 
+  /* Convert between the sizes in bytes of the same pixels before and after the conversion. */
   size_t InputSize(size_t outputBytes) const { return outputBytes / outputPixelBytes * inputPixelBytes; }
   size_t OutputSize(size_t inputBytes) const { return inputBytes / inputPixelBytes * outputPixelBytes; }
 

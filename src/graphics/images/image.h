@@ -25,8 +25,6 @@ class Image {
   /* Installs a color image as the port's current paint, or a mask image as the port's mask. `paintFlags`
    * are qel::ImagePaint flags. */
   virtual void SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const;
-  /* Opens the image's data after its filters, but before any ImageDataConverter. */
-  virtual IOStm OpenDataStream() const = 0;
   uint64_t GetDataLength() const { return geometry.dataLength; }
   /* Appends the objects that decode this image and its masks on demand while it is painted (producer.h). */
   virtual void listProducers(Vector<KelImageProducer*>&) const {}

@@ -13,7 +13,8 @@ CacheKey ImageCacheKeyInit(const ImageSourceLayout& layout) {
 size_t ICDataItem::memorySize() const {
   constexpr size_t openDecoder = 512 << 10; /* an estimate of the buffers of a chain of filters */
   const bool isOpen = decoding.reader && !decoding.reader->ended();
-  return typicalSize + curBytes + decoding.band.buffer.size() + (isOpen ? openDecoder : 0);
+  const size_t encoded = jpxStream ? openDecoder + jpxStream->decoder().length() : 0;
+  return typicalSize + curBytes + decoding.band.buffer.size() + (isOpen ? openDecoder : 0) + encoded;
 }
 
 void ICDataItem::Rewind() {

@@ -25,7 +25,7 @@ class ICDataItem : public CachedRes {
   static constexpr size_t maxBytes = 64 << 20;
 
   size_t memorySize() const override;
-  /* Discards all cached samples and the reader, so that the next draw decodes from the top. */
+  /* Discards all cached samples and the band reader, so that the next draw decodes from the top. */
   void Rewind();
 
   OneBanderDataRec decoding;
@@ -33,6 +33,8 @@ class ICDataItem : public CachedRes {
   Vector<qel::VirtualImageTile> bands;          /* all bands read so far, if `keepsBands` */
   Map<JP2KTileKey, std::vector<uint8_t>> tiles; /* the samples of decoded JPEG 2000 tiles */
   size_t curBytes = 0;                          /* the bytes of samples in `bands` and `tiles` */
+  /* The open JPEG 2000 data, so that a later draw need not read it again; may be null. */
+  JPXStream jpxStream;
   bool wasDrawn = false;
 };
 

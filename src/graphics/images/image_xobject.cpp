@@ -152,7 +152,7 @@ void ImageXObject::convertToWorkingSpace() {
 void ImageXObject::followJPEGHeader() {
   if (KelStandardFilter(lastFilterOf(streamObject)) != KelStandardFilter(atoms::DCTDecode)) return;
   layout_.geometry.height = geometry.height;
-  const auto header = DCTDecodeFilterInfo(*layout_.open());
+  const auto header = DCTDecodeFilterInfo(*layout_.OpenDataStream());
   if (!header) return;
   sourceBitsPerComponent = 8;
   const int width = static_cast<int>(header->width), components = static_cast<int>(header->components);

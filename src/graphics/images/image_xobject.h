@@ -21,7 +21,6 @@ class ImageXObject : public CachedRes, public Image {
   static constexpr auto create = ImageXObjectCreate;
 
   size_t memorySize() const override;
-  IOStm OpenDataStream() const override { return layout_.open(); }
   void listProducers(Vector<KelImageProducer*>& list) const override;
   /* Returns what a BandReader needs to read the samples. */
   const ImageSourceLayout& GetParams() const { return layout_; }

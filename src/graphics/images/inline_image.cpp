@@ -1,7 +1,6 @@
 #include "graphics/images/inline_image.h"
 
 #include "objects/type_tests.h"
-#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
@@ -73,10 +72,6 @@ void InlineImage::takeSamples(KelObj dict, const InlineImageData& data) {
   require(static_cast<bool>(parts.buffer), err::outOfMemory);
   std::copy_n(data.samples.begin(), std::min(data.samples.size(), parts.buffer.size()), parts.buffer.data());
   makeImage(std::move(parts));
-}
-
-IOStm InlineImage::OpenDataStream() const {
-  return BXMemReadStmNew(image->parts.buffer.data(), image->parts.buffer.size());
 }
 
 }  // namespace tovk

@@ -7,9 +7,6 @@
 namespace tovk {
 
 class InlineImage : public Image {
- public:
-  IOStm OpenDataStream() const override;
-
  protected:
   InlineImage(KelObj dict, const InlineImageData& data);
   /* Reads Decode, copies the samples and makes `image`. Call it when the color space is known. */

@@ -77,10 +77,12 @@ class JP2KTilesInCache final : public ImageDataProducer {
   JP2KTilesInCache(const ImageSourceLayout& layout, Resource<ICDataItem> entry, Plan plan)
       : ImageDataProducer(geometryAt(*plan.stream, layout.geometry), std::move(entry)),
         converter_(layout.converter),
+        format_(*layout.jpx),
         plan_(std::move(plan)),
         decoder_(plan_.stream->decoder()),
         level_(plan_.stream->level()),
         origin_(decoder_.GetImageResolutionBoundingBox(level_)) {}
+  ~JP2KTilesInCache() override { decoder_.JP2KImageReleaseCodecData(); }
 
   CQELVirtualImageTile GetRows(int first) override {
     int row = 0;
@@ -112,6 +114,9 @@ class JP2KTilesInCache final : public ImageDataProducer {
 
   /* Decodes a tile, and converts its samples. */
   std::vector<uint8_t> GetTile(int column, int row) {
+    /* Another source may share the stream, when an image is its own mask. */
+    plan_.stream->format() = format_;
+    plan_.stream->JP2KImageDataSetResolutionLevel(level_);
     std::vector<uint8_t> samples = plan_.stream->DecodeTile(column, row);
     if (!converter_) return samples;
     std::vector<uint8_t> converted(converter_->OutputSize(samples.size()));
@@ -140,8 +145,9 @@ class JP2KTilesInCache final : public ImageDataProducer {
   }
 
   const ImageDataConverterRef converter_;
+  const jpx::SampleFormat format_;
   const Plan plan_;
-  const jpx::Decoder& decoder_;
+  jpx::Decoder& decoder_;
   const int level_;
   const jpx::Box origin_;
 };
@@ -183,9 +189,11 @@ std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
   const bool keeps = std::exchange(item->wasDrawn, true) || isPart;
   if (!layout.jpx) return MakePlainSource(layout, item, keeps);
 
-  const JPXStream stream = layout.openJPX();
-  if (mayReduce && !layout.jpx->indexes && geometry.bitsPerComponent == 8)
-    stream->JP2KImageDataSetResolutionLevel(levelFor(stream->decoder(), request));
+  const JPXStream stream = item->jpxStream ? item->jpxStream : layout.openJPX();
+  if (keeps) item->jpxStream = stream;
+  const jpx::Decoder& decoder = stream->decoder();
+  const bool reduces = mayReduce && !layout.jpx->indexes && geometry.bitsPerComponent == 8;
+  stream->JP2KImageDataSetResolutionLevel(reduces ? levelFor(decoder, request) : decoder.GetMaxRes());
   const double scale = static_cast<double>(JP2KImageGetResBox(*stream).width()) / geometry.width;
   return std::make_unique<JP2KTilesInCache>(
       layout, item,

@@ -23,7 +23,7 @@ class Halftone : public CachedRes {
   const CQELHalftone halftone;
 };
 
-/* The HalftoneType entry; 0 when there is none. Raises unless it is a positive integer. */
+/* Returns the HalftoneType entry; 0 when there is none. Raises unless it is a positive integer. */
 int32_t HalftoneTypeOf(KelObj object);
 
 }  // namespace tovk

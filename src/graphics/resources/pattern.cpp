@@ -12,8 +12,9 @@ namespace {
 
 void check(bool condition) { require(condition, err::invalidPattern); }
 
+/* Returns PaintType and TilingType as qel::PatternPaint flags. */
 uint32_t readTypeFlags(KelObj stream) {
-  constexpr uint32_t firstTilingType = 0x100;
+  constexpr uint32_t firstTilingType = 0x100; /* the flag of TilingType 1; those of 2 and 3 follow it */
   int32_t paintType = 1;
   optionally([&] { paintType = KelIntegerValue(KelDictGet(stream, atoms::PaintType)); });
   if (!expect(paintType == 1 || paintType == 2, err::invalidPattern)) paintType = 1;

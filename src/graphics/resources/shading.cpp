@@ -122,7 +122,7 @@ ShadingRef readRadial(KelObj dict, CommonShadingInfo info) {
   return QELNewRadialShadingServer(std::move(info), circles);
 }
 
-/* `values` is the number of color values of a vertex. */
+/* Reads the Decode array of a mesh into `source`. `values` is the number of color values of a vertex. */
 void readMeshDecode(KelObj array, int values, qel::MeshSource& source) {
   const int count = 4 + 2 * values;
   require(KelArrayLength(array) >= count, err::wrongOperandType);
@@ -170,6 +170,7 @@ ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
                                  std::move(source), verticesPerRow);
 }
 
+/* Returns a shading with the geometry of `shading`, and `parts` as its colors, box and background. */
 ShadingRef withParts(const qel::Shading& shading, qel::ShadingParts parts) {
   switch (shading.type) {
     case qel::Paint::functionShading: {
@@ -188,6 +189,7 @@ ShadingRef withParts(const qel::Shading& shading, qel::ShadingParts parts) {
   }
 }
 
+/* The name under which a copy of a paint stores a reference to the paint that it was made from. */
 constexpr const char* originalKey = "TOVK_OriginalPaint";
 
 }  // namespace

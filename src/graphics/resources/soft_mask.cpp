@@ -55,6 +55,7 @@ void inheritState(const IPMachine& outer, IPMachine& inner) {
   IPMachineApplyStrokeParams(state, inner.port(), outer.settings.zeroWidthLines);
 }
 
+/* Runs the mask's form into a new display list, and adds the cost of replaying that list to `replayCost`. */
 CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorSpace& space,
                                 IPMachine& machine, double& replayCost) {
   const auto flag = [&](BXAtom key) { return asBoolean(entryOf(group, key)).value_or(false); };

@@ -7,13 +7,13 @@
 namespace tovk {
 namespace {
 
-constexpr int reach = 10;
+constexpr int reach = 10; /* the most pixels that a color spreads in one direction */
 
-/* A row or a column. */
+/* A row or a column of an image. */
 struct PixelLine {
   uint8_t* first;
   int length;
-  int64_t stride;
+  int64_t stride;               /* bytes from one pixel to the next */
   int firstByte, endByte;       /* the range of bytes copied from each pixel */
   const uint8_t* marks = first; /* one byte per pixel, `markStride` apart; 0 means that the pixel is empty */
   int64_t markStride = stride;

@@ -287,9 +287,15 @@ void Decoder::findColors() {
   if (colors_.empty()) colors_.push_back(0);
 }
 
+void Decoder::JP2KImageReleaseCodecData() noexcept {
+  codec_.reset(); /* destroyed first, since the codec may still use the stream */
+  stream_.reset();
+}
+
 /* Creates the codec and has it read the main header. */
 void Decoder::InitDecoder() {
-  codec_.reset(); /* destroyed first, since the old codec may still use the old stream */
+  JP2KImageReleaseCodecData();
+  auto undo = onFailure([&] { JP2KImageReleaseCodecData(); });
   stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_, completion_.get());
   codec_ = std::make_unique<Codec>();
   require(codec_->codec != nullptr, err::outOfMemory);
@@ -361,6 +367,7 @@ void Decoder::complete() {
 
 /* Decodes a tile into `codec_->image`. */
 void Decoder::decode(int tile, int level) {
+  if (!codec_) InitDecoder();
   stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
   stream_->check(
       opj_get_decoded_tile(codec_->codec, stream_->handle, codec_->image, static_cast<OPJ_UINT32>(tile)));

@@ -63,6 +63,12 @@ class Decoder {
     return DecodeTile(column, row, level, {{components.begin(), components.end()}, bits, PalettePresent()});
   }
 
+  /* Frees the codec with its decoded tile, which takes four bytes per sample. The next DecodeTile starts a
+   * new codec. */
+  void JP2KImageReleaseCodecData() noexcept;
+  /* The size of the file in bytes. */
+  int64_t length() const { return end_; }
+
  private:
   struct Stream;
   struct Codec;

@@ -76,6 +76,8 @@ void readChannels(Reader box, Header& header) {
   }
 }
 
+/* The box gives pixels per meter, first vertically and then horizontally. Each is a fraction of two 16-bit
+ * numbers, times a power of ten. */
 void readResolution(Reader box, Header& header) {
   double numbers[4];
   for (double& n : numbers) n = box.number(2);
