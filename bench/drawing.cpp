@@ -47,7 +47,8 @@ std::vector<Shape3> curvedShapes(int count) {
       shape.path.curveTo(p, q, r);
     }
     shape.path.closePath();
-    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)),
+    shape.r = static_cast<float>(upTo(1));
+    shape.g = static_cast<float>(upTo(1));
     shape.b = static_cast<float>(upTo(1));
   }
   return shapes;
@@ -61,7 +62,8 @@ std::vector<Shape3> pagePolygons(int count) {
       i ? shape.path.lineTo(p) : shape.path.moveTo(p);
     }
     shape.path.closePath();
-    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)),
+    shape.r = static_cast<float>(upTo(1));
+    shape.g = static_cast<float>(upTo(1));
     shape.b = static_cast<float>(upTo(1));
   }
   return shapes;
@@ -154,9 +156,10 @@ void drawShapes(Port& port, const std::vector<Shape3>& shapes, double alpha) {
         port.MoveTo(*p++);
       else if (step == Path::line)
         port.LineTo(*p++);
-      else if (step == Path::curve)
-        port.CurveTo(p[0], p[1], p[2]), p += 3;
-      else
+      else if (step == Path::curve) {
+        port.CurveTo(p[0], p[1], p[2]);
+        p += 3;
+      } else
         port.ClosePath();
     }
     port.Fill();
@@ -179,13 +182,16 @@ void drawShapes(cairo_t* cairo, const std::vector<Shape3>& shapes, double alpha)
     cairo_set_source_rgba(cairo, shape.r, shape.g, shape.b, alpha);
     const Point* p = shape.path.points.data();
     for (Path::Step step : shape.path.steps) {
-      if (step == Path::move)
-        cairo_move_to(cairo, p->x, p->y), ++p;
-      else if (step == Path::line)
-        cairo_line_to(cairo, p->x, p->y), ++p;
-      else if (step == Path::curve)
-        cairo_curve_to(cairo, p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y), p += 3;
-      else
+      if (step == Path::move) {
+        cairo_move_to(cairo, p->x, p->y);
+        ++p;
+      } else if (step == Path::line) {
+        cairo_line_to(cairo, p->x, p->y);
+        ++p;
+      } else if (step == Path::curve) {
+        cairo_curve_to(cairo, p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y);
+        p += 3;
+      } else
         cairo_close_path(cairo);
     }
     cairo_fill(cairo);

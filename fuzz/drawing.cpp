@@ -147,7 +147,10 @@ void draw(Port& port, Bytes& bytes, int depth) {
         break;
       }
       case 29: port.EndTransparencyGroup(); break;
-      case 30: port.SetOverPrint(bytes.next() % 2), port.SetOverPrintMode(bytes.next() % 2); break;
+      case 30:
+        port.SetOverPrint(bytes.next() % 2);
+        port.SetOverPrintMode(bytes.next() % 2);
+        break;
       case 31:
         port.PortOptions(Port::OptionsChange::replace, static_cast<uint32_t>(bytes.next())
                                                            << bytes.next() % 20);

@@ -23,9 +23,18 @@ BXFileSysRec slowFileSys() {
   };
   record.close = [](BXMDFile) -> BXErrorCode { return 0; };
   record.flush = [](BXMDFile) -> BXErrorCode { return 0; };
-  record.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = to, 0; };
-  record.getPos = [](BXMDFile, int32_t* out) -> BXErrorCode { return *out = position, 0; };
-  record.getEOF = [](BXMDFile, int32_t* out) -> BXErrorCode { return *out = length, 0; };
+  record.setPos = [](BXMDFile, int32_t to) -> BXErrorCode {
+    position = to;
+    return 0;
+  };
+  record.getPos = [](BXMDFile, int32_t* out) -> BXErrorCode {
+    *out = position;
+    return 0;
+  };
+  record.getEOF = [](BXMDFile, int32_t* out) -> BXErrorCode {
+    *out = length;
+    return 0;
+  };
   record.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
     *error = 0;
     count = std::clamp(length - position, 0, count);

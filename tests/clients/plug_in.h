@@ -30,7 +30,8 @@ static BXBool setup(uint32_t version, BXExtensionSetupData* data) {
 
 BXBool PlugInMain(uint32_t hostVersion, uint32_t* version, BXPlugInSetupProc* setupProc,
                   const BXPlugInModule* module) {
-  (void)hostVersion, (void)module;
+  (void)hostVersion;
+  (void)module;
   *version = PLUG_IN_VERSION;
   *setupProc = setup;
   return 1;

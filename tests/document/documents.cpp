@@ -156,9 +156,13 @@ struct ArrivingFile {
       return 0;
     };
     r.close = [](BXMDFile) -> BXErrorCode { return 0; };
-    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = static_cast<size_t>(to), 0; };
+    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode {
+      position = static_cast<size_t>(to);
+      return 0;
+    };
     r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode {
-      return *end = static_cast<int32_t>(bytes.size()), 0;
+      *end = static_cast<int32_t>(bytes.size());
+      return 0;
     };
     r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
       const size_t wanted = std::min(static_cast<size_t>(count), bytes.size() - position);

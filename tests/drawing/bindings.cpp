@@ -19,7 +19,8 @@ TEST(GraphicsBindings, MakeObjectsByName) {
   ASSERT_TRUE(port);
   port->Erase();
   port->SetColorServer(QELNewConstantServer(gray, {0.2f}), {}, false);
-  port->Rectangle(0, 0, 2, 2), port->Fill();
+  port->Rectangle(0, 0, 2, 2);
+  port->Fill();
   EXPECT_EQ(port->GetImage(0)->row(0)[0], 51);
   EXPECT_EQ(port->GetImage(0)->row(3)[3], 255);
   EXPECT_FALSE(port->GetImage(1));
@@ -177,23 +178,31 @@ TEST(ColorEngine, ServesClients) {
   EXPECT_EQ(std::u16string(text), u"sRGB");
   EXPECT_EQ(BRProfileSize(nullptr, &size), umvGeneralError);
   EXPECT_EQ(BRUnReferenceString(nullptr), umvGeneralError);
-  BRUnReferenceProfile(copy), BRUnReferenceProfile(found), BRUnReferenceString(name),
-      BRUnReferenceProfileList(list);
+  BRUnReferenceProfile(copy);
+  BRUnReferenceProfile(found);
+  BRUnReferenceString(name);
+  BRUnReferenceProfileList(list);
 }
 
 /* An engine of a client's own, which knows one color. */
 int transforms = 0;
 uint32_t makeNothing(UMVTransform** made, UMVProfile*, UMVProfile*, uint32_t) {
-  return ++transforms, *made = nullptr, 0u;
+  ++transforms;
+  *made = nullptr;
+  return 0u;
 }
 uint32_t applySame(const UMVTransform*, const void*, void* to, uint32_t pixels, uint32_t, uint32_t layout) {
-  return std::memset(to, 51, pixels * (layout == fourCharacters("cmyw") ? 4 : 3)), 0u;
+  std::memset(to, 51, pixels * (layout == fourCharacters("cmyw") ? 4 : 3));
+  return 0u;
 }
 uint32_t applySameGeneral(const UMVTransform*, const BRSampleLayout*, const BRSampleLayout* to, uint32_t) {
   for (uint32_t i = 0; i < to->components; ++i) *static_cast<uint16_t*>(to->channels[i].base) = 13107;
   return 0;
 }
-uint32_t releaseNothing(UMVTransform*) { return --transforms, 0u; }
+uint32_t releaseNothing(UMVTransform*) {
+  --transforms;
+  return 0u;
+}
 
 BXProcedure replaceTransforms(const char*, const char* method, const char*, BXProcedure, void*) {
   const std::pair<std::string_view, BXProcedure> own[] = {
@@ -223,7 +232,8 @@ TEST(ColorEngine, OfAClientServesDrawingToo) {
     EXPECT_EQ(std::count(one, one + 4, 51), 4);
   }
   EXPECT_EQ(transforms, 0);
-  UMVUnregister(), UMVRegister();
+  UMVUnregister();
+  UMVRegister();
 }
 
 }  // namespace

@@ -18,8 +18,14 @@ class CairoPort : public StatePort {
  public:
   explicit CairoPort(cairo_t* cairo) : cairo_(cairo) {}
 
-  void GSave() override { StatePort::GSave(), cairo_save(cairo_); }
-  void GRestore() override { StatePort::GRestore(), cairo_restore(cairo_); }
+  void GSave() override {
+    StatePort::GSave();
+    cairo_save(cairo_);
+  }
+  void GRestore() override {
+    StatePort::GRestore();
+    cairo_restore(cairo_);
+  }
   void Fill() override { fill(CAIRO_FILL_RULE_WINDING); }
   void EOFill() override { fill(CAIRO_FILL_RULE_EVEN_ODD); }
   void Clip() override {

@@ -48,7 +48,9 @@ TEST(Functions, TakeManyInputs) {
   const FunctionRef sum = SampledFunction::make(std::vector<Interval>(30), {{0, 255}}, parts);
   ASSERT_TRUE(sum);
   std::vector<float> in(30, 0.7f);
-  in[0] = 0.25f, in[1] = 0.5f, in[2] = in[3] = in[4] = in[5] = 0;
+  in[0] = 0.25f;
+  in[1] = 0.5f;
+  in[2] = in[3] = in[4] = in[5] = 0;
   EXPECT_NEAR(apply(sum, in)[0], 30, 0.01);
 }
 
@@ -81,15 +83,19 @@ Program program(const std::string& text, size_t& at) {
     at = end + 1;
     if (word == "}") break;
     Token token;
-    if (const auto name = std::find(names.begin(), names.end(), word); name != names.end())
-      token.kind = Token::operation, token.value = static_cast<int32_t>(name - names.begin());
-    else if (word == "{")
-      token.kind = Token::procedure, token.program = program(text, at);
-    else if (word == "true" || word == "false")
-      token.kind = Token::boolean, token.value = word == "true";
-    else if (word.find('.') != word.npos)
-      token.kind = Token::real, token.number = std::stof(word);
-    else
+    if (const auto name = std::find(names.begin(), names.end(), word); name != names.end()) {
+      token.kind = Token::operation;
+      token.value = static_cast<int32_t>(name - names.begin());
+    } else if (word == "{") {
+      token.kind = Token::procedure;
+      token.program = program(text, at);
+    } else if (word == "true" || word == "false") {
+      token.kind = Token::boolean;
+      token.value = word == "true";
+    } else if (word.find('.') != word.npos) {
+      token.kind = Token::real;
+      token.number = std::stof(word);
+    } else
       token.value = std::stoi(word);
     made.push_back(token);
   }
@@ -148,8 +154,10 @@ TEST(Functions, RefuseWhatDoesNotFit) {
   Program deep;
   for (int i = 0; i < 1000; ++i) {
     Program outer(2);
-    outer[0].kind = Token::procedure, outer[0].program = std::move(deep);
-    outer[1].kind = Token::operation, outer[1].value = PostScriptCalculatorFunction::opIf;
+    outer[0].kind = Token::procedure;
+    outer[0].program = std::move(deep);
+    outer[1].kind = Token::operation;
+    outer[1].value = PostScriptCalculatorFunction::opIf;
     deep = std::move(outer);
   }
   EXPECT_FALSE(PostScriptCalculatorFunction::make({{0, 1}}, {{0, 1}}, deep));

@@ -35,7 +35,8 @@ class Hostile : public testing::Test {
     port->NewPath();
     port->SetLineDash(0, {});
     color(*port, 0.2f);
-    port->Rectangle(10, 10, 20, 20), port->Fill();
+    port->Rectangle(10, 10, 20, 20);
+    port->Fill();
     EXPECT_EQ(image->row(15)[3 * 15], 51);
     EXPECT_FALSE(port->GetTAVError()) << port->GetTAVError().what();
   }
@@ -55,42 +56,62 @@ TEST_F(Hostile, Coordinates) {
   for (double x : odd)
     for (double y : odd) {
       for (void (Port::*paint)() : {&Port::Fill, &Port::Stroke}) {
-        port->MoveTo({50, 50}), port->LineTo({x, y}), port->CurveTo({y, x}, {x, 3}, {7, y}),
-            port->ClosePath();
+        port->MoveTo({50, 50});
+        port->LineTo({x, y});
+        port->CurveTo({y, x}, {x, 3}, {7, y});
+        port->ClosePath();
         ((*port).*paint)();
       }
       port->GSave();
       port->Concat({x, 0, y, 1, y, x});
-      port->Rectangle(0, 0, 1, 1), port->Stroke();
-      port->Rectangle(0, 0, x, y), port->Clip(), port->Fill();
+      port->Rectangle(0, 0, 1, 1);
+      port->Stroke();
+      port->Rectangle(0, 0, x, y);
+      port->Clip();
+      port->Fill();
       port->GRestore();
     }
 }
 
 TEST_F(Hostile, Strokes) {
   port->SetLineDash(0, {1e-5});
-  port->MoveTo({0, 0}), port->LineTo({1e9, 1e9}), port->Stroke();
+  port->MoveTo({0, 0});
+  port->LineTo({1e9, 1e9});
+  port->Stroke();
   port->SetLineDash(1e30, {0.2, 0.1});
-  port->MoveTo({0, 5}), port->LineTo({1e12, 5}), port->Stroke();
+  port->MoveTo({0, 5});
+  port->LineTo({1e12, 5});
+  port->Stroke();
   port->SetLineDash(nan, {nan, 3});
-  port->MoveTo({0, 0}), port->LineTo({100, 100}), port->Stroke();
+  port->MoveTo({0, 0});
+  port->LineTo({100, 100});
+  port->Stroke();
   port->SetLineDash(0, {0, 0});
-  port->MoveTo({0, 0}), port->LineTo({100, 100}), port->Stroke();
+  port->MoveTo({0, 0});
+  port->LineTo({100, 100});
+  port->Stroke();
   for (double width : {nan, infinite, -5.0, 1e30}) {
     port->SetLineWidth(width);
-    port->MoveTo({0, 0}), port->LineTo({0, 0}), port->LineTo({9, 9}), port->Stroke();
+    port->MoveTo({0, 0});
+    port->LineTo({0, 0});
+    port->LineTo({9, 9});
+    port->Stroke();
   }
 }
 
 TEST_F(Hostile, NestedStatesAndGroups) {
   for (int i = 0; i < 3000; ++i) port->StartTransparencyGroup({0, 0, 200, 200}, {}, i % 2, i % 3 == 0);
-  port->Rectangle(0, 0, 100, 100), port->Fill();
+  port->Rectangle(0, 0, 100, 100);
+  port->Fill();
   for (int i = 0; i < 4000; ++i) port->EndTransparencyGroup();
   for (int i = 0; i < 5000; ++i) port->GSave();
   for (int i = 0; i < 6000; ++i) port->GRestore();
   port->GSave();
-  port->Rectangle(300, 300, 400, 400), port->Clip(), port->NewPath();
-  port->Rectangle(0, 0, 100, 100), port->Fill();
+  port->Rectangle(300, 300, 400, 400);
+  port->Clip();
+  port->NewPath();
+  port->Rectangle(0, 0, 100, 100);
+  port->Fill();
   port->StartTransparencyGroup({0, 0, 200, 200}, {}, true, false);
   port->EndTransparencyGroup();
   port->GRestore();
@@ -98,7 +119,8 @@ TEST_F(Hostile, NestedStatesAndGroups) {
 
 TEST_F(Hostile, PatternsWithoutEnd) {
   TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
-  cell->Rectangle(0, 0, 1, 1), cell->Fill();
+  cell->Rectangle(0, 0, 1, 1);
+  cell->Fill();
   PatternPaint::Parts parts;
   parts.cell = cell;
   parts.box = {0, 0, 10, 10};
@@ -106,7 +128,8 @@ TEST_F(Hostile, PatternsWithoutEnd) {
     parts.xStep = step;
     if (const auto paint = PatternPaint::make(parts)) {
       port->SetColorServer(paint, Matrix{}, false);
-      port->Rectangle(0, 0, 200, 200), port->Fill();
+      port->Rectangle(0, 0, 200, 200);
+      port->Fill();
     }
   }
   /* Each cell is full of the one before. */
@@ -116,11 +139,15 @@ TEST_F(Hostile, PatternsWithoutEnd) {
     const auto paint = PatternPaint::make(parts);
     cell = TAVMake<DisplayListPort>();
     cell->SetColorServer(paint, {0.5, 0, 0, 0.5, 0, 0}, false);
-    for (int k = 0; k < 10; ++k) cell->Rectangle(0, 0, 200, 200), cell->Fill();
+    for (int k = 0; k < 10; ++k) {
+      cell->Rectangle(0, 0, 200, 200);
+      cell->Fill();
+    }
     parts.cell = cell;
   }
   port->SetColorServer(PatternPaint::make(parts), Matrix{}, false);
-  port->Rectangle(0, 0, 200, 200), port->Fill();
+  port->Rectangle(0, 0, 200, 200);
+  port->Fill();
 }
 
 /* Cells this large are not kept as tiles, so that each level doubles the pixels to paint. */
@@ -163,7 +190,8 @@ TEST_F(Hostile, Meshes) {
   const uint8_t corners[] = {0, 0, 0, 0, 0, 255, 5, 9, 0, 0, 10, 99};
   source.data = CTAVSharedBuff(sizeof corners);
   std::copy(std::begin(corners), std::end(corners), source.data.data());
-  source.x = {0, 3e38f}, source.y = {0, 255};
+  source.x = {0, 3e38f};
+  source.y = {0, 255};
   parts.matrix = {1e300, 0, 0, 1, 0, 0};
   parts.functions = {InterpolationFunction::make({0, 1}, {}, {{0}, {1}, 1})};
   port->ShadingFill(MeshShading::make(parts, MeshShading::triangles, source));
@@ -186,13 +214,15 @@ TEST_F(Hostile, PagesWithoutEnd) {
     const auto page = FlatteningPort::make(TAVMake<FlatSettings>(), cmyk, {0, 0, size, size});
     if (!page) continue;
     page->SetAlpha(0.5, false);
-    page->Rectangle(0, 0, 10, 10), page->Fill();
+    page->Rectangle(0, 0, 10, 10);
+    page->Fill();
     page->ShowPageB(*TAVMake<Port>(), nullptr);
   }
   /* Nearly no area, but rows that would take gigabytes. */
   const auto thread = FlatteningPort::make(TAVMake<FlatSettings>(), cmyk, {0, 0, 1e9, 1e-3});
   thread->SetAlpha(0.5, false);
-  thread->Rectangle(0, 0, 1e9, 1), thread->Fill();
+  thread->Rectangle(0, 0, 1e9, 1);
+  thread->Fill();
   thread->ShowPageB(*TAVMake<Port>(), nullptr);
 }
 

@@ -37,7 +37,8 @@ Picture draw(const std::function<void(Port&)>& scene, const IntRect& part, bool 
     EXPECT_FALSE(composite->GetTAVError());
     port->SetAlphaServer(ImagePaint::make(mask, Matrix{}, 0), Matrix{}, false);
     port->SetColorServer(CompositePaint::make(plates), Matrix{}, false);
-    port->Rectangle(part.x0, part.y0, part.x1, part.y1), port->Fill();
+    port->Rectangle(part.x0, part.y0, part.x1, part.y1);
+    port->Fill();
   } else {
     scene(*port);
   }

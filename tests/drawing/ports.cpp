@@ -34,7 +34,8 @@ TEST(Ports, PaintEveryKindOfImage) {
   const ImageRef bits = blank(gray, 12, 2, 1);
   const TAVRef<RasterPort> port = paper(bits);
   color(*port, gray, {0});
-  port->Rectangle(4, 0, 9, 1), port->Fill();
+  port->Rectangle(4, 0, 9, 1);
+  port->Fill();
   port->Flush();
   EXPECT_EQ(bits->row(0)[0], 0xF0);
   EXPECT_EQ(bits->row(0)[1], 0x70); /* nothing stands behind the last pixel */
@@ -44,15 +45,18 @@ TEST(Ports, PaintEveryKindOfImage) {
   color(*paper(row), gray, {0});
   const TAVRef<RasterPort> single = paper(row);
   color(*single, ink, {0.5f});
-  single->Rectangle(0, 0, 1, 1), single->Fill();
+  single->Rectangle(0, 0, 1, 1);
+  single->Fill();
   color(*single, gray, {0.25f});
-  single->Rectangle(1, 0, 2, 1), single->Fill();
+  single->Rectangle(1, 0, 2, 1);
+  single->Fill();
   EXPECT_EQ(std::vector<uint8_t>(row->row(0), row->row(0) + 3), (std::vector<uint8_t>{128, 191, 0}));
 
   const ImageRef four = blank(cmyk, 1, 1);
   const TAVRef<RasterPort> press = paper(four);
   color(*press, device(ColorSpace::rgb), {1, 1, 0});
-  press->Rectangle(0, 0, 1, 1), press->Fill();
+  press->Rectangle(0, 0, 1, 1);
+  press->Fill();
   EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4), (std::vector<uint8_t>{0, 0, 255, 0}));
 
   EXPECT_FALSE(RasterPort::make({}));
@@ -70,9 +74,11 @@ TEST(Ports, PaintPlatesOfSingleInks) {
   const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, {});
   ASSERT_TRUE(port);
   color(*port, cmyk, {1, 0.2f, 1, 0.4f});
-  port->Rectangle(0, 0, 1, 1), port->Fill();
+  port->Rectangle(0, 0, 1, 1);
+  port->Fill();
   color(*port, gold, {0.6f});
-  port->Rectangle(1, 0, 2, 1), port->Fill();
+  port->Rectangle(1, 0, 2, 1);
+  port->Fill();
   port->Flush();
   const uint8_t wanted[3][2] = {{102, 0}, {0, 153}, {51, 0}};
   for (int i = 0; i < 3; ++i)
@@ -85,7 +91,8 @@ TEST(Ports, PaintPlatesOfSingleInks) {
 TEST(Ports, TellWhetherPaintingTouches) {
   const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
   port->SetLineWidth(2);
-  port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40);
+  port->Rectangle(10, 10, 50, 50);
+  port->Rectangle(20, 20, 40, 40);
   /* One path, asked in every way. */
   const IntRect hole{30, 30, 31, 31}, border{9, 30, 10, 31};
   EXPECT_FALSE(port->InStroke(hole));
@@ -94,7 +101,8 @@ TEST(Ports, TellWhetherPaintingTouches) {
   EXPECT_TRUE(port->InStroke(border));
   EXPECT_FALSE(port->InFill(border));
   port->NewPath();
-  port->Rectangle(60, 0, 100, 100), port->Clip(); /* nothing is painted outside the clip */
+  port->Rectangle(60, 0, 100, 100);
+  port->Clip(); /* nothing is painted outside the clip */
   port->NewPath();
   port->Rectangle(0, 0, 50, 50);
   EXPECT_FALSE(port->InFill(hole));
@@ -110,11 +118,14 @@ TEST(Ports, KeepStatesThatBelongTogether) {
   port->StartTransparencyGroup({0, 0, 9, 9}, {}, true, false);
   port->SetAlpha(0.5, false);
   port->GSave();
-  port->GRestore(), port->GRestore(), port->GRestore(); /* only the group's own */
+  port->GRestore();
+  port->GRestore();
+  port->GRestore(); /* only the group's own */
   EXPECT_EQ(port->state().alpha, 0.5);
   port->EndTransparencyGroup();
   EXPECT_EQ(port->state().alpha, 1);
-  port->GRestore(), port->GRestore();
+  port->GRestore();
+  port->GRestore();
   EXPECT_EQ(port->state().matrix, (Matrix{2, 0, 0, 3, 5, 7}));
   /* A path stays on the device when the matrix changes. */
   port->MoveTo({1, 1});
@@ -124,11 +135,13 @@ TEST(Ports, KeepStatesThatBelongTogether) {
 
 TEST(Ports, ReplayListsWithoutTouchingTheTarget) {
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
-  list->GRestore(), list->EndTransparencyGroup();
+  list->GRestore();
+  list->EndTransparencyGroup();
   list->MoveTo({0, 0});
   list->GSave();
   list->StartTransparencyGroup({0, 0, 9, 9}, {}, false, false);
-  list->GSave(), list->GSave();
+  list->GSave();
+  list->GSave();
   list->Concat({5, 0, 0, 5, 0, 0});
   const TAVRef<StatePort> target = TAVMake<StatePort>();
   target->SetMatrix({1, 0, 0, 1, 3, 3});
@@ -143,7 +156,10 @@ TEST(Ports, ReplayListsWithoutTouchingTheTarget) {
 
 TEST(Ports, NullPortTakesEveryCall) {
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
-  list->Rectangle(0, 0, 1, 1), list->Fill(), list->Show({}, Port::showFill, {}), list->TextClip({});
+  list->Rectangle(0, 0, 1, 1);
+  list->Fill();
+  list->Show({}, Port::showFill, {});
+  list->TextClip({});
   Port null;
   list->PlayDisplayList(null);
   EXPECT_EQ(null.GetPortType(), Port::null);
@@ -260,7 +276,8 @@ TEST(Images, CompositesHideInks) {
     const ImageRef four = blank(cmyk, 1, 1);
     const TAVRef<RasterPort> port = paper(four);
     port->SetColorServer(paint, {}, false);
-    port->Rectangle(0, 0, 1, 1), port->Fill();
+    port->Rectangle(0, 0, 1, 1);
+    port->Fill();
     EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4),
               (std::vector<uint8_t>{0, 100, static_cast<uint8_t>(showsGold ? 255 : 0), 0}));
   }
@@ -318,9 +335,11 @@ TEST(Flattener, SendsPicturesOfItsInks) {
   EXPECT_TRUE(port->IsSpotColorCs(*spot));
   port->SetAlpha(0.5, false);
   color(*port, cmyk, {1, 0, 0, 0});
-  port->Rectangle(0, 0, 5, 10), port->Fill();
+  port->Rectangle(0, 0, 5, 10);
+  port->Fill();
   color(*port, spot, {1});
-  port->Rectangle(5, 0, 10, 10), port->Fill();
+  port->Rectangle(5, 0, 10, 10);
+  port->Fill();
 
   Printer printer;
   EXPECT_TRUE(port->ShowPageB(printer, nullptr));
@@ -356,7 +375,8 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
   port->DefineSpotColorPlate(spot);
   auto box = [&](ColorSpaceRef space, std::vector<float> ink, double x, double y, double size) {
     color(*port, std::move(space), std::move(ink));
-    port->Rectangle(x, y, x + size, y + size), port->Fill();
+    port->Rectangle(x, y, x + size, y + size);
+    port->Fill();
   };
   port->StartTransparencyGroup({0, 0, 800, 800}, rgb, true, false);
   box(rgb, {1, 0, 0}, 0, 0, 300); /* under the glass: stays, and shows in the picture as well */
@@ -390,7 +410,8 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
     other->DrawImage(image, {}, 0);
     other->SetAlpha(0.5, false);
     const double x = covered ? 50 : 300;
-    other->Rectangle(x, x, x + 10, x + 10), other->Fill();
+    other->Rectangle(x, x, x + 10, x + 10);
+    other->Fill();
     Printer press;
     EXPECT_TRUE(other->ShowPageB(press, nullptr));
     EXPECT_EQ(press.images, covered ? ImageList() : ImageList{image});
@@ -402,10 +423,12 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
     const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
     const TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
     cell->SetAlpha(alpha, false);
-    cell->Rectangle(0, 0, 3, 3), cell->Fill();
+    cell->Rectangle(0, 0, 3, 3);
+    cell->Fill();
     other->SetColorServer(PatternPaint::make({.cell = cell, .box = {0, 0, 5, 5}, .xStep = 5, .yStep = 5}), {},
                           false);
-    other->Rectangle(0, 0, 90, 90), other->Fill();
+    other->Rectangle(0, 0, 90, 90);
+    other->Fill();
     Printer press;
     EXPECT_TRUE(other->ShowPageB(press, nullptr));
     ASSERT_EQ(press.marks.size(), 1u);
@@ -433,7 +456,8 @@ TEST(Flattener, TellsTrappersWhatItPainted) {
   const TAVRef<FlatteningPort> port =
       FlatteningPort::make(settings, device(ColorSpace::cmyk), {0, 0, 90, 90});
   port->SetAlpha(0.5, false);
-  port->Rectangle(0, 0, 9, 9), port->Fill();
+  port->Rectangle(0, 0, 9, 9);
+  port->Fill();
   Printer printer;
   EXPECT_TRUE(port->ShowPageB(printer, nullptr));
   ASSERT_EQ(events.pictures.size(), 1u);

@@ -45,54 +45,82 @@ void strokes(Port& port) {
     port.SetLineWidth(12);
     color(port, 0.2f, 0.3f, 0.7f);
     const double x = 20 + 75 * i;
-    port.MoveTo({x, 50}), port.LineTo({x + 25, 15}), port.LineTo({x + 50, 50}), port.Stroke();
+    port.MoveTo({x, 50});
+    port.LineTo({x + 25, 15});
+    port.LineTo({x + 50, 50});
+    port.Stroke();
     port.SetLineDash(0, {18, 14});
     port.SetLineWidth(6);
-    port.MoveTo({x, 75}), port.CurveTo({x + 15, 55}, {x + 35, 115}, {x + 55, 75}), port.Stroke();
+    port.MoveTo({x, 75});
+    port.CurveTo({x + 15, 55}, {x + 35, 115}, {x + 55, 75});
+    port.Stroke();
     port.SetLineDash(0, {0, 9});
-    port.MoveTo({x, 105}), port.LineTo({x + 55, 105}), port.Stroke();
+    port.MoveTo({x, 105});
+    port.LineTo({x + 55, 105});
+    port.Stroke();
     port.SetLineDash(0, {});
     port.SetLineWidth(5);
-    port.MoveTo({x, 125}), port.LineTo({x + 45, 125}), port.LineTo({x + 8, 150}), port.ClosePath(),
-        port.Stroke();
+    port.MoveTo({x, 125});
+    port.LineTo({x + 45, 125});
+    port.LineTo({x + 8, 150});
+    port.ClosePath();
+    port.Stroke();
   }
   port.SetLineWidth(0);
   port.SetLineCap(LineCap::butt);
-  port.MoveTo({10, 165}), port.LineTo({230, 170}), port.Stroke();
+  port.MoveTo({10, 165});
+  port.LineTo({230, 170});
+  port.Stroke();
   /* An oval pen. */
   port.GSave();
   port.Concat({3, 0, 0, 0.7, 0, 0});
   port.SetLineWidth(5);
   port.SetLineJoin(LineJoin::round);
-  circle(port, 40, 270, 18), port.Stroke();
+  circle(port, 40, 270, 18);
+  port.Stroke();
   port.GRestore();
 }
 
 void fills(Port& port) {
   color(port, 0.8f, 0.2f, 0.1f);
-  star(port, 50, 50, 45), port.Fill();
-  star(port, 150, 50, 45), port.EOFill();
+  star(port, 50, 50, 45);
+  port.Fill();
+  star(port, 150, 50, 45);
+  port.EOFill();
   color(port, 0, 0.5f, 0.3f);
-  circle(port, 50, 150, 40), circle(port, 50, 150, 25), port.Fill();
-  circle(port, 150, 150, 40), circle(port, 150, 150, 25), port.EOFill();
+  circle(port, 50, 150, 40);
+  circle(port, 50, 150, 25);
+  port.Fill();
+  circle(port, 150, 150, 40);
+  circle(port, 150, 150, 25);
+  port.EOFill();
   port.SetAlpha(0.5, false);
   color(port, 0, 0, 1);
-  port.Rectangle(20.5, 90.25, 180.5, 110.75), port.Fill();
+  port.Rectangle(20.5, 90.25, 180.5, 110.75);
+  port.Fill();
 }
 
 void clips(Port& port) {
   port.GSave();
-  star(port, 50, 50, 48), port.Clip(), port.NewPath();
+  star(port, 50, 50, 48);
+  port.Clip();
+  port.NewPath();
   for (int i = 0; i < 10; ++i) {
     color(port, i % 2 ? 1 : 0, 0.4f, i % 2 ? 0 : 0.8f);
-    port.Rectangle(i * 10, 0, i * 10 + 10, 100), port.Fill();
+    port.Rectangle(i * 10, 0, i * 10 + 10, 100);
+    port.Fill();
   }
   port.GRestore();
   port.GSave();
-  circle(port, 135, 50, 35), port.Clip(), port.NewPath();
-  circle(port, 165, 50, 35), port.Clip(), port.NewPath();
+  circle(port, 135, 50, 35);
+  port.Clip();
+  port.NewPath();
+  circle(port, 165, 50, 35);
+  port.Clip();
+  port.NewPath();
   color(port, 0.5f, 0, 0.5f);
-  port.Rectangle(0, 0, 200, 100), port.Fill();
+  port.Rectangle(0, 0, 200, 100);
+  port.Fill();
   port.GRestore();
 }
 
@@ -121,7 +149,8 @@ void place(Port& port, const ImageRef& picture, const Matrix& square, uint32_t f
   port.GSave();
   port.Concat(square);
   port.SetColorServer(ImagePaint::make(picture, {1 / w, 0, 0, 1 / h, 0, 0}, flags), Matrix{}, false);
-  port.Rectangle(0, 0, 1, 1), port.Fill();
+  port.Rectangle(0, 0, 1, 1);
+  port.Fill();
   port.GRestore();
 }
 
@@ -171,7 +200,8 @@ ShadingParts shadingParts(FunctionRef function, ColorSpaceRef space = rgb()) {
 
 PaintRef across(double x0, double x1, std::vector<float> from, std::vector<float> to) {
   AxialShading::Axis axis;
-  axis.start = {x0, 0}, axis.end = {x1, 0};
+  axis.start = {x0, 0};
+  axis.end = {x1, 0};
   axis.extendStart = axis.extendEnd = true;
   return AxialShading::make(shadingParts(between(std::move(from), std::move(to))), axis);
 }
@@ -181,11 +211,13 @@ void blending(Port& port) {
     port.GSave();
     port.Concat({1, 0, 0, 1, 5.0 + i % 4 * 50, 5.0 + i / 4 * 50});
     port.SetColorServer(across(0, 45, {1, 0.2f, 0}, {0, 0.4f, 1}), Matrix{}, false);
-    port.Rectangle(0, 0, 45, 45), port.Fill();
+    port.Rectangle(0, 0, 45, 45);
+    port.Fill();
     port.SetBlendingMode(static_cast<BlendMode>(i));
     for (int k = 0; k < 3; ++k) {
       color(port, k == 0 ? 0.9f : 0.3f, k == 1 ? 0.8f : 0.4f, k == 2 ? 0.9f : 0.2f);
-      port.Rectangle(5, 5 + k * 12, 40, 13 + k * 12), port.Fill();
+      port.Rectangle(5, 5 + k * 12, 40, 13 + k * 12);
+      port.Fill();
     }
     port.GRestore();
   }
@@ -199,14 +231,19 @@ void groups(Port& port) {
     port.GSave();
     port.Concat({1, 0, 0, 1, x, y});
     port.SetColorServer(across(10, 90, {1, 1, 0}, {0, 0.8f, 1}), Matrix{}, false);
-    port.Rectangle(10, 25, 90, 75), port.Fill();
+    port.Rectangle(10, 25, 90, 75);
+    port.Fill();
     port.StartTransparencyGroup({0, 0, 100, 100}, {}, i / 2 == 0, i % 2 == 1);
     port.SetBlendingMode(BlendMode::multiply);
     color(port, 0.8f, 0.8f, 0.8f);
-    circle(port, 38, 38, 25), port.Fill();
-    circle(port, 62, 38, 25), port.Fill();
-    circle(port, 38, 62, 25), port.Fill();
-    circle(port, 62, 62, 25), port.Fill();
+    circle(port, 38, 38, 25);
+    port.Fill();
+    circle(port, 62, 38, 25);
+    port.Fill();
+    circle(port, 38, 62, 25);
+    port.Fill();
+    circle(port, 62, 62, 25);
+    port.Fill();
     port.EndTransparencyGroup();
     port.GRestore();
   }
@@ -214,8 +251,12 @@ void groups(Port& port) {
   port.GSave();
   port.SetAlpha(0.5, false);
   port.StartTransparencyGroup({80, 80, 120, 120}, {}, false, false);
-  color(port, 1, 0, 0), port.Rectangle(82, 82, 108, 108), port.Fill();
-  color(port, 0, 0, 1), port.Rectangle(92, 92, 118, 118), port.Fill();
+  color(port, 1, 0, 0);
+  port.Rectangle(82, 82, 108, 108);
+  port.Fill();
+  color(port, 0, 0, 1);
+  port.Rectangle(92, 92, 118, 118);
+  port.Fill();
   port.EndTransparencyGroup();
   port.GRestore();
 }
@@ -223,9 +264,12 @@ void groups(Port& port) {
 void masks(Port& port) {
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
   list->StartTransparencyGroup({0, 0, 90, 90}, rgb(), true, false);
-  list->Rectangle(0, 0, 90, 90), list->Clip(), list->NewPath();
+  list->Rectangle(0, 0, 90, 90);
+  list->Clip();
+  list->NewPath();
   list->SetColorServer(across(0, 90, {0, 0, 0}, {1, 1, 1}), Matrix{}, false);
-  circle(*list, 45, 45, 40), list->Fill();
+  circle(*list, 45, 45, 40);
+  list->Fill();
   list->EndTransparencyGroup();
   SoftMaskPaint::Parts parts;
   parts.group = list;
@@ -236,9 +280,11 @@ void masks(Port& port) {
     port.Concat({1, 0, 0, 1, x, y});
     port.SetAlphaServer(SoftMaskPaint::make(parts), Matrix{}, false);
     color(port, 0, 0.3f, 0.6f);
-    port.Rectangle(0, 0, 90, 40), port.Fill();
+    port.Rectangle(0, 0, 90, 40);
+    port.Fill();
     color(port, 0.8f, 0.3f, 0);
-    port.Rectangle(0, 50, 90, 90), port.Fill();
+    port.Rectangle(0, 50, 90, 90);
+    port.Fill();
     port.GRestore();
   };
   masked(5, 5);
@@ -266,21 +312,28 @@ void shadings(Port& port) {
   auto fill = [&](double x, double y, const PaintRef& paint) {
     port.GSave();
     port.Concat({1, 0, 0, 1, x, y});
-    port.Rectangle(0, 0, 90, 90), port.Clip(), port.NewPath();
+    port.Rectangle(0, 0, 90, 90);
+    port.Clip();
+    port.NewPath();
     port.ShadingFill(paint);
     port.GRestore();
   };
   AxialShading::Axis axis;
-  axis.start = {20, 20}, axis.end = {70, 50};
+  axis.start = {20, 20};
+  axis.end = {70, 50};
   axis.extendEnd = true;
   fill(5, 5, AxialShading::make(shadingParts(rainbow()), axis));
 
   RadialShading::Circles circles;
-  circles.start = {35, 35}, circles.startRadius = 5;
-  circles.end = {45, 45}, circles.endRadius = 40;
+  circles.start = {35, 35};
+  circles.startRadius = 5;
+  circles.end = {45, 45};
+  circles.endRadius = 40;
   fill(105, 5, RadialShading::make(shadingParts(rainbow()), circles));
-  circles.start = {25, 45}, circles.startRadius = 18;
-  circles.end = {70, 45}, circles.endRadius = 6;
+  circles.start = {25, 45};
+  circles.startRadius = 18;
+  circles.end = {70, 45};
+  circles.endRadius = 6;
   circles.extendStart = circles.extendEnd = true;
   fill(205, 5, RadialShading::make(shadingParts(rainbow()), circles));
 
@@ -296,7 +349,8 @@ void shadings(Port& port) {
 
   /* A triangle, and a patch with curved sides. */
   MeshSource mesh;
-  mesh.x = {0, 90}, mesh.y = {0, 90};
+  mesh.x = {0, 90};
+  mesh.y = {0, 90};
   mesh.colors = {{0, 1}, {0, 1}, {0, 1}};
   mesh.flagBits = 8;
   auto bytes = [](std::vector<uint8_t> data) {
@@ -316,30 +370,40 @@ void shadings(Port& port) {
 
 void patterns(Port& port) {
   const TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
-  cell->Rectangle(0, 0, 12, 12), cell->Clip(), cell->NewPath();
+  cell->Rectangle(0, 0, 12, 12);
+  cell->Clip();
+  cell->NewPath();
   color(*cell, 0.9f, 0.5f, 0);
-  star(*cell, 6, 6, 6), cell->Fill();
+  star(*cell, 6, 6, 6);
+  cell->Fill();
   color(*cell, 0, 0.3f, 0.6f);
   cell->SetLineWidth(1);
-  cell->MoveTo({0, 0}), cell->LineTo({12, 12}), cell->Stroke();
+  cell->MoveTo({0, 0});
+  cell->LineTo({12, 12});
+  cell->Stroke();
   PatternPaint::Parts parts;
   parts.cell = cell;
   parts.box = {0, 0, 12, 12};
-  parts.xStep = 14, parts.yStep = -12;
+  parts.xStep = 14;
+  parts.yStep = -12;
   port.SetColorServer(PatternPaint::make(parts), {1, 0.2, -0.2, 1, 3, 0}, false);
-  circle(port, 50, 50, 45), port.Fill();
+  circle(port, 50, 50, 45);
+  port.Fill();
   /* Shapes alone, in a color given with them, and too many to draw one by one. */
   const TAVRef<DisplayListPort> dots = TAVMake<DisplayListPort>();
-  circle(*dots, 2, 2, 1.4), dots->Fill();
+  circle(*dots, 2, 2, 1.4);
+  dots->Fill();
   parts.cell = dots;
   parts.box = {0, 0, 4, 4};
   parts.xStep = parts.yStep = 4;
   parts.flags = PatternPaint::uncolored;
   parts.underlying = ConstantPaint::make(rgb(), {0.6f, 0, 0.3f});
   port.SetColorServer(PatternPaint::make(parts), Matrix{}, false);
-  port.Rectangle(105, 5, 195, 45), port.Fill();
+  port.Rectangle(105, 5, 195, 45);
+  port.Fill();
   port.SetColorServer(PatternPaint::make(parts), {0.01, 0, 0, 0.01, 0, 0}, false);
-  port.Rectangle(105, 55, 195, 95), port.Fill();
+  port.Rectangle(105, 55, 195, 95);
+  port.Fill();
 }
 
 /* ---- Text ---- */
@@ -359,10 +423,16 @@ class Letters : public GlyphSource {
     };
     auto lines = [&](std::initializer_list<Point> points) {
       bool first = true;
-      for (Point p : points) first ? out.moveTo(p) : out.lineTo(p), first = false;
+      for (Point p : points) {
+        first ? out.moveTo(p) : out.lineTo(p);
+        first = false;
+      }
       out.closePath();
     };
-    if (glyph == 0) ring(0.33, 1), ring(0.22, -1);
+    if (glyph == 0) {
+      ring(0.33, 1);
+      ring(0.22, -1);
+    }
     if (glyph == 1) lines({{0.05, 0}, {0.05, -0.7}, {0.5, -0.7}, {0.5, -0.6}, {0.17, -0.6}, {0.17, 0}});
     if (glyph == 2) lines({{0, 0}, {0.3, -0.7}, {0.6, 0}, {0.48, 0}, {0.3, -0.45}, {0.12, 0}});
     return glyph < 3;
@@ -387,7 +457,8 @@ void text(Port& port) {
   port.GSave();
   port.TextClip({word(5, 175, 60, 3)});
   port.SetColorServer(across(0, 130, {1, 0, 0}, {0, 0, 1}), Matrix{}, false);
-  port.Rectangle(0, 120, 200, 180), port.Fill();
+  port.Rectangle(0, 120, 200, 180);
+  port.Fill();
   port.GRestore();
 }
 
@@ -402,19 +473,23 @@ void inks(Port& port) {
     port.GSave();
     port.Concat({1, 0, 0, 1, 5.0 + 65 * i, 5});
     port.SetColorServer(ConstantPaint::make(orangeInk(), {1}), Matrix{}, false);
-    port.Rectangle(0, 0, 60, 30), port.Fill();
+    port.Rectangle(0, 0, 60, 30);
+    port.Fill();
     ink({0, 0, 1, 0});
-    port.Rectangle(0, 30, 60, 60), port.Fill();
+    port.Rectangle(0, 30, 60, 60);
+    port.Fill();
     port.SetOverPrint(i > 0);
     port.SetOverPrintMode(i == 2);
     ink({0.8f, 0, 0, 0});
-    circle(port, 30, 30, 22), port.Fill();
+    circle(port, 30, 30, 22);
+    port.Fill();
     port.GRestore();
   }
   port.SetAlpha(0.6, false);
   port.SetBlendingMode(BlendMode::multiply);
   ink({0, 0.8f, 0.2f, 0.1f});
-  port.Rectangle(20, 50, 180, 85), port.Fill();
+  port.Rectangle(20, 50, 180, 85);
+  port.Fill();
 }
 
 }  // namespace

@@ -144,9 +144,13 @@ TEST(CCITT, DamagedRowsAreReplacedAsFarAsAllowed) {
   IOStm target = BXVectorWriteStmNew(data);
   BitWriter bits(*target);
   auto row = [&](uint32_t code, int length) {
-    BitWriterPutBits(bits, 1, 12), BitWriterPutBits(bits, code, length);
+    BitWriterPutBits(bits, 1, 12);
+    BitWriterPutBits(bits, code, length);
   };
-  row(sound, 8), row(broken, 10), row(0b10011, 5), row(broken, 10);
+  row(sound, 8);
+  row(broken, 10);
+  row(0b10011, 5);
+  row(broken, 10);
   for (int i = 0; i < 6; ++i) BitWriterPutBits(bits, 1, 12);
   BitWriterFlush(bits);
   target->Flush();
@@ -170,8 +174,10 @@ TEST(CCITT, UncompressedPixels) {
   IOStm target = BXVectorWriteStmNew(data);
   BitWriter bits(*target);
   BitWriterPutBits(bits, 0b1111, 10);
-  BitWriterPutBits(bits, 0b1, 1), BitWriterPutBits(bits, 0b01, 2), BitWriterPutBits(bits, 0b000001, 6),
-      BitWriterPutBits(bits, 0b1, 1);
+  BitWriterPutBits(bits, 0b1, 1);
+  BitWriterPutBits(bits, 0b01, 2);
+  BitWriterPutBits(bits, 0b000001, 6);
+  BitWriterPutBits(bits, 0b1, 1);
   BitWriterPutBits(bits, 0b0000000011, 10); /* 00 and then the color */
   BitWriterPutBits(bits, 0b1, 1);           /* the run ends where the row does */
   BitWriterPutBits(bits, 0x1001, 24);

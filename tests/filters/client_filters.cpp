@@ -78,10 +78,15 @@ TEST(ClientFilters, DCT) {
   auto* openEncoder = service(98, DCTEncodeStmOpen);
   auto* openDecoder = service(100, DCTDecodeStmOpen);
   DCTEncodeRec params = {};
-  params.columns = 16, params.rows = 8, params.colors = 3;
+  params.columns = 16;
+  params.rows = 8;
+  params.colors = 3;
   params.qFactor = 0.25f;
   params.colorTransform = 1;
-  params.hasDensity = 1, params.densityUnit = 1, params.xDensity = 300, params.yDensity = 150;
+  params.hasDensity = 1;
+  params.densityUnit = 1;
+  params.xDensity = 300;
+  params.yDensity = 150;
   params.progressive = 1;
   const std::string pixels(16 * 8 * 3, '\x60');
 
@@ -139,8 +144,13 @@ TEST(ClientFilters, JPEG2000) {
       {2, 0, static_cast<uint32_t>(profile.size()), profile.data(), {}, 0, 0, 0}};
   JPXEncodeRec params = {};
   params.lossless = true;
-  params.width = 5, params.height = 3, params.colors = 1, params.bitsPerComponent = 8;
-  params.resolutionUnit = 2, params.xResolution = 100, params.yResolution = 50;
+  params.width = 5;
+  params.height = 3;
+  params.colors = 1;
+  params.bitsPerComponent = 8;
+  params.resolutionUnit = 2;
+  params.xResolution = 100;
+  params.yResolution = 50;
   params.colorSpecs = colors;
   params.palette = &palette;
 

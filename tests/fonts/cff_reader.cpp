@@ -129,7 +129,11 @@ TEST(Charstrings, PutAccentsOnLetters) {
 
   /* The whole glyph can be a subroutine, but a part cannot have parts. */
   ByteWriter index;
-  index.u16(1), index.u8(1), index.u8(1), index.u8(static_cast<uint32_t>(1 + code.size())), index.bytes(code);
+  index.u16(1);
+  index.u8(1);
+  index.u8(1);
+  index.u8(static_cast<uint32_t>(1 + code.size()));
+  index.bytes(code);
   ByteReader reader(index.data);
   params.localSubrs = CffIndex(reader);
   EXPECT_EQ(run({32, 10}, params), run(code, params));
@@ -140,16 +144,29 @@ TEST(Charstrings, PutAccentsOnLetters) {
 TEST(Charstrings, EndWhateverTheyDo) {
   /* A subroutine that calls itself, and one that calls the next twice. */
   ByteWriter index;
-  index.u16(1), index.u8(1), index.u8(1), index.u8(4), index.u8(32), index.u8(10), index.u8(11);
+  index.u16(1);
+  index.u8(1);
+  index.u8(1);
+  index.u8(4);
+  index.u8(32);
+  index.u8(10);
+  index.u8(11);
   ByteReader reader(index.data);
   T2ParseParams params;
   params.localSubrs = CffIndex(reader);
   EXPECT_EQ(run({32, 10}, params), "bad");
 
   ByteWriter tree;
-  tree.u16(30), tree.u8(1);
+  tree.u16(30);
+  tree.u8(1);
   for (uint32_t i = 0; i <= 30; ++i) tree.u8(1 + 5 * i);
-  for (uint32_t i = 0; i < 30; ++i) tree.u8(33 + i), tree.u8(10), tree.u8(33 + i), tree.u8(10), tree.u8(11);
+  for (uint32_t i = 0; i < 30; ++i) {
+    tree.u8(33 + i);
+    tree.u8(10);
+    tree.u8(33 + i);
+    tree.u8(10);
+    tree.u8(11);
+  }
   ByteReader treeReader(tree.data);
   params.localSubrs = CffIndex(treeReader);
   EXPECT_EQ(run({32, 10}, params), "bad");

@@ -59,7 +59,9 @@ struct Summary : GlyphCallbacks {
   void Width(double w) override { put(w); }
   void Line(GlyphPoint p) override { put(p.x); }
   void Stem(uint8_t flags, double a, double b) override {
-    *now += std::to_string(flags) + ':', put(a), put(b);
+    *now += std::to_string(flags) + ':';
+    put(a);
+    put(b);
   }
   void NoStems() override { *now += "- "; }
 };
@@ -105,14 +107,24 @@ TEST(CffFonts, SharedNamesAreCounted) {
     const uint32_t charStrings = 30 + 11 + length + 2, charset = charStrings + 3 + 4 * (glyphs + 1) + glyphs;
     ByteWriter out;
     for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1, 16}) out.u8(byte);
-    out.u8(29), out.u32(charset), out.u8(15);
-    out.u8(29), out.u32(charStrings), out.u8(17);
-    out.u8(139), out.u8(139), out.u8(18); /* an empty private dictionary */
-    out.u16(1), out.u8(4), out.u32(1), out.u32(1 + length);
+    out.u8(29);
+    out.u32(charset);
+    out.u8(15);
+    out.u8(29);
+    out.u32(charStrings);
+    out.u8(17);
+    out.u8(139);
+    out.u8(139);
+    out.u8(18); /* an empty private dictionary */
+    out.u16(1);
+    out.u8(4);
+    out.u32(1);
+    out.u32(1 + length);
     out.data.resize(out.data.size() + length, 'n');
     out.u16(0);
     EXPECT_EQ(out.data.size(), charStrings);
-    out.u16(glyphs), out.u8(4);
+    out.u16(glyphs);
+    out.u8(4);
     for (uint32_t i = 0; i <= glyphs; ++i) out.u32(1 + i);
     out.data.resize(out.data.size() + glyphs, 14);
     EXPECT_EQ(out.data.size(), charset);
@@ -137,9 +149,15 @@ Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view ma
     out.u8(static_cast<uint32_t>(1 + 5 + topMatrix.size() + 6 + 7 + 7));
     for (uint8_t byte : {139, 139, 139, 12, 30}) out.u8(byte);
     out.text(topMatrix);
-    out.u8(29), out.u32(charStrings), out.u8(17);
-    out.u8(29), out.u32(fdSelect), out.u16(0x0C25);
-    out.u8(29), out.u32(fdArray), out.u16(0x0C24);
+    out.u8(29);
+    out.u32(charStrings);
+    out.u8(17);
+    out.u8(29);
+    out.u32(fdSelect);
+    out.u16(0x0C25);
+    out.u8(29);
+    out.u32(fdArray);
+    out.u16(0x0C24);
     out.u32(0); /* no strings and subroutines */
     charStrings = static_cast<uint32_t>(out.data.size());
     writeCffIndex(out, {square});
@@ -148,10 +166,17 @@ Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view ma
     fdArray = static_cast<uint32_t>(out.data.size());
     ByteWriter fd;
     fd.text(matrix);
-    fd.u8(29), fd.u32(2 * entries), fd.u8(29), fd.u32(privateDict), fd.u8(18);
+    fd.u8(29);
+    fd.u32(2 * entries);
+    fd.u8(29);
+    fd.u32(privateDict);
+    fd.u8(18);
     writeCffIndex(out, Vector<ByteSpan>(fds, fd.data));
     privateDict = static_cast<uint32_t>(out.data.size());
-    for (uint32_t i = 0; i < entries; ++i) out.u8(139), out.u8(20);
+    for (uint32_t i = 0; i < entries; ++i) {
+      out.u8(139);
+      out.u8(20);
+    }
   }
   return std::move(out.data);
 }

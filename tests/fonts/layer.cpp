@@ -86,11 +86,19 @@ TEST(FontLayer, FontsMayNotTakeAllTime) {
   }
   auto programWith = [&](uint32_t& glyphsAt) {
     ByteWriter top, out;
-    top.u8(29), top.u32(glyphsAt), top.u8(17);
-    top.u8(29), top.u32(0), top.u8(29), top.u32(glyphsAt), top.u8(18);
+    top.u8(29);
+    top.u32(glyphsAt);
+    top.u8(17);
+    top.u8(29);
+    top.u32(0);
+    top.u8(29);
+    top.u32(glyphsAt);
+    top.u8(18);
     const Bytes name = {'X'};
     out.u32(0x01000404);
-    writeCffIndex(out, {name}), writeCffIndex(out, {top.data}), writeCffIndex(out, {});
+    writeCffIndex(out, {name});
+    writeCffIndex(out, {top.data});
+    writeCffIndex(out, {});
     writeCffIndex(out, {subroutines.begin(), subroutines.end()});
     glyphsAt = static_cast<uint32_t>(out.data.size());
     writeCffIndex(out, {glyphs.begin(), glyphs.end()});

@@ -18,8 +18,10 @@ TEST(FontSubstitutes, FauxFontsHaveExactlyTheWidths) {
   const CGVFontSet set = GVFontSetNew();
   gv::FauxValues faux;
   gv::GlyphNames names;
-  names['a'] = "A", names['b'] = "B";
-  faux.widths['a'] = 500, faux.widths['b'] = 175;
+  names['a'] = "A";
+  names['b'] = "B";
+  faux.widths['a'] = 500;
+  faux.widths['b'] = 175;
   faux.encoding = GVEncodingNewFromGlyphNames(names, false);
   EXPECT_FALSE(GVFontDictNewFauxFont({}, faux, set, {"Missing"}));
 
@@ -79,8 +81,14 @@ TEST(FontSubstitutes, FeaturesReplaceGlyphs) {
     for (uint32_t value : values) gsub.u16(value);
   };
   words({1, 0, 10, 32, 58}); /* where scripts, features and lookups are */
-  words({1}), gsub.text("DFLT"), words({8, 4, 0, 0, 0xFFFF, 2, 0, 1});
-  words({2}), gsub.text("liga"), words({14}), gsub.text("vert"), words({20, 0, 1, 1, 0, 1, 0});
+  words({1});
+  gsub.text("DFLT");
+  words({8, 4, 0, 0, 0xFFFF, 2, 0, 1});
+  words({2});
+  gsub.text("liga");
+  words({14});
+  gsub.text("vert");
+  words({20, 0, 1, 1, 0, 1, 0});
   words({2, 6, 26});
   words({1, 0, 1, 8, 1, 6, 10, 1, 1, 5});                    /* 5 becomes 15 */
   words({4, 0, 1, 8, 1, 8, 1, 14, 1, 1, 7, 1, 4, 9, 2, 15}); /* 7 and 15 become 9 */

@@ -122,15 +122,23 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
               halves) { /* of three glyphs */
                         Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
                         size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
-                        for (uint8_t half : halves) font[place] = half, place += 2;
+                        for (uint8_t half : halves) {
+                          font[place] = half;
+                          place += 2;
+                        }
                         return font;
       };
   EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntReadStartFont(withOffsets({0, 3, 0, 3})), {0}));
   EXPECT_EQ(glyphOf(TrueTypeSubset(SfntReadStartFont(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
 
   ByteWriter codes; /* each table has a meaning for every code */
-  codes.u16(0), codes.u16(1000);
-  for (int i = 0; i < 1000; ++i) codes.u16(3), codes.u16(1), codes.u32(4 + 8 * 1000);
+  codes.u16(0);
+  codes.u16(1000);
+  for (int i = 0; i < 1000; ++i) {
+    codes.u16(3);
+    codes.u16(1);
+    codes.u32(4 + 8 * 1000);
+  }
   for (uint32_t word : {4u, 24u, 0u, 2u, 0u, 0u, 0u, 0xFFFEu, 0u, 0u, 1u, 0u}) codes.u16(word);
   EXPECT_RAISE(err::badFontProgram, readCmap(codes.data));
 }

@@ -22,9 +22,10 @@ std::vector<uint8_t> samplesOf(const Box& box, int components, int bits) {
       for (int c = 0; c < components; ++c) {
         const int value = (x * 13 + y * 7 * (c + 1) + x * y) & ((1 << bits) - 1);
         const size_t at = static_cast<size_t>(x - box.x0) * components + c;
-        if (bits == 16)
-          row[2 * at] = static_cast<uint8_t>(value), row[2 * at + 1] = static_cast<uint8_t>(value >> 8);
-        else
+        if (bits == 16) {
+          row[2 * at] = static_cast<uint8_t>(value);
+          row[2 * at + 1] = static_cast<uint8_t>(value >> 8);
+        } else
           row[at * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - at * bits % 8));
       }
     out.insert(out.end(), row.begin(), row.end());
@@ -52,7 +53,9 @@ TEST(Jpx, ComesBackAsItWas) {
                {1, 1, 37, 9, 0},  {1, 4, 33, 5, 16},  {3, 16, 21, 17, 0}};
   for (const auto& c : cases) {
     EncoderOptions options;
-    options.width = c.width, options.height = c.height, options.components = c.components,
+    options.width = c.width;
+    options.height = c.height;
+    options.components = c.components;
     options.bits = c.bits;
     options.tileWidth = options.tileHeight = c.tile;
     options.lossless = true;
@@ -73,7 +76,8 @@ TEST(Jpx, ComesBackAsItWas) {
 
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
-  options.width = 100, options.height = 61;
+  options.width = 100;
+  options.height = 61;
   options.quality = 90;
   Decoder decoder(source(encode(options)));
   ASSERT_EQ(decoder.GetMaxRes(), 6);
@@ -94,11 +98,16 @@ TEST(Jpx, KeepsWhatTheFileSays) {
   options.lossless = true;
   Header& header = options.header;
   ColorSpec icc;
-  icc.method = ColorMethod::restrictedIcc, icc.precedence = 1, icc.icc = {1, 2, 3};
+  icc.method = ColorMethod::restrictedIcc;
+  icc.precedence = 1;
+  icc.icc = {1, 2, 3};
   ColorSpec lab;
-  lab.space = labSpace, lab.precedence = 3, lab.lab = {100, 0, 170, 128, 200, 96, 0x00443635};
+  lab.space = labSpace;
+  lab.precedence = 3;
+  lab.lab = {100, 0, 170, 128, 200, 96, 0x00443635};
   ColorSpec other = lab;
-  other.space = sRgbSpace, other.lab.reset();
+  other.space = sRgbSpace;
+  other.lab.reset();
   header.colors = {icc, lab, other};
   header.palette = Palette{300, {8, 12}, {std::vector<uint16_t>(300, 7), std::vector<uint16_t>(300, 4000)}};
   header.resolution = {11811.0, 2834.65};
@@ -119,7 +128,8 @@ TEST(Jpx, KeepsWhatTheFileSays) {
 TEST(Jpx, CompletesColors) {
   auto specOf = [](ColorMethod method, std::vector<uint8_t> icc = {}) {
     ColorSpec spec;
-    spec.method = method, spec.icc = std::move(icc),
+    spec.method = method;
+    spec.icc = std::move(icc);
     spec.space = method == ColorMethod::enumerated ? rommRgbSpace : 0;
     return spec;
   };
@@ -171,7 +181,8 @@ TEST(Jpx, MakesItsSmallestSizeAsWanted) {
   } cases[] = {{0, 6, 32}, {1000, 1, 1000}, {999, 2, 500}, {125, 4, 125}, {1, 8, 8}}; /* 200 pixels high */
   for (const auto& test : cases) {
     EncoderOptions options;
-    options.width = 1000, options.height = 200;
+    options.width = 1000;
+    options.height = 200;
     options.smallestSize = test.wanted;
     const Decoder decoder(source(encode(options)));
     EXPECT_EQ(decoder.GetMaxRes(), test.levels) << test.wanted;
@@ -181,7 +192,8 @@ TEST(Jpx, MakesItsSmallestSizeAsWanted) {
 
 TEST(Jpx, FindsColorsAndOpacity) {
   EncoderOptions options;
-  options.width = options.height = 8, options.components = 4;
+  options.width = options.height = 8;
+  options.components = 4;
   options.header.channels = {{0, Channel::premultipliedOpacity, 0},
                              {1, Channel::color, 3},
                              {2, Channel::color, 1},
@@ -194,7 +206,8 @@ TEST(Jpx, FindsColorsAndOpacity) {
 
 TEST(Jpx, AComponentIsOneColor) {
   EncoderOptions options;
-  options.width = options.height = 8, options.components = 1;
+  options.width = options.height = 8;
+  options.components = 1;
   options.header.channels.assign(60000, {0, Channel::color, 1});
   const Decoder decoder(source(encode(options)));
   EXPECT_EQ(decoder.colorComponents(), std::vector<int>{0});
@@ -202,7 +215,9 @@ TEST(Jpx, AComponentIsOneColor) {
 
 TEST(Jpx, RefusesWhatIsBroken) {
   EncoderOptions options;
-  options.width = 60, options.height = 60, options.components = 3;
+  options.width = 60;
+  options.height = 60;
+  options.components = 3;
   const std::vector<uint8_t> sound = encode(options);
   EXPECT_RAISE(err::badParameter, Decoder(source({})));
   EXPECT_RAISE(err::badParameter, Decoder(source(std::vector<uint8_t>(1000, 9))));
@@ -244,7 +259,8 @@ TEST(Jpx, ReadsOnePalette) {
 /* Half of the data holds everything but the finest detail. */
 TEST(Jpx, MakesTheBestOfWhatWasCutOff) {
   EncoderOptions options;
-  options.width = 120, options.height = 90;
+  options.width = 120;
+  options.height = 90;
   options.lossless = true;
   auto half = [](const std::vector<uint8_t>& data) {
     return source({data.begin(), data.begin() + static_cast<ptrdiff_t>(data.size() / 2)});

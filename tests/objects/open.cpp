@@ -303,7 +303,10 @@ TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
 TEST(Repair, DamagedObjectsMayNotShareTheirWords) {
   constexpr int many = 20, words = 500;
   std::string text = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n", end;
-  for (int n = 0; n < many; ++n) text += std::to_string(n + 3) + " 0 obj<<(", end += ")";
+  for (int n = 0; n < many; ++n) {
+    text += std::to_string(n + 3) + " 0 obj<<(";
+    end += ")";
+  }
   text += end;
   for (int n = 0; n < words; ++n) text += " a";
   OpenedText opened(text + " /B 1>>endobj");

@@ -45,7 +45,10 @@ TEST(FlattenerSettings, ChangeTheJobButNotItsPicture) {
       {"(ab)", [](auto& params, auto&) { params.flattenerLevel = 1; }},
       {"/Width 256 ", [](auto&, auto& preset) { preset.rasterResolution = 150; }},
       {"/Width 256 ",
-       [](auto& params, auto&) { params.rasterResolution = 150, params.flattenerSettings = nullptr; }},
+       [](auto& params, auto&) {
+         params.rasterResolution = 150;
+         params.flattenerSettings = nullptr;
+       }},
       {"/Height 256 ", [](auto&, auto& preset) { preset.maxImageSize = 100000; }},
       {" 256.0 256.0 re", [](auto&, auto& preset) { preset.clipComplexRegions = true; }},
   };

@@ -25,7 +25,10 @@ struct Flaky {
     record = real = *BXGetDefaultFileSys();
     record.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) {
       BXErrorCode code = real.open64(path, mode, handle);
-      if (!code && mode & kBXFileWrite) written.insert(*handle), open.insert(*handle);
+      if (!code && mode & kBXFileWrite) {
+        written.insert(*handle);
+        open.insert(*handle);
+      }
       return code;
     };
     record.close = [](BXMDFile handle) {
@@ -56,9 +59,10 @@ struct Flaky {
         *error = err::fileIO;
         return nullptr;
       }
-      if (mode & kBXFileWrite)
-        written.insert(handle), open.insert(handle);
-      else
+      if (mode & kBXFileWrite) {
+        written.insert(handle);
+        open.insert(handle);
+      } else
         open.erase(handle);
       return real.reopen(handle, mode, error);
     };

@@ -35,10 +35,17 @@ struct Small {
       position = 0;
       return 0;
     };
-    r.close = [](BXMDFile) -> BXErrorCode { return --open, 0; };
-    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = to, 0; };
+    r.close = [](BXMDFile) -> BXErrorCode {
+      --open;
+      return 0;
+    };
+    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode {
+      position = to;
+      return 0;
+    };
     r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode {
-      return *end = static_cast<int32_t>(text.size()), 0;
+      *end = static_cast<int32_t>(text.size());
+      return 0;
     };
     r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) {
       *error = 0;
@@ -156,7 +163,8 @@ TEST(ClientFileSystem, MayKnowPathsAsStringsOrAsTexts) {
     return strcmp(path, "a/\xE9") ? nullptr : Small::path();
   };
   texts.diPathFromPathEx = [](BXPathName, BXPathName, BXText text) -> BXErrorCode {
-    return BXTextSetUnicode(text, "a/\u00E9", kBXTextUTF8), 0;
+    BXTextSetUnicode(text, "a/\u00E9", kBXTextUTF8);
+    return 0;
   };
   texts.pathFromDIPathEx = [](BXText text, BXPathName) {
     return textUnits(text) == u"a/\u00E9" ? Small::path() : nullptr;
@@ -227,7 +235,10 @@ struct PushedFile : testing::Test {
     mode = status = 0;
     end = static_cast<int32_t>(text.size());
     record.size = sizeof record;
-    record.getEOF = [](BXMDFile, int32_t* out) -> BXErrorCode { return *out = end, 0; };
+    record.getEOF = [](BXMDFile, int32_t* out) -> BXErrorCode {
+      *out = end;
+      return 0;
+    };
     record.getFileFlags = [](BXMDFile) -> uint32_t {
       return kBXFileSlow | kBXFileTakesRequests | kBXFilePushed;
     };
