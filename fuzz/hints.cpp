@@ -24,10 +24,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   params.pageCount = head.pageCount;
   params.firstPageObj = 50;
   ignoreErrors([&] {
-    const Hints hints = readHints(dict, *BXMemReadStmNew(data + sizeof head, size - sizeof head), params,
-                                  head.objectCount % 0x800000);
+    const Hints hints = ParseHintStream(dict, *BXMemReadStmNew(data + sizeof head, size - sizeof head),
+                                        params, head.objectCount % 0x800000);
     for (uint32_t obj : {0u, 1u, 49u, 50u, UINT32_MAX}) {
-      if (hints.pageOf(obj) >= static_cast<int32_t>(hints.pages.size())) std::abort();
+      if (hints.PageOfObject(obj) >= static_cast<int32_t>(hints.pages.size())) std::abort();
     }
     for (const HintedPage& page : hints.pages) {
       for (uint32_t i = page.firstReference; i < page.firstReference + page.references; ++i)

@@ -13,6 +13,7 @@
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
 #include "objects/syntax/parser.h"
+#include "objects/weak_references.h"
 #include "objects/xref/open.h"
 #include "support/atoms.h"
 
@@ -21,14 +22,6 @@ namespace {
 
 constexpr uint32_t filterFlags =
     KelSaveFlagDecodeASCII85 | KelSaveFlagCompressStreams | KelSaveFlagReencodeLZW;
-
-template <class F>
-void forEachKnownEntry(KelDoc doc, F&& procedure) {
-  for (auto& block : doc->indirect.blocks) {
-    for (KelIndirectEntry& entry : block.entries)
-      if (entry.number() && entry.number() < doc->indirect.size) procedure(&entry);
-  }
-}
 
 bool isInMemory(const KelIndirectEntry* entry) { return entry->isLoaded() || entry->state == kelUnloaded; }
 
@@ -68,6 +61,16 @@ void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
   putAtPlace(entry, place);
 }
 
+/* Marks every object as unchanged. */
+void KelDocClearSaveMarks(KelDoc doc) {
+  forEachKnownEntry(doc, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
+  KelDocLookupIndirect(doc, 0)->flags &= ~kelEntryModified;
+  KelDocForEachDirect(doc, [](KelObjEntry* entry) {
+    entry->flags &= ~kelEntryModified;
+    return true;
+  });
+}
+
 }  // namespace
 
 KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
@@ -92,14 +95,14 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
 void KelAdoption::readSections(BXFile file) {
   fileState_.file = file; /* so that KelDocSetFile does not reset headerOffset */
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
-  auto trade = [&] { std::swap(static_cast<KelDocument&>(*doc_), fileState_); };
+  auto swapState = [&] { std::swap(static_cast<KelDocument&>(*doc_), fileState_); };
   KelSuspendScope suspend;
-  trade();
+  swapState();
   BXErrorCode code = attempt([&] {
     KelDocSetFile(doc_, file);
     KelDocLoadXrefSectionAt(doc_, saver_.xrefOffset);
   });
-  trade();
+  swapState();
   if (code) BXRaise(code);
   /* The oldest cross-reference section (`lazy`) is read on demand. If the new file's covers fewer objects
    * than the old file's, read all entries from the old file now. */
@@ -143,8 +146,8 @@ void KelAdoption::makeRoom() {
 void KelAdoption::renumber() {
   const auto& numbers = *doc_->newNumbers;
   const uint32_t inFile = static_cast<uint32_t>(saver_.places.size());
-  const uint32_t beside = inFile - 1 - static_cast<uint32_t>(numbers.size());
-  KelDocEnsureIndirectBlocks(doc_, size_ + beside);
+  const uint32_t ownStreams = inFile - 1 - static_cast<uint32_t>(numbers.size());
+  KelDocEnsureIndirectBlocks(doc_, size_ + ownStreams);
   numbers_.resize(doc_->indirect.size);
   for (const auto& [number, fileNumber] : numbers) numbers_[fileNumber] = number;
   uint32_t next = size_;
@@ -158,9 +161,12 @@ void KelAdoption::renumber() {
 }
 
 void KelAdoption::Commit() {
+  /* The save left out the direct values under weak keys, so the document drops them too. */
+  if (full_ && saver_.request().flags & KelSaveFlagCollectGarbage)
+    ignoreErrors([&] { KelDocDropStaleWeakReferences(doc_); });
   BXFile oldFile = doc_->file;
   takeFile();
-  takeNumbers();
+  KelDocAdoptRenumbering();
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
     const KelSavedPlace& place = saver_.places[entry->saveNumber];
     bool isNew = entry->number() >= size_;
@@ -170,7 +176,7 @@ void KelAdoption::Commit() {
     if (full_) entry->collection = 0;
     moveEntry(entry, place);
   });
-  takeStreams(oldFile);
+  KelDocRebindStreams(oldFile);
   if (full_) {
     if (saver_.request().groups) doc_->collections.clear();
     for (auto& collection : doc_->collections) *collection = {};
@@ -178,12 +184,7 @@ void KelAdoption::Commit() {
   /* A failure only means that later saves write the members uncompressed. */
   for (const KelSaveGroup& group : saver_.groups) ignoreErrors([&] { restoreCollection(group); });
 
-  forEachKnownEntry(doc_, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
-  KelDocLookupIndirect(doc_, 0)->flags &= ~kelEntryModified;
-  KelDocForEachDirect(doc_, [](KelObjEntry* entry) {
-    entry->flags &= ~kelEntryModified;
-    return true;
-  });
+  KelDocClearSaveMarks(doc_);
   doc_->version = doc_->fileVersion = saver_.version;
   doc_->changed = false;
 }
@@ -211,11 +212,12 @@ void KelAdoption::takeFile() {
   std::erase_if(doc_->missingReferences, [&](const auto& item) { return full_ || item.second < size_; });
   if (!full_) return;
   doc_->encrypt = saver_.request().encrypt;
+  doc_->knowsAllMissing = true; /* a full save writes null for every dangling reference */
   doc_->repaired = false;
   doc_->wastedBytes = 0;
 }
 
-void KelAdoption::takeNumbers() {
+void KelAdoption::KelDocAdoptRenumbering() {
   if (numbers_.empty()) return;
   for (uint32_t fileNumber = 0; fileNumber < numbers_.size(); ++fileNumber) {
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, numbers_[fileNumber]);
@@ -227,7 +229,7 @@ void KelAdoption::takeNumbers() {
 }
 
 /* Makes the loaded streams read their data from the new file. */
-void KelAdoption::takeStreams(BXFile oldFile) {
+void KelAdoption::KelDocRebindStreams(BXFile oldFile) {
   if (oldFile != doc_->file) {
     forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
       if (!entry->isLoaded() || entry->type != kelStream) return;

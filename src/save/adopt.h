@@ -30,8 +30,8 @@ class KelAdoption {
   void makeRoom();
   void renumber();
   void takeFile();
-  void takeNumbers();
-  void takeStreams(BXFile oldFile);
+  void KelDocAdoptRenumbering();
+  void KelDocRebindStreams(BXFile oldFile);
   void takeStream(const Stream& stream);
   void restoreCollection(const KelSaveGroup& group);
 

@@ -16,15 +16,15 @@ constexpr size_t objectStreamMembers = 200;
 constexpr std::string_view binaryMark =
     "\r%\xE2\xE3\xCF\xD3\r\n"; /* marks the file as binary for transfer programs */
 
-bool isOwnStream(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
-
 /* Collects the members of one object stream. */
 class KelObjStmBuilder {
  public:
   explicit KelObjStmBuilder(KelDoc doc) : doc_(doc), writer_(members_.Target()) {}
 
-  void WriteOffsetPair(uint32_t number, KelObj obj) {
+  /* Adds a member: its number and offset to the head of the stream, and the object to the rest. */
+  void KelObjStmWriteOffsetPair(uint32_t number, KelObj obj) {
     KelInternalType type = KelObjGetInternalType(obj);
+    /* The writer puts a space before a number or keyword that follows another; the offset must skip it. */
     bool space = writer_.separate && (type < kelName || type == kelInteger64);
     StmPrintf(*index_.Target(), "%u %U ", number, members_.Target()->Tell() + space);
     bool before = std::exchange(doc_->inObjStm, true);
@@ -68,7 +68,7 @@ KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveReques
   places[0].generation = kelLastGeneration;
 }
 
-void KelSaver::WriteHeader() {
+void KelSaver::KelWriteHeader() {
   if (request_.header && *request_.header) {
     StmWriteCString(*output_, request_.header);
   } else {
@@ -84,13 +84,13 @@ void KelSaver::WriteHeader() {
 
 /* ---- Single objects ---- */
 
-void KelSaver::WriteObject(KelIndirectEntry* entry) {
+void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
   KelSaveID id = KelObjGetSaveID(entry);
   if (places[id.number].kind != KelSavedPlace::free) return;
   KelLoadState before = entry->state;
   uint64_t source = entry->place;
   KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
-  bool skip = view.type == kelNull || (view.type == kelStream && isOwnStream(view.obj));
+  bool skip = view.type == kelNull || (view.type == kelStream && isFileStructure(view.obj));
   if (!skip) {
     uint64_t start = Here();
     KelWriteObject(writer_, view.obj, true);
@@ -149,7 +149,7 @@ Vector<uint32_t> KelSaver::CompressedNumbers() const {
   return numbers;
 }
 
-void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
+void KelSaver::KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t base) {
   KelSaveGroup members = {{}, group.collection};
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
@@ -162,13 +162,13 @@ void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());
     uint32_t stream = NewStreamNumber();
-    WriteObjectStream(stream, std::span(members.members).subspan(first, last - first), base);
+    KelWriteObjectStream(stream, std::span(members.members).subspan(first, last - first), base);
     if (!base) base = stream;
   }
   if (!members.members.empty()) groups.push_back(std::move(members));
 }
 
-void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base) {
+void KelSaver::KelWriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base) {
   KelObjStmBuilder builder(doc_);
   for (uint32_t index = 0; index < members.size(); ++index) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, members[index]);
@@ -176,7 +176,7 @@ void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> memb
     uint64_t source = entry->place;
     KelSaveID id = KelObjGetSaveID(entry);
     KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
-    builder.WriteOffsetPair(id.number, view.obj);
+    builder.KelObjStmWriteOffsetPair(id.number, view.obj);
     KelSavedPlace& place = places[id.number];
     place.where = stream;
     place.index = index;

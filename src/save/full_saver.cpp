@@ -10,39 +10,37 @@
 namespace tovk {
 namespace {
 
-constexpr uint64_t tableLimit = 10'000'000'000;
-constexpr size_t longGap = 100'000;
+constexpr size_t longGap = 100'000; /* this many unused numbers in a row are not listed */
 
 }  // namespace
 
 void KelFullSaver::Save() {
   const Vector<KelSaveGroup> own = request_.groups ? Vector<KelSaveGroup>() : documentGroups();
   const Vector<KelSaveGroup>& all = request_.groups ? *request_.groups : own;
-  WriteHeader();
+  KelWriteHeader();
   for (KelSaveGroup group : all) {
     auto isUnused = [&](uint32_t number) { return !reachable_.empty() && !reachable_[number]; };
     group.members.erase(std::remove_if(group.members.begin(), group.members.end(), isUnused),
                         group.members.end());
-    WriteObjectStreams(group);
+    KelSaveWriteCompressedObjects(group);
   }
   bool hybrid = request_.flags & KelSaveFlagHybrid && !groups.empty();
   uint64_t stream = Here();
-  if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
+  if (hybrid) KelWriteXRefStream(CompressedNumbers(), 0);
   writeRest();
 
-  if (request_.flags & KelSaveFlagNoXref) {
-    KelWriteTrailer(output_, doc_, 0, kelNoPrevious, 0);
-    return StmWriteLine(*output_, "%%EOF");
-  }
-  if (hybrid) return WriteHybridEnd(listedNumbers(), stream, 0);
-  xrefOffset = Here();
-  if (groups.empty() && xrefOffset < tableLimit) {
-    WriteXrefTable(listedNumbers());
-    WriteTrailer(0);
-  } else {
-    WriteXrefStream(listedNumbers(), 0);
-  }
-  KelWriteStartXref(*output_, xrefOffset);
+  if (hybrid) return KelSaveFinishHybrid(listedNumbers(), stream, 0);
+  /* Only a cross-reference stream can locate the members of object streams, so KelSaveFlagNoXref is ignored
+   * when there are any. */
+  if (!groups.empty() || Here() >= xrefTableLimit) return KelSaveFinishWithXRefStream(listedNumbers(), 0);
+  WriteXrefTable();
+}
+
+/* Ends a file without object streams. With KelSaveFlagNoXref, only the trailer is written. */
+void KelFullSaver::WriteXrefTable() {
+  if (!(request_.flags & KelSaveFlagNoXref)) return KelSaveFinishClassic(listedNumbers(), 0);
+  KelWriteTrailer(output_, doc_, 0, kelNoPrevious, 0);
+  StmWriteLine(*output_, "%%EOF");
 }
 
 /* The numbers that the cross-reference data lists: all, except the unused gap in a file with one very high
@@ -77,8 +75,18 @@ void KelFullSaver::prepare() {
     uint32_t number = item.second->IsStream() ? item.second->trailer.number : 0;
     if (number && number < doc_->indirect.size) oldStreams.push_back(KelDocTranslateObjNum(doc_, number));
   }
-  if (!(request_.flags & KelSaveFlagCollectGarbage)) return;
-  reachable_ = KelDocFindReachable(doc_, doc_->newEncrypt, *request_.monitor);
+  if (request_.flags & KelSaveFlagCollectGarbage) MarkReachable(std::move(oldStreams));
+}
+
+Vector<KelObj> KelFullSaver::CollectRoots() const {
+  Vector<KelObj> roots = acquiredObjects(doc_);
+  roots.insert(roots.end(), {doc_->root, doc_->info, doc_->newEncrypt});
+  return roots;
+}
+
+/* `oldStreams` has the object numbers of the old file's object streams and cross-reference streams. */
+void KelFullSaver::MarkReachable(Vector<uint32_t> oldStreams) {
+  reachable_ = KelDocFindReachable(doc_, CollectRoots(), *request_.monitor);
   /* New object streams reuse the numbers of the old ones, so that a document does not grow with every
    * save. */
   std::sort(oldStreams.rbegin(), oldStreams.rend());
@@ -120,13 +128,14 @@ Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
   return list;
 }
 
+/* Writes the objects that are not in object streams. */
 void KelFullSaver::writeRest() {
   for (uint32_t number = 1, end = doc_->indirect.size; number < end; ++number) {
     if (doc_->fromFileNumber.empty()) number = KelDocSkipUnused(doc_, number);
     if (number >= end) return;
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
     if (entry->state != kelFree && (reachable_.empty() || reachable_[entry->number()])) {
-      WriteObject(entry);
+      KelSaverWriteObject(entry);
     } else {
       request_.monitor->IncrementValue();
     }

@@ -4,8 +4,12 @@
 
 #include "objects/collection.h"
 #include "objects/error_codes.h"
+#include "objects/streams/stream.h"
+#include "objects/syntax/peek.h"
 #include "save/saver.h"
 #include "support/atoms.h"
+#include "support/files/file.h"
+#include "support/limits.h"
 #include "support/streams/tokens.h"
 
 namespace tovk {
@@ -16,13 +20,24 @@ void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
   require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
 }
 
-/* Calls procedure(entry) for every entry that was ever looked up: no other can have changed. */
-template <class F>
-void forEachKnownEntry(KelDoc doc, F&& procedure) {
-  for (auto& block : doc->indirect.blocks) {
-    for (KelIndirectEntry& entry : block.entries)
-      if (entry.state != kelNotRead && entry.number() < doc->indirect.size) procedure(&entry);
-  }
+/* A reference to an object number that the file does not have reads as null. If a new object gets that
+ * number, the update must rewrite the referring object, or the reference would come alive. Loading an object
+ * records such references in `missingReferences`; this adds those of the objects that are not loaded. It
+ * reads the whole file, so it is skipped for very large files and for files that arrive slowly. */
+void findMissingReferences(KelDoc doc) {
+  const uint32_t firstNew = doc->firstNewNumber;
+  if (doc->knowsAllMissing || firstNew >= doc->indirect.size || firstNew > limits::danglingSearch) return;
+  if (!doc->file || BXFileGetFlags(doc->file) & (kBXFileSlow | kBXFileServedInPieces)) return;
+  ObjTree tree;
+  KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
+    if (!KelObjEntryPeek(entry, tree)) return true;
+    uint32_t lowest = UINT32_MAX;
+    for (const ObjNode& node : tree.nodes)
+      if (node.type == kelReference && node.count >= firstNew) lowest = std::min(lowest, node.count);
+    if (lowest != UINT32_MAX) doc->missingReferences[entry->number()] = lowest;
+    return true;
+  });
+  doc->knowsAllMissing = true;
 }
 
 /* The changed objects. `single` has those to be written outside object streams; `collected` has the
@@ -57,8 +72,9 @@ Changes findChanges(KelDoc doc) {
   Changes changes;
   bool compresses = doc->fullCompression || doc->partialCompression;
   forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
+    if (entry->state == kelNotRead) return;
     const bool changed = entry->isModified() || refersToTakenNumber(*doc, entry);
-    if (!entry->number() || (!changed && !(compresses && hasMoved(*doc, entry)))) return;
+    if (!changed && !(compresses && hasMoved(*doc, entry))) return;
     if (compresses && entry->collection && entry->state != kelFree) {
       KelSaveGroup& group = changes.collected[entry->collection];
       group.collection = entry->collection;
@@ -74,13 +90,16 @@ Changes findChanges(KelDoc doc) {
 
 /* Writes the changed objects and returns their numbers, with 0 for the head of the free list if some were
  * freed. */
-Vector<uint32_t> KelSaver::WriteChanged(const Vector<KelIndirectEntry*>& entries) {
+Vector<uint32_t> KelSaver::KelSaveWriteChangedObjects(const Vector<KelIndirectEntry*>& entries) {
   Vector<uint32_t> numbers;
   bool anyFree = false;
   for (KelIndirectEntry* entry : entries) {
+    /* An object stream of the file is never rewritten. It must not be listed as free either, since unchanged
+     * objects are still stored in it. */
+    if (entry->state != kelFree && isFileStructure(KelObjFromEntry(entry))) continue;
     places[entry->saveNumber].loaded = true;
     places[entry->saveNumber].generation = entry->saveGeneration;
-    if (entry->state != kelFree) WriteObject(entry);
+    if (entry->state != kelFree) KelSaverWriteObject(entry);
     anyFree |= places[entry->saveNumber].kind == KelSavedPlace::free;
     numbers.push_back(entry->saveNumber);
   }
@@ -92,50 +111,42 @@ Vector<uint32_t> KelSaver::WriteChanged(const Vector<KelIndirectEntry*>& entries
 void KelIncrementalSaver::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   uint64_t previous = doc_->newestPosition;
+  unlessDamaged([&] { findMissingReferences(doc_); });
   Changes changes = findChanges(doc_);
   for (const auto& item : changes.collected) {
     for (uint32_t number : item.second.members)
       places[KelDocLookupIndirect(doc_, number)->saveNumber].loaded = true;
     KelObj base = doc_->collections[item.first - 1]->firstStream;
-    WriteObjectStreams(item.second, KelObjIsNullValue(base) ? 0 : KelObjGetSaveNumber(base));
+    KelSaveWriteCompressedObjects(item.second, KelObjIsNullValue(base) ? 0 : KelObjGetSaveNumber(base));
   }
   uint64_t stream = Here();
   bool hybrid = !doc_->fullCompression && !groups.empty();
-  if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
+  if (hybrid) KelWriteXRefStream(CompressedNumbers(), 0);
 
-  Vector<uint32_t> numbers = WriteChanged(changes.single), compressed = CompressedNumbers();
+  Vector<uint32_t> numbers = KelSaveWriteChangedObjects(changes.single), compressed = CompressedNumbers();
   numbers.insert(numbers.end(), compressed.begin(), compressed.end());
   std::sort(numbers.begin(), numbers.end());
-  if (hybrid) return WriteHybridEnd(numbers, stream, previous);
-  xrefOffset = Here();
-  if (doc_->fullCompression) {
-    WriteXrefStream(numbers, previous);
-  } else {
-    WriteXrefTable(numbers);
-    WriteTrailer(previous);
-  }
-  KelWriteStartXref(*output_, xrefOffset);
+  if (hybrid) return KelSaveFinishHybrid(numbers, stream, previous);
+  if (doc_->fullCompression) return KelSaveFinishWithXRefStream(numbers, previous);
+  KelSaveFinishClassic(numbers, previous);
 }
 
 /* Writes an update file: a separate file of changes, which is read in addition to the document's own.
- * Normally all changes are written. With `chain`, only the changes since the last such save are, and Prev
- * points to the section of that save. */
+ * Normally all changes are written. With KelSaveFlagChainUpdates, only the changes since the last such save
+ * are, and Prev points to the section of that save. */
 void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   const bool chain =
       request_.flags & KelSaveFlagChainUpdates && doc_->newestUpdate && Here() > doc_->newestUpdate;
   Vector<KelIndirectEntry*> changed;
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-    if (entry->number() && entry->isModified() && (!chain || KelObjEntryModifiedSince(entry, doc_->savedAt)))
+    if (entry->state != kelNotRead && entry->isModified() &&
+        (!chain || KelObjEntryModifiedSince(entry, doc_->savedAt)))
       changed.push_back(entry);
   });
   if (changed.empty()) return;
-  WriteHeader();
-  Vector<uint32_t> numbers = WriteChanged(changed);
-  xrefOffset = Here();
-  WriteXrefTable(numbers);
-  WriteTrailer(chain ? doc_->newestUpdate : 0);
-  KelWriteStartXref(*output_, xrefOffset);
+  KelWriteHeader();
+  KelSaveFinishClassic(KelSaveWriteChangedObjects(changed), chain ? doc_->newestUpdate : 0);
 }
 
 }  // namespace tovk

@@ -14,6 +14,7 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   BXFile Get() const { return file_; }
+  /* Moves the file to the target's path, replacing what is there. The file stays open. */
   void TakePlace();
   /* Gives up ownership of the open file. */
   BXFile Release() { return std::exchange(file_, nullptr); }

@@ -93,17 +93,23 @@ class Search {
 
 }  // namespace
 
-Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor) {
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, BXProgressMonitorC& monitor) {
   ProgressMonitorScope scope(monitor);
   monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
   monitor.ReportError(err::removingUnused);
   Search search(doc, monitor);
-  for (KelObj root : {doc->root, doc->info, encrypt}) search.add(root);
-  Vector<uint32_t> held;
-  for (const auto& item : doc->acquired) held.push_back(item.first);
-  for (uint32_t id : held) search.add(KelObjFromEntry(KelObjGetEntry(id)));
+  for (KelObj root : roots) search.add(root);
   search.run();
   return search.result();
+}
+
+Vector<KelObj> acquiredObjects(KelDoc doc) {
+  Vector<uint32_t> ids;
+  for (const auto& item : doc->acquired) ids.push_back(item.first);
+  std::sort(ids.begin(), ids.end()); /* so that the order in a linearized file does not depend on hashing */
+  Vector<KelObj> objects;
+  for (uint32_t id : ids) objects.push_back(KelObjFromEntry(KelObjGetEntry(id)));
+  return objects;
 }
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 #include "save/save.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "objects/accessors.h"
@@ -149,14 +150,17 @@ class CatalogVersionScope {
   BXAtom version_ = BXAtomNull;
 };
 
-void warn(KelDoc doc, uint32_t code) {
+/* The first argument of the kBXWarningFile warnings that a save sends. */
+enum SaveWarning : uint32_t { keyTruncated = 4, versionMissing = 5 };
+
+void warn(KelDoc doc, SaveWarning code) {
   if (BXWarningHandlerWants(kBXWarningFile))
     BXWarningDispatch(kBXWarningFile, code, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
 }
 
 /* Rejects an encryption dictionary whose key Length is more than its V supports: no reader could open the
  * file. */
-void checkEncryptDict(KelObj encrypt) {
+void KelDocCheckEncryptDict(KelObj encrypt) {
   if (!isDict(encrypt)) return;
   int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0),
           length = KelDictGetIntOrDefault(encrypt, atoms::Length, 40);
@@ -181,8 +185,27 @@ std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSa
 
 bool adoptsFile(const KelSaveRequest& request) {
   if (request.flags & (KelSaveFlagUpdateFile | KelSaveFlagNoXref)) return false;
-  bool freely = !(request.flags & (KelSaveFlagFull | KelSaveFlagForceIncremental));
-  return freely || request.flags & KelSaveFlagAdopt;
+  const bool isPlainUpdate = !(request.flags & (KelSaveFlagFull | KelSaveFlagForceIncremental));
+  return isPlainUpdate || request.flags & KelSaveFlagAdopt;
+}
+
+/* False also for a file that is empty or cannot be read. */
+bool endsWithLineEnd(BXFile file) {
+  int last = 0;
+  ignoreErrors([&] {
+    IOStm source = BXFileReadStmNew(file);
+    source->SeekTo(std::max<uint64_t>(source->Length(), 1) - 1);
+    last = source->GetByte();
+  });
+  return last == '\r' || last == '\n';
+}
+
+bool KelDocKeyMatches(KelDoc doc, const KelDocCryptKey& key) {
+  const KelDocCryptKey& current = doc->crypt.current.key;
+  const KelCryptKey wanted = key.key(), present = current.key();
+  if (wanted.size() != present.size()) return false;
+  return wanted.empty() ||
+         (key.version == current.version && !std::memcmp(wanted.data(), present.data(), wanted.size()));
 }
 
 void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& monitor) {
@@ -206,16 +229,19 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool adopts = adoptsFile(request);
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
-  checkEncryptDict(doc->newEncrypt);
+  KelDocCheckEncryptDict(doc->newEncrypt);
   if (doc->version.major == 0) {
     doc->version = {1, 6};
-    warn(doc, 5);
+    warn(doc, versionMissing);
   }
   const auto cut = KelDocDropRevisions(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
   NewNumbersScope numbers(doc);
 
+  /* Directly behind "%%EOF", the first line of an incremental update would be part of a comment. */
+  const bool needsLineEnd = !full && !update && !endsWithLineEnd(file);
   IOStm output = BXFileWriteStmNew(file, 1 << 16);
+  if (needsLineEnd) output->PutByte('\n');
   std::unique_ptr<KelSaver> saver;
   {
     OutputScope scope(doc, output, request.flags);
@@ -258,11 +284,7 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
 }
 
 bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed) {
-  const KelDocCryptKey& current = doc->crypt.current.key;
-  KelCryptKey wanted = key.key(), present = current.key();
-  bool sameKey =
-      wanted.size() == present.size() && !std::memcmp(wanted.data(), present.data(), wanted.size());
-  if (doc->repaired || !sameKey || (!wanted.empty() && key.version != current.version)) return true;
+  if (doc->repaired || !KelDocKeyMatches(doc, key)) return true;
   return KelDocCryptFiltersChanged(doc) || (doc->version != doc->fileVersion && !otherVersionAllowed);
 }
 
@@ -272,7 +294,7 @@ void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const u
             KelDecryptGetMaxKeyBytes(static_cast<int32_t>(cryptVersion)));
   } else if (bytes.size() > 5) {
     bytes = bytes.first(5);
-    warn(doc, 4);
+    warn(doc, keyTruncated);
   }
   key.set(cryptVersion, bytes);
 }

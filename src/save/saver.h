@@ -17,6 +17,9 @@ namespace tovk {
 
 struct LinOrdering;
 
+/* The first file offset that does not fit the ten digits of a cross-reference table. */
+inline constexpr uint64_t xrefTableLimit = 10'000'000'000;
+
 /* Objects that a save stores in object streams together. `members` holds their object numbers in the
  * document. */
 struct KelSaveGroup {
@@ -81,39 +84,44 @@ class KelSaver {
  protected:
   /* ---- body.cpp ---- */
 
-  void WriteHeader();
+  void KelWriteHeader();
   /* Writes an object unless this save did so already. */
-  void WriteObject(KelIndirectEntry* entry);
+  void KelSaverWriteObject(KelIndirectEntry* entry);
   /* Writes a group into as many object streams as it needs. `base` is the number of an existing object
    * stream for their Extends entries, or 0. */
-  void WriteObjectStreams(const KelSaveGroup& group, uint32_t base = 0);
+  void KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t base = 0);
   /* The numbers of the object streams written so far, and of their members. */
   Vector<uint32_t> CompressedNumbers() const;
   /* Writes these objects and returns the numbers that the cross-reference section must list
    * (incremental_saver.cpp). */
-  Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries);
+  Vector<uint32_t> KelSaveWriteChangedObjects(const Vector<KelIndirectEntry*>& entries);
   /* Writes one object stream with the object number `stream`. `base` is the object number for its Extends
    * entry, or 0 for none. */
-  void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
+  void KelWriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
   uint32_t NewStreamNumber();
+  /* Writes a stream that the saver makes itself. `entries` is the text of its dictionary, without Length. */
   void WriteOwnStream(uint32_t number, std::string_view entries, IOStm data);
   /* Encrypts the data of a stream that the saver makes itself. */
   IOStm Encrypt(uint32_t number, IOStm data);
 
   /* ---- xref_output.cpp: `numbers` are object numbers in the new file, in ascending order ---- */
 
-  void WriteXrefTable(const Vector<uint32_t>& numbers);
-  void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
+  void KelWriteXrefTable(const Vector<uint32_t>& numbers);
+  void KelWriteXRefStream(Vector<uint32_t> numbers, uint64_t previous);
   /* Writes a cross-reference stream that lists `numbers`. The stream's object number is `own`, which must
    * be in `numbers`. `size` is one more than the highest object number in the file so far. `leastWidth` is
    * the least width in bytes of the second and third field. */
   void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
                          bool withRoot, uint32_t leastWidth);
-  void WriteTrailer(uint64_t previous);
-  /* Writes the end of a hybrid file: a cross-reference table for older readers, then an empty table whose
-   * trailer has XRefStm. `stream` and `previous` are the file offsets for XRefStm and Prev. */
-  void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
-  void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
+  /* Each of these three ends a file with its cross-reference data, trailer and "startxref". `previous` is
+   * the file offset for Prev, or 0 for none. */
+  void KelSaveFinishClassic(const Vector<uint32_t>& numbers, uint64_t previous);
+  void KelSaveFinishWithXRefStream(const Vector<uint32_t>& numbers, uint64_t previous);
+  /* A hybrid file gets a table for older readers, then an empty table whose trailer has XRefStm. `stream` is
+   * the file offset for XRefStm. */
+  void KelSaveFinishHybrid(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
+  /* Writes a trailer. `previous` and `stream` are the file offsets for Prev and XRefStm; 0 omits the key. */
+  void WriteHybridTrailer(uint64_t previous, uint64_t stream, bool infoAndID);
 
   uint64_t Here() const { return output_->Tell() - notifier_.start; }
 
@@ -137,8 +145,11 @@ class KelFullSaver final : public KelSaver {
   void Save() override;
 
  private:
+  Vector<KelObj> CollectRoots() const;
+  void MarkReachable(Vector<uint32_t> oldStreams);
   Vector<KelSaveGroup> documentGroups() const;
   void writeRest();
+  void WriteXrefTable();
   Vector<uint32_t> listedNumbers() const;
 
   Vector<uint8_t> reachable_; /* a flag by object number in the document; empty: every object is kept */
@@ -158,8 +169,20 @@ class KelIncrementalSaverEx final : public KelSaver {
   void Save() override;
 };
 
-/* Returns a flag for each object number: whether the object is reachable from the catalog, the information
- * dictionary, `encrypt` or an acquired object. */
-Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
+/* Returns a flag for each object number: whether the object is reachable from one of `roots`. */
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, BXProgressMonitorC& monitor);
+
+/* The objects that somebody holds with KelObjAcquire. A save keeps them even if nothing refers to them. */
+Vector<KelObj> acquiredObjects(KelDoc doc);
+
+/* Calls procedure(entry) for every indirect object in the blocks of the object table that are in memory. The
+ * objects of the other blocks were never looked up, so they are neither loaded nor changed. */
+template <class F>
+void forEachKnownEntry(KelDoc doc, F&& procedure) {
+  for (auto& block : doc->indirect.blocks) {
+    for (KelIndirectEntry& entry : block.entries)
+      if (entry.number() && entry.number() < doc->indirect.size) procedure(&entry);
+  }
+}
 
 }  // namespace tovk

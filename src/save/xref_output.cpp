@@ -13,9 +13,7 @@
 namespace tovk {
 namespace {
 
-constexpr uint64_t tableLimit = 10'000'000'000; /* a table has ten digits for an offset */
-
-/* "0000012345 00000 n" and a line end. */
+/* Writes one entry of a cross-reference table, such as "0000012345 00000 n", with its line end. */
 void writeRow(BXStmRec& output, uint64_t where, uint32_t generation, char kind) {
   char row[] = "0000000000 00000 n\r\n";
   auto put = [](char* last, uint64_t value) {
@@ -27,6 +25,7 @@ void writeRow(BXStmRec& output, uint64_t where, uint32_t generation, char kind) 
   output.Write(row, 20);
 }
 
+/* Returns the index just past the run of consecutive numbers that begins at index `first`. */
 size_t endOfRun(const Vector<uint32_t>& numbers, size_t first) {
   size_t end = first + 1;
   while (end < numbers.size() && numbers[end] == numbers[end - 1] + 1) ++end;
@@ -69,7 +68,7 @@ void KelSaver::linkFree(const Vector<uint32_t>& numbers) {
   }
 }
 
-void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
+void KelSaver::KelWriteXrefTable(const Vector<uint32_t>& numbers) {
   linkFree(numbers);
   StmWriteLine(*output_, "xref");
   if (numbers.empty()) StmWriteLine(*output_, "0 0");
@@ -84,7 +83,7 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
       if (place.kind == KelSavedPlace::free) {
         writeRow(*output_, place.where, place.generation, 'f');
       } else if (place.kind == KelSavedPlace::atOffset) {
-        require(place.where < tableLimit, err::fileTooBig);
+        require(place.where < xrefTableLimit, err::fileTooBig);
         writeRow(*output_, place.where, place.generation, 'n');
       } else {
         writeRow(*output_, std::exchange(hidden, numbers[first]), kelLastGeneration, 'f');
@@ -93,7 +92,7 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
   }
 }
 
-void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
+void KelSaver::KelWriteXRefStream(Vector<uint32_t> numbers, uint64_t previous) {
   uint32_t own = NewStreamNumber();
   auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
   if (position == numbers.end() || *position != own) numbers.insert(position, own);
@@ -142,25 +141,34 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
   WriteOwnStream(own, {reinterpret_cast<const char*>(text.data()), text.size()}, data.Read());
 }
 
-void KelSaver::WriteTrailer(uint64_t previous) {
+void KelSaver::KelSaveFinishClassic(const Vector<uint32_t>& numbers, uint64_t previous) {
+  xrefOffset = Here();
+  KelWriteXrefTable(numbers);
   KelWriteTrailer(output_, doc_, places.size(), previous ? kelPreviousOffset : kelNoPrevious, previous);
+  KelWriteStartXref(*output_, xrefOffset);
 }
 
-void KelSaver::WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID) {
+void KelSaver::KelSaveFinishWithXRefStream(const Vector<uint32_t>& numbers, uint64_t previous) {
+  xrefOffset = Here();
+  KelWriteXRefStream(numbers, previous);
+  KelWriteStartXref(*output_, xrefOffset);
+}
+
+void KelSaver::WriteHybridTrailer(uint64_t previous, uint64_t stream, bool infoAndID) {
   KelObjWriter writer(output_);
   StmPrintf(*output_, "trailer\n<</Size %U", uint64_t{places.size()});
   if (previous) StmPrintf(*output_, "/Prev %U", previous);
-  if (beside) StmPrintf(*output_, "/XRefStm %U", beside);
+  if (stream) StmPrintf(*output_, "/XRefStm %U", stream);
   KelWriteTrailerEntries(writer, doc_, infoAndID, false);
   StmWriteLine(*output_, ">>");
 }
 
-void KelSaver::WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
+void KelSaver::KelSaveFinishHybrid(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
   uint64_t table = Here();
-  WriteXrefTable(numbers);
+  KelWriteXrefTable(numbers);
   WriteHybridTrailer(previous, 0, previous != 0);
   xrefOffset = Here();
-  require(xrefOffset < tableLimit, err::fileTooBig);
+  require(xrefOffset < xrefTableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");
   WriteHybridTrailer(table, stream, true);
   KelWriteStartXref(*output_, xrefOffset);

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "objects/streams/filters.h"
+#include "objects/syntax/endstream.h"
 #include "objects/syntax/writer.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
@@ -197,6 +198,27 @@ TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
   EXPECT_FALSE(KelDocWasRepaired(opened.doc));
   EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 3)), "abcdefgh\n");
   EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 4)), "abcdefgh");
+}
+
+/* Many streams with wrong lengths may all end at one far "endstream". */
+TEST(KelStreams, ALongSearchForTheEndIsNotRepeated) {
+  std::string bytes;
+  while (bytes.size() < 20000) bytes += "a line\n";
+  const uint64_t end = bytes.size();
+  bytes += "endstream\n";
+  KnownEndstreams known;
+  EXPECT_EQ(KelFindEndstream(*BXMemReadStmNew(bytes.data(), bytes.size()), 700, &known), end);
+  bytes.resize(end); /* from here on, only what was remembered can find the end */
+  for (uint64_t start : {0, 700, 7000})
+    EXPECT_EQ(KelFindEndstream(*BXMemReadStmNew(bytes.data(), bytes.size()), start, &known), end);
+}
+
+TEST(KelStreams, ADictionaryThatHasAContainerIsRefused) {
+  StreamDoc doc;
+  KelObj holder = doc.dict(true), attributes = doc.dict();
+  KelDictPutKeyString(holder, "Inner", attributes);
+  EXPECT_RAISE(err::hasContainer, doc.stream(text, attributes));
+  EXPECT_EQ(keysOf(attributes), "");
 }
 
 TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {

@@ -542,6 +542,89 @@ TEST(Save, ClassicFilesToTheByte) {
 
 }  // namespace
 
+/* Object 3 is never loaded, and each save gives one of the numbers that it refers to to a new object. */
+TEST(Save, AMissingObjectStaysMissingForAnObjectThatIsNotLoaded) {
+  const Folder folder;
+  const std::string path = folder / "dangling.pdf";
+  for (const char* reference : {"4 0 R", "30 0 R"}) {
+    SCOPED_TRACE(reference);
+    writeBytes(path, makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Later 3 0 R>>"},
+                              {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                              {3, std::string("<</Kept 7/Missing ") + reference + ">>"}}));
+    {
+      const OpenDoc doc(path);
+      for (int objects : {1, 40}) {
+        for (int n = 0; n < objects; ++n) KelNewDict(doc.kel(), true, 0);
+        save(doc, "", 0);
+      }
+    }
+    const OpenDoc saved(path);
+    const KelObj later = KelDictGetKeyString(PDDoc(saved)->catalog, "Later");
+    EXPECT_TRUE(KelDictKnownKeyString(later, "Kept"));
+    EXPECT_EQ(KelObjGetType(KelDictGetKeyString(later, "Missing")), KelTypeNull);
+  }
+}
+
+TEST(Save, AnUpdateBeginsOnALineOfItsOwn) {
+  const Folder folder;
+  const std::string path = folder / "open-ended.pdf";
+  std::string bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}});
+  bytes.pop_back();
+  writeBytes(path, bytes);
+  save(OpenDoc(path), "", 0);
+  EXPECT_TRUE(bytesOf(path).starts_with(bytes + "\n"));
+  EXPECT_FALSE(OpenDoc(path).kel()->repaired);
+}
+
+TEST(Save, AChangedObjectStreamKeepsItsMembers) {
+  const Folder folder;
+  const std::string path = folder / "packed.pdf";
+  save(OpenDoc(newSample()), path, kPDSaveFull, kPDSaveCompressAll);
+  const std::string expected = describe(OpenDoc(path).kel());
+  {
+    const OpenDoc doc(path);
+    int streams = 0;
+    for (int32_t number = 1; number < KelDocGetNumObjects(doc.kel()); ++number) {
+      const KelObj obj = KelDocGetObjByID(doc.kel(), number);
+      if (!KelStreamIsObjStm(obj)) continue;
+      KelDictPutKeyString(obj, "Note", KelNewInteger(doc.kel(), false, ++streams));
+    }
+    ASSERT_GT(streams, 0);
+    save(doc, "", 0);
+  }
+  EXPECT_EQ(describe(OpenDoc(path).kel()), expected);
+}
+
+TEST(Save, DropsADirectValueUnderAWeakKey) {
+  const Folder folder;
+  const OpenDoc doc(newSample(1));
+  const KelObj catalog = PDDoc(doc)->catalog;
+  KelDictPutKeyString(catalog, "Cache", KelNewString(doc.kel(), false, "fleeting", 8));
+  KelDictSetWeakReference(catalog, "Cache", true);
+  save(doc, folder / "copy.pdf");
+  EXPECT_EQ(bytesOf(folder / "copy.pdf").find("fleeting"), std::string::npos);
+  EXPECT_TRUE(KelDictKnownKeyString(catalog, "Cache"));
+  save(doc, folder / "own.pdf", kPDSaveFull | kPDSaveAdopt);
+  EXPECT_FALSE(KelDictKnownKeyString(catalog, "Cache"));
+}
+
+TEST(Save, ObjectStreamsAlwaysGetTheirCrossReferences) {
+  const Folder folder;
+  const OpenDoc doc(newSample(1));
+  const KelObj item = KelNewInteger(doc.kel(), true, 77);
+  KelDictPutKeyString(PDDoc(doc)->catalog, "Item", item);
+  ASSERT_TRUE(KelObjAddToCollection(KelNewObjCollection(doc.kel()), item));
+  {
+    const File file =
+        File::Open(PathName(Path(folder / "out.pdf"), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    KelDocSaveToFile(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
+  }
+  const OpenDoc saved(folder / "out.pdf");
+  const int32_t number = KelObjGetID(item);
+  EXPECT_TRUE(KelObjIsCompressed(KelDocGetObjByID(saved.kel(), number))); /* also before it is loaded */
+  EXPECT_EQ(KelIntegerValue(KelDocGetObjByID(saved.kel(), number)), 77);
+}
+
 /* The file refers to an object that it does not have, and a new object takes that number. */
 TEST(Save, AReferenceToAMissingObjectStaysNull) {
   for (uint32_t flags : {0u, uint32_t{kPDSaveFull}}) {

@@ -142,22 +142,22 @@ TEST(LinearizedReading, AFirstSectionThatNamesItselfIsNotFollowed) {
 }
 
 TEST(Hints, WhatIsPackedIsReadAgain) {
-  HintPacker packer;
+  LinBitWriter packer;
   const Vector<uint32_t> numbers = {0, 5, 7, 1, 6};
-  packer.word32(0xDEADBEEF);
-  packer.array(numbers, 3);
-  packer.array(numbers, 0);
-  packer.array(numbers, 32);
-  packer.word16(77);
+  packer.PutU32(0xDEADBEEF);
+  packer.PutItem(numbers, 3);
+  packer.PutItem(numbers, 0);
+  packer.PutItem(numbers, 32);
+  packer.PutU16(77);
   EXPECT_EQ(packer.bytes().size(), 4u + 2 + 20 + 2);
   IOStm source = BXMemReadStmNew(packer.bytes().data(), packer.bytes().size());
   HintReader reader(*source);
-  EXPECT_EQ(reader.word32(), 0xDEADBEEF);
+  EXPECT_EQ(reader.StmReadUInt32BE(), 0xDEADBEEF);
   EXPECT_EQ(reader.array(5, 3), numbers);
   EXPECT_EQ(reader.array(5, 0), Vector<uint32_t>(5));
   EXPECT_EQ(reader.array(5, 32), numbers);
-  EXPECT_EQ(reader.word16(), 77u);
-  EXPECT_RAISE(0x2002001B, reader.word16());
+  EXPECT_EQ(reader.StmReadUInt16BE(), 77u);
+  EXPECT_RAISE(0x2002001B, reader.StmReadUInt16BE());
 }
 
 TEST(Hints, ThatClaimTooMuchAreRefused) {
@@ -168,17 +168,17 @@ TEST(Hints, ThatClaimTooMuchAreRefused) {
   params.pageCount = 0x7FFFFFFF;
   const uint8_t zeros[200] = {};
   IOStm data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  EXPECT_RAISE(0x2002001B, ParseHintStream(dict, *data, params, 1000));
   params.pageCount = 100;
   params.length = 1000; /* of the file, which has no room for so many */
   data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  EXPECT_RAISE(0x2002001B, ParseHintStream(dict, *data, params, 1000));
   params.length = 2000;
   data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_EQ(readHints(dict, *data, params, 1000).pages.size(), 100u);
+  EXPECT_EQ(ParseHintStream(dict, *data, params, 1000).pages.size(), 100u);
   params.pageCount = 0;
   data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_EQ(readHints(dict, *data, params, 1000).pageOf(5), -1);
+  EXPECT_EQ(ParseHintStream(dict, *data, params, 1000).PageOfObject(5), -1);
   KelDocClose(doc);
 }
 

@@ -1,4 +1,5 @@
 /* Documents saved for reading over a network. */
+#include "document/pdf.h"
 #include "document/read_ahead.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
@@ -105,10 +106,10 @@ TEST(LinearizedWriting, AFirstPageDoesNotWaitForTheOthers) {
 /* The hints of a document that was opened from a file with these bytes. */
 Hints hintsOf(const OpenDoc& doc, const std::string& bytes) {
   const LinearizationParams params =
-      readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size())).value().params;
+      CheckLinearizationDict(bytes, static_cast<uint32_t>(bytes.size())).value().params;
   const KelObj stream = KelDocGetObjByID(doc.kel(), std::atoi(bytes.c_str() + params.hintOffset));
-  return readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), params,
-                   static_cast<uint32_t>(KelDocGetNumObjects(doc.kel())));
+  return ParseHintStream(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), params,
+                         static_cast<uint32_t>(KelDocGetNumObjects(doc.kel())));
 }
 
 /* The dictionary at the head and the hint stream say where things are; the file must agree. */
@@ -119,7 +120,7 @@ TEST(LinearizedWriting, HintsNameTheObjects) {
     SCOPED_TRACE(compression);
     save(doc, folder / "out.pdf", kPDSaveLinearized, compression);
     const std::string bytes = bytesOf(folder / "out.pdf");
-    auto start = readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size()));
+    auto start = CheckLinearizationDict(bytes, static_cast<uint32_t>(bytes.size()));
     ASSERT_TRUE(start);
     EXPECT_EQ(start->params.length, bytes.size());
     EXPECT_EQ(start->params.pageCount, 12u);
@@ -417,6 +418,44 @@ TEST(LinearizedWriting, ActionsToPagesThatAreGoneAreLeftOut) {
     above = KelDictGetKeyString(above, "First");
     EXPECT_EQ(KelDictKnown(above, cases[n].key), cases[n].stays);
   }
+}
+
+TEST(LinearizedWriting, AnAcquiredObjectSurvives) {
+  Folder folder;
+  OpenDoc doc(newSample(2));
+  const KelObj held = KelNewDict(doc.kel(), true, 0);
+  KelDictPutKeyString(held, "Inner", KelNewInteger(doc.kel(), true, 5));
+  KelObjAcquire(held);
+  save(doc, folder / "out.pdf", kPDSaveLinearized | kPDSaveAdopt);
+  EXPECT_EQ(KelIntegerValue(KelDictGetKeyString(held, "Inner")), 5);
+  KelObjRelease(held);
+}
+
+/* The array under A looks like a destination whose page is gone. */
+TEST(LinearizedWriting, AStructureElementKeepsItsAttributes) {
+  Folder folder;
+  writeBytes(folder / "in.pdf",
+             makePDF({{1, "<</Type/Catalog/Pages 2 0 R/PageMode/UseOutlines/Outlines 4 0 R>>"},
+                      {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                      {3, "<</Type/Page/Parent 2 0 R>>"},
+                      {4, "<</First 5 0 R/Last 5 0 R>>"},
+                      {5, "<</Title(one)/Parent 4 0 R/SE 6 0 R>>"},
+                      {6, "<</S/P/A[<</O/Layout>>]>>"}}));
+  save(OpenDoc(folder / "in.pdf"), folder / "out.pdf", kPDSaveLinearized);
+  EXPECT_NE(bytesOf(folder / "out.pdf").find("/O/Layout"), std::string::npos);
+}
+
+TEST(LinearizedWriting, ALargeInheritedValueIsWrittenOnce) {
+  Folder folder;
+  OpenDoc doc(newSample(50));
+  const KelObj box = KelNewArray(doc.kel(), false, 0);
+  for (int32_t n = 0; n < 5000; ++n) KelArrayPut(box, n, KelNewInteger(doc.kel(), false, 100 * (n % 4)));
+  KelDictPut(PDDoc(doc)->pagesRoot, atoms::CropBox, box);
+  for (int32_t page = 0; page < 50; ++page) KelDictRemove(PDDocGetPageObjByNum(doc, page), atoms::CropBox);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  EXPECT_LT(bytesOf(folder / "out.pdf").size(), 100'000u);
+  OpenDoc read(folder / "out.pdf");
+  EXPECT_EQ(KelArrayLength(KelDictGet(PDDocGetPageObjByNum(read, 49), atoms::CropBox)), 5000);
 }
 
 /* Weak references keep nothing in a file, wherever they stand. */

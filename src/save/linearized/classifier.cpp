@@ -9,6 +9,7 @@
 #include "objects/type_tests.h"
 #include "objects/weak_references.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -17,9 +18,6 @@ bool hasType(KelObj dict, std::initializer_list<BXAtom> types) {
   KelObj type = KelDictGet(dict, atoms::Type);
   return isName(type) && std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
 }
-
-/* Object streams and cross-reference streams are not carried over; the save makes new ones. */
-bool isOfTheOldFile(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 
 bool isUsedByPages(LinCategory category) {
   return category == LinCategory::page || category == LinCategory::appearance ||
@@ -65,12 +63,6 @@ void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj va
   }
 }
 
-bool PDLinStateRec::visit(KelObj obj) {
-  uint32_t number = obj.value & kelNumberMask;
-  if (number >= visited_.size()) visited_.resize(number + 1);
-  return std::exchange(visited_[number], walk_) != walk_;
-}
-
 /* ---- Records ---- */
 
 LinCollection& PDLinStateRec::collectionFor(const ObjInfoRec& record) {
@@ -109,7 +101,7 @@ void PDLinStateRec::move(uint32_t number, LinCollection& target) {
 }
 
 void PDLinStateRec::LinNewRecord(uint32_t number, LinCategory category) {
-  step(4, objectPhase_);
+  monitor_.Step();
   ObjInfoRec& record = ordering_.records[number];
   record.category = category;
   record.inPagePass = inPagePass_;
@@ -123,8 +115,9 @@ void PDLinStateRec::LinNewRecord(uint32_t number, LinCategory category) {
 
 void PDLinStateRec::LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_t position) {
   ObjInfoRec& record = ordering_.records[number];
-  /* Lists are filled one at a time, so the object is in `list` already. */
+  /* Lists are filled one at a time, so comparing with the last list is enough to avoid duplicates. */
   if (record.lastList == &list) return;
+  require(++references_ <= limits::sharedReferences, err::tooComplex);
   record.lastList = &list;
   list.push_back({number, position});
 }
@@ -152,7 +145,8 @@ void PDLinStateRec::forgetRead() {
 
 void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   if (obj.indirect) noteRead(obj);
-  if (!obj.indirect || isNull(obj) || isOfTheOldFile(obj)) return;
+  /* Object streams and cross-reference streams are not carried over; the save makes new ones. */
+  if (!obj.indirect || isNull(obj) || isFileStructure(obj)) return;
   const uint32_t number = obj.value & kelNumberMask;
   if (number >= ordering_.records.size()) ordering_.records.resize(kel_->indirect.size);
   ObjInfoRec& record = ordering_.records[number];
@@ -197,12 +191,12 @@ bool PDLinStateRec::LinFollow(KelObj value) {
   bool always = category_ == LinCategory::appearance || ordering_.referencesOf(category_);
   if (isKnown && (!always || number == structureRoot_)) return false;
   LinClassify(value, category_);
-  return visit(value);
+  return visited_.visit(value);
 }
 
 void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
   if (isNull(root)) return;
-  LinWalkScope scope(*this);
+  TraverseList::Scope scope(visited_);
   LinCategory before = std::exchange(category_, category);
   KelKey left = except == BXAtomNull ? kelNoKey : kel_->names.find(except);
   Vector<KelKey> hidden; /* keys not to follow: structure elements, unless the outlines show on opening */
@@ -229,8 +223,8 @@ void PDLinStateRec::noteFollowed(KelObj obj, bool complete) {
 }
 
 void PDLinStateRec::LinWalkResources(KelObj root) {
-  LinWalkScope scope(*this);
-  if (!KelObjHasEntry(root) || (root.indirect && !visit(root))) return;
+  TraverseList::Scope scope(visited_);
+  if (!KelObjHasEntry(root) || (root.indirect && !visited_.visit(root))) return;
   struct Level {
     KelObj obj;
     Vector<KelObj> inside;
@@ -249,7 +243,7 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
     if (level.next < level.inside.size()) {
       KelObj obj = level.inside[level.next++];
       if (LinIsPageTreeNode(obj)) continue;
-      if (!obj.indirect || visit(obj)) {
+      if (!obj.indirect || visited_.visit(obj)) {
         enter(obj);
       } else {
         LinClassify(obj, category_);

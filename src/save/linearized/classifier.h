@@ -11,6 +11,8 @@
 #include "objects/entry.h"
 #include "objects/names.h"
 #include "save/linearized/ordering.h"
+#include "save/linearized/phases.h"
+#include "save/linearized/traverse_list.h"
 
 namespace tovk {
 
@@ -43,10 +45,9 @@ class PDLinStateRec {
   void move(uint32_t number, LinCollection& target);
   void share(uint32_t number);
   void LinAddPageRef(uint32_t number, uint32_t page) {
-    LinAddRef(ordering_.pages[page]->references, number, 8);
+    LinAddRef(ordering_.pages[page]->references, number, LinSORefRec::unknownPosition);
   }
   void LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_t position);
-  bool visit(KelObj obj);
 
   /* ---- passes.cpp ---- */
 
@@ -65,19 +66,13 @@ class PDLinStateRec {
   /* ---- page_contents.cpp ---- */
 
   void LinSplitFirstPageContent(KelObj page, KelObj contents);
-  /* For each shared object that the page uses, finds how far into the page's content the first use is. */
-  void LinScanPage(LinPageCollection& page);
-
-  void step(int32_t weight, int32_t limit);
 
   PDDocRec& doc_;
   KelDoc kel_;
   LinOrdering& ordering_;
   KelObj encrypt_;
   uint32_t compression_;
-  BXProgressMonitorC& monitor_;
-  /* The values of the progress monitor when all objects are classified, and when all work is done. */
-  int32_t objectPhase_ = 0, allPhases_ = 0;
+  PDLinMonitor monitor_;
 
   struct Read {
     KelIndirectEntry* entry;
@@ -91,26 +86,12 @@ class PDLinStateRec {
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
   HashSet<uint32_t> pages_; /* the object numbers of all pages in the tree */
-  /* By object number: the value of walk_ when the object was last visited. */
-  ChunkedVector<uint32_t> visited_;
-  uint32_t walk_ = 0;
-  int walks_ = 0; /* the number of open LinWalkScopes; only the outermost advances walk_ */
-
-  friend class LinWalkScope;
+  TraverseList visited_;
+  size_t references_ = 0; /* the number of items in all lists of shared references */
 };
 
-/* A walk visits each object once. The outermost scope begins a new walk, so that all objects count as
- * unvisited again. */
-class LinWalkScope {
- public:
-  explicit LinWalkScope(PDLinStateRec& state) : state_(state) { state.walk_ += state.walks_++ == 0; }
-  ~LinWalkScope() { --state_.walks_; }
-  LinWalkScope(const LinWalkScope&) = delete;
-  LinWalkScope& operator=(const LinWalkScope&) = delete;
-
- private:
-  PDLinStateRec& state_;
-};
+/* For each shared object that the page uses, finds how far into the page's content the first use is. */
+void LinScanPage(KelDoc doc, LinPageCollection& page);
 
 /* Calls take(key, value) for each item of a dictionary, array or stream; array elements have kelNoKey.
  * Skips weak references, which do not keep an object in a saved file. Also skips the Length of a stream,

@@ -13,15 +13,15 @@
 namespace tovk {
 
 /* The bits that the largest of some numbers needs. */
-constexpr uint32_t bitsFor(uint32_t largest) { return static_cast<uint32_t>(std::bit_width(largest)); }
+constexpr uint32_t BitLength(uint32_t largest) { return static_cast<uint32_t>(std::bit_width(largest)); }
 
-class HintPacker {
+class LinBitWriter {
  public:
-  void word32(uint32_t value) { number(value, 32); }
-  void word16(uint32_t value) { number(value, 16); }
+  void PutU32(uint32_t value) { number(value, 32); }
+  void PutU16(uint32_t value) { number(value, 16); }
   /* Appends the numbers, `width` bits each, and pads to a whole byte. */
   template <class Numbers>
-  void array(const Numbers& numbers, uint32_t width) {
+  void PutItem(const Numbers& numbers, uint32_t width) {
     for (uint32_t value : numbers) number(value, width);
     align();
   }
@@ -66,11 +66,11 @@ class HintReader {
  public:
   explicit HintReader(BXStmRec& source) : source_(source) {}
 
-  uint32_t word32() { return read(4); }
-  uint32_t word16() { return read(2); }
+  uint32_t StmReadUInt32BE() { return read(4); }
+  uint32_t StmReadUInt16BE() { return read(2); }
   /* Reads a header field that gives the bits per number of an array. */
   uint32_t width() {
-    uint32_t bits = word16();
+    uint32_t bits = StmReadUInt16BE();
     require(bits <= 32, err::badHintData);
     return bits;
   }

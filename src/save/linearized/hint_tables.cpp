@@ -23,15 +23,15 @@ uint32_t smallest(const Numbers& numbers) {
 struct Packed {
   explicit Packed(Numbers numbers) : least(smallest(numbers)), values(std::move(numbers)) {
     for (uint32_t& value : values) value -= least;
-    width = bitsFor(largest(values));
+    width = BitLength(largest(values));
   }
   uint32_t least, width = 0;
   Numbers values;
 };
 
-class Writer {
+class LinHintTables {
  public:
-  Writer(const LinOrdering& ordering, const LinPositions& positions)
+  LinHintTables(const LinOrdering& ordering, const LinPositions& positions)
       : ordering_(ordering), positions_(positions) {
     const auto& shared = *ordering.categories[LinOrdering::sharedObjects];
     for (const LinCollection* collection :
@@ -47,18 +47,18 @@ class Writer {
     thumbnails();
     generic("O", LinOrdering::outlines);
     generic("A", LinOrdering::threads);
-    extended("V", LinOrdering::forms, ordering_.formReferences);
+    PutExtendedGeneric("V", LinOrdering::forms, ordering_.formReferences);
     generic("E", LinOrdering::dests);
     generic("L", LinOrdering::pageLabels);
-    extended("C", LinOrdering::structure, ordering_.structureReferences);
-    extended("R", LinOrdering::renditions, ordering_.renditionReferences);
+    PutExtendedGeneric("C", LinOrdering::structure, ordering_.structureReferences);
+    PutExtendedGeneric("R", LinOrdering::renditions, ordering_.renditionReferences);
     embeddedFiles();
     generic("I", LinOrdering::info);
-    return {packer_.bytes(), keys_};
+    return {bits_.bytes(), keys_};
   }
 
  private:
-  void beginTable(const char* key) { keys_ += "/" + String(key) + " " + toString(packer_.bytes().size()); }
+  void beginTable(const char* key) { keys_ += "/" + String(key) + " " + toString(bits_.bytes().size()); }
 
   const LinCollection& at(LinOrdering::Index index) const {
     return *ordering_.categories[static_cast<size_t>(index)];
@@ -68,7 +68,7 @@ class Writer {
   }
   static uint32_t length(const LinCollection& collection) { return static_cast<uint32_t>(collection.length); }
   uint32_t offset(const LinCollection& collection) const { return positions_.offsets[collection.first]; }
-  uint32_t groupOf(LinUnit unit) const {
+  uint32_t SharedObjectId(LinUnit unit) const {
     auto found = groupOf_.find(ordering_.numbers[unit]);
     return found == groupOf_.end() ? 1 : found->second;
   }
@@ -83,37 +83,36 @@ class Writer {
         objects.back() += count(at(LinOrdering::outlines));
         lengths.back() += length(at(LinOrdering::outlines));
       }
-      references.push_back(
-          /* The first page lists no shared references: its shared objects are stored with its own. */
-          isFirst ? 0 : static_cast<uint32_t>(page->references.size()));
+      /* The first page lists no shared references: its shared objects are stored with its own. */
+      references.push_back(isFirst ? 0 : static_cast<uint32_t>(page->references.size()));
+      if (isFirst) continue;
       for (const LinSORefRec& reference : page->references) {
-        if (isFirst) break;
-        identifiers.push_back(groupOf(reference.unit));
+        identifiers.push_back(SharedObjectId(reference.unit));
         numerators.push_back(reference.position);
       }
     }
     const Packed packedObjects(objects), packedLengths(lengths);
-    const uint32_t referenceBits = bitsFor(largest(references)),
-                   identifierBits = bitsFor(largest(identifiers));
-    packer_.word32(packedObjects.least);
-    packer_.word32(offset(*ordering_.pages[0]));
-    packer_.word16(packedObjects.width);
-    packer_.word32(packedLengths.least);
-    packer_.word16(packedLengths.width);
-    packer_.word32(0); /* the offset of the content stream is not given, since readers ignore it */
-    packer_.word16(0);
-    packer_.word32(0); /* least content stream length; page lengths are written as the streams' lengths */
-    packer_.word16(packedLengths.width);
-    packer_.word16(referenceBits);
-    packer_.word16(identifierBits);
-    packer_.word16(numeratorBits);
-    packer_.word16(denominator);
-    packer_.array(packedObjects.values, packedObjects.width);
-    packer_.array(packedLengths.values, packedLengths.width);
-    packer_.array(references, referenceBits);
-    packer_.array(identifiers, identifierBits);
-    packer_.array(numerators, numeratorBits);
-    packer_.array(packedLengths.values, packedLengths.width);
+    const uint32_t referenceBits = BitLength(largest(references)),
+                   identifierBits = BitLength(largest(identifiers));
+    bits_.PutU32(packedObjects.least);
+    bits_.PutU32(offset(*ordering_.pages[0]));
+    bits_.PutU16(packedObjects.width);
+    bits_.PutU32(packedLengths.least);
+    bits_.PutU16(packedLengths.width);
+    bits_.PutU32(0); /* the offset of the content stream is not given, since readers ignore it */
+    bits_.PutU16(0);
+    bits_.PutU32(0); /* least content stream length; page lengths are written as the streams' lengths */
+    bits_.PutU16(packedLengths.width);
+    bits_.PutU16(referenceBits);
+    bits_.PutU16(identifierBits);
+    bits_.PutU16(numeratorBits);
+    bits_.PutU16(denominator);
+    bits_.PutItem(packedObjects.values, packedObjects.width);
+    bits_.PutItem(packedLengths.values, packedLengths.width);
+    bits_.PutItem(references, referenceBits);
+    bits_.PutItem(identifiers, identifierBits);
+    bits_.PutItem(numerators, numeratorBits);
+    bits_.PutItem(packedLengths.values, packedLengths.width);
   }
 
   void sharedObjects() {
@@ -121,15 +120,15 @@ class Writer {
     Numbers lengths;
     for (uint32_t number : groups_) lengths.push_back(positions_.lengths[number]);
     const Packed packed(lengths);
-    packer_.word32(shared.first);
-    packer_.word32(offset(shared));
-    packer_.word32(count(*ordering_.pages[0]));
-    packer_.word32(static_cast<uint32_t>(groups_.size()));
-    packer_.word16(0); /* each group is one object */
-    packer_.word32(packed.least);
-    packer_.word16(packed.width);
-    packer_.array(packed.values, packed.width);
-    packer_.array(Numbers(groups_.size()), 1); /* one flag per group: none has an MD5 signature */
+    bits_.PutU32(shared.first);
+    bits_.PutU32(offset(shared));
+    bits_.PutU32(count(*ordering_.pages[0]));
+    bits_.PutU32(static_cast<uint32_t>(groups_.size()));
+    bits_.PutU16(0); /* each group is one object */
+    bits_.PutU32(packed.least);
+    bits_.PutU16(packed.width);
+    bits_.PutItem(packed.values, packed.width);
+    bits_.PutItem(Numbers(groups_.size()), 1); /* one flag per group: none has an MD5 signature */
   }
 
   void thumbnails() {
@@ -153,25 +152,24 @@ class Writer {
       lengths.push_back(sizes.second);
     }
     const Packed packedObjects(objects), packedLengths(lengths);
-    const uint32_t withoutBits = bitsFor(largest(without));
-    packer_.word32(thumbnails.first);
-    packer_.word32(offset(thumbnails));
-    packer_.word32(static_cast<uint32_t>(pages.size()));
-    packer_.word16(withoutBits);
-    packer_.word32(packedLengths.least);
-    packer_.word16(packedLengths.width);
-    packer_.word32(packedObjects.least);
-    packer_.word16(packedObjects.width);
-    for (uint32_t value : {shared.first, offset(shared), count(shared), length(shared)})
-      packer_.word32(value);
-    packer_.array(without, withoutBits);
-    packer_.array(packedObjects.values, packedObjects.width);
-    packer_.array(packedLengths.values, packedLengths.width);
+    const uint32_t withoutBits = BitLength(largest(without));
+    bits_.PutU32(thumbnails.first);
+    bits_.PutU32(offset(thumbnails));
+    bits_.PutU32(static_cast<uint32_t>(pages.size()));
+    bits_.PutU16(withoutBits);
+    bits_.PutU32(packedLengths.least);
+    bits_.PutU16(packedLengths.width);
+    bits_.PutU32(packedObjects.least);
+    bits_.PutU16(packedObjects.width);
+    for (uint32_t value : {shared.first, offset(shared), count(shared), length(shared)}) bits_.PutU32(value);
+    bits_.PutItem(without, withoutBits);
+    bits_.PutItem(packedObjects.values, packedObjects.width);
+    bits_.PutItem(packedLengths.values, packedLengths.width);
   }
 
   void fields(const LinCollection& collection) {
     for (uint32_t value : {collection.first, offset(collection), count(collection), length(collection)})
-      packer_.word32(value);
+      bits_.PutU32(value);
   }
 
   void generic(const char* key, LinOrdering::Index index) {
@@ -180,16 +178,16 @@ class Writer {
     fields(at(index));
   }
 
-  void extended(const char* key, LinOrdering::Index index, const Vector<LinSORefRec>& references) {
+  void PutExtendedGeneric(const char* key, LinOrdering::Index index, const Vector<LinSORefRec>& references) {
     if (!at(index).first) return;
     beginTable(key);
     fields(at(index));
     Numbers identifiers;
-    for (const LinSORefRec& reference : references) identifiers.push_back(groupOf(reference.unit));
-    const uint32_t bits = bitsFor(largest(identifiers));
-    packer_.word32(static_cast<uint32_t>(identifiers.size()));
-    packer_.word16(bits);
-    packer_.array(identifiers, bits);
+    for (const LinSORefRec& reference : references) identifiers.push_back(SharedObjectId(reference.unit));
+    const uint32_t bits = BitLength(largest(identifiers));
+    bits_.PutU32(static_cast<uint32_t>(identifiers.size()));
+    bits_.PutU16(bits);
+    bits_.PutItem(identifiers, bits);
   }
 
   void embeddedFiles() {
@@ -201,18 +199,18 @@ class Writer {
       objects.push_back(count(*file));
       lengths.push_back(length(*file));
     }
-    packer_.word32(streams[0]);
-    packer_.word32(positions_.offsets[streams[0]]);
-    packer_.word32(static_cast<uint32_t>(streams.size()));
-    for (const Numbers* numbers : {&streams, &objects, &lengths}) packer_.word16(bitsFor(largest(*numbers)));
-    packer_.word16(0); /* no shared objects */
+    bits_.PutU32(streams[0]);
+    bits_.PutU32(positions_.offsets[streams[0]]);
+    bits_.PutU32(static_cast<uint32_t>(streams.size()));
+    for (const Numbers* numbers : {&streams, &objects, &lengths}) bits_.PutU16(BitLength(largest(*numbers)));
+    bits_.PutU16(0); /* no shared objects */
     for (const Numbers* numbers : {&streams, &objects, &lengths})
-      packer_.array(*numbers, bitsFor(largest(*numbers)));
+      bits_.PutItem(*numbers, BitLength(largest(*numbers)));
   }
 
   const LinOrdering& ordering_;
   const LinPositions& positions_;
-  HintPacker packer_;
+  LinBitWriter bits_;
   String keys_;
   /* The object number in the new file for each group of the shared object hint table: first the objects of
    * the first page, then the shared objects. */
@@ -222,8 +220,8 @@ class Writer {
 
 }  // namespace
 
-LinHintData LinHintTables(const LinOrdering& ordering, const LinPositions& positions) {
-  return Writer(ordering, positions).run();
+LinHintData KelLinBuildHintStream(const LinOrdering& ordering, const LinPositions& positions) {
+  return LinHintTables(ordering, positions).run();
 }
 
 }  // namespace tovk

@@ -17,6 +17,6 @@ struct LinHintData {
   String keys; /* entries for the hint stream's dictionary: the offset of each table in `bytes` */
 };
 
-LinHintData LinHintTables(const LinOrdering& ordering, const LinPositions& positions);
+LinHintData KelLinBuildHintStream(const LinOrdering& ordering, const LinPositions& positions);
 
 }  // namespace tovk

@@ -10,7 +10,7 @@ namespace {
 
 /* Whether the hint stream's dictionary has the key of a table. The offset is only validated, since tables
  * come in a fixed order. */
-bool hasTable(KelObj dict, const char* key) {
+bool HintKeyPresent(KelObj dict, const char* key) {
   KelObj value = KelDictGetKeyString(dict, key);
   if (isNull(value)) return false;
   require(isInteger(value) && KelInteger64Value(value) > 0, err::badHintData);
@@ -34,19 +34,19 @@ class TableReader {
         mostPlaces_(std::min(objectCount, params.length / smallestObject)) {}
 
   void pages(Hints& hints) {
-    const uint32_t leastObjects = read_.word32();
+    const uint32_t leastObjects = read_.StmReadUInt32BE();
     const uint32_t location = place();
     const uint32_t objectBits = read_.width();
-    const uint32_t leastLength = read_.word32();
+    const uint32_t leastLength = read_.StmReadUInt32BE();
     const uint32_t lengthBits = read_.width();
-    read_.word32(); /* the least content stream offset */
+    read_.StmReadUInt32BE(); /* the least content stream offset */
     const uint32_t contentOffsetBits = read_.width();
-    read_.word32(); /* the least content stream length */
+    read_.StmReadUInt32BE(); /* the least content stream length */
     const uint32_t contentLengthBits = read_.width();
     const uint32_t countBits = read_.width();
     groupBits_ = read_.width();
     const uint32_t numeratorBits = read_.width();
-    read_.word16(); /* the denominator */
+    read_.StmReadUInt16BE(); /* the denominator */
 
     const uint32_t n = places(params_.pageCount);
     hints.pages.resize(n);
@@ -73,13 +73,13 @@ class TableReader {
   }
 
   void sharedGroups(Hints& hints, bool tablesFollow) {
-    const uint32_t firstObj = read_.word32();
+    const uint32_t firstObj = read_.StmReadUInt32BE();
     const uint32_t location = place();
-    const uint32_t onFirstPage = read_.word32();
-    const uint32_t total = places(read_.word32());
+    const uint32_t onFirstPage = read_.StmReadUInt32BE();
+    const uint32_t total = places(read_.StmReadUInt32BE());
     require(onFirstPage <= total, err::badHintData);
     const uint32_t objectBits = read_.width();
-    const uint32_t leastLength = read_.word32();
+    const uint32_t leastLength = read_.StmReadUInt32BE();
     const uint32_t lengthBits = read_.width();
     const Vector<uint32_t> lengths = read_.array(total, lengthBits);
     hints.groups.resize(total);
@@ -105,33 +105,33 @@ class TableReader {
 
   HintedObjects objects() {
     HintedObjects found;
-    found.firstObj = read_.word32();
+    found.firstObj = read_.StmReadUInt32BE();
     found.offset = place();
-    found.objects = read_.word32();
-    found.length = read_.word32();
+    found.objects = read_.StmReadUInt32BE();
+    found.length = read_.StmReadUInt32BE();
     require(found.firstObj && found.objects && found.length, err::badHintData);
     return found;
   }
 
   HintedObjects objectsWithShared(const Hints& hints) {
     HintedObjects found = objects();
-    const uint32_t n = moreReferences(0, read_.word32());
+    const uint32_t n = moreReferences(0, read_.StmReadUInt32BE());
     found.shared = groupsOf(read_.packed(n, read_.width()), 0, n, hints);
     return found;
   }
 
   void thumbs(Hints& hints) {
-    uint32_t obj = read_.word32();
+    uint32_t obj = read_.StmReadUInt32BE();
     uint32_t offset = place();
-    const uint32_t n = places(read_.word32());
+    const uint32_t n = places(read_.StmReadUInt32BE());
     require(obj && n, err::badHintData);
     const uint32_t skipBits = read_.width();
-    const uint32_t leastLength = read_.word32();
+    const uint32_t leastLength = read_.StmReadUInt32BE();
     const uint32_t lengthBits = read_.width();
-    const uint32_t leastObjects = read_.word32();
+    const uint32_t leastObjects = read_.StmReadUInt32BE();
     const uint32_t objectBits = read_.width();
     /* Skips the fields about objects that thumbnails share. */
-    for (int unused = 0; unused < 4; ++unused) read_.word32();
+    for (int unused = 0; unused < 4; ++unused) read_.StmReadUInt32BE();
     const Vector<uint32_t> skips = read_.array(n, skipBits), objects = read_.array(n, objectBits),
                            lengths = read_.array(n, lengthBits);
     hints.thumbs.resize(hints.pages.size());
@@ -146,9 +146,9 @@ class TableReader {
   }
 
   void embeddedFiles(Hints& hints) {
-    const uint32_t first = read_.word32();
+    const uint32_t first = read_.StmReadUInt32BE();
     uint32_t offset = place();
-    const uint32_t n = places(read_.word32());
+    const uint32_t n = places(read_.StmReadUInt32BE());
     require(first && n, err::badHintData);
     const uint32_t objBits = read_.width(), objectBits = read_.width(), lengthBits = read_.width(),
                    sharedBits = read_.width();
@@ -167,7 +167,7 @@ class TableReader {
  private:
   /* Reads a file offset and adds the length of the hint stream, which the offsets in hint tables leave
    * out. */
-  uint32_t place() { return sum(read_.word32(), params_.hintLength); }
+  uint32_t place() { return sum(read_.StmReadUInt32BE(), params_.hintLength); }
 
   /* Returns `count`; raises badHintData if the file is too short to hold that many items. */
   uint32_t places(uint32_t count) const {
@@ -209,7 +209,7 @@ class TableReader {
 
 }  // namespace
 
-int32_t Hints::pageOf(uint32_t obj) const {
+int32_t Hints::PageOfObject(uint32_t obj) const {
   if (pages.empty()) return -1;
   if (obj >= pages[0].firstObj) return 0;
   auto next =
@@ -220,25 +220,25 @@ int32_t Hints::pageOf(uint32_t obj) const {
   return obj - page.firstObj < page.objects ? static_cast<int32_t>(next - pages.begin()) : -1;
 }
 
-Hints readHints(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount) {
-  require(hasTable(dict, "S"), err::badHintData);
+Hints ParseHintStream(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount) {
+  require(HintKeyPresent(dict, "S"), err::badHintData);
   constexpr const char* keys[] = {"T", "O", "A", "V", "E", "L", "C", "R", "B", "I"};
-  const bool tablesFollow =
-      std::any_of(std::begin(keys), std::end(keys), [&](const char* key) { return hasTable(dict, key); });
+  const bool tablesFollow = std::any_of(std::begin(keys), std::end(keys),
+                                        [&](const char* key) { return HintKeyPresent(dict, key); });
   Hints hints;
   TableReader read(data, params, objectCount);
   read.pages(hints);
   read.sharedGroups(hints, tablesFollow);
-  if (hasTable(dict, "T")) read.thumbs(hints);
-  if (hasTable(dict, "O")) hints.outlines = read.objects();
-  if (hasTable(dict, "A")) hints.articles = read.objects();
-  if (hasTable(dict, "V")) hints.form = read.objectsWithShared(hints);
-  if (hasTable(dict, "E")) hints.namedDests = read.objects();
-  if (hasTable(dict, "L")) hints.pageLabels = read.objects();
-  if (hasTable(dict, "C")) hints.structure = read.objectsWithShared(hints);
-  if (hasTable(dict, "R")) hints.renditions = read.objectsWithShared(hints);
-  if (hasTable(dict, "B")) read.embeddedFiles(hints);
-  if (hasTable(dict, "I")) hints.info = read.objects();
+  if (HintKeyPresent(dict, "T")) read.thumbs(hints);
+  if (HintKeyPresent(dict, "O")) hints.outlines = read.objects();
+  if (HintKeyPresent(dict, "A")) hints.articles = read.objects();
+  if (HintKeyPresent(dict, "V")) hints.form = read.objectsWithShared(hints);
+  if (HintKeyPresent(dict, "E")) hints.namedDests = read.objects();
+  if (HintKeyPresent(dict, "L")) hints.pageLabels = read.objects();
+  if (HintKeyPresent(dict, "C")) hints.structure = read.objectsWithShared(hints);
+  if (HintKeyPresent(dict, "R")) hints.renditions = read.objectsWithShared(hints);
+  if (HintKeyPresent(dict, "B")) read.embeddedFiles(hints);
+  if (HintKeyPresent(dict, "I")) hints.info = read.objects();
   return hints;
 }
 

@@ -12,7 +12,7 @@ namespace tovk {
 /* From the linearization dictionary at the head of the file. */
 struct LinearizationParams {
   uint32_t length = 0;   /* L: the length of the file when it was written */
-  uint32_t mainXref = 0; /* T: the file offset of the main cross-reference section's entries */
+  uint32_t mainXref = 0; /* T: the file offset just before the first entry of the main section */
   uint32_t hintOffset = 0;
   uint32_t hintLength = 0;
   uint32_t firstPage = 0; /* P: the index of the page that is shown first */
@@ -63,11 +63,11 @@ struct Hints {
   Vector<HintedObjects> embeddedFiles;
 
   /* Returns the index of the page that object number `obj` belongs to, or -1. */
-  int32_t pageOf(uint32_t obj) const;
+  int32_t PageOfObject(uint32_t obj) const;
 };
 
 /* Reads the decoded hint stream, whose dictionary says which tables it has. `objectCount` bounds every
  * count in the tables. Raises for malformed data. */
-Hints readHints(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount);
+Hints ParseHintStream(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount);
 
 }  // namespace tovk

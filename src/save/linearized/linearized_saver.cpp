@@ -22,6 +22,24 @@ LinOrdering& numbered(KelDoc doc, LinOrdering& ordering) {
   return ordering;
 }
 
+/* Whether `needed` bytes fit into `space`. If not, enlarges `space`, with a margin for the next attempt. */
+bool LinReserveFits(size_t& space, size_t needed) {
+  if (space >= needed) return true;
+  space = needed + std::max<size_t>(needed / 50, 10);
+  return false;
+}
+
+/* Returns the text of the linearization dictionary, as the indirect object `number`. */
+Vector<uint8_t> KelLinWriteLinearizationDict(uint32_t number, const LinearizationParams& params) {
+  Vector<uint8_t> bytes;
+  IOStm target = BXVectorWriteStmNew(bytes);
+  StmPrintf(*target, "%u 0 obj <</Linearized 1/L %u/O %u/E %u/N %u/T %u/H [ %u %u]>>\rendobj\r", number,
+            params.length, params.firstPageObj, params.firstPageEnd, params.pageCount, params.mainXref,
+            params.hintOffset, params.hintLength);
+  target->Flush();
+  return bytes;
+}
+
 }  // namespace
 
 /* Redirects the saver's output to another stream, which will begin at `offset` of the file. */
@@ -66,18 +84,17 @@ KelLinearizedSaver::KelLinearizedSaver(KelDoc doc, IOStm output, const KelSaveRe
 void KelLinearizedSaver::Save() {
   takeNumbers();
   ScratchStm first, main;
-  mainLength_ =
-      /* The main part is written first, because the first part's cross-reference data may list the main
-       * part's object streams. */
-      writePart(ordering_.mainPart, main);
-  firstLength_ = writePart(ordering_.firstPart, first);
-  WriteHeader();
+  /* The main part is written first, because the first part's cross-reference data may list the main part's
+   * object streams. */
+  mainLength_ = KelLinWriteSection(ordering_.mainPart, main);
+  firstLength_ = KelLinWriteSection(ordering_.firstPart, first);
+  KelWriteHeader();
   head_ = Here();
   Front front;
+  /* A first guess, in bytes: 3 for each entry of a compressed stream, 20 for each entry of a table. */
   front.xrefSpace = ordering_.mode == LinOrdering::allCompressed ? 3 * (places.size() - firstNumber_) + 256
                                                                  : 20 * (places.size() - firstNumber_ + 10);
-  while (!makeFront(front)) {
-  }
+  for (bool fits = false; !fits;) fits = makeFront(front);
 
   auto write = [&](auto&& bytes) { output_->Write(bytes.data(), bytes.size()); };
   auto fill = [&](size_t space, size_t used) {
@@ -114,9 +131,9 @@ void KelLinearizedSaver::takeNumbers() {
 
 /* ---- The objects ---- */
 
-uint64_t KelLinearizedSaver::writePart(LinPart& part, ScratchStm& section) {
+uint64_t KelLinearizedSaver::KelLinWriteSection(LinPart& part, ScratchStm& section) {
   PieceScope scope(*this, section.Target(), 0);
-  if (ordering_.mode != LinOrdering::allCompressed && part.xrefStream) writeHybridStream();
+  if (ordering_.mode != LinOrdering::allCompressed && part.xrefStream) KelLinWriteXRefStream();
   const size_t objects = ordering_.records.size();
   for (LinCollection* collection : part.collections) {
     collection->start = Here();
@@ -124,10 +141,11 @@ uint64_t KelLinearizedSaver::writePart(LinPart& part, ScratchStm& section) {
       const uint32_t number = ordering_.numbers[unit];
       const uint64_t start = Here();
       if (unit < objects) {
-        WriteObject(KelDocGetLoadedEntry(doc_, unit));
+        KelSaverWriteObject(KelDocGetLoadedEntry(doc_, unit));
       } else {
         const uint32_t base = ordering_.numbers[collection->streams[0]];
-        WriteObjectStream(number, ordering_.objectStreams[unit - objects].members, number == base ? 0 : base);
+        KelWriteObjectStream(number, ordering_.objectStreams[unit - objects].members,
+                             number == base ? 0 : base);
       }
       places[number].kind = KelSavedPlace::atOffset;
       lengths_[number] = checkedCast<uint32_t>(Here() - start, err::fileTooBig);
@@ -139,7 +157,7 @@ uint64_t KelLinearizedSaver::writePart(LinPart& part, ScratchStm& section) {
 }
 
 /* Writes the XRefStm, which lists the compressed objects that the tables mark as free. */
-void KelLinearizedSaver::writeHybridStream() {
+void KelLinearizedSaver::KelLinWriteXRefStream() {
   hybridStream_ = ordering_.firstPart.xrefStream;
   Vector<uint32_t> compressed;
   for (uint32_t number = 0; number < places.size(); ++number)
@@ -150,63 +168,67 @@ void KelLinearizedSaver::writeHybridStream() {
 
 /* ---- The linearization dictionary, hints and cross-reference sections ---- */
 
+/* Generates the pieces for the current sizes in `front`. Returns false, with larger sizes, if one does not
+ * fit. */
 bool KelLinearizedSaver::makeFront(Front& front) {
   const uint64_t firstXref = head_ + front.dictionarySpace, hintStart = firstXref + front.xrefSpace;
   places[ordering_.dictionary].where = head_;
   places[ordering_.dictionary].kind = KelSavedPlace::atOffset;
   movePart(ordering_.firstPart, firstStart_, 0);
   movePart(ordering_.mainPart, mainStart_, 0);
-  front.hints = makePiece(hintStart, [&] { writeHintStream(hintStart); });
+  front.hints = makePiece(hintStart, [&] { KelLinWriteHintStream(hintStart); });
   firstStart_ = hintStart + front.hints.size();
   mainStart_ = firstStart_ + firstLength_;
   movePart(ordering_.firstPart, 0, firstStart_);
   movePart(ordering_.mainPart, 0, mainStart_);
 
   const uint64_t mainXref = mainStart_ + mainLength_;
-  front.mainXref = makePiece(mainXref, [&] { writeMainXref(firstXref); });
-  front.firstXref = makePiece(firstXref, [&] { writeFirstXref(mainXref); });
+  front.mainXref = makePiece(mainXref, [&] { KelLinWriteMainXref(firstXref); });
+  front.firstXref = makePiece(firstXref, [&] { KelLinWriteFirstPageXref(mainXref); });
   xrefOffset = firstXref;
 
-  /* The file offset of the main cross-reference section's first entry. In a table, the "xref" line and a
-   * subsection header precede that entry. The key T gets this offset minus 1. */
-  const uint64_t entries = ordering_.mode == LinOrdering::allCompressed
-                               ? mainXref
-                               : mainXref + String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();
-  const uint64_t length = mainXref + front.mainXref.size();
-  require(length <= INT32_MAX, err::fileTooBig); /* readers do not accept a larger file as linearized */
-  const LinPageCollection& page = *ordering_.pages[0];
-  ScratchStm text;
-  Vector<uint8_t> bytes;
-  IOStm target = BXVectorWriteStmNew(bytes);
-  StmPrintf(*target, "%u 0 obj <</Linearized 1/L %U/O %u/E %U/N %u/T %U/H [ %U %U]>>\rendobj\r",
-            ordering_.dictionary, length, ordering_.numbers[page.page], mainStart_,
-            checkedCast<uint32_t>(ordering_.pages.size()), entries - 1, hintStart,
-            uint64_t{front.hints.size()});
-  target->Flush();
-  front.dictionary.assign(bytes.begin(), bytes.end());
+  front.dictionary = KelLinWriteLinearizationDict(ordering_.dictionary, KelLinFillLinearizationDict(front));
 
-  auto fits = [](size_t& space, size_t needed) {
-    if (space >= needed) return true;
-    space = needed + std::max<size_t>(needed / 50, 10);
-    return false;
-  };
-  const bool dictionaryFits = fits(front.dictionarySpace, front.dictionary.size());
-  return fits(front.xrefSpace, front.firstXref.size()) && dictionaryFits;
+  const bool dictionaryFits = LinReserveFits(front.dictionarySpace, front.dictionary.size());
+  return LinReserveFits(front.xrefSpace, front.firstXref.size()) && dictionaryFits;
 }
 
+LinearizationParams KelLinearizedSaver::KelLinFillLinearizationDict(const Front& front) const {
+  const uint64_t mainXref = mainStart_ + mainLength_, length = mainXref + front.mainXref.size();
+  require(length <= INT32_MAX, err::fileTooBig); /* readers do not accept a larger file as linearized */
+  /* In a table, the "xref" line and a subsection header come before the first entry. */
+  const size_t beforeEntries = ordering_.mode == LinOrdering::allCompressed
+                                   ? 0
+                                   : String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();
+  LinearizationParams params;
+  params.length = static_cast<uint32_t>(length);
+  params.mainXref = static_cast<uint32_t>(mainXref + beforeEntries - 1);
+  params.hintOffset = static_cast<uint32_t>(firstStart_ - front.hints.size());
+  params.hintLength = static_cast<uint32_t>(front.hints.size());
+  params.firstPageObj = ordering_.numbers[ordering_.pages[0]->page];
+  params.firstPageEnd = static_cast<uint32_t>(mainStart_);
+  params.pageCount = static_cast<uint32_t>(ordering_.pages.size());
+  return params;
+}
+
+/* Updates the offsets in `places` for a part that moves from the file offset `from` to `to`. */
 void KelLinearizedSaver::movePart(const LinPart& part, uint64_t from, uint64_t to) {
   for (uint32_t number = part.first; number < part.compressed; ++number)
     if (!isFront(number)) places[number].where += to - from;
 }
 
-void KelLinearizedSaver::writeHintStream(uint64_t start) {
+LinPositions KelLinearizedSaver::KelLinFillObjectOffsets(uint64_t start) const {
   LinPositions positions = {Vector<uint32_t>(places.size()), lengths_};
   for (uint32_t number = 1; number < places.size(); ++number) {
     if (places[number].kind != KelSavedPlace::atOffset || isFront(number)) continue;
     uint64_t offset = start + (number < firstNumber_ ? firstLength_ : 0) + places[number].where;
     positions.offsets[number] = checkedCast<uint32_t>(offset, err::fileTooBig);
   }
-  LinHintData hints = LinHintTables(ordering_, positions);
+  return positions;
+}
+
+void KelLinearizedSaver::KelLinWriteHintStream(uint64_t start) {
+  LinHintData hints = KelLinBuildHintStream(ordering_, KelLinFillObjectOffsets(start));
   ScratchStm data;
   IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.effort = 9});
   encoder->Write(hints.bytes.data(), hints.bytes.size());
@@ -216,22 +238,22 @@ void KelLinearizedSaver::writeHintStream(uint64_t start) {
   places[ordering_.hintStream].kind = KelSavedPlace::atOffset;
 }
 
-void KelLinearizedSaver::writeMainXref(uint64_t firstXref) {
+void KelLinearizedSaver::KelLinWriteMainXref(uint64_t firstXref) {
   Vector<uint32_t> numbers = numbersFrom(0, firstNumber_);
   if (ordering_.mode == LinOrdering::allCompressed) {
     WriteXrefStreamAs(ordering_.mainPart.xrefStream, numbers, firstNumber_, 0, false, 1);
   } else {
-    WriteXrefTable(numbers);
+    KelWriteXrefTable(numbers);
     KelWriteTrailer(output_, doc_, firstNumber_, kelNoPreviousNorRoot, 0);
   }
   KelWriteStartXref(*output_, firstXref);
 }
 
-void KelLinearizedSaver::writeFirstXref(uint64_t mainXref) {
+void KelLinearizedSaver::KelLinWriteFirstPageXref(uint64_t mainXref) {
   Vector<uint32_t> numbers = numbersFrom(firstNumber_, static_cast<uint32_t>(places.size()));
   if (ordering_.mode == LinOrdering::allCompressed)
     return WriteXrefStreamAs(ordering_.firstPart.xrefStream, numbers, places.size(), mainXref, true, 1);
-  WriteXrefTable(numbers);
+  KelWriteXrefTable(numbers);
   WriteHybridTrailer(mainXref, hybridStream_ ? places[hybridStream_].where : 0, true);
   KelWriteStartXref(*output_, 0);
 }

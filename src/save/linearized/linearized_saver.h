@@ -7,6 +7,7 @@
 #pragma once
 
 #include "save/linearized/hint_tables.h"
+#include "save/linearized/hints.h"
 #include "save/saver.h"
 #include "support/streams/kinds.h"
 
@@ -21,22 +22,24 @@ class KelLinearizedSaver final : public KelSaver {
   class PieceScope;
   /* The pieces that are regenerated until their lengths are stable. */
   struct Front {
-    size_t dictionarySpace = 100, xrefSpace;
-    String dictionary;
-    Vector<uint8_t> firstXref, hints, mainXref;
+    size_t dictionarySpace = 100, xrefSpace; /* bytes reserved for `dictionary` and `firstXref` */
+    Vector<uint8_t> dictionary, firstXref, hints, mainXref;
   };
 
   void takeNumbers();
-  uint64_t writePart(LinPart& part, ScratchStm& section);
-  void writeHybridStream();
+  uint64_t KelLinWriteSection(LinPart& part, ScratchStm& section);
+  void KelLinWriteXRefStream();
   bool makeFront(Front& front);
   /* Calls `write` and returns the bytes that it writes. `offset` is the file offset that those bytes will
    * have. */
   template <class F>
   Vector<uint8_t> makePiece(uint64_t offset, F&& write);
-  void writeHintStream(uint64_t start);
-  void writeMainXref(uint64_t firstXref);
-  void writeFirstXref(uint64_t mainXref);
+  LinearizationParams KelLinFillLinearizationDict(const Front& front) const;
+  /* In these two, `start` is the file offset of the hint stream. */
+  LinPositions KelLinFillObjectOffsets(uint64_t start) const;
+  void KelLinWriteHintStream(uint64_t start);
+  void KelLinWriteMainXref(uint64_t firstXref);
+  void KelLinWriteFirstPageXref(uint64_t mainXref);
   /* Whether the object belongs to the front, and to neither part. */
   bool isFront(uint32_t number) const {
     return number == ordering_.dictionary || number == ordering_.hintStream;

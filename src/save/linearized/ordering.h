@@ -11,7 +11,7 @@
 #include <memory>
 
 #include "document/document.h"
-#include "save/linearized/chunked_vector.h"
+#include "save/linearized/huge_vector.h"
 #include "save/progress_monitor.h"
 
 namespace tovk {
@@ -44,12 +44,14 @@ struct ObjInfoRec {
   uint32_t place = 0;                  /* index in collection->objects */
   uint32_t page = 0;                   /* index of the page being classified when the object was first met */
   LinCategory category = LinCategory::page;
-  bool inPagePass = false;
-  bool firstPageEligible = false;
+  bool inPagePass = false;        /* first met among the document-level objects or on a page */
+  bool firstPageEligible = false; /* may be stored with the objects of the page that met it */
   bool shared = false;
   bool followed = false;          /* everything that the object refers to has been met */
   const void* lastList = nullptr; /* the list of shared references to which the object was added last */
 };
+
+using ObjInfoMap = huge_vector<ObjInfoRec>; /* by object number in the document */
 
 /* Identifies something that is written as one indirect object. Values below records.size() are object
  * numbers in the document. Higher values stand for new object streams: records.size() + the index in
@@ -59,8 +61,10 @@ using LinUnit = uint32_t;
 /* A shared object reference: records that a page, or a feature such as the form, uses an object of another
  * collection. */
 struct LinSORefRec {
+  static constexpr uint8_t unknownPosition = 8;
+
   LinUnit unit;
-  uint8_t position; /* first use in the page's content, in eighths of its length; 8: not known */
+  uint8_t position; /* first use in the page's content, in eighths of the content's length */
 };
 
 struct LinCollection {
@@ -129,8 +133,8 @@ struct LinOrdering {
   Vector<LinSORefRec>* referencesOf(LinCategory category); /* null for a category without shared references */
 
   Mode mode;
-  bool outlinesFirst = false;        /* the document opens with its outlines shown */
-  ChunkedVector<ObjInfoRec> records; /* by object number in the document */
+  bool outlinesFirst = false; /* the document opens with its outlines shown */
+  ObjInfoMap records;
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
   Vector<std::unique_ptr<LinCollection>> categories;
@@ -141,10 +145,10 @@ struct LinOrdering {
   /* ---- The placement ---- */
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
-  ChunkedVector<uint32_t> numbers; /* each unit's object number in the new file; 0: not written */
-  uint32_t dictionary = 0;         /* the number of the linearization dictionary */
-  uint32_t hintStream = 0;         /* the number of the hint stream */
-  uint32_t size = 0;               /* one more than the highest object number in the new file */
+  huge_vector<uint32_t> numbers; /* each unit's object number in the new file; 0: not written */
+  uint32_t dictionary = 0;       /* the number of the linearization dictionary */
+  uint32_t hintStream = 0;       /* the number of the hint stream */
+  uint32_t size = 0;             /* one more than the highest object number in the new file */
 };
 
 /* Computes the layout of a linearized file; `encrypt` is the encryption dictionary of that file. Also

@@ -10,15 +10,17 @@
 #include "objects/syntax/parser.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
 
-constexpr uint64_t splitFrom = 8192;
+/* A first page is split if its decoded content has from `splitFrom` to `splitUpTo` bytes. */
+constexpr uint64_t splitFrom = 8192, splitUpTo = limits::filterInput;
 constexpr size_t mostPieces = 8;
 
-bool usesLZW(KelObj contents) {
+bool LinUsesLZW(KelObj contents) {
   if (isArray(contents)) contents = KelArrayGet(contents, 0);
   if (!isStream(contents)) return false;
   KelObj filter = KelDictGet(contents, atoms::Filter);
@@ -47,25 +49,39 @@ Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, ui
   return ends;
 }
 
+/* The bytes of decoded content; 0 if the content is damaged or has more than `splitUpTo` bytes. */
+uint64_t LinStreamLength(KelObj contents) {
+  IOStm content = KelContentsOpenStm(contents);
+  const uint64_t length = IOStmCopyBytes(splitUpTo + 1, *content, nullptr);
+  return content->broken || length > splitUpTo ? 0 : length;
+}
+
+KelObj LinNewEncodedStream(KelDoc doc, Vector<uint8_t> bytes, BXAtom filter) {
+  KelObj attributes = KelNewDict(doc, false, 0);
+  KelDictPut(attributes, atoms::Filter, KelNewName(doc, false, filter));
+  const int64_t size = static_cast<int64_t>(bytes.size());
+  IOStm source = BXVectorReadStmNew(std::move(bytes));
+  return KelNewStream64(doc, true, source.get(), 0, true, attributes, kelNullObj, size, false);
+}
+
 }  // namespace
 
 void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
   if (isNull(contents)) return;
-  IOStm content;
-  uint64_t length = 0;
-  BXErrorCode code = attempt([&] {
-    content = KelContentsOpenStm(contents);
-    length = IOStmCopyBytes(toTheEnd, *content, nullptr);
+  Vector<uint64_t> ends;
+  /* Content that cannot be read is left as it is: other readers may cope with it. */
+  unlessDamaged([&] {
+    const uint64_t length = LinStreamLength(contents);
+    if (length < splitFrom) return;
+    ends = findCuts(kel_, KelContentsOpenStm(contents), KelDictGetInherited(page, atoms::Resources), length);
   });
-  if (code || length < splitFrom ||
-      content->broken) { /* unreadable content is left alone: other readers may cope */
+  if (ends.empty()) {
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
-  const Vector<uint64_t> ends =
-      findCuts(kel_, KelContentsOpenStm(contents), KelDictGetInherited(page, atoms::Resources), length);
-  BXAtom filter = !(compression_ & kPDSaveNoLZW) && usesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
-  content = KelContentsOpenStm(contents);
+  BXAtom filter =
+      !(compression_ & kPDSaveNoLZW) && LinUsesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
+  IOStm content = KelContentsOpenStm(contents);
   KelObj pieces = KelNewArray(kel_, false, 0);
   uint64_t start = 0;
   for (uint64_t end : ends) {
@@ -73,11 +89,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     bytes.resize(content->Read(bytes.data(), bytes.size() - 1) + 1);
     bytes.back() = ' '; /* a reader that concatenates the pieces must not join two tokens */
     start = end;
-    KelObj attributes = KelNewDict(kel_, false, 0);
-    KelDictPut(attributes, atoms::Filter, KelNewName(kel_, false, filter));
-    int64_t size = static_cast<int64_t>(bytes.size());
-    IOStm source = BXVectorReadStmNew(std::move(bytes));
-    KelObj piece = KelNewStream64(kel_, true, source.get(), 0, true, attributes, kelNullObj, size, false);
+    KelObj piece = LinNewEncodedStream(kel_, std::move(bytes), filter);
     KelArrayPut(pieces, KelArrayLength(pieces), piece);
     LinClassify(piece, LinCategory::firstPageContent);
   }
@@ -116,8 +128,8 @@ struct Use {
 
 /* Returns the first use in `content` of each resource in `wanted`, which is keyed by resource name.
  * Removes the found ones from `wanted`. */
-Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
-                     Map<std::string_view, Resource>& wanted) {
+Vector<Use> KelLinScanContentResources(KelDoc doc, const IOStm& content, KelObj resources,
+                                       Map<std::string_view, Resource>& wanted) {
   Vector<Use> found;
   ObjParser parser(content);
   ObjTree tree;
@@ -158,82 +170,110 @@ bool PDFontDictIsNonSymbolic(KelObj font) {
   return std::ranges::count(standardNames, atomText(nameOf(font, atoms::BaseFont))) != 0;
 }
 
-}  // namespace
+/* Sets the positions of one page's shared references: where the page first uses each object, in eighths of
+ * its content. */
+class DivisorCalc {
+ public:
+  DivisorCalc(KelDoc doc, LinPageCollection& page) : doc_(doc) {
+    for (LinSORefRec& reference : page.references) unplaced_[reference.unit] = &reference.position;
+  }
 
-void PDLinStateRec::LinScanPage(LinPageCollection& page) {
-  if (!page.page || page.references.empty()) return;
-  HashMap<uint32_t, uint8_t*> positions;
-  for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
-  /* Records `position`, the point of first use in eighths of the content, for a shared object and the
-   * shared objects that it refers to. An object keeps the first position that it gets. */
-  auto place = [&](KelObj obj, uint8_t position) {
+  void run(KelObj page) {
+    KelObj resources = KelDictGet(page, atoms::Resources), contents = KelDictGet(page, atoms::Contents);
+    if (!isDict(resources)) return;
+    placeAtStart(resources);
+    placeAtStart(contents);
+    placeAnnots(KelDictGet(page, atoms::Annots));
+    LinScanResources(resources);
+    if (!wanted_.empty() && !isNull(contents)) LinScanContent(resources, contents);
+  }
+
+ private:
+  bool isUnplaced(KelObj obj) const { return obj.indirect && unplaced_.count(obj.value & kelNumberMask); }
+
+  /* Gives position 0 to the object alone, not to what it refers to. */
+  void placeAtStart(KelObj obj) {
+    if (isUnplaced(obj)) *unplaced_[obj.value & kelNumberMask] = 0;
+  }
+
+  /* Gives `position` to a shared object and to the shared objects that it refers to. An object keeps the
+   * first position that it gets here. */
+  void place(KelObj obj, uint8_t position) {
     /* A font that can be substituted does not need its program early. */
     const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj);
     for (Vector<KelObj> open = {obj}; !open.empty();) {
       KelObj next = open.back();
       open.pop_back();
-      auto found = positions.find(next.value & kelNumberMask);
-      if (!next.indirect || found == positions.end()) continue;
-      *found->second = position;
-      positions.erase(found);
+      if (!isUnplaced(next)) continue;
+      *unplaced_[next.value & kelNumberMask] = position;
+      unplaced_.erase(next.value & kelNumberMask);
       if (canBeSubstituted && nameOf(next, atoms::Type) == atoms::FontDescriptor) continue;
       KelLinEnumStrong(next, [&](KelKey, KelObj value) {
         if (value.indirect) open.push_back(value);
       });
     }
-  };
-  KelObj dict = KelObjFromEntry(KelDocGetLoadedEntry(kel_, page.page));
-  KelObj resources = KelDictGet(dict, atoms::Resources), contents = KelDictGet(dict, atoms::Contents);
-  if (!isDict(resources)) return;
-  auto placeAlone = [&](KelObj obj) {
-    auto found = positions.find(obj.value & kelNumberMask);
-    if (obj.indirect && found != positions.end()) *found->second = 0;
-  };
-  placeAlone(resources);
-  placeAlone(contents);
-  KelObj annots = KelDictGet(dict, atoms::Annots);
-  for (int32_t n = 0; isArray(annots) && n < KelArrayLength(annots); ++n) {
-    KelObj annot = KelArrayGet(annots, n);
-    if (!annot.indirect || !positions.count(annot.value & kelNumberMask)) continue;
-    placeAlone(annot);
-    KelLinEnumStrong(KelDictGet(annot, atoms::AP), [&](KelKey, KelObj value) { place(value, 0); });
   }
-  constexpr struct {
-    BXAtom key;
-    ResourceKind kind;
-  } kinds[] = {
-      {atoms::Font, font},           {atoms::XObject, xObject},       {atoms::ColorSpace, colorSpace},
-      {atoms::ExtGState, extGState}, {atoms::Properties, properties}, {atoms::Pattern, pattern},
-      {atoms::Shading, shading}};
-  Map<std::string_view, Resource> wanted;
-  for (const auto& item : kinds) {
-    KelObj dictionary = KelDictGet(resources, item.key);
-    if (!isDict(dictionary)) continue;
-    placeAlone(dictionary);
-    KelLinEnumStrong(dictionary, [&](KelKey key, KelObj value) {
-      if (value.indirect && positions.count(value.value & kelNumberMask))
-        wanted[kel_->names.text(key)] = {item.kind, value};
+
+  void placeAnnots(KelObj annots) {
+    for (int32_t n = 0; isArray(annots) && n < KelArrayLength(annots); ++n) {
+      KelObj annot = KelArrayGet(annots, n);
+      if (!isUnplaced(annot)) continue;
+      placeAtStart(annot);
+      KelLinEnumStrong(entryOf(annot, atoms::AP), [&](KelKey, KelObj value) { place(value, 0); });
+    }
+  }
+
+  /* Collects the page's shared resources in wanted_. */
+  void LinScanResources(KelObj resources) {
+    constexpr struct {
+      BXAtom key;
+      ResourceKind kind;
+    } kinds[] = {
+        {atoms::Font, font},           {atoms::XObject, xObject},       {atoms::ColorSpace, colorSpace},
+        {atoms::ExtGState, extGState}, {atoms::Properties, properties}, {atoms::Pattern, pattern},
+        {atoms::Shading, shading}};
+    for (const auto& item : kinds) {
+      KelObj dictionary = KelDictGet(resources, item.key);
+      if (!isDict(dictionary)) continue;
+      placeAtStart(dictionary);
+      KelLinEnumStrong(dictionary, [&](KelKey key, KelObj value) {
+        if (isUnplaced(value)) wanted_[doc_->names.text(key)] = {item.kind, value};
+      });
+    }
+  }
+
+  void LinScanContent(KelObj resources, KelObj contents) {
+    Vector<Use> found;
+    uint64_t length = 0;
+    /* Damaged content only makes the hints less exact. */
+    unlessDamaged([&] {
+      IOStm content = KelContentsOpenStm(contents);
+      unlessDamaged([&] { found = KelLinScanContentResources(doc_, content, resources, wanted_); });
+      length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
     });
+    /* XObjects are placed last, so that an object they share with another resource gets that resource's
+     * earlier position. */
+    std::stable_partition(found.begin(), found.end(),
+                          [](const Use& use) { return use.resource.kind != xObject; });
+    for (const auto& item : wanted_)
+      if (item.second.kind == colorSpace) place(item.second.obj, 0);
+    constexpr uint8_t last = LinSORefRec::unknownPosition - 1;
+    for (const Use& use : found) {
+      const uint64_t position = length < last ? 0 : use.offset / (length / last);
+      place(use.resource.obj, use.resource.kind == xObject ? last : static_cast<uint8_t>(position));
+    }
   }
-  if (wanted.empty() || isNull(contents)) return;
-  Vector<Use> found;
-  uint64_t length = 0;
-  /* Damaged content only makes the hints less exact. */
-  unlessDamaged([&] {
-    IOStm content = KelContentsOpenStm(contents);
-    unlessDamaged([&] { found = findUses(kel_, content, resources, wanted); });
-    length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
-  });
-  /* XObjects are placed last, so that an object they share with another resource gets that resource's
-   * earlier position. */
-  std::stable_partition(found.begin(), found.end(),
-                        [](const Use& use) { return use.resource.kind != xObject; });
-  for (const auto& item : wanted)
-    if (item.second.kind == colorSpace) place(item.second.obj, 0);
-  for (const Use& use : found) {
-    uint64_t position = use.resource.kind == xObject ? 7 : length < 7 ? 0 : use.offset / (length / 7);
-    place(use.resource.obj, static_cast<uint8_t>(position));
-  }
+
+  KelDoc doc_;
+  HashMap<uint32_t, uint8_t*> unplaced_;   /* object number -> the position field of the page's reference */
+  Map<std::string_view, Resource> wanted_; /* by name: the shared resources whose use is not found yet */
+};
+
+}  // namespace
+
+void LinScanPage(KelDoc doc, LinPageCollection& page) {
+  if (!page.page || page.references.empty()) return;
+  DivisorCalc(doc, page).run(KelObjFromEntry(KelDocGetLoadedEntry(doc, page.page)));
 }
 
 }  // namespace tovk

@@ -2,11 +2,13 @@
 #include "document/pages/page_tree.h"
 #include "interactive/threads/beads.h"
 #include "objects/accessors.h"
+#include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 #include "save/linearized/classifier.h"
+#include "save/saver.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -21,13 +23,9 @@ PDLinStateRec::PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encryp
       monitor_(monitor) {
   ordering.records.resize(kel_->indirect.size);
   ordering.outlinesFirst = PDDocGetPageMode(&doc) == kPDPageModeUseOutlines;
-  objectPhase_ = 4 * static_cast<int32_t>(kel_->indirect.size);
-  allPhases_ = objectPhase_ + 8 * PDDocGetNumPages(&doc);
-  monitor.SetDuration(allPhases_);
-}
-
-void PDLinStateRec::step(int32_t weight, int32_t limit) {
-  monitor_.SetCurrValue(std::min(monitor_.GetCurrValue() + weight, limit));
+  constexpr int32_t objectWeight = 4, pageWeight = 8;
+  monitor_.AddPhase(static_cast<int32_t>(kel_->indirect.size), objectWeight);
+  monitor_.AddPhase(PDDocGetNumPages(&doc), pageWeight);
 }
 
 void PDLinStateRec::classifyAndWalk(KelObj obj, LinCategory category) {
@@ -62,12 +60,13 @@ void PDLinStateRec::LinRun() {
   classifyAndWalk(KelLinDictGetStrong(catalog, atoms::PageLabels), LinCategory::pageLabel);
   LinWalk(catalog, LinCategory::page);
   classifyAndWalk(kel_->info, LinCategory::page);
+  for (KelObj obj : acquiredObjects(kel_)) classifyAndWalk(obj, LinCategory::page);
   classifyRest();
   LinSequence();
-  monitor_.SetCurrValue(objectPhase_);
+  monitor_.NextPhase();
   for (uint32_t page = 0; page < pages; ++page) {
-    LinScanPage(*ordering_.pages[page]);
-    step(8, allPhases_);
+    LinScanPage(kel_, *ordering_.pages[page]);
+    monitor_.Step();
   }
 }
 
@@ -116,13 +115,38 @@ KelObj shareOrCopy(KelDoc doc, KelObj value) {
   return value.indirect ? value : KelObjCopy(value, doc, false);
 }
 
-/* Prepares a value that the pages below a node inherit: a direct dictionary is made indirect. */
+/* Prepares a value that the pages below a node inherit. Only a number or a rectangle is copied into each
+ * page; other arrays and dictionaries are made indirect, and a string, which is never valid here, is dropped.
+ */
 KelObj heritable(KelDoc doc, KelObj value) {
-  if (value.indirect || !isDict(value)) return value;
-  KelObj shared = KelNewDict(doc, true, 0);
-  for (const KelDictItem& item : KelDictItems(value))
-    KelDictPutKey(shared, KelNameFromKey(doc, item.key), shareOrCopy(doc, item.value));
+  if (!KelObjIsDirectTableHeld(value)) return value;
+  if (isDict(value)) {
+    KelObj shared = KelNewDict(doc, true, 0);
+    for (const KelDictItem& item : KelDictItems(value))
+      KelDictPutKey(shared, KelNameFromKey(doc, item.key), shareOrCopy(doc, item.value));
+    return shared;
+  }
+  if (!isArray(value)) return isString(value) ? kelNullObj : value;
+  const int32_t length = KelArrayLength(value);
+  bool isSmall = length <= 4;
+  for (int32_t n = 0; isSmall && n < length; ++n) isSmall = !KelObjIsDirectTableHeld(KelArrayGet(value, n));
+  if (isSmall) return value;
+  KelObj shared = KelNewArray(doc, true, length);
+  for (int32_t n = 0; n < length; ++n) KelArrayPut(shared, n, shareOrCopy(doc, KelArrayGet(value, n)));
   return shared;
+}
+
+using InheritedValues = std::array<KelObj, std::size(inherited)>;
+
+/* `values` holds what `node` inherits. A page gets those that it lacks; another node replaces them with its
+ * own, for its kids. */
+void LinPushDownAttributes(KelDoc doc, KelObj node, bool isPage, InheritedValues& values) {
+  for (size_t n = 0; n < values.size(); ++n) {
+    KelObj own = KelDictGet(node, inherited[n]);
+    if (!isPage && !isNull(own)) values[n] = heritable(doc, own);
+    if (isPage && isNull(own) && !isNull(values[n]))
+      KelDictPut(node, inherited[n], shareOrCopy(doc, values[n]));
+  }
 }
 
 }  // namespace
@@ -131,27 +155,20 @@ KelObj heritable(KelDoc doc, KelObj value) {
 void PDLinStateRec::LinNormalizePageTree() {
   KelObj root = KelDictGet(doc_.catalog, atoms::Pages);
   if (!isDict(root)) return;
-  LinWalkScope scope(*this);
+  TraverseList::Scope scope(visited_);
   struct Node {
     KelObj obj;
-    std::array<KelObj, 4> values;
+    InheritedValues values;
   };
   Vector<KelObj> above;
   for (Vector<Node> open = {{root, {}}}; !open.empty();) {
     Node node = open.back();
     open.pop_back();
-    if (!isDict(node.obj) || (node.obj.indirect && !visit(node.obj))) continue;
+    if (!isDict(node.obj) || (node.obj.indirect && !visited_.visit(node.obj))) continue;
     KelObj kids = KelDictGet(node.obj, atoms::Kids);
     bool isPage = !isArray(kids);
     setType(node.obj, isPage ? atoms::Page : atoms::Pages);
-    for (size_t n = 0; n < 4; ++n) {
-      KelObj own = KelDictGet(node.obj, inherited[n]);
-      if (!isNull(own)) {
-        node.values[n] = isPage ? own : heritable(kel_, own);
-      } else if (isPage && !isNull(node.values[n])) {
-        KelDictPut(node.obj, inherited[n], shareOrCopy(kel_, node.values[n]));
-      }
-    }
+    LinPushDownAttributes(kel_, node.obj, isPage, node.values);
     if (isPage) {
       if (node.obj.indirect) pages_.insert(node.obj.value & kelNumberMask);
       addMissingAttributes(node.obj);
@@ -266,7 +283,11 @@ void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
   if (!isDict(holder)) return;
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
     bool dead = false;
-    unlessDamaged([&] { dead = isDangling(KelDictGet(holder, key)); });
+    unlessDamaged([&] {
+      KelObj value = KelDictGet(holder, key);
+      /* An array under A is no destination: it lists the attributes of a structure element. */
+      dead = (key != atoms::A || isDict(value)) && isDangling(value);
+    });
     if (dead) KelDictRemove(holder, key);
   }
 }

@@ -19,38 +19,59 @@ class Placement {
     LinCollection& shared = ordering_.at(LinOrdering::sharedObjects);
     auto isEarlier = [&](uint32_t a, uint32_t b) { return pageOf(a) < pageOf(b); };
     std::stable_sort(shared.objects.begin(), shared.objects.end(), isEarlier);
-    for (LinPart* part : {&ordering_.firstPart, &ordering_.mainPart})
-      for (LinCollection* collection : part->collections) arrange(*collection);
-    for (auto& page : ordering_.pages) {
-      std::stable_sort(page->references.begin(), page->references.end(),
-                       [](const LinSORefRec& a, const LinSORefRec& b) { return a.position < b.position; });
-      /* Convert after sorting, so that an object stream gets the position of the member that the page uses
-       * first. */
-      convert(page->references);
-    }
+    KelLinPrepareSequence(ordering_.firstPart);
+    KelLinPrepareSequence(ordering_.mainPart);
+    for (auto& page : ordering_.pages) Prepare(*page);
     for (Vector<LinSORefRec>* list : {&ordering_.formReferences, &ordering_.structureReferences,
                                       &ordering_.renditionReferences, &ordering_.mediaClipReferences})
-      convert(*list);
+      KelLinConvertRefs(*list);
     for (LinPart* part : {&ordering_.firstPart, &ordering_.mainPart})
-      for (LinCollection* collection : part->collections) order(*collection);
+      for (LinCollection* collection : part->collections) Order(*collection);
     orderFirstPage();
 
     ordering_.numbers.resize(ordering_.records.size() + ordering_.objectStreams.size());
     bool all = ordering_.mode == LinOrdering::allCompressed;
-    number(ordering_.mainPart, all);
-    number(ordering_.firstPart, all || !ordering_.objectStreams.empty());
+    KelLinNumberPart(ordering_.mainPart, all);
+    KelLinNumberPart(ordering_.firstPart, all || !ordering_.objectStreams.empty());
     ordering_.size = next_;
   }
 
  private:
+  /* The index of the page that first used the object; objects that no page met sort last. */
   uint64_t pageOf(uint32_t obj) const {
     const ObjInfoRec& record = ordering_.records[obj];
     return record.inPagePass ? record.page : UINT64_MAX;
   }
 
-  void arrange(LinCollection& collection) {
+  void KelLinPrepareSequence(LinPart& part) {
+    for (LinCollection* collection : part.collections) {
+      KelLinDropNullObjects(*collection);
+      Arrange(*collection);
+    }
+  }
+
+  /* Removes the objects that have moved to another collection, and those that a client's callback has
+   * destroyed since they were classified. */
+  void KelLinDropNullObjects(LinCollection& collection) {
+    std::erase_if(collection.objects, [&](uint32_t obj) {
+      if (obj && KelDocGetLoadedEntry(doc_, obj)->state != kelFree) return false;
+      ordering_.records[obj].collection = nullptr;
+      return true;
+    });
+  }
+
+  /* Sorts a page's shared references by first use. */
+  void Prepare(LinPageCollection& page) {
+    std::stable_sort(page.references.begin(), page.references.end(),
+                     [](const LinSORefRec& a, const LinSORefRec& b) { return a.position < b.position; });
+    /* Convert after sorting, so that an object stream gets the position of the member that the page uses
+     * first. */
+    KelLinConvertRefs(page.references);
+  }
+
+  /* Divides a collection's objects into uncompressed ones and the members of new object streams. */
+  void Arrange(LinCollection& collection) {
     for (uint32_t obj : collection.objects) {
-      if (!obj) continue;
       KelObj value = KelObjFromEntry(KelDocGetLoadedEntry(doc_, obj));
       if (!collection.compressible || isPage(obj) || !KelObjGetCompressibility(value)) {
         collection.plain.push_back(obj);
@@ -73,7 +94,7 @@ class Placement {
   }
 
   /* Turns references to compressed objects into references to their object streams. */
-  void convert(Vector<LinSORefRec>& references) {
+  void KelLinConvertRefs(Vector<LinSORefRec>& references) {
     Set<LinUnit> streams;
     Vector<LinSORefRec> result;
     for (LinSORefRec reference : references) {
@@ -88,7 +109,7 @@ class Placement {
     references = std::move(result);
   }
 
-  void order(LinCollection& collection) {
+  void Order(LinCollection& collection) {
     collection.order = collection.plain;
     collection.order.insert(collection.order.end(), collection.streams.begin(), collection.streams.end());
   }
@@ -122,7 +143,7 @@ class Placement {
     for (uint32_t obj : page.plain) append(obj);
   }
 
-  void number(LinPart& part, bool withXrefStream) {
+  void KelLinNumberPart(LinPart& part, bool withXrefStream) {
     part.first = next_;
     if (&part == &ordering_.firstPart) ordering_.dictionary = next_++;
     for (LinCollection* collection : part.collections) {
@@ -138,7 +159,7 @@ class Placement {
 
   KelDoc doc_;
   LinOrdering& ordering_;
-  ChunkedVector<LinUnit> holders_; /* by object number: the object stream that holds the object, or 0 */
+  huge_vector<LinUnit> holders_; /* by object number: the object stream that holds the object, or 0 */
   uint32_t next_ = 1;
 };
 

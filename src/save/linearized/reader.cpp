@@ -30,6 +30,8 @@ constexpr uint32_t headLength = 1024;
 constexpr int64_t largestFile = int64_t{1} << 31;
 constexpr int64_t smallFile = 250000;    /* bytes; smaller files are requested whole */
 constexpr uint32_t clusterLimit = 10240; /* bytes; shared objects this close are requested together */
+/* A flag of getFileFlags: the file is read page by page even if it is small. */
+constexpr uint32_t alwaysReadAhead = 0x10;
 constexpr int32_t purgePriority = 145;
 
 /* The byte ranges of one request to the file, in the order in which they are wanted. Offsets count from
@@ -71,7 +73,7 @@ class Reader final : public PDLinFileRec {
   int32_t GetNumPages() override { return trustedHints() ? static_cast<int32_t>(params_.pageCount) : -1; }
 
   KelObj GetPageObj(int32_t index) override {
-    const Known known = trustedHints();
+    const Known known = hintsInPageOrder();
     if (!known || index < 0 || static_cast<size_t>(index) >= known->pages.size()) return KelNewNull();
     KelObj page =
         KelDocGetObjByID(kel_, static_cast<int32_t>(known->pages[static_cast<size_t>(index)].firstObj));
@@ -81,8 +83,9 @@ class Reader final : public PDLinFileRec {
   }
 
   int32_t GetPageNumOfObj(KelObj page) override {
-    const Known known = trustedHints();
-    return known && KelObjIsIndirect(page) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(page))) : -1;
+    const Known known = hintsInPageOrder();
+    return known && KelObjIsIndirect(page) ? known->PageOfObject(static_cast<uint32_t>(KelObjGetID(page)))
+                                           : -1;
   }
 
   void ReadAheadPages(int32_t first, int32_t count) override {
@@ -90,7 +93,7 @@ class Reader final : public PDLinFileRec {
     const int64_t end = int64_t{first} + count;
     if (first >= lastRun_.first && end <= lastRun_.second) return;
     const bool onlyFirstPage = count == 1 && static_cast<uint32_t>(first) == params_.firstPage;
-    const Known known = onlyFirstPage ? hints_ : hints();
+    const Known known = onlyFirstPage ? hints_ : HintsAvailable();
     if (!active_) return;
     lastRun_ = {first, end};
     Ranges ranges = newRanges();
@@ -107,16 +110,16 @@ class Reader final : public PDLinFileRec {
   }
 
   void ReadAheadPageOfObj(KelObj obj) override {
-    const Known known = hints();
+    const Known known = HintsAvailable();
     const int32_t page =
-        known && KelObjIsIndirect(obj) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(obj))) : -1;
+        known && KelObjIsIndirect(obj) ? known->PageOfObject(static_cast<uint32_t>(KelObjGetID(obj))) : -1;
     if (page > 0) ReadAheadPages(page, 1);
   }
 
   /* Requests each kind of objects that `flags` names, at most once per document. If the form, structure or
    * renditions are asked for but are absent or requested already, the remaining flags are ignored. */
   void ReadAhead(uint32_t flags) override {
-    const Known known = hints();
+    const Known known = HintsAvailable();
     if (!known) return;
     struct Kind {
       uint32_t flag;
@@ -132,22 +135,22 @@ class Reader final : public PDLinFileRec {
   }
 
   void ReadAheadOutlines() override {
-    const Known known = hints();
-    if (known && known->outlines) request(*known, *known->outlines);
+    const Known known = HintsAvailable();
+    if (known && known->outlines) RequestGroup(*known, *known->outlines);
   }
   void ReadAheadNamedDests() override {
-    if (const Known known = hints()) requestOnce(*known, onceNamedDests, known->namedDests);
+    if (const Known known = HintsAvailable()) requestOnce(*known, onceNamedDests, known->namedDests);
   }
   void ReadAheadInfoDict() override {
-    if (const Known known = hints()) requestOnce(*known, onceInfo, known->info);
+    if (const Known known = HintsAvailable()) requestOnce(*known, onceInfo, known->info);
   }
 
   void ReadAheadEmbeddedFile(KelObj stream) override {
     require(KelObjIsIndirect(stream));
-    const Known known = hints();
+    const Known known = HintsAvailable();
     if (!known || KelObjGetGeneration(stream) != 0) return;
     for (const HintedObjects& file : known->embeddedFiles) {
-      if (file.firstObj == static_cast<uint32_t>(KelObjGetID(stream))) return request(*known, file);
+      if (file.firstObj == static_cast<uint32_t>(KelObjGetID(stream))) return RequestGroup(*known, file);
     }
   }
 
@@ -161,11 +164,11 @@ class Reader final : public PDLinFileRec {
   /* Lets a purge of memory free the hints, which can be read again at any time. */
   struct PurgeScope {
     explicit PurgeScope(Reader& reader) : reader(reader) {
-      BXMemoryPurgeProcAdd(purge, &reader, purgePriority);
+      BXMemoryPurgeProcAdd(PurgeHints, &reader, purgePriority);
     }
-    ~PurgeScope() { BXMemoryPurgeProcRemove(purge, &reader); }
+    ~PurgeScope() { BXMemoryPurgeProcRemove(PurgeHints, &reader); }
     PurgeScope(const PurgeScope&) = delete;
-    static BXBool purge(size_t, void* data) {
+    static BXBool PurgeHints(size_t, void* data) {
       Known& hints = static_cast<Reader*>(data)->hints_;
       if (hints.use_count() != 1) return false;
       hints.reset();
@@ -186,13 +189,14 @@ class Reader final : public PDLinFileRec {
     if (fileLength >= largestFile) return;
     const uint32_t flags = BXFileGetFlags(file_);
     const bool slow = flags & (kBXFileSlow | kBXFileServedInPieces);
-    const auto found = readLinearizationDict({head, headLength}, static_cast<uint32_t>(fileLength));
+    const auto found = CheckLinearizationDict({head, headLength}, static_cast<uint32_t>(fileLength));
     if (found) {
       params_ = found->params;
       linearized_ = true;
     }
     if (!slow) return;
-    active_ = found && preferences().readFirstPageAhead && (fileLength >= smallFile || (flags & 0x10));
+    active_ =
+        found && preferences().readFirstPageAhead && (fileLength >= smallFile || (flags & alwaysReadAhead));
     if (!active_) return requestWholeFile();
     header_ = found->headerOffset;
     length_ = fileLength - header_;
@@ -204,12 +208,12 @@ class Reader final : public PDLinFileRec {
       kel_->headerOffset = found->headerOffset;
       KelDocSetFile(kel_, file_);
     }
-    installFirstPageSection(found->end);
+    InstallFirstPageXref(found->end);
   }
 
   /* Installs the first-page cross-reference section as the newest. The main section, which its Prev names,
    * is read on demand. */
-  void installFirstPageSection(uint32_t offset) {
+  void InstallFirstPageXref(uint32_t offset) {
     KelXRefSection* first = KelDocGetXrefSection(kel_, offset);
     kel_->firstPageSection = first;
     mainSection_ = first->trailer.value().Get("Prev").AsUInt64();
@@ -231,22 +235,31 @@ class Reader final : public PDLinFileRec {
 
   /* Returns the hint tables, reading them at first use. Malformed tables turn reading ahead off for good,
    * and yield null. If their bytes have not arrived yet, this raises, and the next call tries again. */
-  Known hints() {
-    if (!active_ || hints_) return active_ ? hints_ : nullptr;
+  Known HintsAvailable() {
+    if (active_ && !hints_) LoadHints();
+    return active_ ? hints_ : nullptr;
+  }
+
+  void LoadHints() {
     const BXErrorCode code = attempt([&] {
       KelObj stream = hintStream();
       IOStm data = BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false);
-      hints_ = std::make_shared<const Hints>(readHints(stream, *data, params_, KelDocIndirectSize(kel_)));
+      hints_ =
+          std::make_shared<const Hints>(ParseHintStream(stream, *data, params_, KelDocIndirectSize(kel_)));
     });
-    if (!code) return hints_;
-    const uint32_t system = code >> 16 & 0xFF;
-    if (code != err::outOfMemory && system != 1 && system != 2) BXRaise(code);
+    if (!code) return;
+    const ErrorSubsystem subsystem = subsystemOf(code);
+    const bool isMalformed = subsystem == ErrorSubsystem::objects || subsystem == ErrorSubsystem::syntax;
+    require(isMalformed || code == err::outOfMemory, code);
     active_ = false;
-    return nullptr;
   }
 
-  /* Like hints(), but null after an update or a repair, which may have invalidated the tables. */
-  Known trustedHints() { return kel_->firstPageSection ? hints() : nullptr; }
+  /* Like HintsAvailable(), but null after an update or a repair, which may have invalidated the tables. */
+  Known trustedHints() { return kel_->firstPageSection ? HintsAvailable() : nullptr; }
+
+  /* Like trustedHints(), but also null unless the file opens at its first page. Only then is an index in the
+   * page offset hint table known to be a page index. */
+  Known hintsInPageOrder() { return params_.firstPage == 0 ? trustedHints() : nullptr; }
 
   /* The object at the offset that the linearization dictionary gives for the hint stream. */
   KelObj hintStream() {
@@ -279,7 +292,7 @@ class Reader final : public PDLinFileRec {
 
   /* Adds to `ranges` the main cross-reference section's records for `count` objects from number `first`
    * on. A cross-reference stream is requested whole. */
-  void addXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) {
+  void RequestXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) {
     if (updated_ || first >= firstPageBound_) return;
     if (mainIsStream_) {
       if (!std::exchange(mainRequested_, true)) ranges.add(static_cast<int64_t>(mainSection_), length_);
@@ -292,7 +305,7 @@ class Reader final : public PDLinFileRec {
   }
 
   void addPage(Ranges& ranges, const Hints& known, const HintedPage& page, Vector<bool>& askedGroups) {
-    addXrefEntries(ranges, page.firstObj, page.objects);
+    RequestXrefEntries(ranges, page.firstObj, page.objects);
     /* Request the bytes in order of use: slices of the page's own objects alternate with the shared
      * objects that they need. */
     const int64_t step = page.length / 16;
@@ -308,14 +321,14 @@ class Reader final : public PDLinFileRec {
         asked = upTo;
       }
       const SharedGroup& group = known.groups[number];
-      addXrefEntries(ranges, group.obj, 1);
+      RequestXrefEntries(ranges, group.obj, 1);
       ranges.add(group.offset, group.length + pad);
     }
     ranges.add(page.offset + asked, page.length - asked + pad);
   }
 
   /* Shared objects that lie close together are asked for as one range. */
-  void addShared(Ranges& ranges, const Hints& known, const Vector<uint32_t>& groups) {
+  void RequestSharedGroups(Ranges& ranges, const Hints& known, const Vector<uint32_t>& groups) {
     Vector<SharedGroup> sorted;
     for (uint32_t group : groups) sorted.push_back(known.groups[group]);
     std::sort(sorted.begin(), sorted.end(),
@@ -327,22 +340,22 @@ class Reader final : public PDLinFileRec {
         end = std::max(end, int64_t{sorted[next].offset} + sorted[next].length);
       }
       ranges.add(sorted[i].offset, end - sorted[i].offset + pad);
-      for (; i < next; ++i) addXrefEntries(ranges, sorted[i].obj, 1);
+      for (; i < next; ++i) RequestXrefEntries(ranges, sorted[i].obj, 1);
     }
   }
 
-  void request(const Hints& known, const HintedObjects& objects) {
+  void RequestGroup(const Hints& known, const HintedObjects& objects) {
     Ranges ranges = newRanges();
     ranges.add(objects.offset, objects.length + pad);
-    addXrefEntries(ranges, objects.firstObj, objects.objects);
-    addShared(ranges, known, objects.shared);
+    RequestXrefEntries(ranges, objects.firstObj, objects.objects);
+    RequestSharedGroups(ranges, known, objects.shared);
     ranges.request();
   }
 
   bool requestOnce(const Hints& known, uint32_t kind, const std::optional<HintedObjects>& objects) {
     if (!objects || (requested_ & kind)) return false;
     requested_ |= kind;
-    request(known, *objects);
+    RequestGroup(known, *objects);
     return true;
   }
 

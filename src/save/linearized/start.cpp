@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint32_t fileLength) {
+std::optional<LinearizedStart> CheckLinearizationDict(std::string_view head, uint32_t fileLength) {
   const size_t header = head.find("%PDF-");
   if (header == head.npos) return std::nullopt;
   LinearizedStart found;

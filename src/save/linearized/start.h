@@ -18,7 +18,7 @@ struct LinearizedStart {
 
 /* Parses the linearization dictionary in `head`, the first bytes of a file. Returns nothing if there is
  * none, or if its values do not fit `fileLength`. */
-std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint32_t fileLength);
+std::optional<LinearizedStart> CheckLinearizationDict(std::string_view head, uint32_t fileLength);
 
 /* Lets documents be opened with the reader of linearized files. */
 void useLinearizedReader();

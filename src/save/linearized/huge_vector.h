@@ -10,9 +10,9 @@
 namespace tovk {
 
 template <class T>
-class ChunkedVector {
+class huge_vector {
  public:
-  explicit ChunkedVector(size_t size = 0) { resize(size); }
+  explicit huge_vector(size_t size = 0) { resize(size); }
 
   size_t size() const { return size_; }
   /* Only grows. References to elements stay valid. */

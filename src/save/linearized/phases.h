@@ -1,0 +1,38 @@
+/* Reports the progress of a linearization, whose phases consist of steps of different weights. */
+#pragma once
+
+#include "save/progress_monitor.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+class PDLinMonitor {
+ public:
+  explicit PDLinMonitor(BXProgressMonitorC& monitor) : monitor_(monitor) {}
+
+  /* Appends a phase of `count` steps. Each step advances the progress value by `weight`. */
+  void AddPhase(int32_t count, int32_t weight) {
+    const int32_t start = phases_.empty() ? 0 : phases_.back().end;
+    phases_.push_back({weight, start + count * weight});
+    monitor_.SetDuration(phases_.back().end);
+  }
+  /* Ends the current phase, even if some of its steps were not taken. */
+  void NextPhase() { monitor_.SetCurrValue(phases_[current_++].end); }
+  /* Advances by one step, but not beyond the end of the current phase. Raises if the client cancels. */
+  void Step() {
+    const Phase& phase = phases_[current_];
+    monitor_.SetCurrValue(std::min(monitor_.GetCurrValue() + phase.weight, phase.end));
+  }
+
+ private:
+  struct Phase {
+    int32_t weight;
+    int32_t end; /* the progress value at the end of the phase */
+  };
+
+  BXProgressMonitorC& monitor_;
+  Vector<Phase> phases_;
+  size_t current_ = 0;
+};
+
+}  // namespace tovk
