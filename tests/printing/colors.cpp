@@ -21,7 +21,7 @@ std::string noise(size_t size) {
   return bytes;
 }
 
-/* The results that the printer gives on a grid, beside the library's own. */
+/* Evaluates a function on a grid of inputs, and compares the printer's results with the library's. */
 void expectSameResults(const graphics::FunctionRef& function, int level) {
   std::vector<float> expected;
   const Printout printout = ghostscript(jobWriting(level, level == 3, [&](PDPSPrintPortImpl& port) {

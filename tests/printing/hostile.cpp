@@ -1,4 +1,5 @@
-/* Files that try to run PostScript of their own, one for each way by which their bytes reach the job. */
+/* Files that try to run PostScript of their own, one for each way by which their bytes reach the job,
+ * and files with numbers that could stop a printer. */
 #include "filters/filters.h"
 #include "filters/image_filters.h"
 #include "printing.h"
@@ -10,7 +11,7 @@ namespace {
 using namespace std::string_literals;
 
 const std::string code = "\n(RAN) =\n";
-/* Whatever it stands in, it tries to end that first. */
+/* Tries to end any data block, string, procedure or array that it is placed in, and then to run `code`. */
 const std::string breakOut =
     "\n%%EndOfPassThruData\n%%EndData\n%%EndBinary\n~>\n>)}]" + code + "%%Evil\n\x1B%-12345X";
 const std::string evilName = "a#0A#29#7D#28RAN#29#20=#0A#25#25Evil#0A";
@@ -163,7 +164,7 @@ void expectHarmless(const Attack& attack) {
       pagesWith({"q " + attack.content + " Q 0 g 80 80 20 20 re f"}, attack.resources, objects));
   for (const auto& [level, binary] : {std::pair{1, true}, {2, true}, {3, true}, {3, false}}) {
     PrintParamsRec params = paramsFor(level, binary);
-    params.noCompression = level == 2; /* the bytes stand in the job as they are */
+    params.noCompression = level == 2; /* so that the hostile bytes appear unchanged in the job */
     params.emitHalftones = params.delimitPassThrough = params.trappingHints = params.externalData = true;
     expectHarmless(printed(doc, params));
   }

@@ -145,7 +145,7 @@ TEST(PrintImages, InExternalFilesAreReadByThePrinterOnlyWhenItMay) {
   EXPECT_EQ(difference(printout.pages.at(0), drawn(TestDoc(pagesOfImages({image(rgb, rgbSquares)})))), 0);
 }
 
-/* Ghostscript has every operator, so `where` is made to deny those that came later. */
+/* Ghostscript has every operator, so `where` is redefined to hide those that LanguageLevel 1 lacks. */
 TEST(PrintImages, AndColorsNeedNoOperatorThatALevel1PrinterLacks) {
   const TestDoc doc(pagesOfImages({image(rgb, rgbSquares)}, "0 1 1 0 k"));
   const std::string oldPrinter =

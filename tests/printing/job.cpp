@@ -8,6 +8,8 @@
 #include "printing/test_printer.h"
 #include "raises.h"
 #include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+#include "tovk/notifications.h"
 #include "tovk/pd/resources.h"
 
 namespace tovk {
@@ -145,6 +147,45 @@ TEST(PrintJob, DropsTheParsedContentsOfThePagesItPrinted) {
   printed(doc, params);
   EXPECT_EQ(static_cast<PDPage>(first)->contentStamp, 0u);
   EXPECT_EQ(static_cast<PDPage>(second)->contentStamp, 1u);
+}
+
+/* A notification handler that writes a comment line with the text in its last argument, the client data. */
+template <class... Arguments>
+struct Tagger {
+  static void write(PDDoc, Arguments... arguments, void* tag) {
+    StmPrintf(*std::get<BXStm>(std::tuple(arguments...)), "%%%s\r\n", static_cast<const char*>(tag));
+  }
+  static BXProcedure procedure() { return reinterpret_cast<BXProcedure>(write); }
+};
+
+TEST(PrintJob, LetsNotificationHandlersWriteIntoEachSection) {
+  const BXProcedure ofJob = Tagger<BXStm>::procedure(), ofPage = Tagger<int32_t, BXStm>::procedure();
+  const struct {
+    int32_t selector;
+    BXProcedure handler;
+    const char *tag, *after, *before;
+  } cases[] = {
+      {kBXNotifyPSEmitHeaderComments, ofJob, "Header", "%%Pages:", "%%EndComments"},
+      {kBXNotifyPSEmitProlog, ofJob, "Prolog", "%%BeginProlog", "%%EndProlog"},
+      {kBXNotifyPSEmitSetupBegin, ofJob, "Setup", "%%BeginSetup", "%ZMOPrintSettings"},
+      {kBXNotifyPSEmitPrintSettings, ofJob, "Settings", "%ZMOPrintSettings", "%%BeginResource"},
+      {kBXNotifyPSEmitDocSetup, Tagger<BXStm, int32_t>::procedure(), "Doc", "/NamespacePop", "%%EndSetup"},
+      {kBXNotifyPSEmitSetupEnd, ofJob, "End", "/NamespacePop", "%%EndSetup"},
+      {kBXNotifyPSEmitPageSetup, ofPage, "Page", "%%BeginPageSetup", "/pgsave save"},
+      {kBXNotifyPSEmitPageTrailer, ofPage, "After", "%%PageTrailer", "%%Trailer"},
+      {kBXNotifyPSEmitTrailer, ofJob, "Last", "%%Trailer", "%%EOF"}};
+  const TestDoc doc(pagesWith({corner}));
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.tag);
+    const std::string tag = std::string("Tag") + test.tag;
+    void* data = const_cast<char*>(tag.c_str());
+    BWExtensionMgrRegisterNotification(test.selector, nullptr, test.handler, data);
+    const std::string job = printed(doc, paramsFor(2));
+    BWExtensionMgrUnregisterNotification(test.selector, nullptr, test.handler, data);
+    EXPECT_EQ(occurrences(job, tag), 1u);
+    EXPECT_LT(job.find(test.after), job.find(tag));
+    EXPECT_LT(job.find(tag), job.find(test.before));
+  }
 }
 
 TEST(PrintJob, StatesThePageBoxesInPoints) {
@@ -311,7 +352,7 @@ TEST(PrintPlacement, PutsThePageWhereTheSettingsSay) {
     const char* entries;
     std::function<void(PrintParamsRec&)> arrange;
     int width, height;
-    std::array<int, 4> mark; /* where the corner lands */
+    std::array<int, 4> mark; /* the box in which the page's black corner is printed */
   } cases[] = {
       {"/MediaBox[0 0 60 100]/Rotate 90", [](auto&) {}, 100, 60, {0, 50, 20, 60}},
       {"/MediaBox[-10 -10 40 40]/UserUnit 2", [](auto&) {}, 100, 100, {20, 20, 40, 60}},
@@ -364,7 +405,7 @@ TEST(PrintPlacement, PutsThePageWhereTheSettingsSay) {
   }
 }
 
-/* Ghostscript has every operator, so for LanguageLevel 1 `where` is made to deny those that came later. */
+/* Ghostscript has every operator, so `where` is redefined to hide those that LanguageLevel 1 lacks. */
 TEST(PrintProcsets, DoWhatTheJobExpectsOfThem) {
   const std::string oldPrinter =
       "/later [/xshow /yshow /xyshow /selectfont /undef /setglobal /pdfmark /languagelevel] def\n"

@@ -45,7 +45,7 @@ TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
   EXPECT_EQ(inksAt(70, 15), (std::vector{2, 0, 0, 2, 0}));
   EXPECT_EQ(inksAt(70, 55), (std::vector{2, 0, 0, 0, 2}));
 
-  /* A device without the ink gets it mixed. */
+  /* A device that lacks the spot ink prints the color in process inks. */
   const std::array<int, 3> mixed = ghostscript(job.text).pages.at(0).at(70, 55);
   EXPECT_LT(mixed[0], 160);
   EXPECT_LT(mixed[2], 160);

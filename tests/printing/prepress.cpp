@@ -11,7 +11,7 @@ const std::string courier = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courie
 
 std::string pagesOf(const std::string& job) { return job.substr(job.find("%%Page: ")); }
 
-/* In quarters of the full ink. */
+/* The amounts of ink are in quarters of the full ink. */
 std::vector<int> inksAt(const std::map<std::string, Picture>& plates, int x, int y) {
   std::vector<int> quarters;
   for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"})

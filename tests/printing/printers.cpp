@@ -20,8 +20,8 @@ constexpr const char* translucent = "0 1 0 rg 20 20 40 40 re f /Half gs 1 0 0 rg
 constexpr const char* resources =
     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ExtGState<</Half<</ca 0.5>>>>";
 
-/* Raster pages are centered on the printable area. That of the test printer lies so many points above the
- * middle. */
+/* Raster pages are centered on the printable area. The center of the test printer's printable area lies
+ * this many points above the center of its sheet. */
 constexpr int unevenMargins = 15;
 
 /* The page of 100 by 100 points in the middle of a sheet. */
@@ -62,7 +62,7 @@ TEST(Printers, APostScriptPrinterGetsPostScript) {
   ASSERT_TRUE(printout.ok) << printout.messages;
   expectSheets(printout.pages, doc, {0, 1});
 
-  /* It takes no raster, so pages in image mode are PostScript images. */
+  /* This printer accepts no raster, so pages in image mode are PostScript images. */
   const ScratchFolder folder;
   const std::string file = folder / "out";
   request = requestFor(printer.address(), file.c_str());

@@ -21,7 +21,7 @@ std::string contentsOf(const fs::path& path) {
   return text.str();
 }
 
-/* Runs the job in a folder of its own, and keeps that for as long as it lives. */
+/* Runs Ghostscript on a job in a temporary folder, which exists until this object is destroyed. */
 struct GhostscriptRun {
   GhostscriptRun(const std::string& job, const std::string& options) {
     std::string name = (fs::temp_directory_path() / "printout-XXXXXX").string();
@@ -55,7 +55,7 @@ std::vector<Picture> readPixmaps(const std::string& bytes) {
   return pictures;
 }
 
-/* Of an uncompressed gray TIFF file in one strip, which has its samples at its end. */
+/* Reads an uncompressed gray TIFF file with a single strip, whose samples are at the end of the file. */
 Picture readPlate(const std::string& bytes, int width, int height) {
   Picture picture{width, height};
   for (const char sample : bytes.substr(bytes.size() - static_cast<size_t>(width * height)))

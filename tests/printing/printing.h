@@ -16,7 +16,7 @@ namespace tovk {
 using Objects = std::map<int, std::string>;
 
 std::string pdfStream(const std::string& entries, const std::string& data);
-/* `encoder` makes a filter over its argument. */
+/* Returns `data` encoded by the filter that `encoder` creates. */
 std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& encoder);
 std::string deflated(const std::string& data);
 /* Pages of 100 by 100 points with the same resources. They are the objects from 100 on; `more` may use 3
@@ -24,16 +24,17 @@ std::string deflated(const std::string& data);
 Objects pagesWith(const std::vector<std::string>& contents, const std::string& resources = "",
                   Objects more = {}, const std::string& entries = "");
 
-/* Each page on a sheet of its size, with its annotations and all fonts, for an RGB device. */
+/* Returns parameters for an RGB device that print each page on a sheet of its own size, with annotations,
+ * and download all fonts. */
 PrintParamsRec paramsFor(int level, bool binary = false);
-/* By TOVKPrintDoc, whose error is raised. */
+/* Returns the PostScript that TOVKPrintDoc writes. Raises the error that TOVKPrintDoc returns. */
 std::string printed(PDDoc doc, PrintParamsRec params);
 
-/* The long way. Change `client` and `params`, then call `run`. */
+/* A job for PDDocPrintPages. Change `client` and `params`, then call `run`. */
 struct TestJob {
   explicit TestJob(PDDoc doc, int level = 3);
   TestJob(const TestJob&) = delete;
-  /* Returns `text`. */
+  /* Runs the job, and returns its PostScript, which is also kept in `text`. */
   const std::string& run();
   /* Gives the job a plate for each ink, which `run` fills. */
   void separate(const std::vector<const char*>& inks);
@@ -42,7 +43,7 @@ struct TestJob {
   PrintParamsRec params;
   PrintClientRec client = {};
   std::string text;
-  std::string log; /* for the test's own procedures */
+  std::string log; /* a test's callbacks may note their calls here */
   std::vector<PrintPlateRec> plates;
   std::vector<std::string> plateTexts;
   PrintPlateListRec plateList = {};
@@ -62,7 +63,7 @@ struct Picture {
 };
 
 struct Printout {
-  bool ok = false;      /* no error, and both stacks ended as they began */
+  bool ok = false;      /* no error, and the operand and dictionary stacks are as before the job */
   std::string messages; /* all that the job or Ghostscript said */
   std::vector<Picture> pages;
 };
@@ -70,12 +71,14 @@ Printout ghostscript(const std::string& job, const std::string& options = "");
 /* The first page on a device that separates: a picture for each ink, in which black is the full ink. */
 std::map<std::string, Picture> ghostscriptPlates(const std::string& job);
 
-/* The library's own picture. */
+/* Returns the page as the library renders it. */
 Picture drawn(PDDoc doc, int page = 0);
-/* The share of pixels whose color is found nowhere near in the other picture; 1 for different sizes. */
+/* Returns the fraction of pixels whose color is not found near the same place in the other picture. Returns
+ * 1 if the pictures differ in size. */
 double difference(const Picture& a, const Picture& b);
 
-/* At each of the levels, binary and 7-bit: the job runs, and every page looks as it is drawn. */
+/* Prints at each LanguageLevel, in binary and in 7-bit form. Expects that Ghostscript runs each job, and that
+ * every page looks as the library renders it. */
 void expectPrintsAsDrawn(PDDoc doc, const std::vector<int>& levels = {1, 2, 3}, double tolerance = 0.005);
 
 size_t occurrences(const std::string& text, const std::string& part);

@@ -1,5 +1,5 @@
-/* A printer for the length of a test: ippeveprinter on the loopback address, with the bus that it insists on.
- */
+/* A printer that exists during one test: ippeveprinter on the loopback address, and the D-Bus daemon that it
+ * needs. */
 #pragma once
 
 #include <sys/types.h>
@@ -12,7 +12,7 @@
 
 namespace tovk {
 
-/* A folder that goes with all it holds. */
+/* A temporary folder. The destructor removes it with its contents. */
 struct ScratchFolder {
   ScratchFolder();
   ~ScratchFolder() { std::filesystem::remove_all(path); }
@@ -25,13 +25,13 @@ std::string contentsOfFile(const std::string& path);
 
 class TestPrinter {
  public:
-  /* `format` is the one MIME type that it takes. */
+  /* `format` is the only MIME type that the printer accepts. */
   explicit TestPrinter(const char* format, bool color = true, const std::string& model = "Plain");
   ~TestPrinter();
   TestPrinter(const TestPrinter&) = delete;
 
   const char* address() const { return address_.c_str(); }
-  /* The documents that it got so far. */
+  /* Returns the documents that the printer has received. */
   std::vector<std::string> jobs() const;
 
  private:

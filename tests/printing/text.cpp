@@ -36,7 +36,7 @@ std::string type0Font(const std::string& name, const std::string& encoding, cons
          ")/Supplement 2>>/FontDescriptor<</Flags 4" + descriptor + ">>>>]>>";
 }
 
-/* Its codes reach two triangles through the cmap for symbols. */
+/* A TrueType font with two triangles, which its symbol cmap maps to the codes of A and B. */
 std::vector<uint8_t> symbolicTrueType() {
   CmapTable codes;
   codes.windowsEncoding = 0;
@@ -174,7 +174,7 @@ TEST(PrintText, RunsNoCodeOfFontAndGlyphNames) {
   }
 }
 
-/* They would stand before the operators if the dictionary of the glyphs were opened. */
+/* Such glyph names would hide the operators if the font's CharStrings were on the dictionary stack. */
 TEST(PrintText, HasGlyphsThatAreNamedAfterOperators) {
   const TestDoc doc(pagesWith(
       {show("F", "(abc) Tj")},

@@ -20,8 +20,8 @@ struct CPDRes;
 /* Where the glyphs of a font come from. */
 enum class FontSource {
   download, /* a downloaded font with the glyphs that rendering uses */
-  printer,
-  outlines /* there is no font: text is written as paths */
+  printer,  /* a font that the printer has, or that the client has sent by itself */
+  outlines  /* there is no font: text is written as paths */
 };
 
 /* The PostScript font that a text operator selects. */
@@ -86,8 +86,8 @@ class JobFonts {
  private:
   /* The state of a font while it is defined in the printer. */
   struct Download {
-    SaveMark sent, encoded;
-    SaveMark body; /* save level of the outermost body that uses the font */
+    SaveMark sent, encoded; /* the save levels in which the font was sent and re-encoded */
+    SaveMark body;          /* save level of the outermost body that uses the font */
     FontSource source = FontSource::outlines;
     uint64_t definition = 0;
     Vector<SaveMark> simpleComponents;

@@ -28,6 +28,8 @@ enum class PrintPhase {
   pageSetup = kPDSendInPageSetup
 };
 
+/* How far the XMP metadata have been written. An EPS file also wraps its page in marked content that refers
+ * to the metadata; the last two states say whether that is open or closed. */
 enum class XMPState { none, written, contentOpen, contentClosed };
 
 /* Which procsets the DSC comments list. This does not affect which procsets are sent. */
@@ -75,7 +77,7 @@ struct _t_PDPrintController : BXAlloc {
   int64_t pageOrdinal = 0;
   XMPState xmpState = XMPState::none;
   uint16_t cancelled = 0; /* nonzero if cancelled; `cancelledProc` is called only for the value 1 */
-  bool stopped = false;
+  bool stopped = false;   /* a callback has raised kPDPrintRaiseToStop */
 
   TAVRef<PDPSPrintPortImpl> port;
   JobFonts fonts;

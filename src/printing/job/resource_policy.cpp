@@ -5,6 +5,7 @@
 namespace tovk {
 namespace {
 
+/* Whether the job's `resourcePolicy` has the resource defined in the job's current phase. */
 bool isDue(const PrintJob& job, const CPDRes& node) {
   switch (job.params.resourcePolicy) {
     case kPDSendNever: return false;

@@ -75,6 +75,7 @@ Bytes indexedStrip(const Preview& preview) {
   return strip;
 }
 
+/* Returns one bit for each pixel, which is set unless the pixel is white. */
 Bytes maskStrip(const Preview& preview) {
   const size_t rowBytes = (preview.width + 7) / 8;
   Bytes strip(rowBytes * preview.height);

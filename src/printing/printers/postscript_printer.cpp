@@ -69,6 +69,7 @@ void WinSetClientProcs(PrintClientRec& client) {
 
 /* ---- The parameters ---- */
 
+/* Whether the printer is one of the models on which `setcolorrendering` must be disabled. */
 bool mishandlesColorRendering(const WinPrintRec& job) {
   const auto has = [&](const char* text) { return modelContains(job, text); };
   return has("Phaser 740") || (has("Xerox DocuPrint") && (has("N2125") || has("N24") || has("N32")));
@@ -109,6 +110,7 @@ void leaveToPrinter(PrintParamsRec& params, const WinPrintRec& job) {
   params.colorMgmtValue = static_cast<int32_t>(atoms::DeviceRGB);
 }
 
+/* Chooses when fonts are sent, according to how the job is to use the printer's memory. */
 void WinAdjustPrintParams(PrintParamsRec& params) {
   constexpr uint32_t smallPrinterMemory = 500000;
   const uint16_t policy = params.useVMPerPage  ? kPDSendAtFirstUse

@@ -18,6 +18,7 @@ void append(F::Program& program, std::initializer_list<Token> tokens) {
   program.insert(program.end(), tokens);
 }
 
+/* Appends code that clamps the numbers on top of the operand stack, each to its interval. */
 void appendClipping(F::Program& program, const std::vector<graphics::Interval>& intervals) {
   for (auto it = intervals.rbegin(); it != intervals.rend(); ++it) {
     append(program,
@@ -31,6 +32,7 @@ void appendClipping(F::Program& program, const std::vector<graphics::Interval>& 
 /* The types on the simulated operand stack, one letter each: n for a number, b for a boolean. */
 using Kinds = std::string;
 
+/* Replaces the types `takes` on top of `stack` by `leaves`. Returns false if the stack has others there. */
 bool replaceTop(Kinds& stack, std::string_view takes, std::string_view leaves) {
   if (!stack.ends_with(takes)) return false;
   stack.replace(stack.size() - takes.size(), takes.size(), leaves);
@@ -61,6 +63,8 @@ bool followCounted(int32_t operation, const F::Program& done, Kinds& stack) {
   return true;
 }
 
+/* Simulates one operator on `stack`. Returns false if its operands are missing or of the wrong type, or if
+ * the operator is one that a plain procedure must not have. */
 bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
   switch (operation) {
     case F::opAbs:

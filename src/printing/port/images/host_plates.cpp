@@ -45,6 +45,7 @@ Vector<PSImageInfo> splitImage(PDPSPrintPortImpl& port, const PlacedImage& place
   return images;
 }
 
+/* Paints white over the image's area, or over the part of it that `mask` lets through. */
 void knockOut(PSOutput& out, const SampleGrid& grid, const ImageMask* mask) {
   out.print("1 sg ");
   if (mask) return mask->paintStencil();

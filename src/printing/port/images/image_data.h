@@ -14,13 +14,14 @@ struct PSImageInfo {
   int bits = 8;
   bool isStencil = false;
   std::vector<graphics::Interval> decode; /* the PostScript Decode array */
+  /* For each component, the range of samples that are not painted; empty if the image has no color key. */
   std::vector<std::pair<uint8_t, uint8_t>> colorKey;
   /* The image's color space if that is DeviceN with None colorants, else null. */
   graphics::ColorSpaceRef spaceWithNones;
 
   std::unique_ptr<EncodingWriter> data;
-  bool passedThrough = false;
-  String externalPath; /* file for the printer to read; used if `data` is null */
+  bool passedThrough = false; /* the data are those of the PDF stream, still compressed */
+  String externalPath;        /* file for the printer to read; used if `data` is null */
   PSFilterChain externalChain;
 
   bool empty() const { return grid.height == 0; }

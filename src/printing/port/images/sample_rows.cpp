@@ -117,7 +117,7 @@ ColorTransformReader::ColorTransformReader(PDPSPrintPortImpl& port, const Placed
 }
 
 /* Applies the decode tables to a row, and drops each pixel's leading alpha sample if there is one. */
-const uint8_t* ColorTransformReader::decode(const uint8_t* samples) {
+const uint8_t* ColorTransformReader::DecodeRow(const uint8_t* samples) {
   if (tables_.empty()) return samples;
   decoded_.resize(static_cast<size_t>(width()) * tables_.size());
   for (uint8_t *out = decoded_.data(), *end = out + decoded_.size(); out != end;) {
@@ -137,7 +137,7 @@ void ColorTransformReader::expandIndexes(const uint8_t* indexes) {
 std::span<const uint8_t> ColorTransformReader::next() {
   const uint8_t* samples = samples_.nextUnpacked();
   if (!samples) return {};
-  const uint8_t* bytes = decode(samples);
+  const uint8_t* bytes = DecodeRow(samples);
   if (converter_)
     converter_->ConvertColors(bytes, pixels_.data(), width());
   else if (from_->family == Space::indexed)

@@ -61,7 +61,7 @@ class ColorTransformReader {
  private:
   using ByteTable = std::array<uint8_t, 256>;
 
-  const uint8_t* decode(const uint8_t* samples);
+  const uint8_t* DecodeRow(const uint8_t* samples);
   void expandIndexes(const uint8_t* indexes);
 
   ImageSource samples_;

@@ -1,5 +1,5 @@
-/* Writes images by the color separation conventions for LanguageLevel 1. Samples have 8 bits and 0 means
- * full ink, except in the four CMYK rows of `paintimage`. */
+/* Writes images by the color separation conventions for LanguageLevel 1, which are known by the number
+ * 5044. Samples have 8 bits and 0 means full ink, except in the four CMYK rows of `paintimage`. */
 #include <algorithm>
 
 #include "printing/port/images/plate_images.h"
@@ -28,8 +28,8 @@ Samples readSamples(PDPSPrintPortImpl& port, const PlacedImage& placed, const Co
 }
 
 /* Reads one component of the image as gray samples. */
-Samples readGrays(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
-                  size_t component) {
+Samples Gray5044Reader(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space,
+                       size_t component) {
   const auto step = static_cast<size_t>(space->NumColorComponents());
   const uint8_t inversion = space->family == Space::gray ? 0 : 0xFF;
   return readSamples(port, placed, space, [&](std::span<const uint8_t> row, BXStmRec& to) {
@@ -37,15 +37,17 @@ Samples readGrays(PDPSPrintPortImpl& port, const PlacedImage& placed, const Colo
   });
 }
 
-/* Writes a CMYK row as `paintimage` expects it: one row per process ink, then a gray row for monochrome
- * printers. */
-void writeFiveRows(std::span<const uint8_t> row, BXStmRec& to) {
-  for (size_t ink = 0; ink < processInks; ++ink)
-    for (size_t i = ink; i < row.size(); i += processInks) to.PutByte(row[i]);
-  for (size_t i = 0; i < row.size(); i += processInks) {
-    const double darkness = 0.3 * row[i] + 0.59 * row[i + 1] + 0.11 * row[i + 2] + row[i + 3];
-    to.PutByte(static_cast<uint8_t>(255 - std::min(darkness, 255.0) + 0.5));
-  }
+/* Reads a CMYK image as `paintimage` expects it. Each image row becomes one row per process ink, then a gray
+ * row for monochrome printers. */
+Samples CMYK5044Reader(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& space) {
+  return readSamples(port, placed, space, [](std::span<const uint8_t> row, BXStmRec& to) {
+    for (size_t ink = 0; ink < processInks; ++ink)
+      for (size_t i = ink; i < row.size(); i += processInks) to.PutByte(row[i]);
+    for (size_t i = 0; i < row.size(); i += processInks) {
+      const double darkness = 0.3 * row[i] + 0.59 * row[i + 1] + 0.11 * row[i + 2] + row[i + 3];
+      to.PutByte(static_cast<uint8_t>(255 - std::min(darkness, 255.0) + 0.5));
+    }
+  });
 }
 
 /* Writes a call of the image operator `op` and its data. `strings` names the row buffers to define;
@@ -72,7 +74,7 @@ void paintGrays(PSOutput& out, const Samples& samples, const char* op) {
 void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
                       size_t ink) {
   PSOutput& out = port.out;
-  const Samples samples = readGrays(port, placed, inks, ink);
+  const Samples samples = Gray5044Reader(port, placed, inks, ink);
   std::vector<float> tints(inks->colorants.size());
   tints[ink] = 1;
   const std::vector<float> cmyk = graphics::ConvertOneColor(inks, inks->base, tints, {});
@@ -117,12 +119,12 @@ bool EmitSeparationImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
     space = space->base;
   }
   if (space->family == Space::gray)
-    paintGrays(port.out, readGrays(port, placed, space, 0), "image");
+    paintGrays(port.out, Gray5044Reader(port, placed, space, 0), "image");
   else if (space->family == Space::cmyk)
-    paint(port.out, readSamples(port, placed, space, writeFiveRows),
+    paint(port.out, CMYK5044Reader(port, placed, space),
           {"cyanstr", "magentastr", "yellowstr", "blackstr", "graystr"}, "false", "paintimage");
   else if (space->family == Space::separation && colorantAtom(space->colorants[0]) == atoms::All)
-    paintGrays(port.out, readGrays(port, placed, space, 0), "separationimage");
+    paintGrays(port.out, Gray5044Reader(port, placed, space, 0), "separationimage");
   else if (space->family == Space::separation && hasProcessEquivalent(*space))
     paintCustomColor(port, placed, space, 0);
   else
