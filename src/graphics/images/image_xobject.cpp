@@ -1,6 +1,7 @@
 #include "graphics/images/image_xobject.h"
 
 #include "filters/image_filters.h"
+#include "graphics/color/monitor.h"
 #include "graphics/images/matte.h"
 #include "graphics/resources/damage.h"
 #include "objects/accessors.h"
@@ -9,6 +10,7 @@
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
+#include "platform/graphics/convert.h"
 
 namespace tovk {
 namespace {
@@ -30,6 +32,17 @@ bool has(KelObj stream, BXAtom key) { return !isNull(entryOf(stream, key)); }
 bool refersToStoredSamples(KelObj stream) {
   return !isNull(imageEntry(stream, atoms::Decode)) || isArray(entryOf(stream, atoms::Mask)) ||
          has(entryOf(stream, atoms::SMask), atoms::Matte);
+}
+
+/* Whether the darkest 8-bit grays of a gray or RGB space are visibly far apart, as in a space of gamma 1. */
+bool hasCoarseShadows(const CQELColorSpace& space) {
+  constexpr float step = 1.0f / 255, visibleStep = 3 * step;
+  const CQELColorSpace sRGB = PDGetDefaultRGBColorSpace();
+  if (!sRGB) return false;
+  const auto brightness = [&](float gray) {
+    return qel::ConvertOneColor(space, sRGB, std::vector(space->NumColorComponents(), gray), {})[1];
+  };
+  return brightness(step) - brightness(0) > visibleStep;
 }
 
 CQELOPI readOPI(KelObj stream) {
@@ -135,11 +148,12 @@ void ImageXObject::readPlainLayout(Role role) {
   if (role == Role::colors) convertToWorkingSpace();
 }
 
-/* Makes 16-bit calibrated gray or RGB samples go to the working space before they are cut to 8 bits. Cutting
- * them first would leave visible steps in the shadows of a space with a low gamma. */
+/* Makes 16-bit calibrated gray or RGB samples go to the working space before they are cut to 8 bits. That is
+ * slow, so it is done only where cutting them first would show. */
 void ImageXObject::convertToWorkingSpace() {
   const qel::ColorSpace& space = *colorSpace->space;
   if (!space.profile || space.family > qel::ColorSpace::rgb || refersToStoredSamples(streamObject)) return;
+  if (!hasCoarseShadows(colorSpace->space)) return;
   const Resource<ColorSpace> working = workingColorSpace(geometry.components);
   unlessDamaged([&] {
     layout_.converter = std::make_shared<MetaImageConverter>(space.profile, working->space->profile);
