@@ -66,6 +66,13 @@ KelObj PDEImageBuildDict(PDEImageRec& image, KelDoc doc) {
   return dict;
 }
 
+/* Returns a new image XObject in `doc` with the attributes of `image` and the samples in `data`. */
+KelObj PDEImageBuildXObject(PDEImageRec& image, KelDoc doc, const PDEFilters& filters, const IOStm& data) {
+  return newStream(PDEImageBuildDict(image, doc), filters, data,
+                   image.isEncoded ? StreamData::encoded : StreamData::decoded);
+}
+
+/* Returns a graphics state that sets only the fill color, with which an image mask paints. */
 GStateRef paintOf(PDEColorSpace space, const PDEColorValue* color) {
   PDEGraphicState state = defaultGraphicState();
   state.wasSetFlags = kPDEFillColorSpaceWasSet | kPDEFillColorValueWasSet;
@@ -176,9 +183,8 @@ const PDEImageAttrs& PDEImageRec::attributes() {
 
 KelObj PDEImageRec::PDEObjectCopyKelObjToDoc(KelDoc target) {
   if (xObject) return xObject->PDEObjectCopyKelObjToDoc(target);
-  return newStream(PDEImageBuildDict(*this, target), isEncoded || clientFilters ? filters() : PDEFilters(),
-                   BXMemReadStmNew(inlineData.data(), inlineData.size()),
-                   isEncoded ? StreamData::encoded : StreamData::decoded);
+  return PDEImageBuildXObject(*this, target, isEncoded || clientFilters ? filters() : PDEFilters(),
+                              BXMemReadStmNew(inlineData.data(), inlineData.size()));
 }
 
 ElementRef PDEImageRec::copy(uint32_t flags) {
@@ -243,8 +249,7 @@ PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BX
       }
       return image.detach();
     }
-    const KelObj stream = newStream(PDEImageBuildDict(*image, PDEGetScratchKelDoc()), given, source,
-                                    image->isEncoded ? StreamData::encoded : StreamData::decoded);
+    const KelObj stream = PDEImageBuildXObject(*image, PDEGetScratchKelDoc(), given, source);
     require(image->isEncoded || source->Tell() >= length, err::lessImageData);
     return PDEImageCreateFromKelObj(&stream, matrix, space, color);
   });

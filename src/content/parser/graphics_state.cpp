@@ -26,8 +26,8 @@ void PDEContentParser::opSave() {
     require(repairs_, err::tooComplex);
     charge(2 * sizeof(PDEParserGState)); /* a growing vector may allocate twice its size */
   }
-  flushText();
-  markPainting();
+  PDEParserFlushText();
+  PDEParserMarkPainting();
   graphics();
   saved_.push_back(state_);
 }
@@ -35,8 +35,8 @@ void PDEContentParser::opSave() {
 void PDEContentParser::opRestore() {
   if (saved_.empty()) return;
   keepUnusedClipText(saved_.size());
-  flushText();
-  markPainting();
+  PDEParserFlushText();
+  PDEParserMarkPainting();
   textObject_.disturbed = true;
   state_ = std::move(saved_.back());
   saved_.pop_back();

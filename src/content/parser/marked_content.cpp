@@ -19,7 +19,7 @@ PDEMark PDEContentParser::popMark(Properties properties) {
 }
 
 /* Marks all open sequences as having painted. In stepwise mode, also emits what they have collected. */
-void PDEContentParser::markPainting() {
+void PDEContentParser::PDEParserMarkPainting() {
   size_t first = levels_.size();
   while (!levels_[first - 1].painted) --first;
   for (PDEParserLevel& level : std::span(levels_).subspan(first)) {
@@ -47,16 +47,16 @@ void PDEContentParser::appendAsMarkers(const ElementRef& element) {
 void PDEContentParser::appendUnpainted(ElementRef element) {
   PDEParserLevel& level = levels_.back();
   if (mode_ == ParseMode::stepwise && level.painted) {
-    flushText();
+    PDEParserFlushText();
     return appendAsMarkers(element);
   }
   if (!level.painted) level.clipMarkers.push_back(clipList().size());
-  append(std::move(element));
+  PDEContentAppendElem(std::move(element));
 }
 
 void PDEContentParser::addPlace(Properties properties) {
   const ElementRef place(new PDEPlaceRec(popMark(properties)));
-  attachClip(*place);
+  PDEParserAttachClip(*place);
   appendUnpainted(place);
 }
 
@@ -74,11 +74,11 @@ void PDEContentParser::beginSequence(Properties properties) {
    * becomes a begin marker and an end marker in the enclosing list of elements. */
   if (levels_.size() > limits::nesting) {
     require(repairs_, err::tooComplex);
-    markPainting();
+    PDEParserMarkPainting();
     ++flatSequences_;
-    return append(ElementRef(new PDEBeginContainerRec(popMarkOfSequence(properties))));
+    return PDEContentAppendElem(ElementRef(new PDEBeginContainerRec(popMarkOfSequence(properties))));
   }
-  flushText();
+  PDEParserFlushText();
   levels_.push_back({.content = newContent(),
                      .mark = popMarkOfSequence(properties),
                      .clip = state_.clip,
@@ -88,24 +88,25 @@ void PDEContentParser::beginSequence(Properties properties) {
 void PDEContentParser::opEndSequence() {
   if (flatSequences_ > 0) {
     --flatSequences_;
-    return append(ElementRef(new PDEEndContainerRec));
+    return PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
   }
   if (levels_.size() > 1) return endSequence();
-  if (mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
+  if (mode_ == ParseMode::stepwise) return PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
   require(repairs_, err::wrongPDEObjectType);
 }
 
 void PDEContentParser::endSequence() {
-  flushText();
+  PDEParserFlushText();
   PDEParserLevel level = std::move(levels_.back());
   levels_.pop_back();
   textObject_.disturbed |= !level.inText;
   if (!level.painted && clipList().size() > level.clip->elements.size())
     return moveIntoClip(std::move(level));
-  if (level.painted && mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
+  if (level.painted && mode_ == ParseMode::stepwise)
+    return PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
   const ElementRef container(new PDEContainerRec(level.mark, level.content));
   container->clip = level.clip;
-  if (level.painted) return append(container);
+  if (level.painted) return PDEContentAppendElem(container);
   appendUnpainted(container);
 }
 

@@ -19,7 +19,7 @@ bool readUnless(std::string_view closing, KelToken& token, BXStmRec& source) {
 
 }  // namespace
 
-bool OperandStack::read(KelToken& token, BXStmRec& source) {
+bool OperandStack::PDEParserReadOperand(KelToken& token, BXStmRec& source) {
   if (readPlain(token, stack_)) return true;
   if (token.text[0] == '[')
     readArray(token, source);

@@ -29,7 +29,7 @@ class OperandStack {
   OperandStack(KelDoc doc, bool repairs) : doc_(doc), repairs_(repairs) {}
 
   /* Pushes the operand that `token` is or begins. Returns false for an operator. */
-  bool read(KelToken& token, BXStmRec& source);
+  bool PDEParserReadOperand(KelToken& token, BXStmRec& source);
   void reset();
   /* Returns roughly how many bytes of KelObjs were created since the last call. */
   size_t takeObjectBytes() { return std::exchange(objectBytes_, 0); }

@@ -33,23 +33,23 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
   static constexpr auto operators = [] {
     // clang-format off
     std::array table = {
-      Operator{"m",   [](P p) { p.addSegment(kPDEMoveTo); }},
-      Operator{"l",   [](P p) { p.addSegment(kPDELineTo); }},
-      Operator{"c",   [](P p) { p.addSegment(kPDECurveTo); }},
-      Operator{"v",   [](P p) { p.addSegment(kPDECurveToV); }},
-      Operator{"y",   [](P p) { p.addSegment(kPDECurveToY); }},
-      Operator{"re",  [](P p) { p.addSegment(kPDERect); }},
-      Operator{"h",   [](P p) { p.addSegment(kPDEClosePath); }},
-      Operator{"S",   [](P p) { p.paintPath(kPDEStroke); }},
+      Operator{"m",   [](P p) { p.PDEParserAddPathSegment(kPDEMoveTo); }},
+      Operator{"l",   [](P p) { p.PDEParserAddPathSegment(kPDELineTo); }},
+      Operator{"c",   [](P p) { p.PDEParserAddPathSegment(kPDECurveTo); }},
+      Operator{"v",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToV); }},
+      Operator{"y",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToY); }},
+      Operator{"re",  [](P p) { p.PDEParserAddPathSegment(kPDERect); }},
+      Operator{"h",   [](P p) { p.PDEParserAddPathSegment(kPDEClosePath); }},
+      Operator{"S",   [](P p) { p.PDEParserPaintPath(kPDEStroke); }},
       Operator{"s",   [](P p) { p.closeAndPaint(kPDEStroke); }},
-      Operator{"f",   [](P p) { p.paintPath(kPDEFill); }},
+      Operator{"f",   [](P p) { p.PDEParserPaintPath(kPDEFill); }},
       Operator{"F",   [](P p) { p.closeAndPaint(kPDEFill); }},
-      Operator{"f*",  [](P p) { p.paintPath(kPDEEoFill); }},
-      Operator{"B",   [](P p) { p.paintPath(kPDEStroke | kPDEFill); }},
-      Operator{"B*",  [](P p) { p.paintPath(kPDEStroke | kPDEEoFill); }},
+      Operator{"f*",  [](P p) { p.PDEParserPaintPath(kPDEEoFill); }},
+      Operator{"B",   [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEFill); }},
+      Operator{"B*",  [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEEoFill); }},
       Operator{"b",   [](P p) { p.closeAndPaint(kPDEStroke | kPDEFill); }},
       Operator{"b*",  [](P p) { p.closeAndPaint(kPDEStroke | kPDEEoFill); }},
-      Operator{"n",   [](P p) { p.paintPath(kPDEInvisible); }},
+      Operator{"n",   [](P p) { p.PDEParserPaintPath(kPDEInvisible); }},
       Operator{"W",   [](P p) { p.path_.clipOp = kPDEFill; }},
       Operator{"W*",  [](P p) { p.path_.clipOp = kPDEEoFill; }},
 
@@ -91,7 +91,7 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"TD",  [](P p) { p.opMoveSetLeading(); }},
       Operator{"Tm",  [](P p) { p.setTextMatrix(p.operands_.popMatrix()); }},
       Operator{"T*",  [](P p) { p.moveLine({0, -p.state_.leading}); }},
-      Operator{"Tj",  [](P p) { p.showText(p.operands_.popString()); }},
+      Operator{"Tj",  [](P p) { p.PDEParserShowText(p.operands_.popString()); }},
       Operator{"TJ",  [](P p) { p.opShowArray(); }},
       Operator{"'",   [](P p) { p.opShowOnNextLine(); }},
       Operator{"\"",  [](P p) { p.opShowWithSpacing(); }},
@@ -179,7 +179,7 @@ bool PDEContentParser::PDEContentParserStep() {
   while (flatSequences_ > 0) opEndSequence();
   while (levels_.size() > 1) endSequence();
   keepUnusedClipText(0);
-  flushText();
+  PDEParserFlushText();
   return true;
 }
 
@@ -189,7 +189,7 @@ void PDEContentParser::PDEContentParserRun() {
     KelReadToken(*source_, true, token_);
     if (token_.type == KelTokenNone)
       source_ = nullptr;
-    else if (!operands_.read(token_, *source_))
+    else if (!operands_.PDEParserReadOperand(token_, *source_))
       PDEContentParserDispatch(token_.text);
     if (const size_t bytes = operands_.takeObjectBytes()) charge(bytes);
   }
@@ -230,36 +230,36 @@ void PDEContentParser::charge(size_t bytes) {
   require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);
 }
 
-void PDEContentParser::append(ElementRef element) {
+void PDEContentParser::PDEContentAppendElem(ElementRef element) {
   constexpr size_t elementBytes = 256;
   charge(elementBytes);
-  flushText();
+  PDEParserFlushText();
   levels_.back().content->elements.push_back(std::move(element));
 }
 
-void PDEContentParser::flushText() {
+void PDEContentParser::PDEParserFlushText() {
   if (!pendingText_) return;
   levels_.back().content->elements.emplace_back(pendingText_.get());
   pendingText_ = nullptr;
 }
 
 void PDEContentParser::appendPainted(PDEElementRec& element) {
-  markPainting();
+  PDEParserMarkPainting();
   element.matrix = state_.ctm;
   element.gstate = graphics();
-  attachClip(element);
+  PDEParserAttachClip(element);
   noteClipInUse();
-  append(ElementRef(&element));
+  PDEContentAppendElem(ElementRef(&element));
 }
 
-void PDEContentParser::attachClip(PDEElementRec& element) const {
+void PDEContentParser::PDEParserAttachClip(PDEElementRec& element) const {
   if (clipList().size() > 0) element.clip = state_.clip;
 }
 
 void PDEContentParser::setClip(ClipList elements) {
   constexpr size_t clipBytes = 384;
   charge(clipBytes);
-  flushText();
+  PDEParserFlushText();
   state_.clip = PDEObjectCreate<PDEClipRec>(elements);
 }
 

@@ -75,13 +75,14 @@ class PDEContentParser : public BXAlloc {
   }
   /* Adds `bytes` to the memory used by this parse, and raises tooComplex beyond the limit. */
   void charge(size_t bytes);
-  void append(ElementRef element);
+  /* Appends the element to the innermost open content, after the pending text element if there is one. */
+  void PDEContentAppendElem(ElementRef element);
   /* Appends the text element that is collecting runs, if there is one. */
-  void flushText();
+  void PDEParserFlushText();
   /* Gives the element the present matrix, graphics state and clip, and appends it. */
   void appendPainted(PDEElementRec& element);
   void noteClipInUse();
-  void attachClip(PDEElementRec& element) const;
+  void PDEParserAttachClip(PDEElementRec& element) const;
   void setClip(ClipList elements);
   const ClipList& clipList() const { return state_.clip->elements; }
   void opBeginCompatibility();
@@ -108,18 +109,18 @@ class PDEContentParser : public BXAlloc {
   void opExtGState();
 
   /* ---- paths.cpp ---- */
-  void addSegment(PDEPathSegment segment);
+  void PDEParserAddPathSegment(PDEPathSegment segment);
   void dropLastMove();
   void closeAndPaint(uint32_t paintOp);
   PDERef<PDEPathRec> takePath(double scale);
-  void paintPath(uint32_t paintOp);
+  void PDEParserPaintPath(uint32_t paintOp);
 
   /* ---- text.cpp ---- */
   ExactTextState& changeText(uint32_t wasSet);
   void setFont(KelObj dict, double size);
   void moveLine(PDEDoublePoint by);
   void setTextMatrix(const PDEDoubleMatrix& matrix);
-  void showText(std::string_view codes);
+  void PDEParserShowText(std::string_view codes);
   void keepUnusedClipText(size_t saveDepth);
   void opBeginText();
   void opEndText();
@@ -142,7 +143,7 @@ class PDEContentParser : public BXAlloc {
   /* ---- marked_content.cpp ---- */
   enum Properties { none, given }; /* whether the operator has a property list operand */
   PDEMark popMark(Properties properties);
-  void markPainting();
+  void PDEParserMarkPainting();
   void appendUnpainted(ElementRef element);
   void appendAsMarkers(const ElementRef& element);
   PDEMark popMarkOfSequence(Properties properties);

@@ -25,7 +25,7 @@ double scaleToFit(std::span<const double> operands, const PDEDoubleMatrix& ctm, 
 
 }  // namespace
 
-void PDEContentParser::addSegment(PDEPathSegment segment) {
+void PDEContentParser::PDEParserAddPathSegment(PDEPathSegment segment) {
   const size_t count = pathSegmentKinds[segment].operands;
   require(operands_.size() >= count, err::tooFewPathOperands);
   charge((count + 1) * (sizeof(double) + sizeof(int32_t)));
@@ -44,8 +44,8 @@ void PDEContentParser::dropLastMove() {
 }
 
 void PDEContentParser::closeAndPaint(uint32_t paintOp) {
-  if (!path_.segments.empty()) addSegment(kPDEClosePath);
-  paintPath(paintOp);
+  if (!path_.segments.empty()) PDEParserAddPathSegment(kPDEClosePath);
+  PDEParserPaintPath(paintOp);
 }
 
 /* Turns the segments collected so far into a path element, with coordinates multiplied by `scale`. */
@@ -66,7 +66,7 @@ PDERef<PDEPathRec> PDEContentParser::takePath(double scale) {
   return path;
 }
 
-void PDEContentParser::paintPath(uint32_t paintOp) {
+void PDEContentParser::PDEParserPaintPath(uint32_t paintOp) {
   const uint32_t clipOp = std::exchange(path_.clipOp, 0);
   if (path_.segments.empty()) return;
   if (path_.segments.size() > 1) dropLastMove();

@@ -65,7 +65,7 @@ void PDEContentParser::opEndText() {
   if (hasClipText) setClip(clipList().with(ElementRef(std::exchange(clipText_, nullptr).get())));
   const auto object = std::exchange(textObject_, {});
   if (!object.open) return;
-  if (object.disturbed || object.levels != levels_.size()) return markPainting();
+  if (object.disturbed || object.levels != levels_.size()) return PDEParserMarkPainting();
   const size_t before = object.clip->elements.size();
   if (clipList().size() <= before + hasClipText) return;
   const auto group = PDEObjectCreate<PDEGroupRec>();
@@ -91,11 +91,11 @@ void PDEContentParser::keepUnusedClipText(size_t saveDepth) {
   const auto text = PDEObjectCreate<PDETextRec>();
   for (auto run = first; run != unusedClipText_.end(); ++run) text->runs.push_back(run->first);
   unusedClipText_.erase(first, unusedClipText_.end());
-  markPainting();
-  append(ElementRef(text.get()));
+  PDEParserMarkPainting();
+  PDEContentAppendElem(ElementRef(text.get()));
 }
 
-void PDEContentParser::showText(std::string_view codes) {
+void PDEContentParser::PDEParserShowText(std::string_view codes) {
   if (codes.empty()) return;
   require(state_.font || repairs_, err::fontNotSet);
   if (!state_.font) return;
@@ -123,10 +123,10 @@ void PDEContentParser::showText(std::string_view codes) {
     /* The CTM is folded into the run's matrix, so the line width must be scaled by it. */
     const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
     item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
-    markPainting();
+    PDEParserMarkPainting();
     if (!pendingText_) {
       pendingText_ = PDEObjectCreate<PDETextRec>();
-      attachClip(*pendingText_);
+      PDEParserAttachClip(*pendingText_);
       noteClipInUse();
     }
     pendingText_->runs.push_back(item);
@@ -138,7 +138,7 @@ void PDEContentParser::showText(std::string_view codes) {
 void PDEContentParser::opShowOnNextLine() {
   const std::string_view codes = operands_.popString();
   moveLine({0, -state_.leading});
-  showText(codes);
+  PDEParserShowText(codes);
 }
 
 void PDEContentParser::opShowWithSpacing() {
@@ -146,7 +146,7 @@ void PDEContentParser::opShowWithSpacing() {
   changeText(kPDECharSpacingWasSet).charSpacing = operands_.popNumber();
   changeText(kPDEWordSpacingWasSet).wordSpacing = operands_.popNumber();
   moveLine({0, -state_.leading});
-  showText(codes);
+  PDEParserShowText(codes);
 }
 
 void PDEContentParser::opShowArray() {
@@ -157,7 +157,7 @@ void PDEContentParser::opShowArray() {
     if (element.kind == PDEParserOperand::number) {
       position_.displacement = position_.displacement - unit * (element.value / 1000);
     } else if (element.kind == PDEParserOperand::string) {
-      showText(operands_.textOf(element));
+      PDEParserShowText(operands_.textOf(element));
     } else {
       require(repairs_, err::wrongArrayOperand);
     }
@@ -165,7 +165,7 @@ void PDEContentParser::opShowArray() {
 }
 
 void PDEContentParser::setGlyphMetrics(uint32_t flag, size_t count) {
-  flushText();
+  PDEParserFlushText();
   content_->attrs.flags |= flag;
   for (size_t i = count; i > 0; --i) content_->attrs.cacheDevice[i - 1] = operands_.popFixed();
 }

@@ -57,7 +57,7 @@ void PDEContentParser::opXObject() {
       form->inherited = stateForForm();
       return appendPainted(*form);
     }
-    case atoms::PS: markPainting(); return append(ElementRef(new PDEPSRec(xObject)));
+    case atoms::PS: PDEParserMarkPainting(); return PDEContentAppendElem(ElementRef(new PDEPSRec(xObject)));
     default: BXRaise(err::unknownXObjectType);
   }
 }
@@ -104,7 +104,7 @@ void PDEContentParser::opInlineImage() {
 /* Inline PostScript was withdrawn from the standard, and makes no element. */
 void PDEContentParser::opPostScript() {
   operands_.popString();
-  markPainting();
+  PDEParserMarkPainting();
 }
 
 }  // namespace tovk

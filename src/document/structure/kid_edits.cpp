@@ -83,6 +83,21 @@ KelObj newReference(KelObj element, BXAtom type, KelObj page) {
   return reference;
 }
 
+/* Returns a marked-content reference with the page and MCID of `content`. */
+KelObj PDSMakePageMCR(KelObj element, const MarkedContent& content) {
+  const KelObj reference = newReference(element, atoms::MCR, content.page);
+  KelDictPut(reference, atoms::MCID, KelNewInteger(KelObjGetDoc(element), false, content.mcid));
+  return reference;
+}
+
+/* Like PDSMakePageMCR, for content in a stream other than the page's own. */
+KelObj PDSMakeStmMCR(KelObj element, const MarkedContent& content) {
+  const KelObj reference = PDSMakePageMCR(element, content);
+  KelDictPut(reference, atoms::Stm, content.stream);
+  KelDictPut(reference, atoms::StmOwn, content.streamOwner);
+  return reference;
+}
+
 KelObj PDSMakeOBJR(KelObj element, KelObj page, KelObj object) {
   PDSCheckDictOrStream(object);
   const bool onElementsPage = KelObjEqual(page, entryOf(element, atoms::Pg));
@@ -117,16 +132,10 @@ KelObj linkMarkedContent(KelObj element, MarkedContent& content, bool hasOtherKi
   else
     PDSRegisterMCParent(holder, content.mcid, element);
 
-  const KelObj mcid = KelNewInteger(KelObjGetDoc(element), false, content.mcid);
-  if (inPage && canTakePage(element, content.page, hasOtherKids)) {
-    KelDictPut(element, atoms::Pg, content.page);
-    return mcid;
-  }
-  const KelObj reference = newReference(element, atoms::MCR, content.page);
-  KelDictPut(reference, atoms::MCID, mcid);
-  KelDictPut(reference, atoms::Stm, content.stream);
-  if (!inPage) KelDictPut(reference, atoms::StmOwn, content.streamOwner);
-  return reference;
+  if (!inPage) return PDSMakeStmMCR(element, content);
+  if (!canTakePage(element, content.page, hasOtherKids)) return PDSMakePageMCR(element, content);
+  KelDictPut(element, atoms::Pg, content.page);
+  return KelNewInteger(KelObjGetDoc(element), false, content.mcid);
 }
 
 }  // namespace

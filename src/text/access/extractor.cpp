@@ -141,7 +141,7 @@ void deliverWords(PDWordExtractorRec& extractor) {
       return;
   }
   list.words.clear();
-  list.pool.clear(list.isProtected);
+  list.pool.PDWordStrPoolClear(list.isProtected);
   extractor.delivered = 0;
 }
 
@@ -164,7 +164,7 @@ void feed(PDWordExtractor handle, PDWordAccessControl* control, uint32_t ocTag, 
     if (chain.chars.size() > first) {
       chain.runs.back().ocTag = ocTag;
       if (control) applyAccessControl(chain.runs.back(), *control);
-      extractor.builder->addRun(first);
+      extractor.builder->PDWordBuildAddRun(first);
     }
     if (control && control->hint == PDWordAccessControl::breakAfter)
       extractor.builder->finish();

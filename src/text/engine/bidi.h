@@ -21,7 +21,7 @@ enum class BidiKind : uint8_t {
   neutral
 };
 
-/* `classes` are CharClass bits. */
+/* Returns the bidirectional type of a code point. `classes` are its CharClass bits. */
 BidiKind bidiKindOf(char32_t code, uint32_t classes);
 
 struct BidiItem {

@@ -78,7 +78,7 @@ class PlacedWords {
 void PDWordAddRange(PDWordRec& word, OffsetRange offsets, PDWordStrPool& pool) {
   if (word.ranges && word.ranges->offsets.touches(offsets)) return word.ranges->offsets.add(offsets);
   const PDWordRange node = {offsets, word.ranges};
-  word.ranges = pool.add(&node, 1);
+  word.ranges = pool.PDWordStrPoolAdd(&node, 1);
 }
 
 void PDWordMergeDuplicate(PDWordRec& kept, const PDWordRec& duplicate, PDWordStrPool& pool) {

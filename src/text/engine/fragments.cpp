@@ -43,7 +43,7 @@ bool continuesOnLine(PDWord first, PDWord second) {
 
 /* Makes a word of one box a hyphenated one, which continues in `box` on the next line. */
 void PDWordAddSecondBox(PDWordRec& word, const PDWordBox& box, PDWordStrPool& pool) {
-  word.boxes = pool.add(&box, 1);
+  word.boxes = pool.PDWordStrPoolAdd(&box, 1);
   word.quadCount = 2;
   word.attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
 }
@@ -55,7 +55,7 @@ PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) 
   PDWordRec whole = *kept;
   Vector<PDWordChar> chars(first->bytes().begin(), first->bytes().end());
   chars.insert(chars.end(), second->bytes().begin(), second->bytes().end());
-  whole.chars = pool.add(chars.data(), chars.size());
+  whole.chars = pool.PDWordStrPoolAdd(chars.data(), chars.size());
   whole.length = static_cast<uint8_t>(chars.size());
   whole.charOffset = first->charOffset;
   whole.attrEx &= ~kPDWordIrregularOffsets;

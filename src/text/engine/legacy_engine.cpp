@@ -13,7 +13,7 @@ LegacyEngine::LegacyEngine(WordWriter& writer)
 
 /* ---- Lines ---- */
 
-void LegacyEngine::addRun(size_t first) {
+void LegacyEngine::PDWordBuildAddRun(size_t first) {
   /* A string that is only a carriage return makes no run, but counts in the character offsets. */
   if (first + 1 == chars_.size() && WordCharIsLineBreak(first) &&
       (chars_[first].has(kWithoutText) || WordCharIsSpace(first))) {
@@ -43,6 +43,8 @@ void LegacyEngine::countScriptRun(const PDTextRun& last, const PDTextRun& run) {
   if (isRaised && (run.count == 1 || last.count == 1) && ++scriptRuns_ >= 2) writer_.list.hasFragments = true;
 }
 
+/* Returns whether the hyphen just before index `first` continues its word in the new run. That run must lie
+ * lower on the page, and the hyphen must not be the second of two. */
 bool LegacyEngine::hyphenJoinsLines(size_t first) const {
   const bool isDash = first - 1 > wordStart_ && chars_[first - 2].is(kCharHyphen);
   return !writer_.list.hasFragments && !isDash && chain_.runs.back().bottom < chain_.runs.end()[-2].bottom;
@@ -96,6 +98,8 @@ void LegacyEngine::writeWord(size_t end, uint32_t ending) {
 
 /* ---- Characters ---- */
 
+/* Returns whether the character's font is a simple font without ToUnicode, whose glyph names give the
+ * text. */
 bool LegacyEngine::hasNamedGlyphs(size_t at) const {
   return chain_.runOf(chars_[at]).fontInfo->readsByName();
 }
@@ -125,6 +129,7 @@ bool LegacyEngine::standsAlone(size_t at) const {
          !chars_[at].is(kCharLetter | kCharDigit | kCharPunctuation | kCharHyphen | kCharSpace);
 }
 
+/* Returns whether the character is a space that negative character spacing has closed up. */
 bool LegacyEngine::isOverlappedSpace(size_t at) const {
   return at > wordStart_ && at + 1 < lineEnd_ && chars_[at - 1].run == chars_[at + 1].run &&
          chain_.runOf(chars_[at]).charSpacing < 0 && hasNamedGlyphs(at) && WordCharIsSpace(at) &&
@@ -137,8 +142,9 @@ bool LegacyEngine::isInsideNumber(size_t at) const {
          chars_[at - 1].is(kCharDigit) && (endsRun ? hasNamedGlyphs(at) : chars_[at + 1].is(kCharDigit));
 }
 
-/* ---- Breaks: each returns the flags of the break after a character, or 0 ---- */
+/* ---- Breaks: breakInRun and breakBetweenRuns return the flags of the break after a character, or 0 ---- */
 
+/* Returns whether character spacing leaves a gap of a quarter of an average advance after the character. */
 bool LegacyEngine::PDTextRunGapBeyond(size_t at) const {
   const PDTextRun& run = chain_.runOf(chars_[at]);
   return run.charSpacing > 0 && chars_[at + 1].run == chars_[at].run &&
@@ -153,6 +159,7 @@ uint32_t LegacyEngine::breakInRun(size_t at) const {
   return goesOn ? 0 : cut;
 }
 
+/* Returns whether run `b` begins close enough to the end of run `a` to continue its word. */
 bool LegacyEngine::PDWordAssemblyIsContinuation(const PDTextRun& a, const PDTextRun& b) const {
   const float gap = positionIn(a, b, b.start) - a.end;
   if (gap <= -a.averageAdvance) return false;

@@ -16,7 +16,7 @@ class LegacyEngine : public WordEngine {
  public:
   explicit LegacyEngine(WordWriter& writer);
 
-  void addRun(size_t first) override;
+  void PDWordBuildAddRun(size_t first) override;
   void finish() override;
 
  private:

@@ -55,6 +55,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool keepOverlaid) {
   line = inOrder(line, codes);
 }
 
+/* Returns whether the middle of a combining mark lies above the character `base`. */
 bool liesOver(const PDTextRunChar& mark, const PDTextRunChar& base) {
   const float middle = mark.position + mark.advance / 2;
   return middle >= base.position - base.advance / 8 && middle < base.end();

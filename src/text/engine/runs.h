@@ -111,6 +111,7 @@ struct RunChain {
 
 /* ---- Measuring runs against each other ---- */
 
+/* Returns whether the runs lie on different lines, or differ in direction by 20 degrees or more. */
 bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
 /* Converts a position along the writing direction of `run` into one along that of `frame`. */
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
@@ -131,7 +132,7 @@ class WordEngine : public BXAlloc {
  public:
   virtual ~WordEngine() = default;
   /* Processes the run just appended to the chain. Its characters (at least one) start at index `first`. */
-  virtual void addRun(size_t first) = 0;
+  virtual void PDWordBuildAddRun(size_t first) = 0;
   /* Turns all pending characters into words. More runs may be added afterwards. */
   virtual void finish() = 0;
 };

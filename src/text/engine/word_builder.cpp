@@ -29,7 +29,7 @@ WordBuilder::WordBuilder(WordWriter& writer)
       options_(writer.finder.options),
       inStructureOrder_(writer.list.inStructureOrder) {}
 
-void WordBuilder::addRun(size_t first) {
+void WordBuilder::PDWordBuildAddRun(size_t first) {
   const std::span characters = std::span(chars_).subspan(first);
   const PDTextRun& run = chain_.runs.back();
   const bool isRightToLeft = markDelimiters(characters);
@@ -107,6 +107,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   return false;
 }
 
+/* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered) {
     end = reorderLine(chain_, line_.start, end,
@@ -124,6 +125,7 @@ void WordBuilder::settleLine(size_t end) {
   line_ = {.start = end};
 }
 
+/* Applies the break rules to the characters before index `end`, and writes each word that ends there. */
 void WordBuilder::takeWords(size_t end) {
   const size_t size = chars_.size();
   for (; scan_ < end; ++scan_) {

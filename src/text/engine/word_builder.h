@@ -15,7 +15,7 @@ class WordBuilder : public WordEngine {
  public:
   explicit WordBuilder(WordWriter& writer);
 
-  void addRun(size_t first) override;
+  void PDWordBuildAddRun(size_t first) override;
   void finish() override;
   /* Writes the complete words without waiting for the end of the line, unless the line needs reordering. */
   void takeFinishedWords();

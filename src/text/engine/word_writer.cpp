@@ -189,7 +189,7 @@ inline void WordWriter::PDWordBoxesForRun(const PDTextRunChar& character, const 
 void WordWriter::PDWordStyleTransition(uint32_t style) {
   if (style == (lastStyle_ ? lastStyle_->style : word_.style)) return;
   const PDStyleRec change = {nullptr, style, word_.length, &finder};
-  PDStyleRec* node = list.pool.add(&change, 1);
+  PDStyleRec* node = list.pool.PDWordStrPoolAdd(&change, 1);
   (lastStyle_ ? lastStyle_->next : word_.styleRuns) = node;
   lastStyle_ = node;
 }
@@ -220,7 +220,7 @@ void WordWriter::setBoxes() {
   if (pieces_.size() == 1) return;
   Vector<PDWordBox> boxes;
   for (const Piece& piece : std::span(pieces_).subspan(1)) boxes.push_back({boxOf(piece), piece.firstByte});
-  word_.boxes = list.pool.add(boxes.data(), boxes.size());
+  word_.boxes = list.pool.PDWordStrPoolAdd(boxes.data(), boxes.size());
 }
 
 void WordWriter::PDWordQuadsFromBoxes() {
@@ -236,7 +236,7 @@ void WordWriter::PDWordQuadsFromBoxes() {
                      piece.firstByte});
   }
   word_.box = PDWordBoxFromQuads(nodes);
-  word_.quads = list.pool.add(nodes.data(), nodes.size());
+  word_.quads = list.pool.PDWordStrPoolAdd(nodes.data(), nodes.size());
 }
 
 void WordWriter::PDWordStoreWord() {
@@ -251,13 +251,13 @@ void WordWriter::PDWordStoreWord() {
       return;
     }
   }
-  word_.chars = list.pool.add(chars_, word_.length);
+  word_.chars = list.pool.PDWordStrPoolAdd(chars_, word_.length);
   word_.attrEx |= PDWordCheckOffsets({offsets_, word_.length});
   if (finder.options.noCharOffsetInfo) {
     word_.attrEx &= ~kPDWordIrregularOffsets;
   } else {
     word_.attrEx |= kPDWordHasOffsetInfo;
-    if (word_.hasIrregularOffsets()) word_.byteOffsets = list.pool.add(offsets_, word_.length);
+    if (word_.hasIrregularOffsets()) word_.byteOffsets = list.pool.PDWordStrPoolAdd(offsets_, word_.length);
   }
   word_.serial = static_cast<uint32_t>(list.words.size());
   list.hasOptionalContent |= word_.ocTag != 0;

@@ -74,6 +74,7 @@ Groups gatherBlocks(WordList& list) {
   return groups;
 }
 
+/* Returns the writing direction that most words of the page have. */
 Kind dominantKind(const Groups& groups) {
   size_t counts[2][2] = {};
   for (const PDWordGroup& group : groups)
@@ -111,6 +112,7 @@ void sortBlocks(Groups& groups) {
   }
 }
 
+/* These two compare the words of one block, for horizontal and for vertical writing. */
 bool precedesInRows(PDWord first, PDWord second) {
   const Box a = first->box, b = second->box;
   if (a.middleY() <= b.top && b.middleY() <= a.top)

@@ -67,7 +67,8 @@ BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint3
       const auto restore = onExit([&] { finder->chain = std::move(waiting); });
       WordWriter writer(*finder, list, {}, true);
       WordBuilder builder(writer);
-      if (PDTextRunFromUnicode(*finder, String16(text, text + byteCount / 2), firstOffset)) builder.addRun(0);
+      if (PDTextRunFromUnicode(*finder, String16(text, text + byteCount / 2), firstOffset))
+        builder.PDWordBuildAddRun(0);
       builder.finish();
     }
     return Visitor{procedure, clientData}.visit(finder, list.words, -1);

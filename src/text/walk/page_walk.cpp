@@ -129,7 +129,7 @@ bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
   } else {
     const size_t first = finder_.chain.chars.size();
     PDWordAssemblyAppendRun(finder_.chain, run, string);
-    engine_.addRun(first);
+    engine_.PDWordBuildAddRun(first);
   }
   return true;
 }
@@ -205,7 +205,7 @@ void PageWalk::endSequence() {
   const TextHolder text(textFromString(replacement.text));
   if (PDWordReplaceWithActualText(finder_, replacement.run, textUnits(text.get()), replacement.firstOffset,
                                   offset_ - replacement.firstOffset))
-    engine_.addRun(first);
+    engine_.PDWordBuildAddRun(first);
 }
 
 /* An ActualText needs the box of some text that it replaces, except on a tagged page, where it may stand

@@ -15,7 +15,7 @@ class PDWordStrPool {
 
   /* Copies the items into the pool and returns the copy. */
   template <class T>
-  T* add(const T* items, size_t count) {
+  T* PDWordStrPoolAdd(const T* items, size_t count) {
     static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= alignment);
     const size_t size = count * sizeof(T);
     if (size > chunkSize - used_) startChunk();
@@ -25,7 +25,7 @@ class PDWordStrPool {
   }
 
   /* Invalidates all items but keeps the chunks. With `wiping` their memory is overwritten. */
-  void clear(bool wiping) {
+  void PDWordStrPoolClear(bool wiping) {
     for (size_t n = 0; wiping && n < chunksInUse_; ++n) wipe(chunks_[n].get(), chunkSize);
     chunksInUse_ = 0;
     used_ = chunkSize;

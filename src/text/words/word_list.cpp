@@ -23,7 +23,7 @@ void WordList::clear() {
   words.clear();
   xyTable.clear();
   orderTable.clear();
-  pool.clear(isProtected);
+  pool.PDWordStrPoolClear(isProtected);
   isProtected = hasOptionalContent = inStructureOrder = hasType0Font = hasFragments = false;
 }
 

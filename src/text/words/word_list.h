@@ -16,7 +16,7 @@ struct WordList : BXAlloc {
   WordList() = default;
   WordList(const WordList&) = delete;
   WordList& operator=(const WordList&) = delete;
-  ~WordList() { pool.clear(isProtected); }
+  ~WordList() { pool.PDWordStrPoolClear(isProtected); }
 
   /* Empties the list but keeps its memory for another page. */
   void clear();
