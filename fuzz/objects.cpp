@@ -30,7 +30,7 @@ static void useObjects(KelDoc doc, const uint8_t* update, size_t updateSize) {
 
   IOStm merged = BXMemReadStmNew(update, updateSize);
   ignoreErrors([&] { KelDocReadUpdateFile(doc, merged.get()); });
-  ignoreErrors([&] { KelRevisionCut cut(doc, doc->file, 1); });
+  ignoreErrors([&] { KelDocDropRevisions(doc, doc->file, 1); });
   ignoreErrors([&] { KelObjDestroyDeep(KelDocGetRoot(doc)); });
 }
 
