@@ -27,10 +27,9 @@ BXFixedRect WXEGetBBox(PDEContent content, const PDEDoubleMatrix& toPage) {
     if (place.element->innerContent()) return ElementStep::enter;
     const PDEText text = PDEObjectAs<PDETextRec>(place.element);
     if (!text) add(place.element->bbox());
-    for (int32_t i = 0, count = text ? PDETextGetNumChars(text) : 0; i < count; ++i) {
-      BXFixedRect character;
-      PDETextGetBBox(text, kPDETextChar, i, &character);
-      add(character);
+    for (size_t i = 0; text && i < text->runs.size(); ++i) {
+      const PDETextItemRec& run = *text->runs[i];
+      if (!run.codes.empty()) add(PDETextItemGetBBox({run, 0, run.codes.size()}, 0));
     }
     return ElementStep::skip;
   });
