@@ -1,5 +1,8 @@
 #include "fonts/state.h"
 
+#include <utility>
+
+#include "fonts/cmaps/named.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -7,8 +10,9 @@ namespace tovk {
 void fontsStart() { block().fonts = new FontState; }
 
 void fontsStop() {
-  delete block().fonts;
-  block().fonts = nullptr;
+  if (!block().fonts) return;
+  CMapFileCacheFree();
+  delete std::exchange(block().fonts, nullptr);
 }
 
 }  // namespace tovk

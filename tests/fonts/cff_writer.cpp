@@ -100,6 +100,24 @@ TEST(CffFonts, ComeBackAsWritten) {
   }
 }
 
+TEST(CffFonts, APredefinedCharsetTakesNoRoom) {
+  const auto sizeWith = [](const char* first, const char* second) {
+    const Vector<uint8_t> font = makeFont({notdef, {first, 1, 100, 600}, {second, 2, 100, 600}});
+    EXPECT_TRUE(summary(font).contains(first) && summary(font).contains(second)) << second;
+    return font.size();
+  };
+  const size_t withOwnCharset = sizeWith("space", "B");
+  for (const char* second : {"exclam", "exclamsmall", "dollaroldstyle"})
+    EXPECT_LT(sizeWith("space", second), withOwnCharset) << second;
+}
+
+/* Offsets take more bytes from 108 and from 1132 on, which moves what they point to. */
+TEST(CffFonts, OffsetsAreRightAtEverySize) {
+  const auto expected = summary(makeFont({notdef, a, odd}));
+  for (FontTopDict top; top.Notice.size() < 1200; top.Notice += 'x')
+    ASSERT_EQ(summary(makeFont({notdef, a, odd}, top)), expected) << top.Notice.size();
+}
+
 /* All glyphs of a small font can have the same long name. */
 TEST(CffFonts, SharedNamesAreCounted) {
   constexpr uint32_t length = 1 << 20;

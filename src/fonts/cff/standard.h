@@ -12,12 +12,13 @@ inline constexpr uint16_t cffStandardStrings = 391;
 /* The bit of an encoding's format byte that announces supplementary codes. */
 inline constexpr uint8_t cffHasSupplements = 0x80;
 
+enum CffPredefinedCharset { cffISOLatinCharset = 0, cffExpertCharset = 1, cffExpertSubsetCharset = 2 };
 enum CffPredefinedEncoding { cffStandardEncoding = 0, cffExpertEncoding = 1 };
 
 std::string_view cffStandardString(uint16_t id); /* `id` must be below cffStandardStrings */
 std::optional<uint16_t> cffStandardStringId(std::string_view text);
 
-/* Returns the string ID of glyph ID `glyph` in predefined charset 0, 1 or 2; nullopt if the charset has no
+/* Returns the string ID of glyph ID `glyph` in a CffPredefinedCharset; nullopt if the charset has no
  * such glyph. */
 std::optional<uint16_t> cffCharsetString(int charset, size_t glyph);
 

@@ -196,11 +196,9 @@ void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands
 }
 
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets) {
-  for (size_t offset : offsets) {
-    out.u8(cffInt32Prefix);
-    out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));
-  }
-  CffWriteDictOp(out, op);
+  Vector<double> operands;
+  for (size_t offset : offsets) operands.push_back(checkedCast<int32_t>(offset, err::badFontProgram));
+  writeDictEntry(out, op, operands);
 }
 
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) {

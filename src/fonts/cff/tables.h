@@ -26,8 +26,7 @@ void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids);
 void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids);
 void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds);
 
-/* These write DICT data. An offset always takes five bytes, so that the size of a DICT is known before its
- * offsets are. */
+/* These write DICT data, each number in its shortest form. */
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas = false);
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets);
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings);

@@ -36,6 +36,16 @@ bool isPredefined(int encoding, const Vector<const Vector<uint8_t>*>& codes, con
   return true;
 }
 
+/* Returns the first predefined charset that begins with these string IDs, which leave out that of .notdef. */
+std::optional<CffPredefinedCharset> findPredefinedCharset(const Vector<uint16_t>& ids) {
+  for (CffPredefinedCharset charset : {cffISOLatinCharset, cffExpertCharset, cffExpertSubsetCharset}) {
+    size_t matching = 0;
+    while (matching < ids.size() && cffCharsetString(charset, matching + 1) == ids[matching]) ++matching;
+    if (matching == ids.size()) return charset;
+  }
+  return std::nullopt;
+}
+
 /* Returns the index of the Font DICT in `earlier` that equals `fd`, or nullopt if `fd` is new. Raises
  * badFontProgram if `earlier` has only a different DICT under the same FontName. Subsets of one font may
  * differ in initialRandomSeed, so that entry is not compared. */
@@ -129,10 +139,11 @@ Vector<CffWidths> CffWrite::prependWidths() {
   return widths;
 }
 
-/* The part of the font that follows the INDEXes at its head; it begins with the charset. The offsets in
- * this record are in bytes from the start of `out`. */
+/* The part of the font that follows the INDEXes at its head; it begins with the charset, if any. The offsets
+ * in this record are in bytes from the start of `out`. */
 struct CffWrite::Body {
   ByteWriter out;
+  std::optional<CffPredefinedCharset> predefinedCharset;
   std::optional<CffPredefinedEncoding> predefinedEncoding;
   size_t encodingOrFDSelect = 0, charStrings = 0;
   Vector<size_t> privates, privateSizes;
@@ -154,7 +165,8 @@ CffWrite::Body CffWrite::writeBody(CffStrings& strings) {
 
   Body body;
   ByteWriter& out = body.out;
-  writeCharset(out, ids);
+  if (!cidKeyed_ || ids.empty()) body.predefinedCharset = findPredefinedCharset(ids);
+  if (!body.predefinedCharset) writeCharset(out, ids);
   body.encodingOrFDSelect = out.data.size();
   if (cidKeyed_)
     writeFDSelect(out, fds);
@@ -193,7 +205,8 @@ ByteWriter CffWrite::writeHead(const FontTopDict& top, const Body& body, size_t 
                                CffStrings& strings) const {
   ByteWriter dict;
   writeTopDict(dict, top, strings);
-  if (glyphs_.size() > 1) writeDictOffset(dict, cffCharset, {start});
+  if (body.predefinedCharset != cffISOLatinCharset)
+    writeDictOffset(dict, cffCharset, {body.predefinedCharset ? size_t{*body.predefinedCharset} : start});
   if (!cidKeyed_ && body.predefinedEncoding != cffStandardEncoding)
     writeDictOffset(dict, cffEncodingOp,
                     {body.predefinedEncoding ? size_t{cffExpertEncoding} : start + body.encodingOrFDSelect});
@@ -236,10 +249,14 @@ void CffWrite::CffWriteEndFont(FontTopDict& top) {
 Vector<uint8_t> CffWrite::CffWriteEndSet(const FontTopDict& top) {
   CffStrings strings;
   const Body body = writeBody(strings);
-  /* Write the head once just to learn its size. The offsets in the head have a fixed width, so a `start`
-   * of 0 gives the right size. */
-  const size_t start = writeHead(top, body, 0, strings).data.size();
-  ByteWriter out = writeHead(top, body, start, strings);
+  /* The offsets in the head depend on its size, and larger offsets take more bytes. So the head is written
+   * until it stops growing. */
+  ByteWriter out;
+  size_t start;
+  do {
+    start = out.data.size();
+    out = writeHead(top, body, start, strings);
+  } while (out.data.size() != start);
   out.bytes(body.out.data);
   if (cidKeyed_) writeFDArray(out, body, start, strings);
   constexpr size_t offSizePosition = 3; /* the header's last byte */
