@@ -5,8 +5,87 @@
 #include "raises.h"
 #include "support/circular_list.h"
 #include "support/hash_table.h"
+#include "support/list.h"
 
 using namespace tovk;
+
+namespace {
+
+std::string textOf(const BXList* list) {
+  std::string text;
+  for (uintptr_t item : list->items) text += static_cast<char>(item);
+  return text;
+}
+
+BXList* listOf(const char* items) {
+  BXList* list = BXListNew(0);
+  for (; *items; ++items) BXListInsert(list, INT32_MAX, static_cast<uintptr_t>(*items));
+  return list;
+}
+
+struct Visit {
+  BXList* list;
+  std::string seen;
+};
+
+}  // namespace
+
+TEST(List, IndexesAreBroughtIntoTheList) {
+  BXList* list = listOf("bc");
+  BXListInsert(list, -5, 'a');
+  BXListRemove(list, 7);
+  EXPECT_EQ(textOf(list), "abc");
+  EXPECT_EQ(BXListGetNth(list, 2), uintptr_t{'c'});
+  EXPECT_EQ(BXListGetNth(list, 3), 0u);
+  EXPECT_EQ(BXListIndexOf(list, 'c'), 2);
+  EXPECT_EQ(BXListIndexOf(list, 'x'), -1);
+  BXListDispose(list);
+}
+
+TEST(List, SortedInsertionPutsEqualItemsLast) {
+  BXList* list = BXListNew(4);
+  auto byLetter = [](uintptr_t a, uintptr_t b, void*) {
+    return static_cast<int32_t>(a | 32) - static_cast<int32_t>(b | 32);
+  };
+  for (char c : std::string("dbaBcA")) BXListInsertSorted(list, static_cast<uintptr_t>(c), byLetter, nullptr);
+  EXPECT_EQ(textOf(list), "aAbBcd");
+  BXListSort(
+      list, [](uintptr_t a, uintptr_t b, void*) { return static_cast<int32_t>(b) - static_cast<int32_t>(a); },
+      nullptr);
+  EXPECT_EQ(textOf(list), "dcbaBA");
+  BXListDispose(list);
+}
+
+TEST(List, WalksSurviveChanges) {
+  Visit visit{listOf("abcde"), ""};
+  auto visitor = [](uintptr_t item, void* data) -> BXBool {
+    auto& visit = *static_cast<Visit*>(data);
+    visit.seen += static_cast<char>(item);
+    if (item == 'b') BXListRemove(visit.list, 0);      /* before the current one */
+    if (item == 'c') BXListRemove(visit.list, 1);      /* the current one */
+    if (item == 'd') BXListInsert(visit.list, 0, 'x'); /* before it: not visited */
+    return true;
+  };
+  EXPECT_EQ(BXListEnum(visit.list, visitor, &visit), 0u);
+  EXPECT_EQ(visit.seen, "abcde");
+  EXPECT_EQ(textOf(visit.list), "xbde");
+
+  /* An error from a callback ends the walk and nothing of it stays behind. */
+  EXPECT_RAISE(err::internal,
+               BXListEnum(
+                   visit.list, [](uintptr_t, void*) -> BXBool { BXRaise(err::internal); }, nullptr));
+  EXPECT_TRUE(visit.list->walks.empty());
+
+  visit.seen.clear();
+  auto disposing = [](uintptr_t item, void* data) -> BXBool {
+    auto& visit = *static_cast<Visit*>(data);
+    visit.seen += static_cast<char>(item);
+    BXListDispose(visit.list);
+    return true;
+  };
+  BXListEnum(visit.list, disposing, &visit);
+  EXPECT_EQ(visit.seen, "x");
+}
 
 TEST(HashTable, KeepsCopiesByKey) {
   BXHashTable* table = BXHashTableNew(3, sizeof(uint32_t), sizeof(uint64_t), nullptr, nullptr);
