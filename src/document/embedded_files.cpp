@@ -494,8 +494,10 @@ static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target)
   return kelNullObj;
 }
 
-PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
+PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams* given) {
   return edge([&]() -> PDFileSpec {
+    PDDocCheckValid(doc);
+    const CPDFileAttachmentOpenParams& target = required(given);
     KelObj found = KelNewNull();
     if (!target.fileName.empty()) {
       found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), target.fileName.data(),

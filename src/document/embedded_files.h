@@ -59,7 +59,7 @@ KelObj PDFileSpecIsEmbeddable(KelObj spec);
 bool PDFileSpecHasEmbeddedStream(KelObj spec);
 
 /* Returns the file specification that `target` names, or the null object if there is none. */
-PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target);
+PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams* target);
 
 }  // extern "C"
 

@@ -23,6 +23,7 @@
 #include "frame/configuration.h"
 #include "frame/extensions.h"
 #include "frame/function_tables.h"
+#include "frame/persist_store.h"
 #include "frame/start_record.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/state.h"
@@ -98,6 +99,7 @@ constexpr Step processSteps[] = {
     {"font technology", GVRegister, GVUnregister},
     {"font formats", serveFontLayer, leaveFontLayer},
     {"color engine", UMVRegister, UMVUnregister},
+    {"persistent data stores", TOVKPersistStoreRegister, TOVKPersistStoreUnregister},
     {"the client's replacements for the platform layers", takeSiblings, [] {}},
 };
 

@@ -105,7 +105,9 @@ void KelDocSetRoot(KelDoc doc, KelObj root) {
 }
 
 void KelDocSetInfoDict(KelDoc doc, KelObj info) { doc->info = info; }
-KelObj KelDocGetEncryptDict(KelDoc doc) { return doc->encrypt; }
+KelObj KelDocGetEncryptDict(KelDoc doc) {
+  return edge([&] { return required(doc).encrypt; });
+}
 void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt) { doc->encrypt = encrypt; }
 void* KelDocGetPDDoc(KelDoc doc) { return doc->pdDoc; }
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc) { doc->pdDoc = pdDoc; }
@@ -115,21 +117,28 @@ BXBool KelDocIsDirty(KelDoc doc) { return doc->changed; }
 void KelDocSetDirtyFlag(KelDoc doc, bool dirty) { doc->changed = dirty; }
 
 void KelDocGetVersion(KelDoc doc, uint16_t* major, uint16_t* minor) {
-  *major = doc->version.major;
-  *minor = doc->version.minor;
+  edge([&] {
+    require(doc && major && minor);
+    *major = doc->version.major;
+    *minor = doc->version.minor;
+  });
 }
 
 int16_t KelDocGetMinorVersion(KelDoc doc) { return static_cast<int16_t>(doc->version.minor); }
 
 void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor) {
-  require(major >= 1 && minor >= 0);
-  require(doc->fileVersion == KelVersion() && !doc->input, err::objectRefuses2);
-  doc->version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
+  edge([&] {
+    require(doc && major >= 1 && minor >= 0);
+    require(doc->fileVersion == KelVersion() && !doc->input, err::objectRefuses2);
+    doc->version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
+  });
 }
 
 void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor) {
-  require(minor >= 0);
-  doc->version.minor = std::max(doc->version.minor, static_cast<uint16_t>(minor));
+  edge([&] {
+    require(doc && minor >= 0);
+    doc->version.minor = std::max(doc->version.minor, static_cast<uint16_t>(minor));
+  });
 }
 
 namespace {

@@ -279,8 +279,10 @@ uint16_t KelObjGetSaveGeneration(KelObj obj) {
 }
 
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number) {
-  return edge(
-      [&] { return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number))); });
+  return edge([&] {
+    require(doc);
+    return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number)));
+  });
 }
 
 BXBool KelObjIsModified(KelObj obj) {

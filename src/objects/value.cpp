@@ -110,15 +110,23 @@ int KelObjCompareValues(const KelObj* a, const KelObj* b) {
 }
 
 uint32_t KelObjHashModulo(const void* obj, uint32_t, uint32_t buckets) {
-  return KelObjHash(*static_cast<const KelObj*>(obj)) % buckets;
+  return edge([&] {
+    require(obj && buckets > 0);
+    return KelObjHash(*static_cast<const KelObj*>(obj)) % buckets;
+  });
 }
 
 int32_t KelObjHashEqual(const void* a, const void* b, uint32_t) {
-  const KelObj &x = *static_cast<const KelObj*>(a), &y = *static_cast<const KelObj*>(b);
-  return KelObjHash(x) == KelObjHash(y) && KelObjEqual(x, y);
+  return edge([&] {
+    require(a && b);
+    const KelObj &x = *static_cast<const KelObj*>(a), &y = *static_cast<const KelObj*>(b);
+    return KelObjHash(x) == KelObjHash(y) && KelObjEqual(x, y);
+  });
 }
 
-int32_t KelDocGetNumObjects(KelDoc doc) { return static_cast<int32_t>(doc->indirect.size); }
+int32_t KelDocGetNumObjects(KelDoc doc) {
+  return edge([&] { return static_cast<int32_t>(required(doc).indirect.size); });
+}
 
 }  // namespace tovk
 

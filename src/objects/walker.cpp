@@ -23,7 +23,6 @@ struct KelObjWalkerRec : BXAlloc {
     bool isArray;
   };
 
-  void add(List list, KelObjWalkerProc procedure, void* clientData);
   void call(List list, KelObj obj, bool repeated);
   void walk(KelObj obj);
   void visit(KelObj obj);
@@ -34,11 +33,6 @@ struct KelObjWalkerRec : BXAlloc {
   HashSet<uint64_t> visited;
   BXStm stream = nullptr;
 };
-
-/* Runs in `edge`, because plug-ins reach it through KelObjWalkerAddBeginProc and the like. */
-void KelObjWalkerRec::add(List list, KelObjWalkerProc procedure, void* clientData) {
-  edge([&] { lists[list].push_back({procedure, clientData}); });
-}
 
 void KelObjWalkerRec::call(List list, KelObj obj, bool repeated) {
   for (size_t n = lists[list].size(); n-- > 0;)
@@ -118,38 +112,52 @@ KelObjWalker KelObjWalkerNew() {
 }
 
 void KelObjWalkerDestroy(KelObjWalker walker) {
+  if (!walker) return;
   edge([&] {
     std::unique_ptr<KelObjWalkerRec> owned(walker);
     walker->call(KelObjWalkerRec::finish, kelNullObj, false);
   });
 }
 
-void KelObjWalkerSetStream(KelObjWalker walker, BXStm stream) { walker->stream = stream; }
-BXStm KelObjWalkerGetStream(KelObjWalker walker) { return walker->stream; }
+void KelObjWalkerSetStream(KelObjWalker walker, BXStm stream) {
+  edge([&] { required(walker).stream = stream; });
+}
+
+BXStm KelObjWalkerGetStream(KelObjWalker walker) {
+  return edge([&] { return required(walker).stream; });
+}
 
 void KelObjWalkerWalk(KelObjWalker walker, KelObj obj) {
-  edge([&] { walker->walk(obj); });
+  edge([&] { required(walker).walk(obj); });
 }
 
 /* ---- Lists ---- */
 
+static void addCallback(KelObjWalker walker, KelObjWalkerRec::List list, KelObjWalkerProc procedure,
+                        void* clientData) {
+  edge([&] {
+    require(walker && procedure);
+    walker->lists[list].push_back({procedure, clientData});
+  });
+}
+
 void KelObjWalkerAddStartProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::start, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::start, procedure, clientData);
 }
 void KelObjWalkerAddBeginProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::begin, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::begin, procedure, clientData);
 }
 void KelObjWalkerAddEndProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::end, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::end, procedure, clientData);
 }
 void KelObjWalkerAddLeafProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::leaf, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::leaf, procedure, clientData);
 }
 void KelObjWalkerAddStreamDataProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::streamData, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::streamData, procedure, clientData);
 }
 void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->add(KelObjWalkerRec::finish, procedure, clientData);
+  addCallback(walker, KelObjWalkerRec::finish, procedure, clientData);
 }
 
 /* ---- The path ---- */
@@ -157,13 +165,16 @@ void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure, 
 namespace {
 
 const KelObjWalkerRec::Level& levelAt(KelObjWalker walker, int32_t depth) {
+  require(walker);
   require(depth >= 0 && static_cast<size_t>(depth) < walker->path.size(), err::arrayBounds);
   return walker->path[static_cast<size_t>(depth)];
 }
 
 }  // namespace
 
-int32_t KelObjWalkerGetDepth(KelObjWalker walker) { return static_cast<int32_t>(walker->path.size()) - 1; }
+int32_t KelObjWalkerGetDepth(KelObjWalker walker) {
+  return edge([&] { return static_cast<int32_t>(required(walker).path.size()) - 1; });
+}
 
 int32_t KelObjWalkerGetPathKey(KelObjWalker walker, int32_t depth) {
   return edge([&] {

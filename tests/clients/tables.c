@@ -66,6 +66,64 @@ static void permissionHandlers(void) {
   PDDocClose(doc);
 }
 
+/* Calls a selector with `first` and then zeros, and returns the error that it raises, or 0. */
+static BXErrorCode errorOf(int selector, void* first) {
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, NULL);
+  if (_setjmp(frame.jump) != 0) return frame.code;
+  ((void (*)(void*, void*, void*))tools[selector])(first, NULL, NULL);
+  BXPopExceptionFrame();
+  return 0;
+}
+
+static void nullArguments(void) {
+  PDDoc doc = PDDocCreate();
+  void* walker = ((void* (*)(void))tools[52])(); /* an XML writer that has no stream yet */
+  const BXErrorCode refused = kBXErrBadParameter;
+  const struct {
+    void* first;
+    BXErrorCode error;
+    int selectors[24]; /* ends with 0 */
+  } cases[] = {
+      {NULL, refused, {2,  16, 17, 46, 47,  48,  50,  51,  54,  55,  56, 57,
+                       58, 60, 61, 92, 104, 110, 111, 112, 113, 263, 278}},
+      {NULL, refused, {127, 280}},
+      {NULL, 0, {18, 53, 91}},
+      {walker, refused, {50, 51, 55, 56, 57, 58, 60, 61}},
+      {PDDocGetKelDoc(doc), refused, {111}},
+      {doc, refused, {280}},
+  };
+  for (size_t i = 0; i < sizeof cases / sizeof *cases; ++i)
+    for (const int* selector = cases[i].selectors; *selector; ++selector)
+      CHECK(errorOf(*selector, cases[i].first) == cases[i].error);
+  CHECK(errorOf(53, walker) == 0);
+  PDDocClose(doc);
+}
+
+static void filterInformationOfTheStandardHandler(void) {
+  const PDCryptHandlerRec* handler =
+      ((const PDCryptHandlerRec* (*)(BXAtom))tools[322])(BXAtomFromString("Standard"));
+  uint32_t info[] = {3 * sizeof(uint32_t), 7, 7, 7};
+  handler->cryptFilter->getInfo(NULL, NULL, info);
+  CHECK(info[1] == 0 && info[2] == 0 && info[3] == 7);
+}
+
+static void proceduresFoundByName(void) {
+  typedef BXProcedure (*Finder)(const char*, const char*, const char*);
+  const Finder find = ((Finder(*)(void))tools[159])();
+  CHECK(find("TOVKTAVPersistDataStoreInterface", "New", "TOVKTAVNewPersistDataStoreProc"));
+
+  const BXProcedure make = find("UMVInterface2", "MakeROMProfile", "UMV_MakeROMProfileProc2");
+  static uint8_t data[1 << 16];
+  BRProfile given, made;
+  uint32_t size, sizeAgain;
+  CHECK(make && BRProfileFromCode(&given, 0x73524742 /* 'sRGB' */) == 0);
+  CHECK(BRProfileSize(given, &size) == 0 && size <= sizeof data && BRProfileData(given, data) == 0);
+  CHECK(((BRError(*)(BRProfile*, const void*))make)(&made, data) == 0);
+  CHECK(BRProfileSize(made, &sizeAgain) == 0 && sizeAgain == size);
+  CHECK(BRUnReferenceProfile(made) == 0 && BRUnReferenceProfile(given) == 0);
+}
+
 int main(void) {
   TOVKInitRec record = {.size = sizeof record};
   CHECK(TOVKInit(&record) == 0);
@@ -75,6 +133,9 @@ int main(void) {
   hashTables();
   errorsWhileObjectsAreCopied();
   permissionHandlers();
+  nullArguments();
+  filterInformationOfTheStandardHandler();
+  proceduresFoundByName();
   TOVKTerm();
   return 0;
 }

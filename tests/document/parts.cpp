@@ -231,13 +231,14 @@ TEST(EmbeddedFiles, AreFoundAsTargets) {
       {{}, nullptr},
   };
   for (const Case& test : cases) {
-    PDFileSpec found = PDFileAttachmentFindTarget(doc, test.target);
+    PDFileSpec found = PDFileAttachmentFindTarget(doc, &test.target);
     EXPECT_EQ(KelObjGetType(found) != KelTypeNull, test.file != nullptr);
     if (!test.file) continue;
     Owned<char> name(PDFileAttachmentGetFileName(found));
     EXPECT_STREQ(name.get(), test.file);
   }
-  EXPECT_RAISE(0x40000003, PDFileAttachmentFindTarget(doc, {"x"}));
+  const CPDFileAttachmentOpenParams named = {"x"};
+  EXPECT_RAISE(0x40000003, PDFileAttachmentFindTarget(doc, &named));
 }
 
 TEST(Thumbnails, AreStoredAndReadAgain) {

@@ -569,8 +569,16 @@ int32_t StdSecGetFilterKey(KelDoc kel, BXAtom filter, const uint8_t** key) {
   return record->keyLength;
 }
 
+/* The handler has no further information about its filter, so this clears the caller's record. The record
+ * begins with its size in bytes, which is kept. */
+void StdSecGetFilterInfo(void*, void*, void* info) {
+  if (!info) return;
+  auto* size = static_cast<uint32_t*>(info);
+  if (*size > sizeof *size) std::memset(size + 1, 0, *size - sizeof *size);
+}
+
 constexpr PDCryptFilterProcs filterProcs = {sizeof filterProcs, StdSecAuthorizeFilterAccess,
-                                            StdSecGetFilterKey, nullptr};
+                                            StdSecGetFilterKey, StdSecGetFilterInfo};
 
 }  // namespace
 

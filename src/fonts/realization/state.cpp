@@ -46,9 +46,9 @@ void PDRealizedFontRelease(int32_t handle) {
 }
 
 void PDFontUnrealize(PDFont font) {
-  if (font->realized) PDRealizedFontRelease(font->realized->handle);
+  if (PDFontIsRealized(font)) PDRealizedFontRelease(font->realized->handle);
 }
 
-BXBool PDFontIsRealized(PDFont font) { return font->realized != nullptr; }
+BXBool PDFontIsRealized(PDFont font) { return font && font->realized; }
 
 }  // namespace tovk

@@ -48,9 +48,17 @@ PDFont PDFontGetDescendant(PDFont font, size_t index) {
   return font->descendants[index];
 }
 
-int16_t PDFontGetWMode(PDFont font) { return font->wMode; }
-uint8_t PDFontGetStyleBits(PDFont font) { return font->styleBits; }
-int16_t PDFontGetDescendantCount(PDFont font) { return static_cast<int16_t>(font->descendants.size()); }
+int16_t PDFontGetWMode(PDFont font) {
+  return edge([&] { return checked(font).wMode; });
+}
+
+uint8_t PDFontGetStyleBits(PDFont font) {
+  return edge([&] { return checked(font).styleBits; });
+}
+
+int16_t PDFontGetDescendantCount(PDFont font) {
+  return edge([&] { return static_cast<int16_t>(checked(font).descendants.size()); });
+}
 
 std::optional<int32_t> PDFontGetCIDScript(PDFont font) {
   const Script script = PDCJKCollectionGetScript(font->cidSystemInfo);

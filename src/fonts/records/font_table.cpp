@@ -13,7 +13,7 @@ namespace tovk {
 namespace {
 
 constexpr int32_t mostDescendants = 256; /* a CMap's font number is one byte */
-constexpr int32_t type3PurgePriority = 180;
+constexpr int32_t type3PurgePriority = 140;
 constexpr char resourcesKey = 0;
 
 PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {

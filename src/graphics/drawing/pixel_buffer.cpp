@@ -25,17 +25,22 @@ uint8_t* rowOf(const PDPixelBuffer& buffer, int32_t y) {
   return static_cast<uint8_t*>(buffer.pixels) + y * buffer.rowBytes;
 }
 
-}  // namespace
-
-CQELRasterPort newMemoryPort(const PixelMemory& memory) {
+/* Returns an image over the caller's pixels, which are not copied; null if the graphics layer refuses it. */
+CQELImage QELNewImageFromPixelMap(const PixelMemory& memory) {
   const CQELColorSpace space = QELNewBaseColorSpace(memory.family, calibratedSpaceFlags);
   if (!space) return {};
-  const CQELImage image = QELNewImage(
+  return QELNewImage(
       {.space = space,
        .bounds = memory.bounds,
        .bitsPerPixel = space->NumComponents() * memory.bitsPerComponent,
        .buffer = CTAVSharedBuff(memory.pixels, checkedMul<size_t>(memory.rowBytes, memory.bounds.height())),
        .rowBytes = static_cast<int64_t>(memory.rowBytes)});
+}
+
+}  // namespace
+
+CQELRasterPort newMemoryPort(const PixelMemory& memory) {
+  const CQELImage image = QELNewImageFromPixelMap(memory);
   const CQELRasterPort port = image ? QELNewImagePort(image) : CQELRasterPort();
   if (port) SetupThumbnailPortProfile(port);
   return port;

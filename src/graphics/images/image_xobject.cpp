@@ -45,7 +45,7 @@ bool hasCoarseShadows(const CQELColorSpace& space) {
   return brightness(step) - brightness(0) > visibleStep;
 }
 
-CQELOPI readOPI(KelObj stream) {
+CQELOPI QELNewOPI(KelObj stream) {
   std::optional<KelOPI> opi;
   if (const KelObj dict = dictOf(stream, atoms::OPI); !isNull(dict))
     optionally([&] { opi = KelReadOPIDict(dict); });
@@ -260,7 +260,7 @@ ColorImageXObject::ColorImageXObject(KelObj stream) : ImageXObject(stream, Role:
 
   qel::Image::Parts parts = imageParts();
   parts.colorKey = colorKey;
-  parts.opi = readOPI(stream);
+  parts.opi = QELNewOPI(stream);
   attachSamples(std::move(parts));
   if (!matte.empty()) optionally([&] { removeMatte(std::move(matte)); });
 }

@@ -190,23 +190,23 @@ void writeData(BXStmRec& out, KelObj stream) {
 /* ---- The walker's procedures ---- */
 
 BXBool XMLDumpContainerBegin(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
-  openElement(*stream, obj, repeated, static_cast<KelObjWalker>(walker));
+  openElement(required(stream), obj, repeated, static_cast<KelObjWalker>(walker));
   StmWriteCString(*stream, repeated ? "/>\n" : ">\n");
   return true;
 }
 
 BXBool XMLDumpContainerEnd(KelObj obj, BXBool repeated, BXStm stream, void*) {
-  if (!repeated) closeElement(*stream, obj);
+  if (!repeated) closeElement(required(stream), obj);
   return true;
 }
 
 BXBool XMLDumpStreamData(KelObj obj, BXBool, BXStm stream, void*) {
-  writeData(*stream, obj);
+  writeData(required(stream), obj);
   return true;
 }
 
 BXBool XMLDumpObject(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
-  BXStmRec& out = *stream;
+  BXStmRec& out = required(stream);
   openElement(out, obj, repeated, static_cast<KelObjWalker>(walker));
   KelType type = KelObjGetType(obj);
   if (repeated || type == KelTypeNull) {
@@ -238,7 +238,8 @@ void XMLDumpAddProcs(KelObjWalker walker) {
 
 void XMLDumpDocument(KelObjWalker walker, KelDoc doc) {
   edge([&] {
-    BXStmRec& stream = *KelObjWalkerGetStream(walker);
+    require(doc);
+    BXStmRec& stream = required(KelObjWalkerGetStream(walker));
     StmWriteCString(stream, "<PDF>\n<CATALOG>\n");
     KelObjWalkerWalk(walker, KelDocGetRoot(doc));
     StmWriteCString(stream, "</CATALOG>\n<INFO>\n");

@@ -81,7 +81,7 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
 
 BXBool KelObjRevert(KelObj* obj) {
   return edge([&]() -> BXBool {
-    require(obj->indirect, err::expectedIndirect);
+    require(required(obj).indirect, err::expectedIndirect);
     KelObjView view = KelObjResolve(*obj, kelAny);
     if (!view.entry) return false;
     KelIndirectEntry* entry = asIndirect(view.entry);

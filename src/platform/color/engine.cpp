@@ -130,6 +130,12 @@ void makeBufferProfile(UMVProfile** made, const void* data, uint32_t length) {
   give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length}));
 }
 
+/* Like makeBufferProfile, but takes the length from the first four bytes of the profile's header. */
+void MakeROMProfile(UMVProfile** made, const uint8_t* data) {
+  require(data != nullptr);
+  makeBufferProfile(made, data, uint32_t{data[0]} << 24 | data[1] << 16 | data[2] << 8 | data[3]);
+}
+
 template <class Calibration, class Record>
 void makeCalibrated(UMVProfile** made, const Record* record, uint32_t /* reserved */,
                     uint32_t /* reserved2 */) {
@@ -392,6 +398,9 @@ void UMVRegister() {
       .UnReferencePresetList = method<release<UMVPresetList>>,
       .UnReferenceSettings = method<release<UMVSettings>>,
   });
+  /* Only plug-ins call this method, so it has no member in UMVInterface2. */
+  TAVRegisterProcAddress(UMVInterface2::interfaceName, "MakeROMProfile", "UMV_MakeROMProfileProc2",
+                         reinterpret_cast<BXProcedure>(method<MakeROMProfile>));
   TAVRegisterProcs(UMVBitDepthConverterInterface{
       .NewColorSpaceConverter = method<newColorSpaceConverter>,
       .NewProfileConverter = method<newProfileConverter>,

@@ -5,6 +5,7 @@
 #include "graphics/color/color_space.h"
 #include "objects/type_tests.h"
 #include "printing/port/color/color_setting.h"
+#include "printing/port/color/device_space.h"
 #include "printing/port/opi/opi_info.h"
 
 namespace tovk {
@@ -96,7 +97,7 @@ void DocumentColors::PSAddCustomColor(BXAtom name, const Space& space, size_t in
   std::vector<float> values(alternate.begin(), alternate.begin() + space.base->NumColorComponents());
   if (space.base->family == Space::rgb) return add({name, rgbComponents, {values[0], values[1], values[2]}});
   if (space.base->family != Space::cmyk)
-    values = graphics::ConvertOneColor(space.base, Space::device(Space::cmyk), values, {});
+    values = graphics::ConvertOneColor(space.base, newDeviceSpace(Space::cmyk), values, {});
   PSAddCustomColorCMYK(name, values.data());
 }
 

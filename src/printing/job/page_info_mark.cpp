@@ -2,8 +2,8 @@
 
 #include "document/document.h"
 #include "fonts/font_sets.h"
+#include "frame/bindings/gv.h"
 #include "frame/bindings/qel.h"
-#include "platform/fonts/font_instance.h"
 #include "printing/error_codes.h"
 #include "printing/job/comments.h"
 #include "printing/job/marks.h"
@@ -42,7 +42,9 @@ void showLine(Port& port, std::u16string_view text, Point start) {
     glyphs.push_back({font->glyphOfCharacter(character), start});
     start.x += font->width(glyphs.back().id) * textSize;
   }
-  port.Show({gv::makeText(font, {textSize, 0, 0, -textSize, 0, 0}, std::move(glyphs))}, Port::showFill, {});
+  const CGVText line = GVNewText(font, {textSize, 0, 0, -textSize, 0, 0}, std::move(glyphs));
+  require(static_cast<bool>(line), err::outOfMemory);
+  port.Show({line}, Port::showFill, {});
 }
 
 String16 informationText(PDPage page) {

@@ -2,6 +2,7 @@
  * per colorant of a flattened region. */
 #include <algorithm>
 
+#include "frame/bindings/qel.h"
 #include "graphics/interpreter/port_colors.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "printing/port/color/color_setting.h"
@@ -43,7 +44,7 @@ bool hasNoInk(const graphics::ImageRef& plate) {
 TAVRef<CompositePaint> withoutBlankPlates(const CompositePaint& picture) {
   graphics::ImageList plates = picture.images;
   plates.erase(std::remove_if(plates.begin() + 1, plates.end(), hasNoInk), plates.end());
-  return CompositePaint::make(std::move(plates));
+  return QELNewCompositeServer(std::move(plates));
 }
 
 /* Writes PostScript that makes the clip empty on some printers. If `known` is true, those are the printers
@@ -148,7 +149,7 @@ void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   }
   const SavedPortState saved(*this);
   if (printerChooses) clipAwayIfInksKnown(out, composite, true);
-  SetColorServer(ImagePaint::make(composite.ConvertCompositeToProcess(), {}, 0), paintToUser, false);
+  SetColorServer(QELNewImageServer(composite.ConvertCompositeToProcess(), {}, 0), paintToUser, false);
   paintImagePaint(op);
 }
 

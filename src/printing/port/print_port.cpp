@@ -3,6 +3,7 @@
 
 #include "graphics/color/function.h"
 #include "graphics/color/monitor.h"
+#include "printing/port/color/device_space.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -26,14 +27,14 @@ CQELColorSpace conversionSpaceOf(const PrintJob& job) {
   const CQELColorSpace space = profiledSpace(job.params);
   if (job.plates.onHost()) {
     const bool hasInks = space && (space->family == Space::cmyk || space->family == Space::gray);
-    return hasInks ? space : Space::device(Space::cmyk, plainSpaceFlags);
+    return hasInks ? space : newDeviceSpace(Space::cmyk, plainSpaceFlags);
   }
   if (space) return space;
   const auto model = static_cast<BXAtom>(job.params.colorMgmtValue);
   const Space::Family family = model == atoms::DeviceCMYK  ? Space::cmyk
                                : model == atoms::DeviceRGB ? Space::rgb
                                                            : Space::gray;
-  return Space::device(family, plainSpaceFlags);
+  return newDeviceSpace(family, plainSpaceFlags);
 }
 
 /* Returns the state that the procset's `initgs` sets. The color is left unknown, so that the page's first
@@ -126,7 +127,7 @@ graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
 void PDPSPrintPortImpl::writePage(const std::function<void()>& write) {
   GStackPusher page(*this);
   written() = initialRecord();
-  SetColorServer(graphics::ConstantPaint::make(Space::device(Space::gray), {0}), {}, false);
+  SetColorServer(QELNewConstantServer(newDeviceSpace(Space::gray), {0}), {}, false);
   write();
   page.finish();
 }

@@ -7,6 +7,7 @@
 #include "graphics/interpreter/bounds.h"
 #include "graphics/interpreter/port_colors.h"
 #include "printing/error_codes.h"
+#include "printing/port/color/device_space.h"
 #include "tovk/pd/color.h"
 
 namespace tovk {
@@ -139,7 +140,7 @@ class PrinterPage {
     if (options_.quality == 1) settings->options |= graphics::FlatSettings::allPictures;
     settings->complexRegionMarks = complexityLevelOf(options_.quality);
     const CQELColorSpace space =
-        qel::ColorSpace::device(simulatesOverprint() ? qel::ColorSpace::cmyk : qel::ColorSpace::rgb);
+        newDeviceSpace(simulatesOverprint() ? qel::ColorSpace::cmyk : qel::ColorSpace::rgb);
     const CQELFlatteningPort recording = QELNewFlatPort(settings, space, geometry_.visible);
     require(static_cast<bool>(recording), err::flatteningFailed);
     draw(recording, options_.flags);

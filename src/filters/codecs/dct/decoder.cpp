@@ -187,10 +187,15 @@ void DCTDecoder::DCTDecodeForTranscode() {
 
 /* ---- Samples ---- */
 
+/* Allocates each component's buffer for the samples of `keptMcuRows` rows of MCUs. */
+void DCTDecoder::DCTAllocWork() {
+  for (const DCTComponent& component : frame.components)
+    samples_.emplace_back(size_t{keptMcuRows} * component.v * 8 * component.blocksWide * 8);
+}
+
 bool DCTDecoder::DCTDecodeMcuRow() {
   if (row_ == 0 && samples_.empty()) {
-    for (const DCTComponent& component : frame.components)
-      samples_.emplace_back(size_t{keptMcuRows} * component.v * 8 * component.blocksWide * 8);
+    DCTAllocWork();
     if (!isWhole()) decodeAllScans();
   }
   if (row_ >= frame.unitsHigh) return false;

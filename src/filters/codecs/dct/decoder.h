@@ -88,6 +88,7 @@ class DCTDecoder {
   void refineAC(Scan::Part& part, int16_t* block);
   void loseBlock(Scan::Part& part, int16_t* block);
 
+  void DCTAllocWork();
   bool hasCoefficients(uint32_t row);
   void DCTReconstructBlocks(uint32_t row);
 

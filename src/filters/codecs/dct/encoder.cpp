@@ -107,6 +107,12 @@ void DCTEncoder::DCTEncodeSetup() {
   }
   DCTScaleEncodeTables(0);
   DCTScaleEncodeTables(1);
+  DCTSetOptimizeMode();
+}
+
+/* An image of one sequential scan with built-in Huffman tables is written as its rows arrive. Any other
+ * image is buffered, and written at the end. */
+void DCTEncoder::DCTSetOptimizeMode() {
   if (params_.optimize == 0 && params_.progression == 0 && DCTScansOf(frame_, 0).size() == 1) {
     rowWriter_ =
         std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_, params_.qFactor);

@@ -36,6 +36,7 @@ class DCTEncoder {
 
  private:
   void DCTEncodeSetup();
+  void DCTSetOptimizeMode();
   void DCTScaleEncodeTables(size_t number);
   void DCTFinishMcuRow(const uint8_t* lastRow);
   void quantizeBlock(const uint8_t* samples, size_t stride, size_t table, int16_t* block) const;

@@ -3,6 +3,7 @@
 
 #include "graphics/color/color_space.h"
 #include "printing/port/color/color_spaces.h"
+#include "printing/port/color/device_space.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
@@ -26,10 +27,11 @@ ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   const ColorSpaceRef base = UncalibratedColorSpace(space->base);
   if (base == space->base) return space;
   switch (space->family) {
-    case Space::indexed: return Space::makeIndexed(base, space->table, space->entries, space->bytesPerEntry);
+    case Space::indexed:
+      return QELNewIndexedColorSpace(base, space->table, space->entries, space->bytesPerEntry);
     case Space::separation:
-      return Space::makeSeparation(space->colorants[0], base, space->tint, space->isSpot);
-    default: return Space::makeDeviceN(space->colorants, base, space->tint);
+      return QELNewSeparation2ColorSpace(space->colorants[0], base, space->tint, space->isSpot, 0);
+    default: return QELNewDeviceNColorSpace(space->colorants, base, space->tint);
   }
 }
 
@@ -109,7 +111,7 @@ const Space* processSpaceBehind(const Space& given) {
 
 ColorSpaceRef deviceSpaceBehind(const Space& given) {
   const Space* space = processSpaceBehind(given);
-  return Space::device(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
+  return newDeviceSpace(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
 }
 
 const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
@@ -135,7 +137,7 @@ OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpac
   const ColorSpaceRef& inks = withoutIndexes(space);
   if (inks->isProcess()) return chooseForProcess(port, space);
   const bool isFakeGray = inks->colorants[0].text() && inks->colorants[0].text() == fakeGrayInk;
-  if (isFakeGray) return convertedToDevice(Space::device(Space::gray));
+  if (isFakeGray) return convertedToDevice(newDeviceSpace(Space::gray));
   if (printerTakesInks(port, *inks))
     return asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
   return AlternateConversionSpaces(port, *inks);

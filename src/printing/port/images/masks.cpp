@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/bindings/qel.h"
 #include "graphics/trapping/image_bleed.h"
 #include "printing/port/color/color_spaces.h"
 
@@ -58,8 +59,8 @@ void writeClip(PSOutput& out, const Coverage& coverage) {
 graphics::ColorSpaceRef spaceOfInk(const graphics::ColorSpaceRef& inks, size_t ink) {
   std::vector<float> tints(inks->colorants.size());
   tints[ink] = 1;
-  return Space::makeSeparationOfColor(inks->colorants[ink], inks->base,
-                                      graphics::ConvertOneColor(inks, inks->base, tints, {}), true);
+  return QELNewSeparationColorSpace(inks->colorants[ink], inks->base,
+                                    graphics::ConvertOneColor(inks, inks->base, tints, {}), true, 0);
 }
 
 /* Draws a DeviceN image as one Separation image per colorant. The first uses the current overprint
@@ -147,7 +148,7 @@ bool goesInkByInk(const PDPSPrintPortImpl& port, const Space& space) {
 
 graphics::ImageRef blankImage(const graphics::ColorSpaceRef& space, const IntRect& bounds) {
   const graphics::ImageRef image =
-      graphics::Image::make({.space = space, .bounds = bounds, .bitsPerPixel = 8 * space->NumComponents()});
+      QELNewImage({.space = space, .bounds = bounds, .bitsPerPixel = 8 * space->NumComponents()});
   require(static_cast<bool>(image), err::outOfMemory);
   return image;
 }

@@ -1,4 +1,5 @@
 #include "printing/port/images/sample_rows.h"
+#include "printing/port/color/device_space.h"
 
 #include <algorithm>
 
@@ -13,7 +14,8 @@ constexpr int rowsBetweenCancelChecks = 256;
 
 int highestSample(const graphics::Image& image) { return (1 << image.bitsPerComponent()) - 1; }
 
-double decoded(Interval decode, int sample, int highest) {
+/* Maps a sample from 0 to `highest` onto the range `decode`. */
+double LinearInterpolate(Interval decode, int sample, int highest) {
   return decode.low + (static_cast<double>(decode.high) - decode.low) * sample / highest;
 }
 
@@ -47,7 +49,7 @@ std::array<uint8_t, 256> decodeTable(const graphics::Image& image, int component
   std::array<uint8_t, 256> table = {};
   for (int sample = 0; sample <= highestSample(image); ++sample) {
     const double part =
-        (decoded(decode, sample, highestSample(image)) - range.low) / (range.high - range.low);
+        (LinearInterpolate(decode, sample, highestSample(image)) - range.low) / (range.high - range.low);
     table[static_cast<size_t>(sample)] =
         static_cast<uint8_t>(std::clamp(saturate<int>(part * 255 + 0.5), 0, most));
   }
@@ -162,10 +164,9 @@ std::optional<PlacedImage> stencilOfColorKey(PDPSPrintPortImpl& port, const Plac
     }
   }
   if (bits.empty()) return std::nullopt;
-  const graphics::ImageRef stencil =
-      graphics::Image::make({.space = Space::device(Space::gray),
-                             .bounds = {0, 0, rows.width(), rows.grid().height},
-                             .bitsPerPixel = 1});
+  const graphics::ImageRef stencil = QELNewImage({.space = newDeviceSpace(Space::gray),
+                                                  .bounds = {0, 0, rows.width(), rows.grid().height},
+                                                  .bitsPerPixel = 1});
   require(static_cast<bool>(stencil), err::outOfMemory);
   for (int y = 0; y < stencil->height(); ++y)
     std::copy_n(&bits[static_cast<size_t>(y) * rowBytes], rowBytes, stencil->row(y));
@@ -176,7 +177,7 @@ std::array<bool, 256> paintingSamples(const graphics::Image& mask) {
   const Interval opacity = decodeOf(mask)[0];
   std::array<bool, 256> paints = {};
   for (int sample = 0; sample <= highestSample(mask); ++sample)
-    paints[static_cast<size_t>(sample)] = decoded(opacity, sample, highestSample(mask)) >= 0.5;
+    paints[static_cast<size_t>(sample)] = LinearInterpolate(opacity, sample, highestSample(mask)) >= 0.5;
   return paints;
 }
 

@@ -9,6 +9,7 @@
 #include "objects/type_tests.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
+#include "printing/port/color/device_space.h"
 #include "printing/port/color/halftones.h"
 #include "printing/port/page/page.h"
 #include "printing/port/print_port.h"
@@ -132,7 +133,7 @@ class PageFlattener {
     if (!hasInks && port_.conversionSpace()->family == Space::rgb) {
       /* Prefer a calibrated RGB space, so that CMYK colors look as they would on a press. */
       const CQELColorSpace standard = PDGetDefaultRGBColorSpace();
-      return standard ? standard : Space::device(Space::rgb);
+      return standard ? standard : newDeviceSpace(Space::rgb);
     }
     return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   }

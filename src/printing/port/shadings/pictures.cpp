@@ -4,6 +4,7 @@
 
 #include "platform/graphics/limits.h"
 #include "printing/port/color/color_spaces.h"
+#include "printing/port/color/device_space.h"
 #include "printing/port/images/masks.h"
 #include "printing/port/shadings/emulation.h"
 
@@ -55,7 +56,7 @@ void paintInBands(PDPSPrintPortImpl& port, const Shading& shading, const Raster&
     const std::unique_ptr<graphics::Shader> shader = shading.shader(target);
     if (!shader) continue;
     const graphics::ImageRef colors = blankImage(space, target.area);
-    const graphics::ImageRef mask = blankImage(Space::device(Space::gray), target.area);
+    const graphics::ImageRef mask = blankImage(newDeviceSpace(Space::gray), target.area);
     for (int y = top; y < target.area.y1; ++y) shader->row(0, y, raster.width, colors->row(y), mask->row(y));
     DrawImageClippedToMask(port, {colors, *toUser, raster.imageFlags}, mask);
     port.raisePendingError();
@@ -106,7 +107,7 @@ void paintUpright(PDPSPrintPortImpl& port, const Shading& shading, const Rect& a
 }
 
 void paintBackground(PDPSPrintPortImpl& port, const Shading& shading, const Rect& area) {
-  port.SetColorServer(graphics::ConstantPaint::make(shading.space, shading.parts.background), {}, false);
+  port.SetColorServer(QELNewConstantServer(shading.space, shading.parts.background), {}, false);
   port.RectFill(area);
 }
 

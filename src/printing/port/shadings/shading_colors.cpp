@@ -1,6 +1,7 @@
 #include "printing/port/shadings/shading_colors.h"
 
 #include "printing/port/color/color_spaces.h"
+#include "printing/port/color/device_space.h"
 
 namespace tovk {
 
@@ -23,7 +24,7 @@ ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space
 }
 
 ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space, const PrintPlateRec& plate)
-    : writeSpace_(Space::device(Space::gray)), ranges_(1) {
+    : writeSpace_(newDeviceSpace(Space::gray)), ranges_(1) {
   const bool converts = NeedsPlateConversion(port, *space);
   const ColorSpaceRef inks = converts ? port.conversionSpace() : space;
   if (converts) converter_.emplace(space, graphics::Inks{inks, {}}, port.colorOptions());
