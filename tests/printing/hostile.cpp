@@ -204,6 +204,13 @@ TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
       tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]", "{100000000 mul dup mul dup mul dup mul}")),
       {"font size", "BT /F 100000000 Tf (Hi) Tj ET", font},
       {"glyph position", "BT /F 9 Tf 100000000 Tc (Hi) Tj ET", font},
+      {"mesh",
+       "/Pattern cs /P scn 0 0 50 50 re f",
+       "/Pattern<</P<</PatternType 2/Shading 3 0 R>>>>",
+       {{3, pdfStream("/ShadingType 6/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent "
+                      "8/BitsPerFlag 8/Decode[0 " +
+                          huge + " 0 99 0 1]/Filter/ASCIIHexDecode",
+                      "00 0000 1050 00a0 00ff 50f0 a0ff ffff f0a0 ff50 ff00 a010 5000 004080ff>")}}},
       {"circles", "/S sh",
        "/Shading<</S<</ShadingType 3/ColorSpace/DeviceGray/Extend[true true]/Coords[0 0 1 " + huge + " 50 " +
            huge + "]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>"}};

@@ -16,9 +16,15 @@ bool IsDegenerateAxialShading(const Shading& shading) {
   return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
 }
 
-/* Whether the shading is radial with coordinates or radii so large that a printer, which squares them, would
- * overflow or never finish. */
-bool hasHugeCircles(const Shading& shading) {
+/* Whether the shading is radial or a mesh, and has coordinates so large that a printer would overflow or
+ * never finish. */
+bool hasHugeCoordinates(const Shading& shading) {
+  if (const auto* mesh = dynamic_cast<const graphics::MeshShading*>(&shading)) {
+    constexpr float largestInMesh = 5e7;
+    const graphics::Interval x = mesh->source.x, y = mesh->source.y;
+    return std::max({std::fabs(x.low), std::fabs(x.high), std::fabs(y.low), std::fabs(y.high)}) >
+           largestInMesh;
+  }
   constexpr double largest = 1e9;
   if (shading.type != graphics::Paint::radialShading) return false;
   const auto& circles = static_cast<const graphics::RadialShading&>(shading).circles;
@@ -34,7 +40,7 @@ void WriteShadingLevel2(PDPSPrintPortImpl& port, const Shading& shading, Shading
   port.out.print("%F %F %F %F rectclip\n", area.x0, area.y0, area.width(), area.height());
   const bool hasRamp =
       shading.type == graphics::Paint::axialShading || shading.type == graphics::Paint::radialShading;
-  if (hasRamp && !hasHugeCircles(shading))
+  if (hasRamp && !hasHugeCoordinates(shading))
     paintFromRamp(port, shading, use, area);
   else
     paintAsPicture(port, shading, use, area);
@@ -49,7 +55,7 @@ graphics::Rect visibleArea(const PDPSPrintPortImpl& port) {
 }
 
 bool isEmulated(const PDPSPrintPortImpl& port, const Shading& shading) {
-  return port.out.level() < 3 || IsDegenerateAxialShading(shading) || hasHugeCircles(shading);
+  return port.out.level() < 3 || IsDegenerateAxialShading(shading) || hasHugeCoordinates(shading);
 }
 
 void paintShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {

@@ -19,7 +19,8 @@ enum class ShadingUse { fill, pattern };
  * that. */
 void paintShading(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 
-/* Whether the shading must be emulated: below LanguageLevel 3, or for a degenerate axis or huge circles. */
+/* Whether the shading must be emulated: below LanguageLevel 3, or for a degenerate axis or huge
+ * coordinates. */
 bool isEmulated(const PDPSPrintPortImpl& port, const graphics::Shading& shading);
 /* Writes PostScript that pushes the dictionary of a non-emulated shading, by name or in full. In
  * host-based separation each plate gets a gray shading, white where it has no ink. */
