@@ -38,12 +38,13 @@ void checkColor(PDEColorSpec& color) {
   checkedOrNull(color.value.pattern);
 }
 
-/* Applies the D entry of an ExtGState, unless it is malformed. */
+/* Applies the D entry of an ExtGState, unless it is malformed. Repair mode keeps even invalid lengths, as it
+ * does for the d operator, so that each viewer goes on treating them in its own way. */
 void applyDash(KelObj pattern, FullGState& state) {
   if (lengthOf(pattern) != 2) return;
   Vector<double> lengths;
   for (KelObj length : elementsOf(KelArrayGet(pattern, 0))) lengths.push_back(asNumber(length).value_or(0));
-  if (!isValidDash(lengths)) return;
+  if (!isValidDash(lengths) && !contentState().repairContent) return;
   state.setDash(lengths, asNumber(KelArrayGet(pattern, 1)).value_or(0));
   state.wasSetFlags |= kPDEDashWasSet;
 }

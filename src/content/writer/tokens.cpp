@@ -93,12 +93,18 @@ void PDEWriteBufPutFixedText(BXStmRec& out, BXFixed value, int decimals) {
   putDecimal(out, scaledFixed(value, decimals), decimals);
 }
 
-/* Values beyond 32 bits are written as reals: viewers parse a number without a point as a 32-bit integer. */
+/* Values beyond 32 bits are written as reals: viewers parse a number without a point as a 32-bit integer.
+ * They keep all digits before the point, because some viewers take even a real modulo 2^32. */
 void PDEWriteBufPutDouble(BXStmRec& out, double value, int decimals) {
-  constexpr double largest = std::numeric_limits<float>::max();
+  constexpr double largest = std::numeric_limits<float>::max(), largestExact = 1e15;
   require(!std::isnan(value), err::outOfRange);
-  if (std::fabs(value) > INT32_MAX)
+  if (std::fabs(value) > largestExact)
     return StmWriteFloat(out, static_cast<float>(std::clamp(value, -largest, largest)));
+  if (std::fabs(value) > INT32_MAX) {
+    const int64_t whole = std::llround(value);
+    StmWriteInt64(out, whole);
+    return PDEWriteBufPutCStr(out, std::in_range<int32_t>(whole) ? "" : ".0");
+  }
   decimals = usableDecimals(value, decimals);
   putDecimal(out, std::llround(value * static_cast<double>(powerOfTen(decimals))), decimals);
 }
