@@ -29,7 +29,7 @@ class ASCIIHexDecoder final : public DecodeFilter {
   int nextDigit() {
     int c;
     do c = source->GetByte();
-    while (isSpace(c) && c != '\v');
+    while (BXisspace(c) && c != '\v');
     int digit = c < 0 ? -1 : hexValue(c);
     if (digit < 0) {
       over_ = true;

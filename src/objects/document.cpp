@@ -148,7 +148,7 @@ bool parseVersion(std::string_view text, KelVersion* version) {
   int16_t major = 0, minor = 0;
   const char* end = text.data() + text.size();
   auto number = [end](const char* from, int16_t& value) -> const char* {
-    if (from == end || !isDigit(*from)) return nullptr;
+    if (from == end || !BXisdigit(*from)) return nullptr;
     auto [after, error] = std::from_chars(from, end, value);
     return error == std::errc() ? after : nullptr;
   };

@@ -155,7 +155,7 @@ class DateReader {
   explicit DateReader(std::string_view text) : text_(text) {}
 
   bool atEnd() const { return text_.empty(); }
-  bool atDigit() const { return !atEnd() && isDigit(text_[0]); }
+  bool atDigit() const { return !atEnd() && BXisdigit(text_[0]); }
   bool skip(std::string_view token) {
     if (!text_.starts_with(token)) return false;
     text_.remove_prefix(token.size());
@@ -170,7 +170,7 @@ class DateReader {
     int64_t read = 0;
     if (text_.size() < digits) return false;
     for (char c : text_.substr(0, digits)) {
-      if (!isDigit(c)) return false;
+      if (!BXisdigit(c)) return false;
       read = read * 10 + (c - '0');
     }
     if (read < least || read > most) return false;
@@ -423,7 +423,7 @@ void BXTimeSpanSetFromString(BXTimeSpan span, const char* text) {
     if (negative) digits.remove_prefix(1);
     uint64_t value = 0;
     for (char c : digits) {
-      require(isDigit(c));
+      require(BXisdigit(c));
       value = value * 10 + static_cast<uint64_t>(c - '0');
     }
     required(span).seconds = static_cast<int64_t>(negative ? 0 - value : value);

@@ -109,15 +109,15 @@ void BXFixedToCString(BXFixed number, char* buffer, uint32_t size, int16_t place
 
 BXFixed BXCStringToFixed(const char* text) {
   if (!text) return 0;
-  while (isSpace(*text)) ++text;
+  while (BXisspace(*text)) ++text;
   bool negative = *text == '-';
   if (*text == '-' || *text == '+') ++text;
   int64_t value = 0;
-  for (; isDigit(*text); ++text) value = std::min<int64_t>(value * 10 + (*text - '0'), 32768);
+  for (; BXisdigit(*text); ++text) value = std::min<int64_t>(value * 10 + (*text - '0'), 32768);
   value *= fractionOne;
-  if (text[0] == '.' && isDigit(text[1])) {
+  if (text[0] == '.' && BXisdigit(text[1])) {
     int64_t unit = fractionOne;
-    for (++text; isDigit(*text) && unit >= 10; ++text) {
+    for (++text; BXisdigit(*text) && unit >= 10; ++text) {
       unit /= 10;
       value += unit * (*text - '0');
     }

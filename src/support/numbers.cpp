@@ -12,21 +12,21 @@ namespace tovk {
 
 const char* BXParseInt32(const char* text, int32_t* value) {
   auto skipSpace = [&] {
-    while (isSpace(*text)) ++text;
+    while (BXisspace(*text)) ++text;
   };
   skipSpace();
   bool negative = *text == '-';
   if (negative || *text == '+') ++text;
   skipSpace();
   uint32_t sum = 0;
-  for (; isDigit(*text); ++text) sum = sum * 10 + static_cast<uint32_t>(*text - '0');
+  for (; BXisdigit(*text); ++text) sum = sum * 10 + static_cast<uint32_t>(*text - '0');
   *value = static_cast<int32_t>(negative ? 0 - sum : sum);
   return text;
 }
 
 double BXatofChecked(std::string_view text) {
   static const locale_t plainC = newlocale(LC_ALL_MASK, "C", nullptr);
-  while (!text.empty() && isSpace(text[0])) text.remove_prefix(1);
+  while (!text.empty() && BXisspace(text[0])) text.remove_prefix(1);
   /* strtod also reads hexadecimal numbers and words such as "nan", so cut the text before them. */
   text = text.substr(0, text.find_first_not_of("0123456789.+-eE"));
   return strtod_l(String(text).c_str(), nullptr, plainC);

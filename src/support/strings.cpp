@@ -47,7 +47,7 @@ int BXstricmp(const char* a, const char* b) { return BXstrnicmp(a, b, SIZE_MAX);
 int BXstrnicmp(const char* a, const char* b, size_t count) {
   return compareUnlessNull(a, b, [&] {
     for (size_t n = 0; n < count; ++n) {
-      int difference = toLower(static_cast<uint8_t>(a[n])) - toLower(static_cast<uint8_t>(b[n]));
+      int difference = BXtolower(static_cast<uint8_t>(a[n])) - BXtolower(static_cast<uint8_t>(b[n]));
       if (difference || !a[n]) return difference;
     }
     return 0;

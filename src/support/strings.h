@@ -48,13 +48,13 @@ const uint8_t* BXMemSearch(const void* buffer, size_t length, const void* patter
 const uint8_t* BXMemSearchBackward(const void* buffer, size_t length, const void* pattern,
                                    size_t patternLength);
 
-constexpr bool isSpace(int c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-constexpr bool isDigit(int c) { return c >= '0' && c <= '9'; }
+constexpr bool BXisspace(int c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+constexpr bool BXisdigit(int c) { return c >= '0' && c <= '9'; }
 constexpr bool isUpper(int c) { return c >= 'A' && c <= 'Z'; }
 constexpr bool isLower(int c) { return c >= 'a' && c <= 'z'; }
-constexpr bool isAlpha(int c) { return isUpper(c) || isLower(c); }
-constexpr bool isAlnum(int c) { return isAlpha(c) || isDigit(c); }
-constexpr int toLower(int c) { return isUpper(c) ? c + 32 : c; }
+constexpr bool BXisalpha(int c) { return isUpper(c) || isLower(c); }
+constexpr bool BXisalnum(int c) { return BXisalpha(c) || BXisdigit(c); }
+constexpr int BXtolower(int c) { return isUpper(c) ? c + 32 : c; }
 constexpr int toUpper(int c) { return isLower(c) ? c - 32 : c; }
 
 /* An integer in decimal digits. */
@@ -66,8 +66,8 @@ String toString(T number) {
 
 /* The value of a hexadecimal digit, or -1. */
 constexpr int hexValue(int c) {
-  if (isDigit(c)) return c - '0';
-  int letter = toLower(c);
+  if (BXisdigit(c)) return c - '0';
+  int letter = BXtolower(c);
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 

@@ -58,8 +58,8 @@ TEST(PendingError, IsTheFirstUntilItIsTaken) {
   TAVLatchError(CTAVError("two"));
   const CTAVError error = TAVTakePendingError();
   EXPECT_STREQ(error.what(), "one");
-  EXPECT_STREQ(error.component(), "GV");
-  EXPECT_EQ(error.id(), 3);
+  EXPECT_STREQ(error.GetComponent(), "GV");
+  EXPECT_EQ(error.GetID(), 3);
   EXPECT_FALSE(TAVErrorIsLatched());
   EXPECT_STREQ(TAVTakePendingError().what(), "Invalid CTAVError");
 }

@@ -93,7 +93,9 @@ typedef struct PDCryptFilterProcs {
   bool (*authorize)(KelDoc doc, BXAtom filter);
   /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. */
   int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key);
-  void (*getInfo)(void* first, void* second, void* info); /* never called */
+  /* Describes the filter in `info`, a record that begins with its size in bytes as a uint32_t. The library
+   * never calls it. The standard handler ignores `first` and `second`, and clears the rest of the record. */
+  void (*getInfo)(void* first, void* second, void* info);
 } PDCryptFilterProcs;
 
 /* A security handler. Only `size` and `authorize` are required; a procedure beyond the size, or NULL, is

@@ -43,7 +43,7 @@ uint16_t hostCodeOfExpertGlyph(const char* glyph, uint8_t code) {
     if (!name.ends_with(suffix)) continue;
     name.remove_suffix(suffix.size());
     char stem[32];
-    for (size_t i = 0; i < name.size(); ++i) stem[i] = static_cast<char>(toLower(name[i]));
+    for (size_t i = 0; i < name.size(); ++i) stem[i] = static_cast<char>(BXtolower(name[i]));
     if (name.size() == 1 && suffix == "superior") return static_cast<uint16_t>(toUpper(name[0]));
     return PDGlyphListLookup(NamedEncoding::winAnsi, {stem, name.size()}).value_or(code);
   }

@@ -48,7 +48,7 @@ String PDFontNameStripSpaces(std::string_view name) {
 }
 
 bool equalsIgnoringCase(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, [](char x, char y) { return toLower(x) == toLower(y); });
+  return std::ranges::equal(a, b, [](char x, char y) { return BXtolower(x) == BXtolower(y); });
 }
 
 std::string_view styleSuffix(uint8_t style) {

@@ -27,8 +27,8 @@ int32_t readNumber(BXStmRec& in) {
   char digits[12];
   size_t count = 0;
   int c = in.GetByte();
-  while (isSpace(c)) c = in.GetByte();
-  for (; (isDigit(c) || c == '-') && count < sizeof digits; c = in.GetByte())
+  while (BXisspace(c)) c = in.GetByte();
+  for (; (BXisdigit(c) || c == '-') && count < sizeof digits; c = in.GetByte())
     digits[count++] = static_cast<char>(c);
   int32_t number = 0;
   require(std::from_chars(digits, digits + count, number).ec == std::errc() && c >= 0, err::unexpectedEnd);

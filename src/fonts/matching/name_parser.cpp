@@ -94,7 +94,7 @@ String normalized(std::string_view name) {
  * `otherwise`. */
 int takeFirstWord(String& name, std::span<const Word> words, int otherwise) {
   String lowerCase = name;
-  for (char& c : lowerCase) c = static_cast<char>(toLower(c));
+  for (char& c : lowerCase) c = static_cast<char>(BXtolower(c));
   for (const Word& word : words) {
     if (const size_t at = lowerCase.find(word.text); at != lowerCase.npos) {
       name.erase(at, word.text.size());
@@ -138,7 +138,7 @@ bool isListed(std::string_view word, std::span<const Abbreviation> table) {
 
 String familyOf(std::string_view name) {
   String family =
-      splitWords(splitWords(normalized(name.substr(0, name.find_first_of(",_-"))), isUpper), isDigit);
+      splitWords(splitWords(normalized(name.substr(0, name.find_first_of(",_-"))), isUpper), BXisdigit);
   const std::string_view first = std::string_view(family).substr(0, family.find(' '));
   const auto* foundry = std::ranges::find(foundries, first, &Abbreviation::shortForm);
   if (foundry != std::end(foundries)) family.replace(0, first.size(), foundry->word);
@@ -157,7 +157,7 @@ String shortFamilyOf(std::string_view family) {
   };
   cutLastWordIf([](std::string_view word) { return isListed(word, foundries); });
   const auto isTrailing = [](std::string_view word) {
-    return isListed(word, trailingWords) || std::ranges::all_of(word, isDigit);
+    return isListed(word, trailingWords) || std::ranges::all_of(word, BXisdigit);
   };
   while (cutLastWordIf(isTrailing)) continue;
   return String(family);

@@ -106,7 +106,7 @@ bool fontOfAnotherDocument(Search& search) {
 String fauxFontName(const Search& search) {
   String name(search.font->name());
   if (name.find('_') != name.npos)
-    for (char& c : name) c = c == '_' ? '.' : isDigit(c) ? static_cast<char>(c - '0' + 'A') : c;
+    for (char& c : name) c = c == '_' ? '.' : BXisdigit(c) ? static_cast<char>(c - '0' + 'A') : c;
   std::erase(name, ' ');
   return PDFontNameEscape(search.useLocalFonts ? name : name + '$');
 }

@@ -15,7 +15,7 @@ constexpr size_t longestCollectionName = 63;
 constexpr BXFixedRect defaultBBox = {0, fixedOne * 3 / 2, fixedOne, -fixedOne / 2};
 
 void PDFontSetBaseFontFromName(PDFontRec& font, std::string_view name) {
-  const bool endsInCoordinate = font.subtype == atoms::MMType1 && !name.empty() && isDigit(name.back());
+  const bool endsInCoordinate = font.subtype == atoms::MMType1 && !name.empty() && BXisdigit(name.back());
   font.baseFont = endsInCoordinate ? atomFromText(String(name) + '_') : atomFromText(name);
 }
 

@@ -65,7 +65,7 @@ DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOp
   drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);
   drawing.deviceDependentRendering |= (options.flags & kPDDrawDeviceDependent) != 0;
   drawing.dropsPageClips |= (options.flags & kPDDrawDropPageClips) != 0;
-  if (options.replaceColors) drawing.replacement = preferredColorReplacement();
+  if (options.replaceColors) drawing.replacement = PDPrefGetDocColors();
   if (options.drawProcs && options.drawProcs->willDraw) options.drawProcs->willDraw(options.drawProcs);
   return drawing;
 }

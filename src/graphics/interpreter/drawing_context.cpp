@@ -46,7 +46,7 @@ DrawingContext::DrawingContext(const DrawingContext& other, CQELPort target) : D
   contentBox = unboundedRect;
 }
 
-ColorReplacement preferredColorReplacement() {
+ColorReplacement PDPrefGetDocColors() {
   bool allColors = false, lineArt = false;
   PDColorValueRec page = {}, foreground = {};
   if (!PDPrefGetReplaceColors(&allColors, &lineArt, &page, &foreground)) return {};

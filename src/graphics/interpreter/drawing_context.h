@@ -45,6 +45,6 @@ struct DrawingContext {
 };
 
 /* Returns the color replacement set in the thread's preferences; `on` is false when there is none. */
-ColorReplacement preferredColorReplacement();
+ColorReplacement PDPrefGetDocColors();
 
 }  // namespace tovk

@@ -34,7 +34,7 @@ void fillDeviceRect(graphics::Port& port, const graphics::Rect& deviceRect, cons
 }
 
 void IPEraseToPaperColor(graphics::Port& port, const graphics::Rect& deviceRect, bool behindMarks) {
-  const ColorReplacement replacement = preferredColorReplacement();
+  const ColorReplacement replacement = PDPrefGetDocColors();
   if (replacement.on && behindMarks && replacement.page != white) return;
   fillDeviceRect(port, deviceRect, replacement.on ? replacementPaint(replacement.page) : whitePaint(),
                  behindMarks ? graphics::BlendMode::multiply : graphics::BlendMode::normal);

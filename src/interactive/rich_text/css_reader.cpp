@@ -7,13 +7,13 @@
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/numbers.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
 
 using Text = std::string_view;
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isQuote(char c) { return c == '"' || c == '\''; }
 bool isOneOf(Text word, std::span<const Text> words) {
   return std::find(words.begin(), words.end(), word) != words.end();
@@ -106,7 +106,7 @@ void readColor(BXCab style, Text value) {
 /* Keeps only the direction (superscript or subscript), not the amount. The sign of a zero counts too,
  * since css_writer.cpp emits "+0.0pt" when it has no font size. */
 void readVerticalAlignment(BXCab style, Text value) {
-  const bool isUnsigned = !value.empty() && (isDigit(value[0]) || value[0] == '.');
+  const bool isUnsigned = !value.empty() && (BXisdigit(value[0]) || value[0] == '.');
   const bool raised = value == "super" || value.starts_with('+') || (isUnsigned && BXatofChecked(value) > 0);
   const bool lowered = value == "sub" || value.starts_with('-');
   if (!raised && !lowered && !isUnsigned && value != "baseline") return;
@@ -141,7 +141,7 @@ void readFamilies(BXCab style, Text value) {
 void readSize(BXCab style, Text value) { BXCabPutDouble(style, runKey::textSize, BXatofChecked(value)); }
 
 void readWeight(BXCab style, Text value) {
-  int32_t weight = !value.empty() && isDigit(value[0]) ? (value[0] - '0') * 100 : 0;
+  int32_t weight = !value.empty() && BXisdigit(value[0]) ? (value[0] - '0') * 100 : 0;
   if (value == "bold") weight = boldWeight;
   if (value == "normal") weight = normalWeight;
   BXCabPutInt(style, runKey::fontWeight, weight);
@@ -158,7 +158,7 @@ void readStretch(BXCab style, Text value) {
 void readFontShorthand(BXCab style, Text value) {
   constexpr Text weights[] = {"bold", "100", "200", "300", "400", "500", "600", "700", "800", "900"};
   auto isSize = [](Text word) {
-    return isDigit(word[0]) && !(word.size() > 3 && word.substr(word.size() - 3, 2) == "pt");
+    return BXisdigit(word[0]) && !(word.size() > 3 && word.substr(word.size() - 3, 2) == "pt");
   };
   readSlant(style, "normal");
   readWeight(style, "normal");

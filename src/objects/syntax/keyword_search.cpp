@@ -23,7 +23,7 @@ bool readLabel(std::string_view before, Keyword& label) {
   auto readNumber = [&](uint64_t largest, uint64_t& value) {
     size_t end = place;
     value = 0;
-    for (uint64_t power = 1; place > 0 && isDigit(before[place - 1]); power *= 10) {
+    for (uint64_t power = 1; place > 0 && BXisdigit(before[place - 1]); power *= 10) {
       if (end - place < 10) value += static_cast<uint64_t>(before[place - 1] - '0') * power;
       --place;
     }

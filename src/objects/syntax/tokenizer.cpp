@@ -62,7 +62,7 @@ void setInteger(KelToken& token, std::string_view text) {
   bool wide = false;
   size_t n = negative || text[0] == '+';
   while (negative && token.mergesMinusSigns && n < text.size() && text[n] == '-') ++n;
-  for (; n < text.size() && isDigit(text[n]); ++n) {
+  for (; n < text.size() && BXisdigit(text[n]); ++n) {
     value = value * 10 + static_cast<uint64_t>(text[n] - '0');
     wide |= value > largest;
   }
@@ -99,7 +99,7 @@ void requireOrGuess(KelToken& token, bool isWellFormed, BXErrorCode otherwise) {
 
 void setReal(KelToken& token, std::string_view text) {
   auto digitsEnd = [&](size_t place) {
-    while (place < text.size() && isDigit(text[place])) ++place;
+    while (place < text.size() && BXisdigit(text[place])) ++place;
     return place;
   };
   size_t start = text[0] == '+';

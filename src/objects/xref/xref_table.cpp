@@ -146,7 +146,7 @@ KelXRefEntry KelXRefTableSection::DecodeEntry(const uint8_t* record) const {
   auto number = [](const uint8_t* digits, int count) {
     uint64_t value = 0;
     for (int n = 0; n < count; ++n) {
-      require(isDigit(digits[n]), err::badXrefEntry);
+      require(BXisdigit(digits[n]), err::badXrefEntry);
       value = value * 10 + digits[n] - '0';
     }
     return value;

@@ -21,7 +21,7 @@ void play(const RasterSheet& sheet, graphics::Surface band) {
   port->NewPath();
   port->Concat(sheet.marksToPixels);
   sheet.marks.PlayDisplayList(*port);
-  if (const CTAVError& failure = port->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.id()));
+  if (const CTAVError& failure = port->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
 }
 
 /* Calls take(row) for all rows from the top, drawing them band by band. */

@@ -13,8 +13,8 @@ CTAVError CTAVError::core(int32_t id) { return CTAVError("The operation failed."
 const char* CTAVError::what() const noexcept {
   return record_ ? record_->message.c_str() : "Invalid CTAVError";
 }
-const char* CTAVError::component() const { return record_ ? record_->component.c_str() : ""; }
-int32_t CTAVError::id() const { return record_ ? record_->id : 0; }
+const char* CTAVError::GetComponent() const { return record_ ? record_->component.c_str() : ""; }
+int32_t CTAVError::GetID() const { return record_ ? record_->id : 0; }
 
 struct TavState : BXAlloc {
   CTAVError pending;

@@ -22,8 +22,8 @@ class CTAVError : public std::exception {
 
   explicit operator bool() const { return static_cast<bool>(record_); }
   const char* what() const noexcept override;
-  const char* component() const;
-  int32_t id() const;
+  const char* GetComponent() const;
+  int32_t GetID() const;
 
  private:
   struct Record : TAVObject {

@@ -17,7 +17,7 @@ bool isBase13Name(std::string_view name) {
 }
 
 bool looksLikeResourceName(std::string_view name) {
-  return name.size() >= 2 && std::string_view("NDF").find(name[0]) != name.npos && isDigit(name[1]);
+  return name.size() >= 2 && std::string_view("NDF").find(name[0]) != name.npos && BXisdigit(name[1]);
 }
 
 }  // namespace

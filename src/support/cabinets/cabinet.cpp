@@ -90,7 +90,7 @@ std::string_view takeName(std::string_view& path) {
 
 bool isName(std::string_view name) {
   bool characters =
-      std::all_of(name.begin(), name.end(), [](char c) { return isAlnum(c) || c == ' ' || c == '_'; });
+      std::all_of(name.begin(), name.end(), [](char c) { return BXisalnum(c) || c == ' ' || c == '_'; });
   return characters && !name.empty() && name.size() < 1024 && name.front() != ' ' && name.back() != ' ';
 }
 

@@ -9,7 +9,8 @@
 namespace tovk {
 
 bool KeyOrder::operator()(std::string_view a, std::string_view b) const {
-  bool numberA = std::all_of(a.begin(), a.end(), isDigit), numberB = std::all_of(b.begin(), b.end(), isDigit);
+  bool numberA = std::all_of(a.begin(), a.end(), BXisdigit),
+       numberB = std::all_of(b.begin(), b.end(), BXisdigit);
   if (numberA != numberB) return numberA;
   if (numberA && a.size() != b.size()) return a.size() < b.size();
   return a < b;

@@ -40,7 +40,7 @@ void BuildScanSet(const char*& format, bool (&stops)[256]) {
 ScanDirective readDirective(const char*& format) {
   ScanDirective directive;
   int32_t width = 0;
-  while (isDigit(*format)) width = std::min(width * 10 + (*format++ - '0'), longestText);
+  while (BXisdigit(*format)) width = std::min(width * 10 + (*format++ - '0'), longestText);
   if (width > 0) directive.width = width;
   if (*format == 'l' || *format == 'h')
     directive.size = *format++ == 'l' ? ScanDirective::longSize : ScanDirective::shortSize;
@@ -48,7 +48,7 @@ ScanDirective readDirective(const char*& format) {
   if (!directive.conversion) return directive;
   ++format;
   if (isUpper(directive.conversion)) {
-    directive.conversion = static_cast<char>(toLower(directive.conversion));
+    directive.conversion = static_cast<char>(BXtolower(directive.conversion));
     directive.size = ScanDirective::longSize;
   }
   if (directive.conversion == '[') BuildScanSet(format, directive.stops);
@@ -96,10 +96,10 @@ NumberText readNumber(BXStmRec& stream, int32_t width, int base, bool real, bool
     c = stream.GetByte();
   }
   for (; c >= 0 && width > 0 && number.length < longestNumber; c = stream.GetByte(), --width) {
-    bool digit = isDigit(c) || (base == 16 && hexValue(c) >= 0) || (real && c == '.');
-    if (!digit && real && toLower(c) == 'e' && !exponent && number.length > 0) {
+    bool digit = BXisdigit(c) || (base == 16 && hexValue(c) >= 0) || (real && c == '.');
+    if (!digit && real && BXtolower(c) == 'e' && !exponent && number.length > 0) {
       int next = stream.GetByte();
-      if (next == '+' || next == '-' || isDigit(next)) {
+      if (next == '+' || next == '-' || BXisdigit(next)) {
         exponent = true;
         number.text[number.length++] = 'e';
         if (next != '+') number.text[number.length++] = static_cast<char>(next);

@@ -41,7 +41,7 @@ struct Field {
 
 int readNumber(const char*& format) {
   int value = 0;
-  while (isDigit(*format)) value = std::min(value * 10 + (*format++ - '0'), 1 << 20);
+  while (BXisdigit(*format)) value = std::min(value * 10 + (*format++ - '0'), 1 << 20);
   return value;
 }
 
@@ -87,7 +87,7 @@ Directive readDirective(const char*& format, va_list& arguments) {
 }
 
 void formatInteger(Field& field, const Directive& directive, uint32_t value, uint32_t base) {
-  bool isSigned = toLower(directive.conversion) == 'd';
+  bool isSigned = BXtolower(directive.conversion) == 'd';
   bool negative = isSigned && static_cast<int32_t>(value) < 0;
   if (negative) value = 0 - value;
   if (isSigned) field.setSign(directive, negative);
@@ -148,7 +148,7 @@ void formatReal(Field& field, const Directive& directive, double value) {
   }
   int precision = directive.precision < 0 ? 6 : directive.precision;
   bool upper = isUpper(directive.conversion);
-  char conversion = static_cast<char>(toLower(directive.conversion));
+  char conversion = static_cast<char>(BXtolower(directive.conversion));
   if (conversion == 'f') {
     fixedForm(field, directive, BXfcvt(value, std::min(precision, mostPlaces)), precision);
   } else if (conversion == 'e') {

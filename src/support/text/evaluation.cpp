@@ -37,7 +37,7 @@ struct Token {
   bool is(View sign) const { return kind == TokenKind::sign && text == sign; }
 };
 
-bool isNameUnit(char16_t c) { return isAlnum(c) || c == u'_'; }
+bool isNameUnit(char16_t c) { return BXisalnum(c) || c == u'_'; }
 
 class BXTextEvalLexer {
  public:
@@ -46,13 +46,13 @@ class BXTextEvalLexer {
   size_t position() const { return position_; }
 
   Token next() {
-    while (position_ < units_.size() && isSpace(units_[position_])) ++position_;
+    while (position_ < units_.size() && BXisspace(units_[position_])) ++position_;
     View rest = units_.substr(position_);
     if (rest.empty()) return {};
     char16_t c = rest[0];
     if (c == u'%') return take(TokenKind::delimiter, 1);
     if (c == u'"' || c == u'\'') return quoted(c);
-    if (isDigit(c)) return take(TokenKind::value, numberLength(rest));
+    if (BXisdigit(c)) return take(TokenKind::value, numberLength(rest));
     for (View sign : {u"eq", u"ne", u"gt", u"ge", u"lt", u"le", u"mod", u"->", u"<<", u"<=", u">>", u">=",
                       u"==", u"!=", u"&&", u"||"})
       if (rest.starts_with(sign)) return take(TokenKind::sign, sign.size());
@@ -67,9 +67,9 @@ class BXTextEvalLexer {
     return static_cast<size_t>(std::find_if_not(text.begin(), text.end(), test) - text.begin());
   }
   static size_t numberLength(View text) {
-    size_t length = lengthOf(text, isDigit);
+    size_t length = lengthOf(text, BXisdigit);
     if (length < text.size() && text[length] == u'.')
-      length += 1 + lengthOf(text.substr(length + 1), isDigit);
+      length += 1 + lengthOf(text.substr(length + 1), BXisdigit);
     return length;
   }
 

@@ -31,7 +31,7 @@ size_t conversionLength(View text) {
       point = true;
     } else if (size_t flag = flags.find(c); flag != View::npos) {
       if (isIn(text.substr(1, i - 1), c)) return 0;
-    } else if (!isDigit(c)) {
+    } else if (!BXisdigit(c)) {
       return 0;
     }
   }
@@ -43,7 +43,7 @@ size_t BXSkipFormatSpec(View text) {
   char16_t mark = text[0];
   if (mark != u'%' && mark != u'$') return 0;
   size_t end = 1;
-  while (end < text.size() && (isAlpha(text[end]) || text[end] == u'_')) ++end;
+  while (end < text.size() && (BXisalpha(text[end]) || text[end] == u'_')) ++end;
   bool named = end < text.size() && text[end] == mark; /* also true for "%%", the escaped percent sign */
   if (named && (end > 1 || mark == u'%')) return end + 1;
   return mark == u'%' ? conversionLength(text) : 0;
@@ -163,7 +163,7 @@ constexpr Rewriting rewritings[] = {
     {u"W", u"V", inWord},
 };
 
-bool isLetter(char16_t c) { return isAlpha(c) || c == u'\''; }
+bool isLetter(char16_t c) { return BXisalpha(c) || c == u'\''; }
 bool isSeparator(char16_t c) { return !isLetter(c) && c != u'\r' && c != u'\n' && c != 0; }
 
 const Rewriting* findRewriting(View text, bool word, bool used) {

@@ -90,7 +90,7 @@ bool take(std::string_view& bytes, std::string_view prefix) {
 
 /* Two ASCII letters as a code, or 0. */
 uint16_t takeLetters(std::string_view& bytes) {
-  if (bytes.size() < 2 || !isAlpha(bytes[0]) || !isAlpha(bytes[1])) return 0;
+  if (bytes.size() < 2 || !BXisalpha(bytes[0]) || !BXisalpha(bytes[1])) return 0;
   uint16_t code = static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
   bytes.remove_prefix(2);
   return code;

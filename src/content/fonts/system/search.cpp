@@ -40,13 +40,13 @@ std::optional<std::string_view> PDSysFontParseMMInstanceName(std::string_view na
   const size_t end = name.find('_');
   if (end == name.npos) return std::nullopt;
   std::string_view rest = name.substr(end + 1);
-  if (takeWhile(rest, isDigit).find_first_not_of('0') == rest.npos) return std::nullopt;
+  if (takeWhile(rest, BXisdigit).find_first_not_of('0') == rest.npos) return std::nullopt;
   if (takeCharacter(rest, '_')) {
-    takeWhile(rest, isAlpha);
+    takeWhile(rest, BXisalpha);
     takeCharacter(rest, '_');
   }
-  if (takeWhile(rest, isDigit).empty()) return std::nullopt;
-  if (!std::ranges::all_of(rest, [](char c) { return c == '_' || isAlnum(c); })) return std::nullopt;
+  if (takeWhile(rest, BXisdigit).empty()) return std::nullopt;
+  if (!std::ranges::all_of(rest, [](char c) { return c == '_' || BXisalnum(c); })) return std::nullopt;
   return name.substr(0, end);
 }
 

@@ -48,7 +48,7 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
 
   const BXErrorCode damage = unlessDamaged(
       [&] { require(!PDContentDrawWithOCContext(content, options).interrupted, err::userCanceled); });
-  if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.id()));
+  if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
   require(damage != err::drawingFailed, damage); /* fail the job instead of printing part of a page */
   if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
 }

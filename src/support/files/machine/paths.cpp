@@ -103,7 +103,7 @@ char* urlFromPath(BXPathName path) {
   std::string url = "file://";
   for (const char* at = textOf(path); *at; ++at) {
     uint8_t byte = static_cast<uint8_t>(*at);
-    if (isAlnum(byte) || strchr("/-._~!$&'()*+,;=:@", byte)) {
+    if (BXisalnum(byte) || strchr("/-._~!$&'()*+,;=:@", byte)) {
       url += *at;
     } else {
       url += {'%', digits[byte >> 4], digits[byte & 15]};
