@@ -20,17 +20,56 @@ void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
   require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
 }
 
+/* Parses objects without loading them, and counts the bytes that this reads and decodes. In a hostile file
+ * that can be far more than the file's length, since objects may overlap or be compressed. */
+class MeteredPeek {
+ public:
+  explicit MeteredPeek(KelDoc doc) : doc_(doc), wastedBefore_(doc->wastedBytes) {}
+  /* Damage that only this search met must not use up the document's budget for loading objects. */
+  ~MeteredPeek() { doc_->wastedBytes = wastedBefore_; }
+
+  /* As KelObjEntryPeek. */
+  bool parse(KelIndirectEntry* entry, ObjTree& tree) {
+    if (entry->state == kelInObjStm) countObjectStream(entry->objStmNumber);
+    if (!KelObjEntryPeek(entry, tree)) return false;
+    if (entry->state == kelAtOffset) bytes_ += std::max(doc_->input->Tell(), entry->place) - entry->place;
+    return true;
+  }
+
+  bool isExhausted() const { return bytes_ + (doc_->wastedBytes - wastedBefore_) > mostBytes; }
+
+ private:
+  static constexpr uint64_t mostBytes = 64 << 20;
+
+  void countObjectStream(uint32_t number) {
+    constexpr uint64_t uncachedBytes = 1 << 20; /* the cache decodes this much before it refuses a stream */
+    if (!countedStreams_.insert(number).second) return;
+    const auto stream = doc_->objectStreams.find(doc_, number);
+    bytes_ += stream ? stream->data->Length() : uncachedBytes;
+  }
+
+  KelDoc doc_;
+  const uint64_t wastedBefore_;
+  uint64_t bytes_ = 0;
+  HashSet<uint32_t> countedStreams_;
+};
+
 /* A reference to an object number that the file does not have reads as null. If a new object gets that
  * number, the update must rewrite the referring object, or the reference would come alive. Loading an object
- * records such references in `missingReferences`; this adds those of the objects that are not loaded. It
- * reads the whole file, so it is skipped for very large files and for files that arrive slowly. */
+ * records such references in `missingReferences`; this adds those of the objects that are not loaded.
+ *
+ * Nothing in a file tells which numbers it refers to, so all its objects must be parsed. That is done once
+ * per document. It is skipped for very large files and for files that arrive slowly, and it ends early when
+ * it gets too costly. */
 void findMissingReferences(KelDoc doc) {
   const uint32_t firstNew = doc->firstNewNumber;
   if (doc->knowsAllMissing || firstNew >= doc->indirect.size || firstNew > limits::danglingSearch) return;
   if (!doc->file || BXFileGetFlags(doc->file) & (kBXFileSlow | kBXFileServedInPieces)) return;
+  MeteredPeek peek(doc);
   ObjTree tree;
   KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
-    if (!KelObjEntryPeek(entry, tree)) return true;
+    if (peek.isExhausted()) return false;
+    if (!peek.parse(entry, tree)) return true;
     uint32_t lowest = UINT32_MAX;
     for (const ObjNode& node : tree.nodes)
       if (node.type == kelReference && node.count >= firstNew) lowest = std::min(lowest, node.count);

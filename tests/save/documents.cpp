@@ -1,4 +1,6 @@
 /* Documents are saved, opened again and compared, through every kind of save and several in a row. */
+#include <ctime>
+
 #include "document/pdf.h"
 #include "filters/crypto/rc4.h"
 #include "objects/collection.h"
@@ -563,6 +565,34 @@ TEST(Save, AMissingObjectStaysMissingForAnObjectThatIsNotLoaded) {
     EXPECT_TRUE(KelDictKnownKeyString(later, "Kept"));
     EXPECT_EQ(KelObjGetType(KelDictGetKeyString(later, "Missing")), KelTypeNull);
   }
+}
+
+/* Each object is an array that holds a comment with all later objects in it. Parsing them all reads 80 GB. */
+TEST(Save, AnUpdateDoesNotParseOverlappingObjectsWithoutEnd) {
+  constexpr int objects = 40'000;
+  std::string bytes = "%PDF-1.4\n", table = "0000000000 65535 f \n";
+  for (int number = 1; number <= objects; ++number) {
+    const std::string offset = std::to_string(bytes.size());
+    table += std::string(10 - offset.size(), '0') + offset + " 00000 n \n";
+    bytes += std::to_string(number) + " 0 obj";
+    bytes += number == 1   ? "<</Type/Catalog/Pages 2 0 R>>endobj\n"
+             : number == 2 ? "<</Type/Pages/Kids[]/Count 0>>endobj\n"
+                           : "[%";
+  }
+  bytes += std::string(2'000'000, ' ') + "\n]endobj\n";
+  const std::string size = std::to_string(objects + 1), start = std::to_string(bytes.size());
+  bytes += "xref\n0 " + size + "\n" + table + "trailer<</Size " + size + "/Root 1 0 R>>\nstartxref\n" +
+           start + "\n%%EOF\n";
+  const Folder folder;
+  const std::string path = folder / "overlapping.pdf";
+  writeBytes(path, bytes);
+
+  const OpenDoc doc(path);
+  KelNewDict(doc.kel(), true, 0);
+  const std::clock_t before = std::clock();
+  save(doc, "", 0);
+  EXPECT_LT(std::clock() - before, 10 * CLOCKS_PER_SEC);
+  EXPECT_TRUE(bytesOf(path).starts_with(bytes));
 }
 
 TEST(Save, AnUpdateBeginsOnALineOfItsOwn) {
