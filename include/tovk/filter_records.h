@@ -55,30 +55,30 @@ typedef struct JPXDecodeInfoRec {
   uint32_t size;
   uint32_t width, height;
   uint8_t hasResolution;
-  float xResolution, yResolution; /* pixels per inch */
+  float resolutionX, resolutionY; /* pixels per inch */
   uint32_t channels;              /* for an image with a palette: the palette's columns */
   uint16_t colorTransform;
-  uint8_t sampleBits;   /* bits of each sample that the stream delivers */
-  uint16_t colorMethod; /* 0 unknown, 1 an enumerated color space, 2 an ICC profile */
-  uint8_t colorSpace;
-  /* The client frees `profile` and `palette` with BXfree. */
-  uint32_t profileSize;
-  void* profile;
+  uint8_t sampleBits;     /* bits of each sample that the stream delivers */
+  uint16_t colorMethod;   /* 0 unknown, 1 an enumerated color space, 2 an ICC profile */
+  uint8_t enumColorSpace; /* the number that JPEG 2000 gives the enumerated space */
+  /* The client frees `iccData` and `paletteTable` with BXfree. */
+  uint32_t iccSize; /* in bytes */
+  void* iccData;
   uint32_t paletteEntries;
   /* Column after column. An entry has one byte, or two if the first column has more than 8 bits. */
-  void* palette;
+  void* paletteTable;
   uint8_t hasOpacity, opacityPremultiplied;
   uint16_t filled; /* set to 1 when the record was filled in */
 } JPXDecodeInfoRec;
 
 typedef struct JPXColorSpecRec {
-  uint16_t method; /* 1 an enumerated color space, 2 an ICC profile, 3 vendor-defined */
-  uint8_t colorSpace;
-  uint32_t profileSize;
-  const void* profile;
-  int32_t range[6];       /* of Lab and Jab: range and offset of each component */
-  uint16_t hasIlluminant; /* 0: `temperature` is used in place of `illuminant` */
-  uint16_t illuminant;    /* 0 to 7: D50, D65, D75, SA, SC, F2, F7, F11 */
+  uint16_t method;        /* 1 an enumerated color space, 2 an ICC profile, 3 vendor-defined */
+  uint8_t enumColorSpace; /* the number that JPEG 2000 gives the enumerated space */
+  uint32_t iccSize;       /* in bytes */
+  const void* iccData;
+  int32_t labRange[6];         /* of Lab and Jab: range and offset of each component */
+  uint16_t standardIlluminant; /* 0: `temperature` is used in place of `illuminantIndex` */
+  uint16_t illuminantIndex;    /* 0 to 7: D50, D65, D75, SA, SC, F2, F7, F11 */
   uint16_t temperature;
 } JPXColorSpecRec;
 
@@ -92,15 +92,15 @@ typedef struct JPXEncodeRec {
   uint32_t size;
   uint16_t reserved;
   uint16_t colorTransform;
-  uint16_t lossless;
+  uint16_t encodeLosslessly;
   uint32_t width, height, colors, bitsPerComponent;
-  uint32_t quality;      /* 1 to 100 */
-  uint32_t bitsPerPixel; /* if not 0, the target size, used in place of `quality` */
+  uint32_t quality;   /* 1 to 100 */
+  uint32_t rateValue; /* if not 0, the target size in bits per pixel, used in place of `quality` */
   uint32_t tileWidth, tileHeight;
   /* The largest width or height of the lowest resolution level, in pixels; 0: the default. */
   uint32_t resProgressionSize;
   uint16_t resolutionUnit; /* 1 inch, 2 centimeter, else unknown */
-  uint16_t xResolution, yResolution;
+  uint16_t resolutionX, resolutionY;
   uint32_t colorSpecCount; /* at least one; the last has the highest precedence */
   const JPXColorSpecRec* colorSpecs;
   const JPXEncodePaletteRec* palette; /* or null */

@@ -38,8 +38,8 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
   info.height = static_cast<uint32_t>(image.height());
   if (header.resolution) {
     info.hasResolution = true;
-    info.xResolution = static_cast<float>((*header.resolution)[0] / inchesPerMetre);
-    info.yResolution = static_cast<float>((*header.resolution)[1] / inchesPerMetre);
+    info.resolutionX = static_cast<float>((*header.resolution)[0] / inchesPerMetre);
+    info.resolutionY = static_cast<float>((*header.resolution)[1] / inchesPerMetre);
   }
   info.channels = static_cast<uint32_t>(header.palette ? header.palette->columns.size()
                                                        : decoder.colorComponents().size());
@@ -47,7 +47,7 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
   info.sampleBits = static_cast<uint8_t>(bits);
   if (const jpx::ColorSpec* color = header.bestColor()) {
     info.colorMethod = color->method == jpx::ColorMethod::enumerated ? 1 : color->icc.empty() ? 0 : 2;
-    info.colorSpace = static_cast<uint8_t>(color->space);
+    info.enumColorSpace = static_cast<uint8_t>(color->space);
   }
   info.hasOpacity = decoder.GetGlobalTransparencyChannelNum().has_value();
   info.opacityPremultiplied = decoder.premultiplied();
@@ -58,16 +58,16 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
 /* Gives the client copies of the ICC profile and the palette, if its record has fields for them. */
 void addBlocks(const jpx::Header& header, const JPXDecodeInfoRec& given, JPXDecodeInfoRec& info) {
   Owned<void> profile;
-  if (info.colorMethod == 2 && TOVK_HAS_FIELD(&given, profile)) {
+  if (info.colorMethod == 2 && TOVK_HAS_FIELD(&given, iccData)) {
     const std::vector<uint8_t>& icc = header.bestColor()->icc;
     profile.reset(clientCopy(icc));
-    info.profileSize = static_cast<uint32_t>(icc.size());
+    info.iccSize = static_cast<uint32_t>(icc.size());
   }
-  if (header.palette && TOVK_HAS_FIELD(&given, palette)) {
+  if (header.palette && TOVK_HAS_FIELD(&given, paletteTable)) {
     info.paletteEntries = static_cast<uint32_t>(header.palette->entries);
-    info.palette = clientCopy(paletteBytes(*header.palette));
+    info.paletteTable = clientCopy(paletteBytes(*header.palette));
   }
-  info.profile = profile.release();
+  info.iccData = profile.release();
 }
 
 /* ---- Encoding ---- */
@@ -77,19 +77,19 @@ jpx::ColorSpec colorSpecOf(const JPXColorSpecRec& given) {
   require(given.method >= 1 && given.method <= 3);
   if (given.method == 3) spec.method = jpx::ColorMethod::vendor;
   if (given.method == 2) {
-    require(given.profile && given.profileSize > 0);
+    require(given.iccData && given.iccSize > 0);
     spec.method = jpx::ColorMethod::anyIcc;
-    const auto* profile = static_cast<const uint8_t*>(given.profile);
-    spec.icc.assign(profile, profile + given.profileSize);
+    const auto* profile = static_cast<const uint8_t*>(given.iccData);
+    spec.icc.assign(profile, profile + given.iccSize);
   }
   if (given.method != 1) return spec;
-  spec.space = given.colorSpace;
+  spec.space = given.enumColorSpace;
   if (spec.space == jpx::labSpace || spec.space == jpx::jabSpace) {
     spec.lab.emplace();
-    std::copy(std::begin(given.range), std::end(given.range), spec.lab->begin());
-    require(!given.hasIlluminant || given.illuminant < std::size(jpx::illuminants));
-    spec.lab->back() =
-        given.hasIlluminant ? jpx::illuminants[given.illuminant] : jpx::temperatureMark | given.temperature;
+    std::copy(std::begin(given.labRange), std::end(given.labRange), spec.lab->begin());
+    require(!given.standardIlluminant || given.illuminantIndex < std::size(jpx::illuminants));
+    spec.lab->back() = given.standardIlluminant ? jpx::illuminants[given.illuminantIndex]
+                                                : jpx::temperatureMark | given.temperature;
   }
   return spec;
 }
@@ -128,15 +128,15 @@ jpx::EncoderOptions optionsOf(const JPXEncodeRec& given) {
   options.tileWidth = saturate<int>(given.tileWidth);
   options.tileHeight = saturate<int>(given.tileHeight);
   if (given.quality) options.quality = saturate<int>(given.quality);
-  options.bitsPerPixel = given.bitsPerPixel;
-  options.lossless = given.lossless != 0;
+  options.bitsPerPixel = given.rateValue;
+  options.lossless = given.encodeLosslessly != 0;
   options.mixesComponents = given.colorTransform != 0;
   options.smallestSize = saturate<int>(given.resProgressionSize);
   options.header.colors = colorSpecsOf(given);
   if (given.palette) options.header.palette = paletteOf(*given.palette);
   if (given.resolutionUnit == 1 || given.resolutionUnit == 2) {
     const double unitsPerMetre = given.resolutionUnit == 1 ? inchesPerMetre : 100;
-    options.header.resolution = {given.xResolution * unitsPerMetre, given.yResolution * unitsPerMetre};
+    options.header.resolution = {given.resolutionX * unitsPerMetre, given.resolutionY * unitsPerMetre};
   }
   return options;
 }

@@ -79,6 +79,11 @@ class JPXEncoder final : public EncodeFilter {
 
   void EncodeEnd(const uint8_t* data, size_t count) override {
     Encode(data, count);
+    JP2KFilterCloseEncode();
+  }
+
+  /* Completes the code stream and writes the file. Raises, after writing it, if rows were missing. */
+  void JP2KFilterCloseEncode() {
     const bool complete = tileRow_ == encoder_.tilesHigh();
     while (tileRow_ < encoder_.tilesHigh()) JP2KFilterEncodeTile();
     std::vector<uint8_t> file = encoder_.EncodeImage();

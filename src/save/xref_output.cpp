@@ -32,7 +32,8 @@ size_t endOfRun(const Vector<uint32_t>& numbers, size_t first) {
   return end;
 }
 
-uint32_t bytesFor(uint64_t value) {
+/* Returns the bytes that a field of a cross-reference stream needs to hold `value`; 0 for 0. */
+uint32_t LinXrefStreamByteWidth(uint64_t value) {
   uint32_t bytes = 0;
   for (; value; value >>= 8) ++bytes;
   return bytes;
@@ -110,7 +111,8 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
     second = std::max(second, fields.second);
     third = std::max(third, fields.third);
   }
-  uint32_t widths[] = {std::max(bytesFor(second), leastWidth), std::max(bytesFor(third), leastWidth)};
+  uint32_t widths[] = {std::max(LinXrefStreamByteWidth(second), leastWidth),
+                       std::max(LinXrefStreamByteWidth(third), leastWidth)};
   int32_t columns = static_cast<int32_t>(1 + widths[0] + widths[1]);
   ScratchStm data;
   IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.predictor = {12, columns}, .effort = 9});

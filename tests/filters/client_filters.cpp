@@ -143,14 +143,14 @@ TEST(ClientFilters, JPEG2000) {
   const JPXColorSpecRec colors[] = {
       {2, 0, static_cast<uint32_t>(profile.size()), profile.data(), {}, 0, 0, 0}};
   JPXEncodeRec params = {};
-  params.lossless = true;
+  params.encodeLosslessly = true;
   params.width = 5;
   params.height = 3;
   params.colors = 1;
   params.bitsPerComponent = 8;
   params.resolutionUnit = 2;
-  params.xResolution = 100;
-  params.yResolution = 50;
+  params.resolutionX = 100;
+  params.resolutionY = 50;
   params.colorSpecs = colors;
   params.palette = &palette;
 
@@ -181,14 +181,14 @@ TEST(ClientFilters, JPEG2000) {
   EXPECT_EQ(info.size, sizeof info);
   EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 &&
               info.filled == 1);
-  EXPECT_NEAR(info.xResolution, 254, 0.1);
-  EXPECT_NEAR(info.yResolution, 127, 0.1);
+  EXPECT_NEAR(info.resolutionX, 254, 0.1);
+  EXPECT_NEAR(info.resolutionY, 127, 0.1);
   EXPECT_EQ(info.colorMethod, 2);
-  Owned<void> profileOut(info.profile), paletteOut(info.palette);
-  ASSERT_EQ(info.profileSize, profile.size());
-  EXPECT_EQ(std::memcmp(info.profile, profile.data(), profile.size()), 0);
+  Owned<void> profileOut(info.iccData), paletteOut(info.paletteTable);
+  ASSERT_EQ(info.iccSize, profile.size());
+  EXPECT_EQ(std::memcmp(info.iccData, profile.data(), profile.size()), 0);
   ASSERT_EQ(info.paletteEntries, 4u);
-  EXPECT_EQ(std::string(static_cast<char*>(info.palette), 8), std::string("\0\xFF\x0A\x14\1\2\3\4", 8));
+  EXPECT_EQ(std::string(static_cast<char*>(info.paletteTable), 8), std::string("\0\xFF\x0A\x14\1\2\3\4", 8));
   EXPECT_EQ(readAll(decoder), pixels);
   BXStmClose(decoder);
 

@@ -189,6 +189,18 @@ std::vector<int> KelFunctionReadSize(KelObj stream, size_t inputs) {
   return sizes;
 }
 
+/* Reads Encode, a pair for each input. Empty without the entry: each input then spans all its samples. */
+Intervals KelFunctionReadSampleEncode(KelObj stream, size_t inputs) {
+  const KelObj encode = KelDictGet(stream, atoms::Encode);
+  return isNull(encode) ? Intervals() : readMapping(inputs, encode);
+}
+
+/* Reads Decode, a pair for each output. Empty without the entry: Range is then used in its place. */
+Intervals KelFunctionReadDecode(KelObj stream, size_t outputs) {
+  const KelObj decode = KelDictGet(stream, atoms::Decode);
+  return isNull(decode) ? Intervals() : readMapping(outputs, decode);
+}
+
 /* Reads Order: 1 for linear interpolation, the default, or 3 for cubic. */
 int KelFunctionGetOrder(KelObj stream) {
   const KelObj entry = KelDictGet(stream, atoms::Order);
@@ -219,10 +231,8 @@ CQELFunction readSampled(KelObj stream, const Signature& signature) {
   qel::SampledFunction::Parts parts;
   const int bits = KelFunctionGetBitsPerSample(stream);
   parts.sizes = KelFunctionReadSize(stream, signature.domain.size());
-  if (const KelObj encode = KelDictGet(stream, atoms::Encode); !isNull(encode))
-    parts.encode = readMapping(signature.domain.size(), encode);
-  if (const KelObj decode = KelDictGet(stream, atoms::Decode); !isNull(decode))
-    parts.decode = readMapping(signature.range.size(), decode);
+  parts.encode = KelFunctionReadSampleEncode(stream, signature.domain.size());
+  parts.decode = KelFunctionReadDecode(stream, signature.range.size());
   parts.order = KelFunctionGetOrder(stream);
   const uint64_t samples = KelFunctionGetSampleCount(parts.sizes, signature.range.size());
   parts.samples = {KelFunctionGetData(stream, (samples * bits + 7) / 8), bits};

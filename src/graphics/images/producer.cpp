@@ -38,7 +38,7 @@ class KelVirtualImageIterator final : public qel::VirtualImageIterator {
 }  // namespace
 
 CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageRequest& given,
-                                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) {
+                                         CQELVirtualImageIterator& iterator, qel::IntRect& outRect) {
   lastError = attempt([&] {
     const qel::IntRect all{0, 0, layout.geometry.width, layout.geometry.height};
     qel::ImageRequest request = given;
@@ -55,7 +55,7 @@ CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageReque
       parts.rowBytes = 0;
       image = QELNewImage(std::move(parts));
       require(static_cast<bool>(image), err::outOfMemory);
-      covered = all;
+      outRect = all;
     }
     /* The requested rows, counted in rows of the source and rounded outward. */
     const int first = static_cast<int>(int64_t{request.region.y0} * size.height / all.height());

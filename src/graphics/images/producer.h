@@ -19,8 +19,9 @@ class KelImageProducer final : public qel::ImageProducer {
  public:
   explicit KelImageProducer(ImageSourceLayout layout) : layout(std::move(layout)) {}
 
+  /* When it lowers the resolution, sets `outRect` to the bounds of the whole original image. */
   CTAVError MakeIterator(CQELImage& image, const qel::ImageRequest& request,
-                         CQELVirtualImageIterator& iterator, qel::IntRect& covered) override;
+                         CQELVirtualImageIterator& iterator, qel::IntRect& outRect) override;
   CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params) override;
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 

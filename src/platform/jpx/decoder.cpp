@@ -86,6 +86,14 @@ struct TileComponent {
   bool isSigned;
 };
 
+/* Returns a component of the tile that the codec decoded into `tile`. Raises when it has no samples. */
+const opj_image_comp_t& GetTileComponent(const opj_image_t& tile, int number) {
+  require(number < static_cast<int>(tile.numcomps), err::badParameter);
+  const opj_image_comp_t& component = tile.comps[number];
+  require(component.data != nullptr && component.w > 0 && component.h > 0, err::badParameter);
+  return component;
+}
+
 /* Stores sample number `index` of a row of `bits`-bit samples. The row must have been zeroed. */
 void putSample(uint8_t* row, size_t index, int bits, int64_t value) {
   if (bits == 16) {
@@ -399,12 +407,10 @@ std::vector<uint8_t> Decoder::DecodeTile(int column, int row, int level, const S
   if (out.empty()) return out;
 
   decode(GetTileNum(column, row), level);
-  const opj_image_t* image = codec_->image;
   for (size_t channel = 0; channel < n; ++channel) {
     const int number = components[channel];
-    require(number < std::ssize(depths_) && number < static_cast<int>(image->numcomps), err::badParameter);
-    const opj_image_comp_t& decoded = image->comps[number];
-    require(decoded.data != nullptr && decoded.w > 0 && decoded.h > 0, err::badParameter);
+    require(number < std::ssize(depths_), err::badParameter);
+    const opj_image_comp_t& decoded = GetTileComponent(*codec_->image, number);
     GetInterleavedColorData({decoded, depths_[number], signed_[number]}, channel, format, box, out);
   }
   return out;
