@@ -38,13 +38,13 @@ void PDEContentWriterState::noteProcSets(PDEImageRec& image) {
 void PDEContentWriterState::writeInlineImage(PDEImageRec& image) {
   const PDEImageAttrs& attrs = image.attributes();
   out_.line("BI");
-  out_.text("/W ").bareInteger(attrs.width).line("");
-  out_.text("/H ").bareInteger(attrs.height).line("");
+  out_.text("/W ").PDEWriteBufPutInt(attrs.width).line("");
+  out_.text("/H ").PDEWriteBufPutInt(attrs.height).line("");
   if (image.isMask()) {
     out_.line("/IM true").line("/BPC 1");
   } else {
     PDEColorSpaceRec& space = required(image.storedSpace());
-    out_.text("/BPC ").bareInteger(attrs.bitsPerComponent).line("");
+    out_.text("/BPC ").PDEWriteBufPutInt(attrs.bitsPerComponent).line("");
     out_.text("/CS ");
     if (space.isDevice())
       out_.text(abbreviationOf(space.family));

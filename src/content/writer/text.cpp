@@ -119,7 +119,7 @@ void PDEContentWriterState::writeActualText(std::span<const uint32_t> unicodes) 
     if (character >= firstOfPairs) put(highSurrogate | ((character - firstOfPairs) >> 10 & tenBits));
     put(character >= firstOfPairs ? lowSurrogate | (character & tenBits) : character);
   }
-  afterShowing().text("/Span<</ActualText").hexString(utf16).line(">> BDC ");
+  afterShowing().text("/Span<</ActualText").PDEWriteBufPutHexString(utf16).line(">> BDC ");
 }
 
 /* Moves to `placement` and shows `codes`: a whole run, or the part of one between two positioned glyphs. */
@@ -159,9 +159,9 @@ void PDEContentWriterState::writeMove(const TextMove& move) {
 void PDEContentWriterState::writePendingString() {
   if (pendingCodes_.empty()) return;
   if (tracked_.font->isMultiByte())
-    out_.hexString(pendingCodes_);
+    out_.PDEWriteBufPutHexString(pendingCodes_);
   else
-    out_.literalString(pendingCodes_);
+    out_.PDEWriteBufPutString(pendingCodes_);
   if (!inArray_) out_.line("Tj");
   pendingCodes_.clear();
 }

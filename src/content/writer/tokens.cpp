@@ -121,7 +121,7 @@ void PDEWriteBufPutName(BXStmRec& out, BXAtom name) {
   StmWriteNameAtom(out, name);
 }
 
-ContentTokens& ContentTokens::bareInteger(int64_t value) {
+ContentTokens& ContentTokens::PDEWriteBufPutInt(int64_t value) {
   StmWriteInt64(out_, value);
   return *this;
 }
@@ -132,12 +132,12 @@ ContentTokens& ContentTokens::fixedArray(std::span<const BXFixed> values, int de
   return text("]");
 }
 
-ContentTokens& ContentTokens::literalString(std::string_view bytes) {
+ContentTokens& ContentTokens::PDEWriteBufPutString(std::string_view bytes) {
   StmWritePSLiteralString(out_, bytes, false);
   return *this;
 }
 
-ContentTokens& ContentTokens::hexString(std::string_view bytes) {
+ContentTokens& ContentTokens::PDEWriteBufPutHexString(std::string_view bytes) {
   StmWriteHexString(out_, bytes);
   return *this;
 }
@@ -154,7 +154,7 @@ ContentTokens& ContentTokens::object(KelObj obj, int depth) {
       StmWriteName(out_, KelNameGetString(obj));
       return text(" ");
     case KelTypeString:
-      if (KelStringGetHexFlag(obj)) return hexString(stringBytes(obj));
+      if (KelStringGetHexFlag(obj)) return PDEWriteBufPutHexString(stringBytes(obj));
       StmWritePSLiteralString(out_, stringBytes(obj), true);
       return *this;
     case KelTypeArray:

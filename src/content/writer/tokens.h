@@ -46,7 +46,7 @@ class ContentTokens {
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
   /* These five append a space to what they write. */
-  ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
+  ContentTokens& integer(int64_t value) { return PDEWriteBufPutInt(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
   ContentTokens& number(double value, int decimals) { return bareNumber(value, decimals).text(" "); }
   ContentTokens& matrix(const PDEDoubleMatrix& value, int decimals) {
@@ -55,14 +55,14 @@ class ContentTokens {
   ContentTokens& name(BXAtom name) { return put(PDEWriteBufPutName, name).text(" "); }
 
   /* These six append no space. */
-  ContentTokens& bareInteger(int64_t value);
+  ContentTokens& PDEWriteBufPutInt(int64_t value);
   ContentTokens& bareNumber(double value, int decimals) { return put(PDEWriteBufPutDouble, value, decimals); }
   ContentTokens& bareFixed(BXFixed value, int decimals) {
     return put(PDEWriteBufPutFixedText, value, decimals);
   }
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
-  ContentTokens& literalString(std::string_view bytes);
-  ContentTokens& hexString(std::string_view bytes);
+  ContentTokens& PDEWriteBufPutString(std::string_view bytes);
+  ContentTokens& PDEWriteBufPutHexString(std::string_view bytes);
 
   /* Writes `obj` with all referenced objects inlined. A stream raises badParameter. */
   ContentTokens& object(KelObj obj, int depth = 0);

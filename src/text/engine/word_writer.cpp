@@ -31,6 +31,15 @@ uint16_t PDWordCharTypeFromClass(uint32_t type, bool isFirst) {
   return attr;
 }
 
+/* Gives all bytes of one character its character offset. Only the first byte gets the count of offsets. */
+void PDWordSetByteOffsets(std::span<ByteOffsets> bytes, const PDTextRunChar& character) {
+  ByteOffsets offsets = {character.offset, character.byteCount};
+  for (ByteOffsets& byte : bytes) {
+    byte = offsets;
+    offsets.count = 0;
+  }
+}
+
 BXFixedRect PDWordBoxFromQuads(std::span<const PDWordQuadNode> nodes) {
   BXFixedRect box = {fixedMax, fixedMin, fixedMin, fixedMax};
   for (const PDWordQuadNode& node : nodes)
@@ -154,13 +163,11 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
   const graphics::Point start = run.pointAt(along, run.baseline);
   PDWordChar byte = {static_cast<uint16_t>(type), 0, encoded.encFlags,
                      toFixed(run.isVertical() ? start.y : start.x), std::max(toFixed(character.advance), 1)};
-  ByteOffsets offsets = {character.offset, character.byteCount};
+  PDWordSetByteOffsets(std::span(offsets_).subspan(at, encoded.length), character);
   for (size_t n = 0; n < encoded.length; ++n, ++at) {
     byte.text = encoded.bytes[n];
     chars_[at] = byte;
-    offsets_[at] = offsets;
     byte.advance = 0;
-    offsets.count = 0;
   }
 }
 
