@@ -12,6 +12,10 @@
 namespace tovk {
 namespace {
 
+/* The entries of a resource dictionary in which content operators look up names. */
+constexpr BXAtom categories[] = {atoms::ExtGState, atoms::ColorSpace, atoms::Pattern,   atoms::Shading,
+                                 atoms::XObject,   atoms::Font,       atoms::Properties};
+
 /* Adds to `names` every name that occurs in the content stream, without its slash. */
 void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   const KelDoc doc = KelObjGetDoc(stream);
@@ -31,9 +35,12 @@ void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
 bool usesResources(KelObj stream, KelObj pageResources) {
   Set<String> names;
   unlessDamaged([&] { collectNames(stream, pageResources, names); });
-  for (const auto& [category, entries] : dictEntries(pageResources))
+  for (const BXAtom category : categories) {
+    const KelObj entries = entryOf(pageResources, category);
+    if (!isDict(entries)) continue;
     for (const String& name : names)
-      if (isDict(entries) && !isNull(KelDictGetKeyString(entries, name.c_str()))) return true;
+      if (!isNull(KelDictGetKeyString(entries, name.c_str()))) return true;
+  }
   return false;
 }
 
@@ -65,11 +72,11 @@ Vector<KelObj> appearancesWithoutResources(KelObj page) {
 void giveResourcesToAppearances(KelObj page) {
   const KelObj resources = KelDictGetInherited(page, atoms::Resources);
   if (!isDict(resources)) return;
-  KelObj copy = kelNullObj;
+  KelObj shared = resources.indirect ? resources : kelNullObj;
   for (KelObj stream : appearancesWithoutResources(page)) {
     if (!usesResources(stream, resources)) continue;
-    if (isNull(copy)) copy = PDEKelCopyRecursive(KelObjGetDoc(page), resources, true);
-    KelDictPut(stream, atoms::Resources, copy);
+    if (isNull(shared)) shared = PDEKelCopyRecursive(KelObjGetDoc(page), resources, true);
+    KelDictPut(stream, atoms::Resources, shared);
   }
 }
 
@@ -82,14 +89,14 @@ KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target) 
       unlessDamaged([&] { collectNames(entry.value, pageResources, names); });
   }
   const KelObj resources = KelNewDict(target, true, 0);
-  for (const auto& [category, entries] : dictEntries(pageResources)) {
+  for (const BXAtom category : categories) {
+    const KelObj entries = entryOf(pageResources, category);
     if (!isDict(entries)) continue;
     for (const String& name : names) {
       const KelObj value = KelDictGetKeyString(entries, name.c_str());
       if (isNull(value)) continue;
-      if (!KelDictKnownKey(resources, category))
-        KelDictPutKey(resources, category, KelNewDict(target, true, 0));
-      KelDictPutKeyString(KelDictGetKey(resources, category), name.c_str(),
+      if (!KelDictKnown(resources, category)) KelDictPut(resources, category, KelNewDict(target, true, 0));
+      KelDictPutKeyString(KelDictGet(resources, category), name.c_str(),
                           PDEResourceValueForDoc(target, value));
     }
   }

@@ -9,7 +9,7 @@ namespace tovk {
 /* Returns a new dictionary of `target` with the entries of `pageResources` that the glyph procedures use. */
 KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target);
 
-/* Gives a copy of the page's present resources to each appearance stream of its annotations that has no
+/* Gives the page's present resources to each appearance stream of its annotations that has no
  * Resources and uses a name from them. `page` is a page dictionary. */
 void giveResourcesToAppearances(KelObj page);
 

@@ -77,7 +77,7 @@ class ContentPage {
               "/Stencil[/Pattern/DeviceRGB]/Loop 15 0 R>>/Pattern<</P 13 0 R>>"
               "/Shading<</Sh<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function 10 0 R>>>>"
               "/ExtGState<</Half<</ca 0.5>>/Multiply<</BM/Multiply>>/Thick<</LW 5/D[[2 1]0]/CA 0.5>>"
-              "/Undashed<</D[[0 0]0]>>"
+              "/Undashed<</D[[0 0]0]>>/NoDashArray<</D[5 0]>>"
               "/Wrong<</ca/x>>/Masked<</SMask<</S/Alpha/G 6 0 R>>>>/Sized<</Font[5 0 R 7]>>/Both 5 0 "
               "R>>>>>>"},
              {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>"},

@@ -196,23 +196,44 @@ TEST(RoundTrip, IllTypedExtGStateValuesAreIgnored) {
   EXPECT_EQ(asNumber(entryOf(state, atoms::ca)), 0.5);
 }
 
+/* Gives the page one annotation, with `form` as its normal appearance. */
+void addAppearance(const ContentPage& page, KelObj form) {
+  const KelObj annot = KelNewDict(page.kel(), true, 0), annots = KelNewArray(page.kel(), false, 0);
+  KelDictPut(annot, atoms::AP, KelNewDict(page.kel(), false, 0));
+  KelDictPut(KelDictGet(annot, atoms::AP), atoms::N, form);
+  KelArrayPut(annots, 0, annot);
+  KelDictPut(page.object(ContentPage::pageObject), atoms::Annots, annots);
+}
+
+void writeBack(const ContentPage& page) {
+  PDPageAcquirePDEContent(page.page, nullptr);
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  PDPageReleasePDEContent(page.page, nullptr);
+}
+
 TEST(RoundTrip, SoftMasksAndAppearancesKeepTheResourcesThatTheyBorrowed) {
   for (const bool isMask : {true, false}) {
     const ContentPage page(isMask ? "/Masked gs 0 0 1 1 re f" : "", "/Im Do");
     const KelObj form = page.object(ContentPage::form);
-    if (!isMask) {
-      const KelObj annot = KelNewDict(page.kel(), true, 0), annots = KelNewArray(page.kel(), false, 0);
-      KelDictPut(annot, atoms::AP, KelNewDict(page.kel(), false, 0));
-      KelDictPut(KelDictGet(annot, atoms::AP), atoms::N, form);
-      KelArrayPut(annots, 0, annot);
-      KelDictPut(page.object(ContentPage::pageObject), atoms::Annots, annots);
-    }
-    PDPageAcquirePDEContent(page.page, nullptr);
-    PDPageSetPDEContentCanRaise(page.page, nullptr);
-    PDPageReleasePDEContent(page.page, nullptr);
+    if (!isMask) addAppearance(page, form);
+    writeBack(page);
     const Written ofForm = {{}, KelDictGet(form, atoms::Resources)};
     EXPECT_TRUE(KelObjEqual(ofForm.resource(atoms::XObject, "Im"), page.object(ContentPage::image)));
   }
+}
+
+TEST(RoundTrip, ManyResourceCategoriesDoNotSlowTheSearchOfAppearances) {
+  constexpr int count = 50000;
+  std::string names;
+  for (int i = 0; i < count; ++i) names += "/N" + std::to_string(i);
+  const ContentPage page("", names);
+  const KelObj pageDict = page.object(ContentPage::pageObject), form = page.object(ContentPage::form);
+  const KelObj resources = KelNewDict(page.kel(), true, 0), entries = KelNewDict(page.kel(), true, 0);
+  for (int i = 0; i < count; ++i) KelDictPutKeyString(resources, ("C" + std::to_string(i)).c_str(), entries);
+  KelDictPut(pageDict, atoms::Resources, resources);
+  addAppearance(page, form);
+  writeBack(page);
+  EXPECT_FALSE(KelDictKnown(form, atoms::Resources));
 }
 
 TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
@@ -235,6 +256,7 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"BI /W 1/H 1/BPC 8/CS/None ID ( EI 0 0 1 1 re f", err::badColorSpace, "0 0 1 1 re f"},
       {"l 1.2.3 w re", err::tooFewPathOperands, nullptr},
       {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "[0 0]0 d 0 0 1 1 re S"},
+      {"[-1] 0 d [4] 0 d /NoDashArray gs 0 0 1 1 re S", err::invalidDash, "[4]0 d 0 0 1 1 re S"},
       {"[-1] 0 d /Undashed gs 0 0 1 1 re S", err::invalidDash, "[0 0]0 d 0 0 1 1 re S"},
       {"[1 2 3 4 5 6 7 8 9 10 11 12] 0 d 0 0 1 1 re S [1 2 3 4 5 6 7 8 9 10 11 13] 0 d 0 0 1 1 re S",
        err::invalidDash,

@@ -41,7 +41,7 @@ void checkColor(PDEColorSpec& color) {
 /* Applies the D entry of an ExtGState, unless it is malformed. Repair mode keeps even invalid lengths, as it
  * does for the d operator, so that each viewer goes on treating them in its own way. */
 void applyDash(KelObj pattern, FullGState& state) {
-  if (lengthOf(pattern) != 2) return;
+  if (lengthOf(pattern) != 2 || !isArray(KelArrayGet(pattern, 0))) return;
   Vector<double> lengths;
   for (KelObj length : elementsOf(KelArrayGet(pattern, 0))) lengths.push_back(asNumber(length).value_or(0));
   if (!isValidDash(lengths) && !contentState().repairContent) return;
