@@ -223,8 +223,8 @@ TEST(Running, WhatThePortOfAPlacedPageIsTold) {
     return port->heard;
   };
   EXPECT_EQ(heard(0), "[isolated]");
-  EXPECT_EQ(heard(kPDDrawReportOPI), "[isolated<OPI>]");
-  EXPECT_EQ(heard(kPDDrawReportMarkedContent), "[isolated<PDFDoc<PDFPage<MarkedContent<Form>>>>]");
+  constexpr uint32_t bitsWithoutAName = 0x1C0000;
+  EXPECT_EQ(heard(bitsWithoutAName), "[isolated]");
 }
 
 struct Ballast : CachedRes {

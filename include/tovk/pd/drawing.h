@@ -65,29 +65,24 @@ enum {
    * data have not arrived. Without this flag it waits for them. */
   kPDDrawWithoutWaiting = 0x20,
   kPDDrawAnnotations = 0x40,
-  kPDDrawForPrinting = 0x80,        /* with form fields, and annotations only as they print */
-  kPDDrawOverprintPreview = 0x100,  /* simulate overprint and spot inks */
-  kPDDrawAnnotationsOnly = 0x200,   /* when printing: form fields without the contents */
-  kPDDrawProgressiveImages = 0x400, /* no effect: images always come at full quality */
-  kPDDrawDeviceDependent = 0x800,   /* no effect on pixel buffers: text is never hinted */
-  kPDDrawDropPageClips = 0x1000,    /* ignore rectangular clips within 37 points of the crop box */
-  kPDDrawPrinterMarks = 0x2000,     /* TrapNet and PrinterMark annotations too */
-  kPDDrawConvertComposite = 0x4000, /* convert simulated inks for a CMYK target too */
-  kPDDrawForPrinter = 0x8000,       /* as kPDDrawForPrinting */
-  kPDDrawPlaced = 0x10000,          /* a page with transparency is always one transparency group */
-  /* These three tell the port what it is drawing, by groups with the tag TOVK_MCMETA. They have no effect on
-   * pixel buffers. */
-  kPDDrawReportMetadata = 0x40000,      /* the XMP metadata of the document, page and XObjects */
-  kPDDrawReportMarkedContent = 0x80000, /* marked and optional content */
-  kPDDrawReportOPI = 0x100000,          /* the OPI dictionaries of forms and images */
-  kPDDrawNoBuiltFonts = 0x200000,       /* build no temporary fonts for a plain printer */
-  kPDDrawNoEmbeddedFonts = 0x400000,    /* nor install embedded ones for it */
-  kPDDrawNotifyChange = 0x800000,       /* tell listeners that the contents changed, before and after */
-  kPDDrawNeverComposite = 0x2000000,    /* simulate no inks; when printing, no page group either */
-  kPDDrawPrintColors = 0x4000000,       /* treat colors as printing does, but not annotations */
-  kPDDrawStamps = 0x8000000,            /* when printing: stamps, watermarks and 3D annotations too */
-  kPDDrawZeroWidthLines = 0x10000000,   /* every stroke as thin as the device can draw */
-  kPDDrawPrinterProfile = 0x40000000    /* when printing: colors go through the printer's profile */
+  kPDDrawForPrinting = 0x80,          /* with form fields, and annotations only as they print */
+  kPDDrawOverprintPreview = 0x100,    /* simulate overprint and spot inks */
+  kPDDrawAnnotationsOnly = 0x200,     /* when printing: form fields without the contents */
+  kPDDrawProgressiveImages = 0x400,   /* no effect: images always come at full quality */
+  kPDDrawDeviceDependent = 0x800,     /* no effect on pixel buffers: text is never hinted */
+  kPDDrawDropPageClips = 0x1000,      /* ignore rectangular clips within 37 points of the crop box */
+  kPDDrawPrinterMarks = 0x2000,       /* TrapNet and PrinterMark annotations too */
+  kPDDrawConvertComposite = 0x4000,   /* convert simulated inks for a CMYK target too */
+  kPDDrawForPrinter = 0x8000,         /* as kPDDrawForPrinting */
+  kPDDrawPlaced = 0x10000,            /* a page with transparency is always one transparency group */
+  kPDDrawNoBuiltFonts = 0x200000,     /* build no temporary fonts for a plain printer */
+  kPDDrawNoEmbeddedFonts = 0x400000,  /* nor install embedded ones for it */
+  kPDDrawNotifyChange = 0x800000,     /* tell listeners that the contents changed, before and after */
+  kPDDrawNeverComposite = 0x2000000,  /* simulate no inks; when printing, no page group either */
+  kPDDrawPrintColors = 0x4000000,     /* treat colors as printing does, but not annotations */
+  kPDDrawStamps = 0x8000000,          /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawZeroWidthLines = 0x10000000, /* every stroke as thin as the device can draw */
+  kPDDrawPrinterProfile = 0x40000000  /* when printing: colors go through the printer's profile */
 };
 /* With kPDDrawPrinterProfile: so does the white of the paper. */
 #define kPDDrawPaperThroughProfile 0x80000000u

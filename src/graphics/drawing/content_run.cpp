@@ -50,10 +50,7 @@ RunSettings settingsOf(const RunOptions& options) {
           .printFlag3 = has(kPDDrawPrinterProfile),
           .printFlag4 = has(kPDDrawPaperThroughProfile),
           .fontRealizeFlags =
-              (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift,
-          .reportMetadata = has(kPDDrawReportMetadata),
-          .reportMarkedContent = has(kPDDrawReportMarkedContent),
-          .reportOPI = has(kPDDrawReportOPI)};
+              (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
 }
 
 DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOptions& options) {
