@@ -204,6 +204,15 @@ TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
       tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]", "{100000000 mul dup mul dup mul dup mul}")),
       {"font size", "BT /F 100000000 Tf (Hi) Tj ET", font},
       {"glyph position", "BT /F 9 Tf 100000000 Tc (Hi) Tj ET", font},
+      {"dashes", "[1 1] 0 d 9 9 m 50 60 l 9000000000 9 l s", ""},
+      {"skewed pen", "[9 9] 0 d 1 0 " + huge + " 1 9 9 cm 20 w 0 0 50 50 re S", ""},
+      {"path beyond the range of numbers", "9 9 m 50 60 l " + std::string(50, '9') + " 9 l b", ""},
+      {"stitching",
+       "/Pattern cs /P scn 0 0 50 50 re f",
+       "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 40 0]"
+       "/Function<</FunctionType 3/Domain[0 1]/Bounds[.5]/Encode[0 1 0 -100000000]/Functions[3 0 R 3 0 "
+       "R]>>>>>>>>",
+       {{3, "<</FunctionType 2/Domain[0 1]/N 1>>"}}},
       {"mesh",
        "/Pattern cs /P scn 0 0 50 50 re f",
        "/Pattern<</P<</PatternType 2/Shading 3 0 R>>>>",
@@ -220,6 +229,17 @@ TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
       const Printout printout = ghostscript(printed(doc, paramsFor(level)));
       EXPECT_TRUE(printout.ok) << attack.way << " at level " << level << ": " << printout.messages;
     }
+}
+
+TEST(HostilePrintFiles, KeepTheVisiblePartOfPathsThatReachFarBeyondThePage) {
+  for (const std::string content :
+       {"10 10 m 20 60 l 3000000 1000000 l f", /* closed only by the fill */
+        "8 w 10 10 m 3000000 1000000 l -900000 2000000 l 30 50 l S",
+        "20 20 m 900000 100000 100000 900000 20 40 c f",
+        "-900000 -900000 1800000 1800000 re 30 30 20 900000 re W* n 9 9 70 70 re f"}) {
+    SCOPED_TRACE(content);
+    expectPrintsAsDrawn(TestDoc(pagesWith({content})), {2});
+  }
 }
 
 TEST(HostilePrintFiles, KeepTheMarksOfAPatternWithAnOversizedBox) {

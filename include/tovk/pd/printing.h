@@ -121,7 +121,8 @@ struct PrintClientRec {
 
   /* Called before each page and during long operations. Returns nonzero to cancel the job. */
   BXBool (*cancelQueryProc)(PrintClientRec* client);
-  void (*cancelledProc)(PrintClientRec* client); /* called once, if the job was cancelled */
+  /* Called once if the job was cancelled, unless `progressProc` cancelled it by a value other than 1. */
+  void (*cancelledProc)(PrintClientRec* client);
 
   PrintWriteProc writeProc;
   PrintWriteProc writePrologProc; /* takes the prolog and the setup in place of writeProc */
@@ -140,8 +141,9 @@ struct PrintClientRec {
   /* Called for each font of the printed pages, before the procsets are written. */
   void (*fontSetupProc)(BXStm stm, PDFont font, PrintClientRec* client);
   /* These three are usually PDFontPSEmitGlyphsIncr, PDFontPSGetComponentFontList and
-   * PDFontPSFlushIncrGlyphList (tovk/pd/font_download.h). If a client's own `emitGlyphsProc` returns 0,
-   * the job fails with kBXErrFontDownloadFailed. */
+   * PDFontPSFlushIncrGlyphList (tovk/pd/font_download.h). If `emitGlyphsProc` returns 0, the job fails with
+   * kBXErrFontDownloadFailed. The exception is a font that PDFontPSEmitGlyphsIncr has found damaged: its text
+   * is printed as outlines. */
   BXBool (*emitGlyphsProc)(BXStm stm, PDFont font, const PDFontPSInputRun* input, PDFontPSOutputRun* output,
                            uint32_t* consumed, uint32_t* written, uint32_t* positionsWritten,
                            uint16_t* component, PrintClientRec* client);
@@ -170,9 +172,10 @@ struct PrintClientRec {
   void (*mediaSizeProc)(PrintClientRec* client, BXFixed* height, BXFixed* width);
 };
 
-/* Writes one job. Returns normally when it was cancelled, and writes nothing when no page lies in the ranges.
- * Raises kBXErrBadParameter for a record that is not complete, kBXErrNotPermitted, kBXErrWriteError, and
- * whatever the client's callbacks raise. */
+/* Writes one job. A cancelled job returns normally too: its output stops where it was, and `cancelledProc` is
+ * called instead of `endJobProc`. Writes nothing when no page lies in the ranges. Raises kBXErrBadParameter
+ * for a record that is not complete, kBXErrNotPermitted, kBXErrWriteError, and whatever the client's
+ * callbacks raise. */
 TOVK_API void PDDocPrintPages(PrintClientRec* client);
 
 /* ---- In one call ---- */

@@ -40,6 +40,8 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   BXStm stream = nullptr;     /* where font programs are currently written */
   BXErrorCode writeError = 0; /* the first error from writing a font to `stream`; see `raiseWriteError` */
 
+  bool metDamagedFont = false; /* set when PDFontPSEmitGlyphsIncr returns false; the job clears it */
+
   tovk::Set<tovk::String> residentNames; /* printer-resident fonts, which a download must not shadow */
   tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;
   tovk::Map<std::pair<const tovk::gv::Font*, tovk::FontKeying>, std::weak_ptr<tovk::DownloadedFont>>

@@ -80,7 +80,10 @@ void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* c
 
   TAVTakePendingError(); /* an earlier error must not be taken for the generator's */
   size_t memory = generator_->DownloadIncr({.glyphs = missing, .codes = codes});
-  require(!TAVTakePendingError(), err::fontDownloadFailed);
+  if (TAVTakePendingError()) {
+    for (const uint32_t glyph : missing) sent_.erase(glyph);
+    BXRaise(err::fontDownloadFailed);
+  }
   if (!defined_) {
     defined_ = context_.mark();
     if (memory <= smallestTrueFigure) memory += GVFontEstimatePrinterMemory(*font_, keying_, missing.size());
@@ -93,8 +96,9 @@ void DownloadedFont::DownloadIncr(std::span<const uint32_t> glyphs, const CodeTo
   if (defined_ || !usesGlobalVM(context_.params())) return define(glyphs, codes);
   PSOutput out = context_.output();
   PSGlobalVMBegin(out, context_.params());
-  define(glyphs, codes);
+  const BXErrorCode error = attempt([&] { define(glyphs, codes); });
   PSGlobalVMEnd(out, context_.params());
+  require(!error, error);
 }
 
 void DownloadedFont::ClearIncrGlyphList() {

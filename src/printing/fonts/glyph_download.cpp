@@ -53,17 +53,20 @@ BXBool PDFontPSEmitGlyphsIncr(BXStm stm, PDFont font, const PDFontPSInputRun* in
     DownloadEntry* entry = PDFontDownloadContextGet(client->fontDownloadContext, &checked(font));
     client->printerMemory = 0;
     Translation done;
-    const BXErrorCode damage = unlessDamaged([&] { translate(font, entry, *input, *output, done); });
+    BXErrorCode damage = unlessDamaged([&] { translate(font, entry, *input, *output, done); });
     *consumed = done.consumed;
     *written = done.written;
     *positionsWritten = done.positions;
     *component = done.component;
-    if (damage) {
-      PDDocNoteError(font->doc, damage, nullptr);
-    } else if (entry && !(input->flags & kPDFontPSTranslateOnly)) {
-      client->fontDownloadContext->begin(stm);
-      entry->sendGlyphs(done.component, done.glyphs);
+    const PDFontDownloadContext context = client->fontDownloadContext;
+    if (!damage && entry && !(input->flags & kPDFontPSTranslateOnly)) {
+      context->begin(stm);
+      damage = unlessDamaged([&] { entry->sendGlyphs(done.component, done.glyphs); });
+      context->raiseWriteError();
     }
-    return !damage;
+    if (!damage) return true;
+    PDDocNoteError(font->doc, damage, nullptr);
+    if (context) context->metDamagedFont = true;
+    return false;
   });
 }

@@ -214,7 +214,7 @@ void PSWriteStreamAsString(PSOutput& out, std::span<const uint8_t> bytes) {
   data.PSWriteStreamWithBeginData("pdf_readstring");
 }
 
-void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes) {
+void WriteData(PSOutput& out, std::span<const uint8_t> bytes) {
   if (bytes.size() <= longestPSString) return PSWriteStreamAsString(out, bytes);
   EncodingWriter data(out, compressingChain(out));
   data.stream().Write(bytes.data(), bytes.size());

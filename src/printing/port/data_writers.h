@@ -94,6 +94,6 @@ class EncodingWriter {
 void PSWriteStreamAsString(PSOutput& out, std::span<const uint8_t> bytes);
 /* Writes PostScript that pushes a rereadable data source: a string, or above `longestPSString` a reusable
  * stream, which needs LanguageLevel 3. */
-void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes);
+void WriteData(PSOutput& out, std::span<const uint8_t> bytes);
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
 /* Path output, clipping, filling and stroking. A path is written only when an operator needs it. */
+#include "printing/port/far_paths.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
@@ -93,6 +94,24 @@ void PDPSPrintPortImpl::NewPath() {
   if (std::exchange(written().pathSteps, 0) > 0) guarded([&] { out.write("n\r\n"); });
 }
 
+/* If the current path reaches very far beyond the clip, replaces it by one that paints the same inside the
+ * clip but stays nearer. */
+void PDPSPrintPortImpl::confinePath(bool closesSubpaths) {
+  constexpr double farthest = 2e4; /* in device space; more than the largest sheet */
+  const graphics::Matrix& matrix = state().matrix;
+  Rect visible = written().clipBox;
+  /* A glyph procedure has no clip of its own. Measure from the origin of its user space. */
+  if (written().inGlyph && isUnbounded(visible)) visible = matrix.map(Rect{});
+  if (isUnbounded(visible) || holdsNothing(visible) || !matrix.inverse()) return;
+  const graphics::LineStyle& line = state().line;
+  const double strokeReach = closesSubpaths ? 0 : std::fabs(line.width) * std::max(line.miterLimit, 2.0);
+  const Rect box = outset(unmapBounds(outset(visible, farthest), matrix), strokeReach);
+  if (IPRectContains(box, boundsOf(state().path))) return;
+  Path confined = confinedTo(box, state().path, closesSubpaths);
+  NewPath();
+  changed().path = std::move(confined);
+}
+
 void PDPSPrintPortImpl::clipWith(const char* op) {
   guarded([&] {
     if (!canMark() || state().path.empty()) {
@@ -101,6 +120,7 @@ void PDPSPrintPortImpl::clipWith(const char* op) {
       written().clipBox = {};
       return;
     }
+    confinePath(true);
     writePath();
     out.print("%s\n", op);
     written().clipBox = written().clipBox & state().matrix.map(boundsOf(state().path));
@@ -110,15 +130,18 @@ void PDPSPrintPortImpl::clipWith(const char* op) {
 void PDPSPrintPortImpl::Clip() { clipWith("W"); }
 void PDPSPrintPortImpl::EOClip() { clipWith("eoclip"); }
 
-void PDPSPrintPortImpl::paintPath(const char* markOp, const char* clipOp) {
+void PDPSPrintPortImpl::paintPath(const char* markOp, const char* clipOp, bool closesSubpaths) {
   if (state().path.empty()) return;
   SimpleOp op(*this, markOp, clipOp);
-  guarded([&] { Paint(op); });
+  guarded([&] {
+    confinePath(closesSubpaths);
+    Paint(op);
+  });
 }
 
-void PDPSPrintPortImpl::Fill() { paintPath("f", "W"); }
-void PDPSPrintPortImpl::EOFill() { paintPath("eofill", "eoclip"); }
-void PDPSPrintPortImpl::Stroke() { paintPath("S", "strokepath W"); }
+void PDPSPrintPortImpl::Fill() { paintPath("f", "W", true); }
+void PDPSPrintPortImpl::EOFill() { paintPath("eofill", "eoclip", true); }
+void PDPSPrintPortImpl::Stroke() { paintPath("S", "strokepath W", false); }
 
 void PDPSPrintPortImpl::RectFill(const Rect& rect) {
   NewPath();

@@ -201,7 +201,8 @@ class PDPSPrintPortImpl final : public PrintPort {
   class SimpleOp;
   void writePath();
   void clipWith(const char* op);
-  void paintPath(const char* markOp, const char* clipOp);
+  void paintPath(const char* markOp, const char* clipOp, bool closesSubpaths);
+  void confinePath(bool closesSubpaths);
   void paintImagePaint(MarkingOp& op);
   void paintThroughClip(MarkingOp& op);
   void paintComposite(MarkingOp& op);

@@ -9,8 +9,12 @@ namespace {
 
 using graphics::Matrix;
 
-/* Whether the matrix has no inverse, or could lose it when its numbers are written with six digits. */
+/* Whether the matrix has no inverse, or could lose it when its numbers are written with six digits. A
+ * matrix that squeezes one direction absurdly more than the other counts too: a printer could not stroke with
+ * it. */
 bool isSingular(const Matrix& m) {
+  constexpr double mostSqueeze = 1e16;
+  if (m.a * m.a + m.b * m.b + m.c * m.c + m.d * m.d > mostSqueeze * std::fabs(m.determinant())) return true;
   constexpr double digits = 1e-6, smallest = 1e-24;
   const double size = std::fabs(m.a * m.d) + std::fabs(m.b * m.c);
   return !m.inverse() || std::fabs(m.determinant()) < std::max(size * digits, smallest);

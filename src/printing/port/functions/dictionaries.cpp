@@ -39,6 +39,18 @@ std::vector<Interval> rangeOfResults(const graphics::Function& function) {
   return range;
 }
 
+/* Whether Encode keeps the input of each subfunction within its domain, apart from rounding. PDF clips such
+ * an input, but a printer may stop with an error. */
+bool encodesIntoDomains(const graphics::StitchingFunction::Parts& parts) {
+  constexpr float tolerance = 0.001f;
+  for (size_t i = 0; i < std::min(parts.functions.size(), parts.encode.size()); ++i) {
+    const Interval domain = parts.functions[i]->domain[0];
+    const auto [low, high] = std::minmax(parts.encode[i].low, parts.encode[i].high);
+    if (low < domain.low - tolerance || high > domain.high + tolerance) return false;
+  }
+  return true;
+}
+
 bool printerTakes(const graphics::Function& function) {
   const Interval domain = function.domain[0];
   if (function.type == graphics::Function::exponential) {
@@ -46,8 +58,10 @@ bool printerTakes(const graphics::Function& function) {
     return exponent > 0 && domain.low >= 0;
   }
   if (function.type == graphics::Function::stitching) {
-    const std::vector<float>& bounds = static_cast<const graphics::StitchingFunction&>(function).parts.bounds;
-    return domain.low < domain.high && std::is_sorted(bounds.begin(), bounds.end()) &&
+    const auto& parts = static_cast<const graphics::StitchingFunction&>(function).parts;
+    const std::vector<float>& bounds = parts.bounds;
+    return encodesIntoDomains(parts) && domain.low < domain.high &&
+           std::is_sorted(bounds.begin(), bounds.end()) &&
            (bounds.empty() || (bounds.front() >= domain.low && bounds.back() <= domain.high));
   }
   return function.type == graphics::Function::sampled;
@@ -60,7 +74,7 @@ void writeSampled(PSOutput& out, const graphics::SampledFunction::Parts& parts) 
   if (!parts.encode.empty()) writeIntervals(out, "Encode", parts.encode);
   if (!parts.decode.empty()) writeIntervals(out, "Decode", parts.decode);
   out.print("/DataSource ");
-  PSWriteReusableData(out, {parts.samples.data.data(), parts.samples.data.size()});
+  WriteData(out, {parts.samples.data.data(), parts.samples.data.size()});
 }
 
 void writeExponential(PSOutput& out, const graphics::InterpolationFunction::Parts& parts) {
@@ -115,7 +129,7 @@ void WriteSampledFunctionDict(PSOutput& out, std::span<const Interval> domain,
   writeIntervals(out, "Domain", domain);
   writeIntervals(out, "Range", range);
   out.print("/DataSource ");
-  PSWriteReusableData(out, SampleFunctionToStream(domain, range, size, evaluate));
+  WriteData(out, SampleFunctionToStream(domain, range, size, evaluate));
   PSWriteDictEnd(out);
 }
 

@@ -85,7 +85,7 @@ void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
   }
   if (placed.image->parts.colorKey.empty() || printerTakesColorKey(port, *placed.image))
     return EmitQELImage(port, placed, nullptr);
-  if (const auto stencil = stencilOfColorKey(port, placed)) EmitMaskedImage(port, placed, *stencil);
+  if (const auto stencil = ColorTransGenMaskReader(port, placed)) EmitMaskedImage(port, placed, *stencil);
 }
 
 void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const PlacedImage& mask) {

@@ -149,7 +149,7 @@ std::span<const uint8_t> ColorTransformReader::next() {
   return pixels_;
 }
 
-std::optional<PlacedImage> stencilOfColorKey(PDPSPrintPortImpl& port, const PlacedImage& placed) {
+std::optional<PlacedImage> ColorTransGenMaskReader(PDPSPrintPortImpl& port, const PlacedImage& placed) {
   ImageSource rows(port, placed);
   const auto& key = placed.image->parts.colorKey;
   const size_t rowBytes = (static_cast<size_t>(rows.width()) + 7) / 8;

@@ -73,7 +73,7 @@ class ColorTransformReader {
 
 /* Returns a stencil mask of the pixels that the image's color key does not mask out. Empty if no rows can
  * be read. */
-std::optional<PlacedImage> stencilOfColorKey(PDPSPrintPortImpl& port, const PlacedImage& placed);
+std::optional<PlacedImage> ColorTransGenMaskReader(PDPSPrintPortImpl& port, const PlacedImage& placed);
 
 /* Returns a table, indexed by sample value, of whether the mask is at least half opaque there. */
 std::array<bool, 256> paintingSamples(const graphics::Image& mask);

@@ -116,7 +116,7 @@ void WriteMeshData(PSOutput& out, const MeshShading& mesh, const ShadingColors& 
   decode.insert(decode.begin(), {mesh.source.x, mesh.source.y});
   writeIntervals(out, "Decode", decode);
   out.print("/DataSource ");
-  PSWriteReusableData(out, packer.CopyMeshRecords());
+  WriteData(out, packer.CopyMeshRecords());
 }
 
 }  // namespace tovk

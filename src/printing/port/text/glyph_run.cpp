@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "printing/error_codes.h"
-#include "tovk/pd/font_download.h"
+#include "printing/fonts/download_context.h"
 
 namespace tovk {
 namespace {
@@ -111,7 +111,8 @@ std::optional<GlyphRun> GlyphRun::take(PrintJob& job, const IETextInstance& inst
     uint16_t component = 0;
     if (!client.emitGlyphsProc(job.stm(), instance.font, &input, &output, &consumed, &written, &glyphs,
                                &component, &client)) {
-      require(client.emitGlyphsProc == PDFontPSEmitGlyphsIncr, err::fontDownloadFailed);
+      const PDFontDownloadContext context = client.fontDownloadContext;
+      require(context && std::exchange(context->metDamagedFont, false), err::fontDownloadFailed);
       return std::nullopt;
     }
     job.fonts.countPrinterMemory();

@@ -22,7 +22,7 @@ class GlyphRun {
   /* Calls the client's `emitGlyphsProc` to translate the codes and download their glyphs. The font must
    * already be defined, and the call must be inside the port's `writeAhead`. `fontMatrix` maps glyph space
    * (1 unit per em) to user space. Returns nullopt if the font is damaged, so that the text must be drawn in
-   * another way. Raises err::fontDownloadFailed if a callback of the client's own returns false. */
+   * another way. Raises err::fontDownloadFailed if the callback returns false for another reason. */
   static std::optional<GlyphRun> take(PrintJob& job, const IETextInstance& instance,
                                       const graphics::Matrix& toUser, const graphics::Matrix& fontMatrix);
 

@@ -94,7 +94,11 @@ std::optional<GlyphRun> PrintDownloadType3Glyphs(PDPSPrintPortImpl& port, const 
 }  // namespace
 
 bool PDPSPrintPortImpl::ShowType3(const IETextInstance& text, Type3Source& glyphs) {
-  if (!isWithinPrinterLimits(text, state().matrix)) return false;
+  constexpr double largestGlyphUnit = 2e4; /* in points */
+  const Matrix glyph = glyphs.fontMatrix() * text.matrix * state().matrix;
+  if (std::max(std::hypot(glyph.a, glyph.b), std::hypot(glyph.c, glyph.d)) > largestGlyphUnit ||
+      !isWithinPrinterLimits(text, state().matrix))
+    return false;
   bool handled = true;
   guarded([&] {
     if (!canMark() || !(glyphs.fontMatrix() * text.matrix).inverse()) return;
