@@ -104,6 +104,28 @@ TEST(CMaps, RefuseWhatMakesNoSense) {
   EXPECT_RAISE(err::badCMap, parse("/No-Such-CMap usecmap"));
 }
 
+TEST(CMaps, EmbeddedOnesKeepWhatMakesSense) {
+  const std::string space = "1 begincodespacerange <0000> <ffff> endcodespacerange ";
+  /* Each maps the code <0102> to CID 7. */
+  const std::string cases[] = {
+      space + "9 begincidchar <0102> 7 endcidchar",
+      space + "1 begincidchar <0001> 1 <0102> 7 endcidchar",
+      space + "1 begincidchar <0102> 7",
+      space + "1 begincidchar <0001> 1 begincidrange <0100> <0105> 5 endcidrange",
+      space + "2 begincidchar <0001> /none <0102> 7 <0003> endcidchar endcidchar",
+      space + "2 begincidrange <0005> <0001> 1 <0100> <0105> 5 endcidrange",
+      space + "1 begincidrange <0102> <0102> [7 8] endcidrange",
+      space + "1 begincidrange <ff> <0102> 4 endcidrange",
+      space + "1 begincidrange <00fe> <0310> 3 endcidrange",
+      "1 begincodespacerange <0001> <0103> endcodespacerange 1 begincidrange <0001> <0103> 3 endcidrange",
+      "1 begincodespacerange <00> <ff> endcodespacerange 1 begincidchar <0102> 7 endcidchar",
+      space + "/No-Such-CMap usecmap 1 begincidchar <0102> 7 endcidchar"};
+  for (const std::string& text : cases) {
+    const auto cmap = CMapParseEmbedded(*BXMemReadStmNew(text.data(), text.size()), nullptr);
+    EXPECT_EQ(decode(*cmap, "\1\2"), "1:7/2 ") << text;
+  }
+}
+
 TEST(CMaps, AreFoundByName) {
   EXPECT_EQ(decode(*PDCMapAcquireByName("identity-H"), "\x12\x34"), "1:4660/2 ");
   EXPECT_TRUE(PDCMapAcquireByName("Identity-V")->vertical);

@@ -12,6 +12,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t sampledCharacters = 256;
+constexpr int longestUseCMapChain = 4; /* also ends a chain that loops */
 
 String16 sampleOfTexts(const PDCMap& cmap) {
   String16 sample;
@@ -23,15 +24,21 @@ String16 sampleOfTexts(const PDCMap& cmap) {
   return sample;
 }
 
-}  // namespace
-
-CMapRef PDCMapFromKelObj(KelObj entry) {
+/* `depth` counts the UseCMap entries that were followed to reach `entry`. */
+CMapRef readCMap(KelObj entry, int depth) {
   if (isName(entry)) return PDCMapAcquireByName(atomText(KelNameValue(entry)));
   if (!isStream(entry)) return nullptr;
   return std::static_pointer_cast<const PDCMap>(readSharedTable(entry, atoms::CMap, [&] {
-    return CMapParse(*BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false));
+    CMapRef base;
+    if (depth < longestUseCMapChain)
+      unlessDamaged([&] { base = readCMap(entryOf(entry, atomFromText("UseCMap")), depth + 1); });
+    return CMapParseEmbedded(*BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false), base.get());
   }));
 }
+
+}  // namespace
+
+CMapRef PDCMapFromKelObj(KelObj entry) { return readCMap(entry, 0); }
 
 CMapWithScript PDCMapFromKelObjWithCharset(KelObj entry, uint32_t preferredCharset) {
   CMapRef cmap = PDCMapFromKelObj(entry);
