@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "fonts/records/problems.h"
+#include "fonts/repair.h"
 #include "objects/type_tests.h"
 #include "support/files/file.h"
 #include "support/limits.h"
@@ -34,39 +35,20 @@ std::vector<uint8_t> PDFontCopyProgramStream(KelObj object) {
   return bytes;
 }
 
-/* Strips white space before the "%!" of a Type 1 program, and appends the trailer (512 zeros and
- * "cleartomark") that PDF allows a file to omit. Other programs are left unchanged. */
-void completeType1(std::vector<uint8_t>& bytes) {
-  constexpr size_t zeroLines = 8, zerosInLine = 64;
-  constexpr std::string_view lastLine = "cleartomark\r";
-  const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  const size_t start = text.find_first_not_of(" \t\r\n");
-  if (start == text.npos || text[start] != '%') return;
-  const size_t encrypted = text.find("eexec");
-  const bool lacksTrailer = encrypted != text.npos && text.find("cleartomark", encrypted) == text.npos;
-  bytes.erase(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(start));
-  if (!lacksTrailer) return;
-  bytes.push_back('\r');
-  for (size_t line = 0; line < zeroLines; ++line) {
-    bytes.insert(bytes.end(), zerosInLine, '0');
-    bytes.push_back('\r');
-  }
-  bytes.insert(bytes.end(), lastLine.begin(), lastLine.end());
-}
-
 }  // namespace
 
 KelObj fontProgramStream(PDFont font) {
   const KelObj descriptor = PDFontGetFontDescriptor(font);
+  KelObj program = kelNullObj;
   for (BXAtom key : {atoms::FontFile3, atoms::FontFile, atoms::FontFile2})
-    if (const KelObj program = entryOf(descriptor, key); !isNull(program)) return program;
-  return kelNullObj;
+    if (const KelObj entry = entryOf(descriptor, key); !isStream(program) && !isNull(entry)) program = entry;
+  return program;
 }
 
 std::vector<uint8_t> PDFontStreamProgram(KelObj stream) {
   std::vector<uint8_t> bytes = PDFontCopyProgramStream(stream);
   require(!bytes.empty(), err::badFontProgram);
-  completeType1(bytes);
+  repairFontProgram(bytes);
   return bytes;
 }
 

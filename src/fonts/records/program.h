@@ -10,7 +10,7 @@ namespace tovk {
 /* The FontFile3, FontFile or FontFile2 entry of the font descriptor; the null object when it has none. */
 KelObj fontProgramStream(PDFont font);
 
-/* Returns the decoded program, ignoring Length1; a missing Type 1 trailer is appended. Raises
+/* Returns the decoded program, ignoring Length1; repairFontProgram is applied to it. Raises
  * badFontProgram, a stream error, or bytesNotReady, after which the call may be repeated. */
 std::vector<uint8_t> PDFontStreamProgram(KelObj stream);
 /* Calls PDFontStreamProgram for the font's embedded program. If the program is damaged, adds

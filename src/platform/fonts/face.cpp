@@ -71,7 +71,19 @@ std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
   FT_Bool inside = 0; /* whether this is an OpenType font that wraps a CID-keyed CFF font */
   face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) ||
                      (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
-  return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
+  if (!FT_IS_SCALABLE(face->face_) || face->face_->units_per_EM == 0) return nullptr;
+  face->chooseUnits();
+  return face;
+}
+
+/* Glyphs are normally loaded unscaled. But a CID-keyed font may have an identity FontMatrix at the top, and
+ * its real scale in the FDArray. FreeType would then round each point to whole ems, so such a font is given
+ * a size. */
+void Face::chooseUnits() {
+  constexpr int usualUnits = 1000, fewestUnits = 16, pointsPerInch = 72;
+  unitsPerEm_ = face_->units_per_EM;
+  if (!isCIDKeyed || unitsPerEm_ >= fewestUnits) return;
+  if (FT_Set_Char_Size(face_, 0, usualUnits, pointsPerInch, pointsPerInch) == 0) unitsPerEm_ = usualUnits;
 }
 
 const std::vector<uint8_t>& Face::program() {
@@ -134,11 +146,12 @@ bool Face::withTimeLimit(F&& read) {
 }
 
 bool Face::load(uint32_t glyph) {
-  return withTimeLimit(
-      [&] { return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; });
+  const FT_Int32 flags = FT_LOAD_NO_HINTING | (isScaled() ? FT_LOAD_NO_BITMAP : FT_LOAD_NO_SCALE);
+  return withTimeLimit([&] { return FT_Load_Glyph(face_, indexOf(glyph), flags) == 0; });
 }
 
 FT_Fixed Face::advance(uint32_t glyph) {
+  if (isScaled()) return load(glyph) ? face_->glyph->metrics.horiAdvance : 0;
   FT_Fixed advance = 0;
   const bool read = withTimeLimit([&] {
     return FT_Get_Advance(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance) == 0;

@@ -36,6 +36,8 @@ class Face {
   uint32_t numberOf(FT_UInt index) const;
   bool has(uint32_t glyph);
 
+  /* The size of the em in the font units of load and advance. */
+  int unitsPerEm() const { return unitsPerEm_; }
   /* Loads a glyph, in font units, into the face's glyph slot; returns false on failure. */
   bool load(uint32_t glyph);
   FT_Fixed advance(uint32_t glyph); /* in font units; 0 for a glyph that cannot be read */
@@ -59,6 +61,9 @@ class Face {
   std::vector<uint8_t> program_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
+  int unitsPerEm_ = 0;
+  void chooseUnits();
+  bool isScaled() const { return unitsPerEm_ != face_->units_per_EM; }
   bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
   uint32_t cidOf(FT_UInt index) const;
   template <class F>

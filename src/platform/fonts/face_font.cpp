@@ -311,7 +311,7 @@ bool FaceFont::hasSerifs(const FontDesc& desc) const {
 FontDesc FaceFont::GetFontDesc() const {
   if (values_.fontDesc) return *values_.fontDesc;
   FontDesc desc;
-  const double em = (*face_)->units_per_EM;
+  const double em = face_->unitsPerEm();
   const double weight = GetWeightClass() / 65.0;
   PS_PrivateRec hints;
   const bool hasStemHint = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
@@ -337,12 +337,12 @@ FontDesc FaceFont::GetFontDesc() const {
 
 Rect FaceFont::GetFontBBox() const {
   const FT_BBox& box = (*face_)->bbox;
-  const double em = (*face_)->units_per_EM;
+  const double em = face_->unitsPerEm();
   return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-int FaceFont::GetUnitsPerEm() const { return (*face_)->units_per_EM; }
+int FaceFont::GetUnitsPerEm() const { return face_->unitsPerEm(); }
 
 /* ---- Glyphs ---- */
 
@@ -426,14 +426,14 @@ double FaceFont::width(uint32_t glyph) const {
     advance = face_->advance(glyph);
   else if (face_->load(glyph)) /* FT_Get_Advance ignores the design vector */
     advance = (*face_)->glyph->metrics.horiAdvance;
-  return static_cast<double>(advance) / (*face_)->units_per_EM;
+  return static_cast<double>(advance) / face_->unitsPerEm();
 }
 
 Rect FaceFont::box(uint32_t glyph) const {
   if (!face_->load(glyph)) return {};
   FT_BBox box;
   FT_Outline_Get_CBox(&(*face_)->glyph->outline, &box);
-  const double em = (*face_)->units_per_EM;
+  const double em = face_->unitsPerEm();
   return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
@@ -445,17 +445,17 @@ Point FaceFont::verticalOrigin(uint32_t glyph) const {
     return Font::verticalOrigin(glyph);
   const FT_Glyph_Metrics& metrics = (*face_)->glyph->metrics;
   if (metrics.height == 0) return Font::verticalOrigin(glyph);
-  const double em = (*face_)->units_per_EM;
+  const double em = face_->unitsPerEm();
   return {static_cast<double>(metrics.horiBearingX - metrics.vertBearingX) / em,
           -static_cast<double>(metrics.horiBearingY + metrics.vertBearingY) / em};
 }
 
 bool FaceFont::outline(uint32_t glyph, Path& out) {
   if (!face_->load(glyph) || (*face_)->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return false;
-  if (values_.emboldened) embolden((*face_)->glyph->outline, (*face_)->units_per_EM);
+  if (values_.emboldened) embolden((*face_)->glyph->outline, face_->unitsPerEm());
   static constexpr FT_Outline_Funcs functions = {
       Drawing::move, Drawing::line, Drawing::conic, Drawing::cubic, 0, 0};
-  Drawing drawing{out, 1.0 / (*face_)->units_per_EM, {}};
+  Drawing drawing{out, 1.0 / face_->unitsPerEm(), {}};
   const bool drawn = FT_Outline_Decompose(&(*face_)->glyph->outline, &functions, &drawing) == 0;
   drawing.close();
   return drawn;
