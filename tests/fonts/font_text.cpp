@@ -40,7 +40,9 @@ TEST(FontEncodings, TablesOfHostCodes) {
                {"/Encoding/MacExpertEncoding", 129, 65},
                {"/Encoding<</Differences[128/Euro/bullet]>>", 129, 149},
                {"/Encoding<</Differences[/a/b]>>", 2, 'b'},
-               {"/Encoding<</Differences[300/a 65/b]>>", 65, 'A'},
+               {"/Encoding<</Differences[300/a 65/b]>>", 65, 'b'},
+               {"/Encoding<</Differences[300/a]>>", 44, ','},
+               {"/Encoding<</Differences[65.0/a null/b]>>", 66, 'b'},
                {"/Encoding<</Differences[65/Aacutf]>>", 65, kPDUnmappedCode},
                {"/BaseFont/Symbol/Encoding<</Differences[1/weierstrass]>>", 1, 195},
                {"/BaseFont/Symbol/Encoding<</Differences[1/weierstrass]>>", 200, 200}};

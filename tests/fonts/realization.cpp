@@ -72,6 +72,11 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {trueType + descriptor(4, file) + winAnsi, text, "\xE9", 1},
       {trueType + descriptor(4, file) + winAnsi, unicodeOnly, "\x80", 2},
       {trueType + descriptor(4, file), symbols, " ", 0},
+      {trueType + descriptor(32, file) + "/Encoding<</Differences[1/A]>>", symbols, "\1", 1},
+      {trueType + descriptor(32, file) + "/Encoding<</Differences[1/uniF041]>>", symbols, "\1", 2},
+      {trueType + descriptor(4, file), makeTrueType({.windows = {{0xF041, 2}}, .windowsEncoding = 1}), "A",
+       2},
+      {trueType + descriptor(4, file), makeTrueType({.windows = {{'A', 2}}, .windowsEncoding = 2}), "A", 2},
       {trueType + descriptor(4, file), makeTrueType({}), "\2", 2},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x14"sv, 20},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x15"sv, 0},
@@ -188,20 +193,24 @@ TEST(Realization, EachStepOfTheSearch) {
     uint32_t flags = kPDFontRealized;
     char32_t character = 'A';
     bool slanted = false;
-  } cases[] = {{trueType + "/BaseFont/DejaVu#20Serif", "DejaVuSerif"},
-               {trueType + "/BaseFont/DejaVuSerif,Bold", "DejaVuSerif-Bold"},
-               {type1 + "/BaseFont/DejaVuSerif" + winAnsi, "DejaVuSerif"},
-               {type1 + "/BaseFont/DejaVuSerif", "NimbusSans-Regular", kPDFontRealized | kPDFontSubstituted},
-               {type1 + "/BaseFont/P052-Roman,BoldItalic", "P052-Roman", kPDFontRealized | kPDFontSubstituted,
-                'A', true},
-               {type1 + "/BaseFont/Gone-Bold" + descriptor(34), "NimbusRoman-Bold",
-                kPDFontRealized | kPDFontSubstituted},
-               {type1 + "/BaseFont/Gone/Encoding/MacExpertEncoding", "NimbusSans-Regular",
-                kPDFontRealized | kPDFontSubstitutionFailed, U'•'},
-               {type1 + "/BaseFont/Gone" + descriptor(4) + winAnsi, "NimbusSans-Regular",
-                kPDFontRealized | kPDFontSubstituted},
-               {type1 + "/BaseFont/Gone" + descriptor(4), "NimbusSans-Regular",
-                kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
+  } cases[] = {
+      {trueType + "/BaseFont/DejaVu#20Serif", "DejaVuSerif"},
+      {trueType + "/BaseFont/DejaVuSerif,Bold", "DejaVuSerif-Bold"},
+      {type1 + "/BaseFont/DejaVuSerif" + winAnsi, "DejaVuSerif"},
+      {type1 + "/BaseFont/DejaVuSerif", "NimbusSans-Regular", kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/P052-Roman,BoldItalic", "P052-Roman", kPDFontRealized | kPDFontSubstituted, 'A',
+       true},
+      {type1 + "/BaseFont/Gone-Bold" + descriptor(34), "NimbusRoman-Bold",
+       kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/Gone/Encoding/MacExpertEncoding", "NimbusSans-Regular",
+       kPDFontRealized | kPDFontSubstitutionFailed, U'•'},
+      {type1 + "/BaseFont/Gone" + descriptor(4) + winAnsi, "NimbusSans-Regular",
+       kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/Gone" + descriptor(4), "NimbusSans-Regular", kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/Gone/Encoding<</Differences[65/G41]>>", "NimbusSans-Regular",
+       kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4), "NimbusSans-Regular",
+       kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
   for (const auto& test : cases) {
     const FontDoc doc(test.entries);
     EXPECT_EQ(doc.realized().font->faceName(), test.face) << test.entries;

@@ -11,12 +11,17 @@ namespace tovk {
 
 /* Squares of growing size, named after letters. */
 inline std::vector<uint8_t> makeFont(bool cidKeyed = false,
-                                     std::array<const char*, 4> names = {".notdef", "A", "B", "Aacute"}) {
+                                     std::array<const char*, 4> names = {".notdef", "A", "B", "Aacute"},
+                                     double topScale = 0) {
   FontTopDict top;
   top.name = "Squares";
   top.Registry = "Adobe";
   top.Ordering = "Identity";
   top.FDArray.resize(1);
+  if (topScale != 0) { /* both the Top DICT and the Font DICT get a FontMatrix */
+    top.FontMatrix = {topScale, 0, 0, topScale, 0, 0};
+    top.FDArray[0].FontMatrix = {0.001, 0, 0, 0.001, 0, 0};
+  }
   CffWrite writer(cidKeyed);
   writer.CffWriteMergeFDs(top.FDArray);
   for (uint16_t i = 0; i < 4; ++i) {

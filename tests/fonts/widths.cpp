@@ -18,6 +18,7 @@ TEST(FontWidths, OfSimpleFonts) {
       {face + "/FirstChar 65/LastChar 67/Widths[500 600.5]", "AB", 1.1005f},
       {face + "/FirstChar 65/LastChar 67/Widths[500 600]", "C", 0},
       {face + "/FirstChar 65/LastChar 67/Widths[500 600]", "@D", 0.5f},
+      {face + "/FirstChar 65.0/LastChar 66.0/Widths[500 600]", "B", 0.6f},
       {face + "/FirstChar 10/LastChar 5/Widths[1]", "A", 0.667f, {err::badFontWidths}},
       {face + "/FirstChar 65/LastChar 300/Widths[1]", "A", 0.667f, {err::badFontWidths}},
       {"/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding", "i\x80'", 0.222f + 0.556f + 0.191f},
@@ -45,9 +46,10 @@ TEST(FontWidths, OfCIDs) {
       {"/W[1[500 600]10 20 700]/DW 900", {{0, 900}, {1, 500}, {2, 600}, {3, 900}, {20, 700}, {21, 900}}},
       {"/W[5[1]7[2]3 9 3 0 12 4 5[9]]", {{2, 4}, {4, 3}, {5, 1}, {6, 3}, {7, 2}, {9, 3}, {10, 4}}},
       {"/W[65530 99999 500 -9 0 7 9 8 1]", {{65535, 500}, {0, 7}, {8, 1000}}},
+      {"/W[1[null 600]]", {{1, 1000}, {2, 600}}},
       {"/W[1[99999]]", {{1, 32768}}, {err::badFontWidths}},
-      {"/W[1[500]2]/DW 300", {{1, 300}}, {err::badFontWidths}},
-      {"/DW2[900]/DW 300", {{1, 300}}, {err::badFontWidths}}};
+      {"/W[1[500]2]/DW 300", {{1, 500}, {2, 300}}, {err::badFontWidths}},
+      {"/DW2[900]/DW 300/W[2[500]]", {{1, 300}, {2, 500}}, {err::badFontWidths}}};
   for (const auto& test : cases) {
     const FontDoc doc(type0("/Identity-H", "Identity", test.entries));
     for (const auto& [cid, width] : test.widths)

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "fonts/cmaps/named.h"
 #include "fonts/codes/font_cmaps.h"
 #include "fonts/encodings/differences.h"
 #include "fonts/records/doc_resources.h"
@@ -71,11 +72,20 @@ RecordPointer PDFontEncodingRecBuildFromCMap(PDFont font, BXAtom collection, Loa
   return record;
 }
 
+/* Returns the CMap of the font's Encoding entry. If the entry is missing, or cannot be meant as a CMap, the
+ * codes for an embedded font program are taken for CIDs, as nearly all producers write them. */
+CMapRef cmapOfType0Font(PDFont font) {
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  const std::string_view name = atomText(PDFontGetEncodingNameAtom(font));
+  const bool isNoCMap =
+      isName(encoding) ? name == "Identity" || name.ends_with("Encoding") : !isStream(encoding);
+  return isNoCMap && PDFontCheckEmbedded(font) ? PDCMapAcquireByName("Identity-H")
+                                               : PDCMapFromKelObj(encoding);
+}
+
 RecordPointer PDFontEncodingRecBuild(PDFont font) {
   if (font->isType0())
-    return PDFontEncodingRecBuildFromCMap(font, font->cidSystemInfo, [&] {
-      return PDCMapFromKelObj(entryOf(font->fontDict, atoms::Encoding));
-    });
+    return PDFontEncodingRecBuildFromCMap(font, font->cidSystemInfo, [&] { return cmapOfType0Font(font); });
   if (font->encodingIndex == kPDBuiltInEncoding) return std::make_unique<PDFontEncodingRec>();
   return PDFontEncodingRecBuildCustom(font);
 }

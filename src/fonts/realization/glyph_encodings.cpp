@@ -10,6 +10,7 @@
 #include "objects/type_tests.h"
 #include "platform/fonts/sfnt_ids.h"
 #include "support/strings.h"
+#include "support/text/glyph_names.h"
 
 namespace tovk {
 namespace {
@@ -44,6 +45,30 @@ gv::GlyphNames namesOfCodes(PDFont font) {
     const char* name = record.glyphName(static_cast<uint8_t>(code));
     names[code] = viewOf(name || !implied ? name : (*implied)[code]);
   }
+  return names;
+}
+
+/* Some producers name the glyphs of a text font after their codes, as in "G41" or "c65". Only the original
+ * font has such names, so they are replaced by those of WinAnsiEncoding. */
+void replaceNumberedNames(PDFont font, gv::GlyphNames& names) {
+  if (font->charSet != kPDStandardRomanCharSet || font->encodingIndex < kPDFirstCustomEncoding) return;
+  for (int code = ' '; code < 256; ++code) {
+    char hexadecimal[8], decimal[8];
+    BXsnprintf(hexadecimal, sizeof hexadecimal, "G%02X", code);
+    BXsnprintf(decimal, sizeof decimal, "c%d", code);
+    if (BXstricmp(names[code].c_str(), hexadecimal) == 0 || BXstricmp(names[code].c_str(), decimal) == 0)
+      names[code] = viewOf(glyphNamesOf(NamedEncoding::winAnsi)[code]);
+  }
+}
+
+/* Returns the glyph names with which a Latin text font stands in for a missing font. A font that has no
+ * encoding in the document most often has ASCII codes, so it gets WinAnsiEncoding. */
+gv::GlyphNames namesForSubstitute(PDFont font) {
+  gv::GlyphNames names = namesOfCodes(font);
+  replaceNumberedNames(font, names);
+  if (font->encodingIndex == kPDBuiltInEncoding)
+    std::ranges::transform(glyphNamesOf(NamedEncoding::winAnsi), names.begin(),
+                           [](const char* name) { return viewOf(name); });
   return names;
 }
 
@@ -87,13 +112,29 @@ gv::EncodingRef piFontEncoding(PDFont font) {
   return GVEncodingNewFromGlyphNames(names, false);
 }
 
+/* Looks up the character of each code's glyph name in the (3, 0) subtable. That serves text fonts whose
+ * producer has labeled the subtable as a symbol one. */
+struct SymbolCharacterEncoding : gv::Encoding {
+  explicit SymbolCharacterEncoding(const gv::GlyphNames& names) {
+    std::ranges::transform(names, characters.begin(), unicodeOfGlyphName);
+  }
+  uint32_t glyph(const gv::Font& font, std::string_view text, size_t& length) const override {
+    length = !text.empty();
+    const char32_t character = length ? characters[static_cast<uint8_t>(text[0])] : 0;
+    return character ? font.glyphOfCode(sfnt::windows, sfnt::windowsSymbol, character) : 0;
+  }
+  std::array<char32_t, 256> characters;
+};
+
 /* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   const gv::GlyphNames names = namesOfCodes(font);
   PDFontCheckSymbolGlyphs(font, realized, names);
   const bool standsInForSymbol = font->baseFont == atoms::Symbol && !realized.WasEmbedded();
   const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
-  const bool namesFirst = font->charSet != kPDUnknownCharSet || !realized.WasEmbedded();
+  const bool namesFirst =
+      font->charSet != kPDUnknownCharSet || !realized.WasEmbedded() ||
+      (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding);
 
   Encodings order;
   if (namesFirst) order.push_back(byName);
@@ -107,13 +148,17 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
+  order.push_back(TAVMake<SymbolCharacterEncoding>(names));
   if (realized.cmaps().empty()) order.push_back(gv::Encoding::fromGlyphNumbers());
   return order;
 }
 
 Encodings type1Encodings(PDFont font, const gv::Font& realized) {
   gv::GlyphNames names = namesOfCodes(font);
-  if (realized.WasEmbedded()) takeNamesOfProgram(font, realized, names);
+  if (realized.WasEmbedded())
+    takeNamesOfProgram(font, realized, names);
+  else
+    replaceNumberedNames(font, names);
   Encodings order = {GVEncodingNewFromGlyphNames(names, false)};
   if (realized.GetFontTechnology() == gv::technologyCID) order.push_back(gv::Encoding::fromGlyphNumbers());
   const bool nameMayBeWrong = realized.WasEmbedded() ? font->encodingIndex < kPDFirstCustomEncoding
@@ -137,7 +182,7 @@ bool servesAsPiFont(PDFont font, const gv::Font& realized) {
 }
 
 gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font) {
-  return GVEncodingNewFromGlyphNames(namesOfCodes(font), false);
+  return GVEncodingNewFromGlyphNames(namesForSubstitute(font), false);
 }
 
 gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized) {

@@ -12,7 +12,7 @@ namespace tovk {
 gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized);
 
 /* Returns an encoding with the glyph names that a simple font's dictionary defines; it works with any font
- * that uses the standard names. */
+ * that uses the standard names. A font without an encoding gets WinAnsiEncoding. */
 gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font);
 
 /* Whether `realized` substitutes for ZapfDingbats but lacks its glyph names ("a1"...), so that glyphs must

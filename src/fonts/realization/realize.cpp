@@ -122,12 +122,19 @@ bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
   return 2 * found > named;
 }
 
+/* Whether a font's name suggests pictures, signs or bars, for which letters would be no substitute. */
+bool namesPictorialFont(std::string_view name) {
+  constexpr std::string_view parts[] = {"dings", "Ding",  "Symbol",   "Sorts",
+                                        "Math",  "Extra", "Ornament", "Barcode"};
+  return std::ranges::any_of(parts, [&](std::string_view part) { return name.find(part) != name.npos; });
+}
+
 /* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers wrongly flag text fonts
  * as symbolic. So a symbolic font is also replaced, provided that the faux font has most of the glyphs
- * that the encoding names. */
+ * that the encoding names. Without an encoding, the name of the font decides. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
-  if (font->encodingIndex == kPDBuiltInEncoding) return false;
+  if (font->encodingIndex == kPDBuiltInEncoding && namesPictorialFont(font->name())) return false;
   const gv::EncodingRef encoding = PDFontMakeGlyphNameEncoding(font);
   const gv::FontRef faux = PDFontMakeFauxFont(font, encoding, fauxFontName(search));
   if (!faux || (font->charSet != kPDStandardRomanCharSet && !hasMostNamedGlyphs(*faux, *encoding)))

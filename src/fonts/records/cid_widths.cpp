@@ -20,6 +20,24 @@ class WidthArrayReader {
   explicit WidthArrayReader(bool vertical) : vertical_(vertical) {}
 
   CIDWidthTable read(KelObj array) {
+    readEntries(array);
+    return sorted();
+  }
+
+  /* Of a malformed array, returns the entries before the fault. */
+  CIDWidthTable readUpToFault(KelObj array) {
+    if (unlessDamaged([&] { readEntries(array); })) table_.damaged = true;
+    return sorted();
+  }
+
+ private:
+  CIDWidthTable sorted() {
+    std::sort(table_.ranges.begin(), table_.ranges.end(),
+              [](const CIDWidthRange& a, const CIDWidthRange& b) { return a.first < b.first; });
+    return std::move(table_);
+  }
+
+  void readEntries(KelObj array) {
     const int32_t numbers = vertical_ ? 3 : 1;
     for (int32_t at = 0, length = KelArrayLength(array); at < length;) {
       int64_t cid = KelInteger64Value(KelArrayGet(array, at++));
@@ -32,20 +50,20 @@ class WidthArrayReader {
       }
       const int32_t count = KelArrayLength(second);
       require(count % numbers == 0, err::badFontWidths);
-      for (int32_t i = 0; i < count && cid <= lastCID; i += numbers, ++cid)
-        add(cid, cid, metricsAt(second, i));
+      for (int32_t i = 0; i < count && cid <= lastCID; i += numbers, ++cid) {
+        if (isNull(KelArrayGet(second, i)))
+          require(++numbersRead_ <= limits::cidWidths, err::badFontWidths); /* the CID keeps the default */
+        else
+          add(cid, cid, metricsAt(second, i));
+      }
     }
-    std::sort(table_.ranges.begin(), table_.ranges.end(),
-              [](const CIDWidthRange& a, const CIDWidthRange& b) { return a.first < b.first; });
-    return std::move(table_);
   }
 
- private:
   float PDFontReadCIDWidthNumber(KelObj array, int32_t index) {
     require(++numbersRead_ <= limits::cidWidths, err::badFontWidths);
     const std::optional<double> number = asNumber(KelArrayGet(array, index));
     require(number.has_value(), err::badFontWidths);
-    table_.clamped |= std::abs(*number) > largestWidth;
+    table_.damaged |= std::abs(*number) > largestWidth;
     return static_cast<float>(std::clamp(*number, -largestWidth, largestWidth));
   }
 
@@ -111,9 +129,8 @@ std::shared_ptr<const CIDWidthTable> PDFontReadCIDWidths(KelObj cidFont, BXAtom 
   if (isNull(array)) return nullptr;
   require(isArray(array), err::badFontWidths);
   return std::static_pointer_cast<const CIDWidthTable>(readSharedTable(array, key, [&] {
-    const auto table = std::allocate_shared<CIDWidthTable>(Allocator<CIDWidthTable>());
-    PDFontReadCIDWidthsInto(cidFont, key, *table);
-    return table;
+    return std::allocate_shared<CIDWidthTable>(Allocator<CIDWidthTable>(),
+                                               WidthArrayReader(key != atoms::W).readUpToFault(array));
   }));
 }
 
@@ -130,13 +147,13 @@ PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont) {
   PDFontCIDWidths widths;
   const BXErrorCode error = unlessDamaged([&] {
     widths.defaultWidth = widthOr(entryOf(cidFont->fontDict, atoms::DW), widths.defaultWidth);
+    widths.wTable = PDFontReadCIDWidths(cidFont->fontDict, atoms::W);
     const std::optional<DefaultVerticalMetrics> dw2 = PDFontReadDW2(cidFont->fontDict);
     require(dw2.has_value(), err::badFontWidths);
     widths.vertical = *dw2;
-    widths.wTable = PDFontReadCIDWidths(cidFont->fontDict, atoms::W);
     widths.w2Table = PDFontReadCIDWidths(cidFont->fontDict, atoms::W2);
   });
-  if (error || (widths.wTable && widths.wTable->clamped) || (widths.w2Table && widths.w2Table->clamped))
+  if (error || (widths.wTable && widths.wTable->damaged) || (widths.w2Table && widths.w2Table->damaged))
     PDFontReportError(cidFont, err::badFontWidths);
   return widths;
 }

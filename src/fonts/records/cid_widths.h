@@ -20,7 +20,7 @@ struct CIDWidthRange {
 
 struct CIDWidthTable {
   Vector<CIDWidthRange> ranges; /* sorted; they do not overlap */
-  bool clamped = false;         /* a number lay outside -32768 to 32768 and was clamped */
+  bool damaged = false;         /* the array is malformed, or a number had to be clamped to 32768 */
 
   const CIDWidthRange* find(uint16_t cid) const;
 };
@@ -30,7 +30,7 @@ struct CIDWidthTable {
  * array. */
 bool PDFontReadCIDWidthsInto(KelObj cidFont, BXAtom key, CIDWidthTable& table);
 /* Like PDFontReadCIDWidthsInto, but returns a table that all fonts with the same array share; null if there
- * is no array. */
+ * is no array. Of a malformed array, the table has the entries before the fault. */
 std::shared_ptr<const CIDWidthTable> PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
 
 /* The two numbers of DW2: the y of the position vector, and the vertical advance. */
@@ -46,8 +46,8 @@ struct PDFontCIDWidths {
   std::shared_ptr<const CIDWidthTable> wTable, w2Table; /* null for none */
 };
 
-/* Reads DW, DW2, W and W2, in that order. A malformed entry adds an error to the document's error list;
- * that entry and those after it keep their defaults. */
+/* Reads DW, W, DW2 and W2, in that order. A malformed entry adds an error to the document's error list; what
+ * could not be read keeps its default. */
 PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont);
 
 /* These return the metrics that W or W2 lists for a CID, or else the defaults. */

@@ -1,7 +1,9 @@
 #include "fonts/records/font_reader.h"
 
+#include "fonts/encodings/encoding_record.h"
 #include "fonts/records/doc_resources.h"
 #include "fonts/records/problems.h"
+#include "fonts/records/program.h"
 #include "objects/type_tests.h"
 #include "support/fixed.h"
 #include "support/strings.h"
@@ -35,9 +37,14 @@ BXAtom PDFontReadCIDSystemInfo(PDFontRec& font) {
   return atomFromText(std::string_view(name).substr(0, longestCollectionName));
 }
 
-int16_t PDFontReadWMode(KelObj encoding) {
+int16_t PDFontReadWMode(PDFontRec& font) {
+  const KelObj encoding = entryOf(font.fontDict, atoms::Encoding);
   if (isName(encoding)) return atomText(KelNameValue(encoding)).ends_with('V');
-  return isStream(encoding) && asInteger(entryOf(encoding, atoms::WMode)) == 1;
+  if (!isStream(encoding)) return 0;
+  if (const auto mode = asInteger(entryOf(encoding, atoms::WMode))) return *mode == 1;
+  bool vertical = false; /* some producers state the mode only inside the CMap */
+  unlessDamaged([&] { vertical = PDFontAcquireEncodingRec(&font).reader.cmap()->vertical; });
+  return vertical;
 }
 
 int32_t PDFontReadCharSet(PDFontRec& font) {
@@ -130,16 +137,18 @@ int32_t baseEncodingIndex(KelObj encoding, int32_t charSet) {
 }
 
 void PDFontReadBaseName(PDFontRec& font) {
+  const auto isText = [](KelObj name) { return isName(name) || isString(name); };
   KelObj name = entryOf(font.fontDict, font.isType3() ? atoms::Name : atoms::BaseFont);
-  if (isNull(name) && font.isType3()) {
+  if (!isText(name) && font.isType3()) {
     font.baseFont = atomFromText("T3Font_" + toString(block().pdFonts->unnamedType3Fonts++));
     return;
   }
-  if (isNull(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
-  require(isName(name) || isString(name), err::badFont);
+  if (!isText(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
+  /* An embedded font can be drawn without a name. */
+  require(isText(name) || isStream(fontProgramStream(&font)), err::badFont);
   const std::string_view text = isName(name) ? atomText(KelNameValue(name)) : stringBytes(name);
-  require(text.size() <= longestName, err::badFont);
-  PDFontSetBaseFontFromName(font, text);
+  require(text.size() <= longestName || isStream(fontProgramStream(&font)), err::badFont);
+  PDFontSetBaseFontFromName(font, text.substr(0, longestName));
 }
 
 void PDFontResolveEncodingIndex(PDFontRec& font) {
@@ -153,9 +162,9 @@ void PDFontResolveEncodingIndex(PDFontRec& font) {
 void readFontDict(PDFontRec& font) {
   PDFontReadBaseName(font);
   const KelObj flags = entryOf(PDFontGetFontDescriptor(&font.glyphFont()), atoms::Flags);
-  if (!isNull(flags)) font.descriptorFlags = static_cast<uint32_t>(KelInteger64Value(flags));
+  if (isNumber(flags)) font.descriptorFlags = static_cast<uint32_t>(KelInteger64Value(flags));
   font.cidSystemInfo = PDFontReadCIDSystemInfo(font);
-  if (font.isType0()) font.wMode = PDFontReadWMode(entryOf(font.fontDict, atoms::Encoding));
+  if (font.isType0()) font.wMode = PDFontReadWMode(font);
   font.charSet = PDFontReadCharSet(font);
   PDFontResolveEncodingIndex(font);
   font.styleBits = readStyleBits(font);

@@ -23,19 +23,41 @@ PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {
   return table.emplace_back(std::move(font)).get();
 }
 
+/* Returns the Subtype of a font dictionary. A missing one is inferred from the other entries, as is that of a
+ * CIDFont that is labeled as a simple font. Returns BXAtomNull if the entries describe no font. */
+BXAtom subtypeOf(KelObj dictionary) {
+  const auto has = [&](BXAtom key) { return !isNull(entryOf(dictionary, key)); };
+  const BXAtom declared = nameOf(dictionary, atoms::Subtype);
+  const bool isTrueType = isStream(entryOf(entryOf(dictionary, atoms::FontDescriptor), atoms::FontFile2));
+  const bool mayBeMislabeled =
+      declared == BXAtomNull || declared == atoms::TrueType || declared == atoms::Type1;
+  if (mayBeMislabeled && has(atoms::CIDSystemInfo) && !has(atoms::Encoding) && !has(atoms::Widths))
+    return isTrueType ? atoms::CIDFontType2 : atoms::CIDFontType0;
+  if (declared != BXAtomNull) return declared;
+  if (has(atoms::DescendantFonts)) return atoms::Type0;
+  if (has(atoms::CharProcs)) return atoms::Type3;
+  if (!has(atoms::FontDescriptor)) return BXAtomNull;
+  return isTrueType ? atoms::TrueType : atoms::Type1;
+}
+
 /* Returns the DescendantFonts of a Type 0 font. Only CIDFonts are accepted, and they have no descendants,
  * so a font that lists itself cannot cause endless recursion. */
 Vector<PDFont> readDescendants(PDDoc doc, KelObj dictionary) {
-  const KelObj array = entryOf(dictionary, atoms::DescendantFonts);
-  require(lengthOf(array) >= 1 && lengthOf(array) <= mostDescendants, err::badFont);
   Vector<PDFont> descendants;
-  for (KelObj element : elementsOf(array)) {
-    const BXAtom subtype = nameOf(element, atoms::Subtype);
+  const auto add = [&](KelObj cidFont) {
+    const BXAtom subtype = subtypeOf(cidFont);
     require(subtype == atoms::CIDFontType0 || subtype == atoms::CIDFontType2, err::badFont);
-    PDFont descendant = PDFontTableFindOrAdd(doc, element);
-    require(descendant->isCIDFont(), err::badFont);
-    descendants.push_back(descendant);
+    descendants.push_back(PDFontTableFindOrAdd(doc, cidFont));
+    require(descendants.back()->isCIDFont(), err::badFont);
+  };
+  const KelObj entry = entryOf(dictionary, atoms::DescendantFonts);
+  require(lengthOf(entry) <= mostDescendants, err::badFont);
+  if (isDict(entry)) add(entry); /* some producers omit the array around the CIDFont */
+  for (KelObj element : elementsOf(entry)) {
+    if (isNull(element)) break;
+    add(element);
   }
+  require(!descendants.empty(), err::badFont);
   return descendants;
 }
 
@@ -94,9 +116,10 @@ PDFont PDFontTableFind(PDDoc doc, KelObj dictionary) {
 PDFont PDFontTableFindOrAdd(PDDoc doc, KelObj dictionary, std::string_view name) {
   if (isNull(dictionary)) return fontOfName(doc, name);
   if (PDFont known = PDFontTableFind(doc, dictionary)) return known;
-  require(isDict(dictionary) && KelDictKnown(dictionary, atoms::Subtype), err::badFont);
+  const BXAtom subtype = subtypeOf(dictionary);
+  require(isDict(dictionary) && subtype != BXAtomNull, err::badFont);
   auto font = std::make_unique<PDFontRec>(doc, dictionary);
-  font->subtype = KelNameValue(KelDictGet(dictionary, atoms::Subtype));
+  font->subtype = subtype;
   if (font->isType0()) font->descendants = readDescendants(doc, dictionary);
   readFontDict(*font);
   PDFont added = PDFontTableAdd(std::move(font));

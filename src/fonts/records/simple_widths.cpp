@@ -43,8 +43,10 @@ void takeBox(PDFont font, const StandardFont& standard) {
 
 /* Returns nullopt if Widths is not an array, or FirstChar and LastChar are invalid. */
 std::optional<PDFontSimpleWidths> readWidthsArray(PDFont font, KelObj array) {
-  const int32_t first = asInteger(entryOf(font->fontDict, atoms::FirstChar)).value_or(0);
-  const int32_t last = asInteger(entryOf(font->fontDict, atoms::LastChar)).value_or(0);
+  const auto codeOf = [&](BXAtom key) {
+    return saturate<int32_t>(asNumber(entryOf(font->fontDict, key)).value_or(0));
+  };
+  const int32_t first = codeOf(atoms::FirstChar), last = codeOf(atoms::LastChar);
   if (!isArray(array) || first < 0 || first > last || last > UINT8_MAX) return std::nullopt;
   if (const auto missing = asNumber(entryOf(PDFontGetFontDescriptor(font), atoms::MissingWidth)))
     font->missingWidth = saturate<int16_t>(std::round(*missing));

@@ -131,7 +131,7 @@ const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font) {
 uint16_t PDFontCIDToGID(PDFont font, uint16_t cid) {
   if (!font->cidToGid) font->cidToGid = PDFontLoadCIDToGIDMap(font);
   const Vector<uint16_t>* glyphs = font->cidToGid->get();
-  if (!glyphs) return cid;
+  if (!glyphs || glyphs->empty()) return cid;
   return cid < glyphs->size() ? (*glyphs)[cid] : uint16_t{0};
 }
 

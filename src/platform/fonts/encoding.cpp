@@ -9,6 +9,10 @@
 namespace tovk::gv {
 namespace {
 
+/* Symbol fonts map their one-byte codes from this character of the Private Use Area on. */
+constexpr uint32_t symbolCodeOffset = 0xF000;
+constexpr size_t mostCmapsTried = 8; /* a hostile font can list thousands of subtables */
+
 std::atomic<CMapFinder> finder;
 
 uint8_t takeByte(std::string_view text, size_t& length) {
@@ -165,6 +169,13 @@ struct OwnEncoding : CodePageEncoding {
                                       {sfnt::macintosh, sfnt::macRoman},
                                       {sfnt::windows, sfnt::windowsUnicode}})
       if (const uint32_t glyph = font.glyphOfCode(platform, encoding, code)) return glyph;
+    /* Some producers give their one subtable other IDs, or put symbol codes into a Unicode subtable. */
+    std::vector<AvailableCmap> cmaps = font.cmaps();
+    cmaps.resize(std::min(cmaps.size(), mostCmapsTried));
+    for (const AvailableCmap& cmap : cmaps)
+      for (uint32_t offset : {0u, symbolCodeOffset})
+        if (const uint32_t glyph = font.glyphOfCode(cmap.platform, cmap.encoding, offset + code))
+          return glyph;
     return 0;
   }
 };
