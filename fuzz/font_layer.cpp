@@ -1,6 +1,7 @@
-/* A font program from a document: measured, drawn, and written for PDF and PostScript. */
+/* A font program from a document: repaired, measured, drawn, and written for PDF and PostScript. */
 #include "decode.h"
 #include "fonts/embedding.h"
+#include "fonts/repair.h"
 #include "frame/bindings/gv.h"
 
 using namespace tovk;
@@ -16,7 +17,9 @@ struct Nowhere : TAVSimpleStream {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
-  const CGVFontDict font = gv::Font::fromBytes({data, data + size}, {{}, {}, {}, true});
+  std::vector<uint8_t> program(data, data + size);
+  repairFontProgram(program);
+  const CGVFontDict font = gv::Font::fromBytes(std::move(program), {{}, {}, {}, true});
   if (!font) return 0;
   font->GetFontDesc();
   font->codePages();
