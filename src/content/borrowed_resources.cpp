@@ -8,6 +8,7 @@
 #include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -44,13 +45,12 @@ bool usesResources(KelObj stream, KelObj pageResources) {
   return false;
 }
 
-/* Returns the appearance streams without Resources of the page's annotations, each once. */
-Vector<KelObj> appearancesWithoutResources(KelObj page) {
+/* Returns the appearance streams of the page's annotations, each once. */
+Vector<KelObj> appearancesOf(KelObj page) {
   Vector<KelObj> streams;
   Visited seen;
   const auto add = [&](KelObj stream) {
-    if (isStream(stream) && !isDict(entryOf(stream, atoms::Resources)) && seen.first(stream))
-      streams.push_back(stream);
+    if (isStream(stream) && seen.first(stream)) streams.push_back(stream);
   };
   for (KelObj annot : elementsOf(entryOf(page, atoms::Annots))) {
     const KelObj appearances = entryOf(annot, atoms::AP);
@@ -65,15 +65,96 @@ Vector<KelObj> appearancesWithoutResources(KelObj page) {
   return streams;
 }
 
+/* Serves the forms without Resources inside appearances that have Resources. Such a form finds a name in
+ * the appearance's resources or else in the page's, so the page's entry is added to the appearance's. */
+class InnerFormLender {
+ public:
+  explicit InnerFormLender(KelObj pageResources) : pageResources_(pageResources) {}
+
+  void lendTo(KelObj appearance) {
+    const KelObj resources = entryOf(appearance, atoms::Resources);
+    if (!served_.first(resources)) return;
+    walkTree(appearance, [&](KelObj form, Vector<KelObj>& kids) {
+      if (steps_ > limits::walkedElements) return false;
+      const KelObj own = entryOf(form, atoms::Resources);
+      if (isDict(own))
+        appendForms(entryOf(own, atoms::XObject), kids);
+      else
+        addMissingEntries(form, resources, kids);
+      return true;
+    });
+  }
+
+ private:
+  struct Entry {
+    BXAtom category;
+    String name;
+    KelObj value;
+  };
+
+  static bool isForm(KelObj object) {
+    return isStream(object) && nameOf(object, atoms::Subtype) == atoms::Form;
+  }
+
+  void appendForms(KelObj xObjects, Vector<KelObj>& forms) {
+    if (!isDict(xObjects)) return;
+    for (const auto& entry : dictEntries(xObjects)) {
+      ++steps_;
+      if (isForm(entry.value)) forms.push_back(entry.value);
+    }
+  }
+
+  /* Adds to `resources` the page's entries that `form` names and `resources` lacks. The forms among them are
+   * appended to `addedForms`, since they may borrow too. */
+  void addMissingEntries(KelObj form, KelObj resources, Vector<KelObj>& addedForms) {
+    const KelDoc doc = KelObjGetDoc(form);
+    for (const auto& [category, name, value] : entriesNamedBy(form)) {
+      ++steps_;
+      if (!isDict(entryOf(resources, category))) KelDictPut(resources, category, KelNewDict(doc, false, 0));
+      const KelObj entries = KelDictGet(resources, category);
+      if (!isNull(KelDictGetKeyString(entries, name.c_str()))) continue;
+      KelDictPutKeyString(entries, name.c_str(), PDEResourceValueForDoc(doc, value));
+      if (isForm(value)) addedForms.push_back(value);
+    }
+  }
+
+  /* Returns the entries of the page's resources whose names occur in the form's content. */
+  const Vector<Entry>& entriesNamedBy(KelObj form) {
+    const auto [known, isNew] = entriesOfForms_.try_emplace(KelObjIdentity(form));
+    if (!isNew) return known->second;
+    Set<String> names;
+    unlessDamaged([&] { collectNames(form, pageResources_, names); });
+    for (const BXAtom category : categories) {
+      const KelObj entries = entryOf(pageResources_, category);
+      if (!isDict(entries)) continue;
+      for (const String& name : names)
+        if (const KelObj value = KelDictGetKeyString(entries, name.c_str()); !isNull(value))
+          known->second.push_back({category, name, value});
+    }
+    return known->second;
+  }
+
+  const KelObj pageResources_;
+  Visited served_; /* the appearances' resource dictionaries */
+  HashMap<uint64_t, Vector<Entry>> entriesOfForms_;
+  /* The entries examined so far. They are limited, since all appearances may share one large set of forms. */
+  size_t steps_ = 0;
+};
+
 }  // namespace
 
-/* An appearance gets all the resources, not only those that it names, since it may paint a form that
- * borrows resources too. */
+/* An appearance without Resources gets all the resources, not only those that it names, since it may paint a
+ * form that borrows resources too. */
 void giveResourcesToAppearances(KelObj page) {
   const KelObj resources = KelDictGetInherited(page, atoms::Resources);
   if (!isDict(resources)) return;
   KelObj shared = resources.indirect ? resources : kelNullObj;
-  for (KelObj stream : appearancesWithoutResources(page)) {
+  InnerFormLender lender(resources);
+  for (KelObj stream : appearancesOf(page)) {
+    if (isDict(entryOf(stream, atoms::Resources))) {
+      lender.lendTo(stream);
+      continue;
+    }
     if (!usesResources(stream, resources)) continue;
     if (isNull(shared)) shared = PDEKelCopyRecursive(KelObjGetDoc(page), resources, true);
     KelDictPut(stream, atoms::Resources, shared);

@@ -10,7 +10,8 @@ namespace tovk {
 KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target);
 
 /* Gives the page's present resources to each appearance stream of its annotations that has no
- * Resources and uses a name from them. `page` is a page dictionary. */
+ * Resources and uses a name from them. An appearance with Resources gets the entries that the forms without
+ * Resources inside it take from the page. `page` is a page dictionary. */
 void giveResourcesToAppearances(KelObj page);
 
 }  // namespace tovk
