@@ -47,6 +47,12 @@ const Case pageCases[] = {
     {"a font without widths keeps its text object",
      "BT /Bare 9 Tf (a)Tj /Half gs (b)Tj /A BMC (c)Tj EMC (d)Tj ET",
      "BT /TT0 9 Tf (a)Tj /GS0 gs (b)Tj /A BMC (c)Tj EMC (d)Tj ET"},
+    {"also across nested marked content",
+     "BT /Bare 9 Tf (a)Tj /A BMC (b)Tj /B BMC (c)Tj EMC /C MP (d)Tj EMC (e)Tj ET",
+     "BT /TT0 9 Tf (a)Tj /A BMC (b)Tj /B BMC (c)Tj EMC /C MP (d)Tj EMC (e)Tj ET"},
+    {"a text object outlasts the sequences that began in it",
+     "BT /Bare 9 Tf (a)Tj /A BMC /F 9 Tf (b)Tj /B BMC /Half gs (c)Tj EMC EMC ET",
+     "BT /TT0 9 Tf (a)Tj /A BMC /T1_0 9 Tf (b)Tj /B BMC /GS0 gs (c)Tj EMC EMC ET"},
     {"MissingWidth moves the pen", "BT /Few 10 Tf (ab)Tj /Half gs (c)Tj ET",
      "BT /TT0 10 Tf (ab)Tj ET /GS0 gs BT /TT0 10 Tf 14 0 Td (c)Tj ET"},
     {"a line width beyond 16.16", "0.001 0 0 0.001 0 0 cm 40000 w 0 0 m 8 8 l S",
@@ -220,6 +226,23 @@ TEST(RoundTrip, SoftMasksAndAppearancesKeepTheResourcesThatTheyBorrowed) {
     const Written ofForm = {{}, KelDictGet(form, atoms::Resources)};
     EXPECT_TRUE(KelObjEqual(ofForm.resource(atoms::XObject, "Im"), page.object(ContentPage::image)));
   }
+}
+
+TEST(RoundTrip, AFormInsideAnAppearanceKeepsTheResourcesThatItBorrowed) {
+  constexpr int32_t streamWithResources = 13;
+  const ContentPage page("", "/Im Do /Spot cs /Mask Do /Fm Do");
+  const KelObj appearance = page.object(streamWithResources), form = page.object(ContentPage::form);
+  const Written ofAppearance = {{}, KelDictGet(appearance, atoms::Resources)};
+  const KelObj xObjects = KelNewDict(page.kel(), false, 0), image = page.object(ContentPage::image);
+  KelDictPutKeyString(xObjects, "Inner", form);
+  KelDictPutKeyString(xObjects, "Mask", image); /* hides the page's entry of this name */
+  KelDictPut(ofAppearance.resources, atoms::XObject, xObjects);
+  addAppearance(page, appearance);
+  writeBack(page);
+  EXPECT_TRUE(KelObjEqual(ofAppearance.resource(atoms::XObject, "Im"), image));
+  EXPECT_TRUE(KelObjEqual(ofAppearance.resource(atoms::XObject, "Mask"), image));
+  EXPECT_TRUE(isArray(ofAppearance.resource(atoms::ColorSpace, "Spot")));
+  EXPECT_FALSE(KelDictKnown(ofAppearance.resources, atoms::Font));
 }
 
 TEST(RoundTrip, ManyResourceCategoriesDoNotSlowTheSearchOfAppearances) {

@@ -258,7 +258,7 @@ void PDEContentWriterState::writeIntent(BXAtom intent) {
 
 void PDEContentWriterState::writeExtGState(const WrittenExtGState* state) {
   if (state == tracked_.extGState) return;
-  if (!penIsUnknown()) endText();
+  if (!penIsUnknown() && !sequenceInText_) endText();
   afterShowing()
       .name(names_.PDEContentGetKelResourceName(state->dict, PDEResourceKind::extGState))
       .line("gs");

@@ -167,8 +167,8 @@ void PDEContentWriterState::endSequence() {
   out_.line("EMC ");
 }
 
-/* Whether the container holds only text that can be written without q or Q, which would end the text
- * object. */
+/* Whether the container holds only text, marked-content points and containers of the same kind, all of
+ * which can be written without q or Q. Those operators would end the text object. */
 bool PDEContentWriterState::fitsInTextObject(const PDEElementRec& container) const {
   const PDEContent content = container.innerContent();
   if (!content || inheritsState_) return false;
@@ -177,16 +177,22 @@ bool PDEContentWriterState::fitsInTextObject(const PDEElementRec& container) con
   };
   return std::ranges::all_of(content->elements, [&](const ElementRef& element) {
     const PDEText text = PDEObjectAs<PDETextRec>(element.get());
-    return text && (text->clip ? text->clip->elements.identity() : nullptr) == clip_.identity() &&
-           std::ranges::all_of(text->runs, hasNoMaskMatrix);
+    const bool keepsClip =
+        element->clip ? element->clip->elements.identity() == clip_.identity() : !text || !clip_.identity();
+    if (!keepsClip) return false;
+    if (text) return std::ranges::all_of(text->runs, hasNoMaskMatrix);
+    return element->type == kPDEPlace || (element->type == kPDEContainer && fitsInTextObject(*element));
   });
 }
 
 void PDEContentWriterState::writeContainer(PDEElementRec& container) {
-  const bool staysInText = penIsUnknown() && fitsInTextObject(container);
+  const bool outerStaysInText = sequenceInText_;
+  const bool staysInText = outerStaysInText || (penIsUnknown() && fitsInTextObject(container));
   if (!staysInText) endText();
   writeMark(asMarkedContent(container)->mark, "BMC ", "BDC ");
+  sequenceInText_ = staysInText;
   PDEContentWriterWriteElems(container.innerContent());
+  sequenceInText_ = outerStaysInText;
   if (!staysInText) endText();
   afterShowing().line("EMC ");
 }

@@ -161,7 +161,9 @@ class PDEContentWriterState : public BXAlloc {
   bool stateLevelOpen_ = false;
   bool elementLevelOpen_ = false;
 
-  bool inText_ = false;  /* between BT and ET */
+  bool inText_ = false; /* between BT and ET */
+  /* A marked-content sequence began inside the open text object, which must not end before it does. */
+  bool sequenceInText_ = false;
   bool inArray_ = false; /* the "[" of a TJ has been written, but not yet its "]" */
   String pendingCodes_;  /* codes not yet written, so that the next run can join their string */
   TextCursor cursor_;
