@@ -121,7 +121,17 @@ static void proceduresFoundByName(void) {
   CHECK(BRProfileSize(given, &size) == 0 && size <= sizeof data && BRProfileData(given, data) == 0);
   CHECK(((BRError(*)(BRProfile*, const void*))make)(&made, data) == 0);
   CHECK(BRProfileSize(made, &sizeAgain) == 0 && sizeAgain == size);
+  const BXProcedure reference = find("UMVInterface2", "ReferenceProfile", "UMV_ReferenceProfileProc2");
+  CHECK(reference && ((BRError(*)(BRProfile))reference)(made) == 0 && BRUnReferenceProfile(made) == 0);
+  CHECK(BRProfileSize(made, &sizeAgain) == 0 && sizeAgain == size);
   CHECK(BRUnReferenceProfile(made) == 0 && BRUnReferenceProfile(given) == 0);
+
+  const BXProcedure unsupported = find("UMVInterface2", "PurgeCaches", "UMV_PurgeCachesProc2");
+  CHECK(unsupported && ((BRError(*)(void))unsupported)() == 0x67656E20 /* 'gen ' */);
+  CHECK(find("UMVInterface2", "ApplicationCount", "UMV_ApplicationCountProc"));
+  CHECK(find("QELNewHalftoneInterface", "NewHalftoneType16", "QELNewHalftoneType16ProcV2"));
+  CHECK(find("QELNewOPIInterface", "NewOPI", "QELNewOPIProcV3"));
+  CHECK(find("QELNewDictionaryInterface", "NewDictionary", "QELNewDictionaryProc"));
 }
 
 int main(void) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frame/bindings/qel_records.h"
 #include "frame/bindings/umv.h"
 #include "tovk/br.h"
 
@@ -39,6 +40,21 @@ TEST(GraphicsBindings, AnswerNothingWhenRefusedOrMissing) {
   QELRegister();
   EXPECT_TRUE(QELNewBaseColorSpace(qel::ColorSpace::gray, 0));
   EXPECT_FALSE(TAVErrorIsLatched());
+}
+
+TEST(GraphicsBindings, TileManagerUsesAClientsPorts) {
+  static int portsMade;
+  TAVRegisterProcs(QELFlatteningPortInterface{
+      .NewFlatPort = [](CQELFlatSettings settings, CQELColorSpace space, const qel::Rect& bounds) {
+        ++portsMade;
+        return qel::FlatteningPort::make(settings, space, bounds);
+      }});
+  const CQELFlatteningPortManager tiles = QELNewFlatteningPortManager(
+      QELNewFlatSettings(), QELNewBaseColorSpace(qel::ColorSpace::cmyk, 0), {0, 0, 30, 20}, 3, 2);
+  ASSERT_TRUE(tiles);
+  EXPECT_TRUE(tiles->GetFlatteningPortForCurrentTile());
+  EXPECT_EQ(portsMade, 1);
+  QELRegister();
 }
 
 template <class T>

@@ -1,6 +1,7 @@
 #include "graphics/images/image_xobject.h"
 
 #include "filters/image_filters.h"
+#include "frame/bindings/qel_records.h"
 #include "graphics/color/monitor.h"
 #include "graphics/images/matte.h"
 #include "graphics/resources/damage.h"
@@ -45,16 +46,15 @@ bool hasCoarseShadows(const CQELColorSpace& space) {
   return brightness(step) - brightness(0) > visibleStep;
 }
 
-CQELOPI QELNewOPI(KelObj stream) {
+CQELOPI readOPI(KelObj stream) {
   std::optional<KelOPI> opi;
   if (const KelObj dict = dictOf(stream, atoms::OPI); !isNull(dict))
     optionally([&] { opi = KelReadOPIDict(dict); });
   if (!opi) return {};
-  const CQELOPI record = TAVMake<qel::OpiRecord>();
-  record->imageBounds = {opi->bounds[0], opi->bounds[1], opi->bounds[2], opi->bounds[3]};
-  record->cropRect = {opi->cropRect[0], opi->cropRect[1], opi->cropRect[2], opi->cropRect[3]};
-  record->fileName = opi->fileName;
-  record->imageId = opi->id;
+  const CQELOPI record = QELNewOPI(std::string(opi->fileName), std::string(opi->id),
+                                   {opi->bounds[0], opi->bounds[1], opi->bounds[2], opi->bounds[3]},
+                                   {opi->cropRect[0], opi->cropRect[1], opi->cropRect[2], opi->cropRect[3]});
+  if (!record) return {};
   for (const auto& [tag, text] : opi->tags)
     record->tiffFields.emplace_back(tag, std::vector<uint8_t>(text.begin(), text.end()));
   return record;
@@ -260,7 +260,7 @@ ColorImageXObject::ColorImageXObject(KelObj stream) : ImageXObject(stream, Role:
 
   qel::Image::Parts parts = imageParts();
   parts.colorKey = colorKey;
-  parts.opi = QELNewOPI(stream);
+  parts.opi = readOPI(stream);
   attachSamples(std::move(parts));
   if (!matte.empty()) optionally([&] { removeMatte(std::move(matte)); });
 }

@@ -1,6 +1,7 @@
 #include "graphics/interpreter/color_environment.h"
 
 #include "document/preferences.h"
+#include "frame/bindings/qel_records.h"
 #include "graphics/color/color_state.h"
 #include "graphics/color/monitor.h"
 #include "graphics/interpreter/machine.h"
@@ -144,7 +145,8 @@ void IPPutColorSpaceOption(qel::Dictionary& options, int32_t family, const CQELC
 }
 
 void sendConvertOptions(const ColorEnvironment& environment, graphics::Port& port) {
-  const CQELDictionary options = TAVMake<qel::Dictionary>();
+  const CQELDictionary options = QELNewDictionaryWrapped();
+  if (!options) return;
   for (int32_t family = 0; family < workingSpaces; ++family)
     IPPutColorSpaceOption(*options, family, environment.families[family].profile);
   port.SetColorConvertOptions(options);

@@ -7,6 +7,7 @@
 
 #include "platform/color/built_in.h"
 #include "platform/color/installed.h"
+#include "platform/color/unsupported.h"
 #include "support/errors.h"
 
 namespace tovk {
@@ -52,6 +53,11 @@ void give(T** out, const TAVRef<T>& object) {
   require(out && object);
   object->AddRef();
   *out = object.get();
+}
+
+template <class T>
+void reference(T* object) {
+  notNull(object).AddRef();
 }
 
 template <class T>
@@ -342,6 +348,24 @@ void presetListCount(const UMVPresetList* list, uint32_t* count) {
   notNull(count) = 0;
 }
 
+template <auto function>
+void registerMethod(const char* name, const char* procedure) {
+  TAVRegisterProcAddress(UMVInterface2::interfaceName, name, procedure,
+                         reinterpret_cast<BXProcedure>(method<function>));
+}
+
+/* Only plug-ins call these methods, so they have no members in UMVInterface2. */
+void registerMethodsForPlugIns() {
+  registerMethod<MakeROMProfile>("MakeROMProfile", "UMV_MakeROMProfileProc2");
+  registerMethod<reference<UMVProfileList>>("ReferenceProfileList", "UMV_ReferenceProfileListProc2");
+  registerMethod<reference<UMVProfile>>("ReferenceProfile", "UMV_ReferenceProfileProc2");
+  registerMethod<reference<UMVString>>("ReferenceString", "UMV_ReferenceStringProc2");
+  registerMethod<reference<UMVTransform>>("ReferenceTransform", "UMV_ReferenceTransformProc2");
+  registerMethod<reference<UMVSettings>>("ReferenceSettings", "UMV_ReferenceSettingsProc2");
+  registerMethod<reference<UMVPresetList>>("ReferencePresetList", "UMV_ReferencePresetListProc2");
+  UMVRegisterUnsupported();
+}
+
 }  // namespace
 
 void UMVRegister() {
@@ -398,9 +422,7 @@ void UMVRegister() {
       .UnReferencePresetList = method<release<UMVPresetList>>,
       .UnReferenceSettings = method<release<UMVSettings>>,
   });
-  /* Only plug-ins call this method, so it has no member in UMVInterface2. */
-  TAVRegisterProcAddress(UMVInterface2::interfaceName, "MakeROMProfile", "UMV_MakeROMProfileProc2",
-                         reinterpret_cast<BXProcedure>(method<MakeROMProfile>));
+  registerMethodsForPlugIns();
   TAVRegisterProcs(UMVBitDepthConverterInterface{
       .NewColorSpaceConverter = method<newColorSpaceConverter>,
       .NewProfileConverter = method<newProfileConverter>,

@@ -1,6 +1,7 @@
 #include "printing/printers/raster_page.h"
 
 #include "document/document.h"
+#include "frame/bindings/qel_records.h"
 #include "graphics/color/profiles.h"
 #include "graphics/drawing/page_drawing.h"
 #include "graphics/error_codes.h"
@@ -133,7 +134,8 @@ class PrinterPage {
 
   void flatten() {
     constexpr float pictureDPI = 300;
-    const CQELFlatSettings settings = TAVMake<graphics::FlatSettings>();
+    const CQELFlatSettings settings = QELNewFlatSettings();
+    require(static_cast<bool>(settings), err::flatteningFailed);
     const double pointsPerUnit = geometry_.toDevice.scale() * 72 / job_.printer->capabilities().xDPI;
     settings->resolution = static_cast<float>(pictureDPI * pointsPerUnit);
     settings->options |= graphics::FlatSettings::strokesAsOutlines;

@@ -1,5 +1,6 @@
 #include "platform/graphics/ports/flattener.h"
 
+#include "platform/graphics/interfaces.h"
 #include "platform/graphics/limits.h"
 #include "platform/graphics/raster/raster_port.h"
 
@@ -132,10 +133,13 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
 }
 
 TAVRef<FlatteningPort> FlatteningPortManager::GetFlatteningPortForCurrentTile() const {
+  /* The factory is looked up by name, since a client may have replaced it. */
+  const auto* factory = TAVGet<QELFlatteningPortInterface>();
+  if (!factory) return {};
   const Rect all = bounds_.normalised();
   const double width = all.width() / columns_, height = all.height() / rows_;
   const int column = tile_ % columns_, row = tile_ / columns_;
-  return FlatteningPort::make(settings_, space_,
+  return factory->NewFlatPort(settings_, space_,
                               {all.x0 + column * width, all.y0 + row * height, all.x0 + (column + 1) * width,
                                all.y0 + (row + 1) * height});
 }

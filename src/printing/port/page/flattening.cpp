@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "document/preferences.h"
+#include "frame/bindings/qel_records.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/color/monitor.h"
 #include "graphics/resources/shown_resources.h"
@@ -63,7 +64,8 @@ std::optional<size_t> complexityOf(double balance) {
 /* `balance` is the raster/vector balance, from 1 (rasterize most) to 100 (keep the most vectors). */
 CQELFlatSettings CQELFlatSettingsFromParams(const FlattenerSettingsRec& preset, double balance) {
   using Settings = graphics::FlatSettings;
-  const CQELFlatSettings settings = TAVMake<Settings>();
+  const CQELFlatSettings settings = QELNewFlatSettings();
+  require(static_cast<bool>(settings), err::flatteningFailed);
   if (preset.textAsOutlines) settings->options |= Settings::textAsOutlines;
   if (preset.strokesAsOutlines) settings->options |= Settings::strokesAsOutlines;
   if (preset.preserveOverprint) settings->options |= Settings::preserveOverprint;
@@ -117,8 +119,7 @@ class PageFlattener {
     if (area.empty()) return;
     const int columns = tilesAlong(area.width()), rows = tilesAlong(area.height());
     if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
-      return flattenTiles(
-          *TAVMake<graphics::FlatteningPortManager>(settings(), page_.outputIntent, area, columns, rows));
+      return flattenTiles(QELNewFlatteningPortManager(settings(), page_.outputIntent, area, columns, rows));
     writeSettingsComment();
     flatten(QELNewFlatPort(settings(), page_.outputIntent, area));
   }
@@ -174,13 +175,14 @@ class PageFlattener {
     require(shown, err::flatteningFailed);
   }
 
-  void flattenTiles(graphics::FlatteningPortManager& tiles) {
+  void flattenTiles(const CQELFlatteningPortManager& tiles) {
+    require(static_cast<bool>(tiles), err::flatteningFailed);
     int count = 0;
     job_.out.print("%%%%Tile 0 Begin\n");
     do {
       job_.out.print("%%%%Tile %d \n", ++count);
-      flatten(tiles.GetFlatteningPortForCurrentTile());
-    } while (tiles.NextTile());
+      flatten(tiles->GetFlatteningPortForCurrentTile());
+    } while (tiles->NextTile());
     job_.out.print("%%%%Tile %d End\n", count);
   }
 
