@@ -167,14 +167,22 @@ class PrinterPage {
     const printer::Capabilities& device = job_.printer->capabilities();
     const Matrix toBands = scaling(1.0 * render.x / device.xDPI, 1.0 * render.y / device.yDPI);
     const IntRect area = graphics::pixelsOf(toBands.map(geometry_.pixels));
-    const int bits = bandBitsPerPixel(job_), rows = bandRows(area, bits, render.y);
+    const int bits = bandBitsPerPixel(job_);
+    int rows = bandRows(area, bits, render.y);
     const CQELColorSpace space =
         QELNewBaseColorSpace(bits <= 8 ? qel::ColorSpace::gray : qel::ColorSpace::rgb, calibratedSpaceFlags);
-    for (int top = area.y0; top < area.y1; top += rows) {
+    for (int top = area.y0; top < area.y1;) {
       const IntRect bounds = {area.x0, top, area.x1, std::min(top + rows, area.y1)};
       const CQELImage pixels = QELNewImage({.space = space, .bounds = bounds, .bitsPerPixel = bits});
       const CQELRasterPort band = pixels ? QELNewImagePort(pixels) : CQELRasterPort();
-      require(static_cast<bool>(band), err::outOfMemory);
+      if (!band) {
+        /* Forget the failure, and try again with a band that is one inch shorter. */
+        TAVTakePendingError();
+        rows = bounds.height() - render.y;
+        require(rows >= render.y, err::outOfMemory);
+        continue;
+      }
+      top = bounds.y1;
       band->Erase();
       band->SetMatrix(geometry_.toDevice * toBands);
       draw(band, options_.flags & ~uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts});
