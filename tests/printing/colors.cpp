@@ -235,6 +235,32 @@ TEST(PrintShadings, OnThePlatesOfTheHostAreThoseOfADevice) {
   }
 }
 
+TEST(PrintShadings, OfAPatternAreAPlaceholderOnThePlatesThatTheyOverprint) {
+  const std::string gold = "[/Separation/Gold/DeviceCMYK" + exponential("0 0 0 0", "0 .5 1 0") + "]";
+  const TestDoc doc(pagesWith(
+      {"1 0 0 0 k 0 0 99 99 re f /Pattern cs /P scn q /O gs 0 0 40 40 re f BT /F 99 Tf 5 45 Td (.) Tj ET Q "
+       "50 0 40 40 re f"},
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>/ExtGState<</O<</op true>>>>"
+      "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/Coords[0 0 99 0]/ColorSpace" +
+          gold + "/Function" + exponential("1", "1") + ">>>>>>"));
+  TestJob job(doc, 3);
+  job.separate({"Cyan", "Gold"});
+  job.run();
+  const struct {
+    bool hasPlaceholder;
+    int overprinted, text, knockedOut;
+  } plates[] = {{true, 0, 0, 255}, {false, 0, 0, 0}};
+  for (size_t i = 0; i < std::size(plates); ++i) {
+    EXPECT_EQ(occurrences(job.plateTexts[i], "[ 100 200 500 200]") > 0, plates[i].hasPlaceholder);
+    const Printout printout = ghostscript(job.plateTexts[i]);
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    const Picture& page = printout.pages.at(0);
+    EXPECT_EQ(page.at(20, 20)[1], plates[i].overprinted);
+    EXPECT_EQ(page.at(35, 49)[1], plates[i].text);
+    EXPECT_EQ(page.at(70, 20)[1], plates[i].knockedOut);
+  }
+}
+
 TEST(PrintForms, AreDefinedOnceUnlessTheyTakeTheirCallersColor) {
   const TestDoc doc(pagesWith({"/F Do 1 0 0 1 30 0 cm /F Do", "/F Do 0 0 1 rg 1 0 0 1 0 50 cm /F Do"},
                               "/XObject<</F 3 0 R>>",

@@ -149,7 +149,7 @@ void WriteShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shadi
   }
   if (isEmulated(port, shading)) return setShadingTile(port, shading, paintToUser);
   port.out.print("<< /PatternType 2 /Shading ");
-  WriteShadingOrRef(port, shading, ShadingUse::pattern);
+  writeShadingOfPattern(port, shading);
   port.out.print(">> dup rssds ");
   MakePattern(port.out, shading.parts.matrix * paintToUser);
 }

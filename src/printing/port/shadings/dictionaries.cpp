@@ -139,6 +139,14 @@ void writeDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, 
   PSWriteDictEnd(port.out);
 }
 
+/* Writes a fixed shading, for a pattern that must have one although it paints nothing. */
+void PSWriteProbeShading(PSOutput& out) {
+  out.print(
+      "<</ShadingType 2 /Coords [ 100 200 500 200] /ColorSpace /DeviceRGB \n"
+      "/Function << /FunctionType 2 /Domain [ 0 1] /Range [0 1 0 1 0 1] /C0 [ 0 1 1] /C1 [ 2.0 0 0] /N 3>> "
+      ">>\n");
+}
+
 }  // namespace
 
 void WriteShadingDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {
@@ -164,6 +172,18 @@ void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse
   if (source && !port.flattening && EmitPSRef(port, source->object(), ResKind::shading)) return;
   writeSharedObject(port, CTAVContainer(const_cast<Shading*>(&shading)), ResKind::shading,
                     [&] { WriteShadingDict(port, shading, use); });
+}
+
+void writeShadingOfPattern(PDPSPrintPortImpl& port, const Shading& shading) {
+  PrintJob& job = port.job;
+  /* Only overprinting leaves plates untouched. */
+  if (!job.plates.onHost() || !port.state().overprint)
+    return WriteShadingOrRef(port, shading, ShadingUse::pattern);
+  const PlateStates states = PlateStatesForColorSpace(port, *shading.space);
+  forEachPlate(job, [&](size_t plate) {
+    if (plateStatusOf(states[plate], port) == PlateStatus::untouched) return PSWriteProbeShading(port.out);
+    writeDict(port, shading, ShadingUse::pattern, ShadingColors(port, shading.space, job.plates[plate]));
+  });
 }
 
 }  // namespace tovk

@@ -26,6 +26,9 @@ bool isEmulated(const PDPSPrintPortImpl& port, const graphics::Shading& shading)
  * host-based separation each plate gets a gray shading, white where it has no ink. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 void WriteShadingDict(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
+/* Like WriteShadingOrRef, for the Shading entry of a pattern. In host-based separation, a plate that the
+ * shading leaves untouched gets a short placeholder, which is never painted. */
+void writeShadingOfPattern(PDPSPrintPortImpl& port, const graphics::Shading& shading);
 
 /* A bounding box of the clip in user space, limited to the largest possible sheet. */
 graphics::Rect visibleArea(const PDPSPrintPortImpl& port);
