@@ -301,6 +301,8 @@ TEST(PrintJob, LeavesOutTheFontsThatThePrinterIsSaidToHave) {
   const std::string job(bytes.begin(), bytes.end());
   EXPECT_EQ(occurrences(job, "/FontType 1 "), 1u);
   EXPECT_EQ(occurrences(job, "/N4/Optima 1 TZ"), 1u);
+  EXPECT_EQ(occurrences(job, "%%DocumentNeededResources: (atend)"), 1u);
+  EXPECT_EQ(occurrences(job, "%%DocumentNeededResources:\r\n%%+ font Optima\r"), 1u);
 }
 
 TEST(PrintJob, OfAnEncryptedDocumentNeedsItsPermission) {

@@ -146,6 +146,31 @@ TEST(PrintText, TakesThePrintersStandardFontForItsAliasAndImitatesStyles) {
   EXPECT_LT(difference(ghostscript(job).pages.at(1), drawn(doc, 1)), 0.01);
 }
 
+TEST(PrintText, ListsAFontAsNeededExactlyIfItIsLeftToThePrinter) {
+  const struct {
+    std::string font, needed; /* `needed` is empty for a font that is downloaded */
+  } cases[] = {{simpleFont("Arial"), "Helvetica"},
+               {"<</Type/Font/Subtype/TrueType/BaseFont/Arial>>", "Helvetica"},
+               {simpleFont("Optima"), "Optima"},
+               {"<</Type/Font/Subtype/Unknown/BaseFont/Optima>>", ""},
+               {type0Font("M", "/Identity-H", "Korea1"), "M-Adobe-Korea1-2"},
+               {type0Font("M", "/Identity-H", "Private"), "M-Identity-H"},
+               {type0Font("DejaVuSans", "/Identity-H", "Identity"), ""}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.font);
+    const TestDoc doc(pagesWith({show("F", "<0041> Tj")}, "/Font<</F 3 0 R>>", {{3, test.font}}));
+    PrintParamsRec params = paramsFor(3);
+    params.fontPolicyBase13 = kPDSendNever;
+    if (test.needed != "Helvetica") params.fontPolicyType1 = kPDSendNever;
+    params.compositeFontMode = kPDUsePrinterFonts;
+    const std::string job = printed(doc, params);
+    const size_t lists = test.needed.empty() ? 0 : 1;
+    EXPECT_EQ(occurrences(job, "%%DocumentNeededResources: (atend)"), lists);
+    EXPECT_EQ(occurrences(job, "%%DocumentNeededResources:\r\n%%+ font " + test.needed + "\r"), lists);
+    EXPECT_TRUE(ghostscript(job, lists ? "" : noFonts).ok);
+  }
+}
+
 TEST(PrintText, KeepsTrueTypeOutlinesWhenAsked) {
   const TestDoc doc(
       pagesWith({show("F", "(a \\344) Tj")},

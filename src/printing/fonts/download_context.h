@@ -61,6 +61,10 @@ bool PDFontDownloadContextSet(PDFontDownloadContextRec& context, PDFont font, Do
  * when it is first used. */
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
 
+/* Whether PDFontStreamPSEx would rely on a printer-resident font: a standard font, perhaps under an alias,
+ * or a Type 0 font that `compositeFontMode` leaves to the printer. */
+bool staysResident(PDFont font, const PrintParamsRec& params);
+
 /* ---- Procedures for a PrintClientRec ---- */
 
 /* The library's `downloadFontProc` callback. Returns false if the font could not be downloaded. */

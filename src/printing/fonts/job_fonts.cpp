@@ -17,7 +17,9 @@ int policyOfKind(PDFont font, const PrintParamsRec& params) {
   if (PDFontCheckEmbedded(font)) return params.fontPolicyEmbedded;
   if (PSIsBase13Font(font)) return params.fontPolicyBase13;
   if (font->isType0() || font->isCIDFont()) return params.fontPolicyType0;
-  return font->subtype == atoms::TrueType ? params.fontPolicyTrueType : params.fontPolicyType1;
+  if (font->subtype == atoms::TrueType) return params.fontPolicyTrueType;
+  if (font->subtype == atoms::Type1 || font->subtype == atoms::MMType1) return params.fontPolicyType1;
+  return kPDSendInSetup;
 }
 
 /* Returns the kPDSend policy that says when the font is downloaded. `node` may be null. */
@@ -83,6 +85,8 @@ JobFonts::Record& JobFonts::recordOf(PDFont font) {
       font->isType3() || (policyOfKind(font, job_.params) != kPDSendNever &&
                           (!client.fontDownloadQueryProc || client.fontDownloadQueryProc(font, &client)));
   record.isListed = !PDFontIsSubset(font);
+  record.needsPrinterFont =
+      !record.supplied || (record.isListed && client.fontDownloadContext && staysResident(font, job_.params));
   if (!record.supplied && client.fontDownloadContext)
     client.fontDownloadContext->residentNames.insert(residentNameOf(font).name);
   return record;
@@ -94,7 +98,7 @@ void JobFonts::PrintJobCensusFont(CPDRes& node) {
 
 bool JobFonts::hasListedFonts(bool supplied) const {
   return std::any_of(records_.begin(), records_.end(), [&](const auto& entry) {
-    return entry.second.isListed && entry.second.supplied == supplied;
+    return entry.second.isListed && (supplied ? entry.second.supplied : entry.second.needsPrinterFont);
   });
 }
 

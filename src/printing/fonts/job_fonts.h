@@ -94,7 +94,9 @@ class JobFonts {
     std::unique_ptr<std::array<SaveMark, 256>> type3Glyphs;
   };
   struct Record {
-    bool supplied = false;    /* the job downloads the font */
+    bool supplied = false; /* the job downloads the font */
+    /* The job uses a printer-resident font for it. That can also be so if `supplied` is set. */
+    bool needsPrinterFont = false;
     bool isListed = false;    /* appears in the DSC resource comments */
     bool wasRealized = false; /* the font was realized before the job began */
     Download download;

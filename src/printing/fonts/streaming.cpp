@@ -130,10 +130,23 @@ DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, 
   return entry;
 }
 
-/* Whether to rely on a resident CJK font. That needs a standard character collection and LanguageLevel 2. */
+/* Whether the CIDs of a realized Type 0 font are the glyph IDs of a font of this host. No font of the
+ * printer would show the same glyphs for them. */
+bool usesHostGlyphIDs(PDFont font) {
+  const BXAtom collection = font->glyphFont().cidSystemInfo;
+  return (collection == atoms::Adobe_Identity || collection == atoms::Unknown) &&
+         (font->glyphFont().subtype == atoms::CIDFontType2 || font->realized->has(kRealizedTaggedCopy));
+}
+
+/* Whether `compositeFontMode` keeps a realized Type 0 font from being downloaded. A printer has CID fonts
+ * only from LanguageLevel 2 on. */
 bool isLeftToPrinter(PDFont font, const PrintParamsRec& params) {
   return params.compositeFontMode != kPDSendSubstituteFonts && params.psLevel >= 2 &&
-         !PDFontCheckEmbedded(font) && findCJKCollection(font->glyphFont().cidSystemInfo);
+         !PDFontCheckEmbedded(font) && !usesHostGlyphIDs(font);
+}
+
+bool isResidentBase13(PDFont font, const PrintParamsRec& params) {
+  return params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font));
 }
 
 bool streamByKind(PDFontDownloadContext context, PDFont font, bool incremental) {
@@ -142,8 +155,7 @@ bool streamByKind(PDFontDownloadContext context, PDFont font, bool incremental) 
   if (!realized) return false;
   if (const std::string actual = realized->font->GetFontName(); !font->isType0() && actual != font->name())
     PDFontSetRealizedFontName(font, actual);
-  if (params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font)))
-    return true;
+  if (isResidentBase13(font, params)) return true;
   if (!font->isType0())
     return PDFontDownloadContextSet(*context, font,
                                     PDFontPSStreamSimpleFont(*context, *realized, incremental));
@@ -168,6 +180,22 @@ DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::Fon
   for (const gv::Font::Component& part : font->components())
     if (!entry->add(context, part.font, downloadNameOf(*part.font), part.matrix.f)) return {};
   return entry;
+}
+
+/* The answer depends on how the font is realized. A font that was not realized before is unrealized again,
+ * so that a job never holds all its fonts in memory at once. */
+bool staysResident(PDFont font, const PrintParamsRec& params) {
+  const bool isPossible = font->isType0() ? params.compositeFontMode != kPDSendSubstituteFonts
+                                          : params.fontPolicyBase13 == kPDSendNever;
+  if (!isPossible || font->isType3() || PDFontCheckEmbedded(font)) return false;
+  const bool wasRealized = font->realized != nullptr;
+  bool stays = false;
+  unlessDamaged([&] {
+    if (!realizedFontOf(font)) return;
+    stays = font->isType0() ? isLeftToPrinter(font, params) : isResidentBase13(font, params);
+  });
+  if (!wasRealized) PDFontUnrealize(font);
+  return stays;
 }
 
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental) {

@@ -53,9 +53,8 @@ bool ResidentFontListHas(const TOVKPrintParamsRec& print, std::string_view name)
   return false;
 }
 
-BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags) {
-  return ResidentFontListHas(fileJobOf(client).print, font->name()) ||
-         PDFontPSStreamFont(stm, font, client, flags);
+BXBool needsDownload(PDFont font, PrintClientRec* client) {
+  return !ResidentFontListHas(fileJobOf(client).print, font->name());
 }
 
 PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
@@ -95,7 +94,7 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   PrintClientRec client = {.size = sizeof client, .doc = doc, .params = &params};
   client.clientData = &file;
   client.writeProc = writeToFile;
-  client.downloadFontProc = downloadFont;
+  client.fontDownloadQueryProc = needsDownload;
   client.beginPageProc = notePage;
   if (!params.epsMode && !params.setPageSize) client.pageSetupProc = placeOnSheet;
   const LibraryFontProcs fontProcs(client);
