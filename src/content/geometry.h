@@ -3,7 +3,7 @@
 #pragma once
 
 #include "graphics/interpreter/bounds.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 
 namespace tovk {
 

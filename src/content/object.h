@@ -17,7 +17,7 @@
 
 #include "content/error_codes.h"
 #include "objects/value.h"
-#include "support/circular_list.h"
+#include "support/containers/circular_list.h"
 #include "support/counted_pointer.h"
 #include "support/memory.h"
 #include "tovk/pde/objects.h"

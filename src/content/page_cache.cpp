@@ -7,8 +7,8 @@
 #include "document/document.h"
 #include "document/host_text.h"
 #include "document/pages/page_matrices.h"
-#include "support/clock.h"
 #include "support/notifications.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {

@@ -7,7 +7,7 @@
 #include "frame/start_record.h"
 #include "support/atoms.h"
 #include "support/errors.h"
-#include "support/extension_unload.h"
+#include "support/extensions/extension_unload.h"
 #include "support/os/module.h"
 #include "support/strings.h"
 #include "support/thread_block.h"

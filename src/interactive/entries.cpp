@@ -4,7 +4,7 @@
 #include "document/host_text.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "tovk/pd/annotations.h"
 
 namespace tovk {

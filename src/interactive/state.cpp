@@ -1,7 +1,7 @@
 #include "interactive/state.h"
 
 #include "interactive/replies/page_info_cache.h"
-#include "support/extension_unload.h"
+#include "support/extensions/extension_unload.h"
 
 namespace tovk {
 namespace {

@@ -21,11 +21,11 @@
 #include "save/new_file.h"
 #include "save/optimizers.h"
 #include "save/save.h"
-#include "support/clock.h"
 #include "support/files/file.h"
 #include "support/md5.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {

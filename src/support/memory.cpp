@@ -6,10 +6,10 @@
 #include <cstring>
 #include <mutex>
 
-#include "support/clock.h"
 #include "support/heap.h"
 #include "support/limits.h"
 #include "support/thread_block.h"
+#include "support/time/clock.h"
 #include "tovk/library.h"
 
 namespace tovk {

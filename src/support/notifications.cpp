@@ -3,7 +3,7 @@
 #include <array>
 #include <list>
 
-#include "support/extension_unload.h"
+#include "support/extensions/extension_unload.h"
 #include "support/memory.h"
 #include "support/thread_block.h"
 

@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "content/elements/form.h"
-#include "content/elements/image.h"
+#include "content/elements/images/image.h"
 #include "content/elements/marked_content.h"
 #include "content/elements/path.h"
-#include "content/elements/text.h"
+#include "content/elements/text/text.h"
 #include "document/pdf.h"
 #include "objects/streams/stream.h"
 #include "raises.h"

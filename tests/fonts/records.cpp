@@ -5,7 +5,7 @@
 #include "fonts/records/standard_fonts.h"
 #include "fonts/records/type3.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 using namespace tovk;
 

@@ -2,7 +2,7 @@
 #include <sstream>
 
 #include "drawn_page.h"
-#include "graphics/interpreter/parser.h"
+#include "graphics/interpreter/compiler/parser.h"
 #include "objects/type_tests.h"
 #include "support/limits.h"
 

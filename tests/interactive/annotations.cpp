@@ -3,7 +3,7 @@
 #include "interactive/annotations/sequence_marker.h"
 #include "interactive/state.h"
 #include "objects/document.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 
 using namespace tovk;
 

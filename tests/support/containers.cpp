@@ -3,9 +3,9 @@
 #include <string>
 
 #include "raises.h"
-#include "support/circular_list.h"
-#include "support/hash_table.h"
-#include "support/list.h"
+#include "support/containers/circular_list.h"
+#include "support/containers/hash_table.h"
+#include "support/containers/list.h"
 
 using namespace tovk;
 

@@ -3,9 +3,9 @@
 #include <cstdlib>
 
 #include "raises.h"
-#include "support/clock.h"
 #include "support/error_codes.h"
 #include "support/memory.h"
+#include "support/time/clock.h"
 
 using namespace tovk;
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "support/fixed_geometry.h"
-#include "support/float_geometry.h"
+#include "support/geometry/fixed_geometry.h"
+#include "support/geometry/float_geometry.h"
 
 using namespace tovk;
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "content/elements/content.h"
-#include "content/elements/text_item.h"
+#include "content/elements/text/text_item.h"
 #include "content/elements/xobject.h"
 
 namespace tovk {

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "content/elements/color_space.h"
+#include "content/elements/color/color_space.h"
 #include "content/elements/ext_gstate.h"
 
 namespace tovk {

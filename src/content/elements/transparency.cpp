@@ -1,6 +1,6 @@
 #include "content/elements/transparency.h"
 
-#include "content/elements/color_space.h"
+#include "content/elements/color/color_space.h"
 #include "content/elements/form.h"
 #include "content/kel_copy.h"
 #include "content/state.h"

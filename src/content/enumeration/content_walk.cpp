@@ -5,7 +5,7 @@
 #include "content/enumeration/handles.h"
 #include "graphics/drawing/page_run.h"
 #include "objects/names.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "content/enumeration/handles.h"
 #include "fonts/records/font.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 using namespace tovk;
 

@@ -6,10 +6,10 @@
  * marked_content.cpp. */
 #pragma once
 
-#include "content/elements/image.h"
+#include "content/elements/images/image.h"
 #include "content/elements/marked_content.h"
 #include "content/elements/path.h"
-#include "content/elements/text.h"
+#include "content/elements/text/text.h"
 #include "content/parser/ext_gstate_merger.h"
 #include "content/parser/operands.h"
 #include "content/parser/parse.h"

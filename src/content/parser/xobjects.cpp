@@ -1,6 +1,6 @@
 /* The parser's operators for XObjects, shadings and inline images. */
 #include "content/elements/form.h"
-#include "content/elements/image.h"
+#include "content/elements/images/image.h"
 #include "content/elements/shading.h"
 #include "content/kel_copy.h"
 #include "content/parser/parser.h"

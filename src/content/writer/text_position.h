@@ -7,7 +7,7 @@
 
 #include <optional>
 
-#include "content/elements/text_item.h"
+#include "content/elements/text/text_item.h"
 
 namespace tovk {
 

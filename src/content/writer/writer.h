@@ -14,10 +14,10 @@
 #pragma once
 
 #include "content/elements/form.h"
-#include "content/elements/image.h"
+#include "content/elements/images/image.h"
 #include "content/elements/marked_content.h"
 #include "content/elements/path.h"
-#include "content/elements/text.h"
+#include "content/elements/text/text.h"
 #include "content/writer/ext_gstates.h"
 #include "content/writer/resource_names.h"
 #include "content/writer/text_position.h"

@@ -1,7 +1,7 @@
 #include "document/pages/page_matrices.h"
 
 #include "document/document.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 
 namespace tovk {
 namespace {

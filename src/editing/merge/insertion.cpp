@@ -19,8 +19,8 @@
 #include "editing/optimize/font_merging.h"
 #include "objects/accessors.h"
 #include "objects/lifetime.h"
-#include "support/clock.h"
 #include "support/notifications.h"
+#include "support/time/clock.h"
 #include "tovk/pd/merging.h"
 
 namespace tovk {

@@ -6,7 +6,7 @@
 #include "fonts/codes/translation.h"
 #include "fonts/encodings/encoding_record.h"
 #include "fonts/records/widths.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/strings.h"
 #include "support/text/glyph_names.h"
 #include "support/text/host_encodings.h"

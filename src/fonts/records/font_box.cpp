@@ -6,8 +6,8 @@
 #include "fonts/records/standard_fonts.h"
 #include "fonts/records/type3.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
-#include "support/float_geometry.h"
+#include "support/geometry/fixed.h"
+#include "support/geometry/float_geometry.h"
 
 namespace tovk {
 namespace {

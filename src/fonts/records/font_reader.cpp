@@ -5,7 +5,7 @@
 #include "fonts/records/problems.h"
 #include "fonts/records/program.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/strings.h"
 #include "support/thread_block.h"
 

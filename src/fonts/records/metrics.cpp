@@ -10,7 +10,7 @@
 #include "fonts/records/standard_fonts.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/limits.h"
 
 namespace tovk {

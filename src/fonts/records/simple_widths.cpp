@@ -9,7 +9,7 @@
 #include "fonts/records/standard_fonts.h"
 #include "fonts/records/type3.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/strings.h"
 
 namespace tovk {

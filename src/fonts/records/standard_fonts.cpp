@@ -4,7 +4,7 @@
 
 #include "support/atoms.h"
 #include "support/errors.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/strings.h"
 
 namespace tovk {

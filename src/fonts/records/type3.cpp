@@ -5,7 +5,7 @@
 
 #include "fonts/records/doc_resources.h"
 #include "objects/type_tests.h"
-#include "support/float_geometry.h"
+#include "support/geometry/float_geometry.h"
 
 namespace tovk {
 namespace {

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "fonts/records/doc_resources.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {

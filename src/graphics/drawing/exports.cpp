@@ -7,7 +7,7 @@
 #include "graphics/resources/form.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {

@@ -8,7 +8,7 @@
 #include "interactive/annotations/appearance.h"
 #include "interactive/annotations/sequence_marker.h"
 #include "objects/type_tests.h"
-#include "support/float_geometry.h"
+#include "support/geometry/float_geometry.h"
 
 namespace tovk {
 namespace {

@@ -1,6 +1,6 @@
 #include "graphics/interpreter/bounds.h"
 
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 

@@ -3,7 +3,7 @@
 #include "document/preferences.h"
 #include "frame/bindings/qel.h"
 #include "graphics/error_codes.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {

@@ -1,8 +1,8 @@
 /* One content being run: a page, a form, a pattern cell, a glyph procedure. */
 #pragma once
 
+#include "graphics/interpreter/compiler/parser.h"
 #include "graphics/interpreter/graphics_state.h"
-#include "graphics/interpreter/parser.h"
 
 namespace tovk {
 

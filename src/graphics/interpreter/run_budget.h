@@ -7,7 +7,7 @@
  * on the resolution. */
 #pragma once
 
-#include "graphics/interpreter/compiled_content.h"
+#include "graphics/interpreter/compiler/compiled_content.h"
 #include "objects/value.h"
 #include "support/limits.h"
 

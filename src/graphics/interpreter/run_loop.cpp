@@ -1,7 +1,7 @@
 /* The loop over the instructions of a content, and the ways in which it ends early. */
 #include "graphics/interpreter/machine.h"
 #include "objects/names.h"
-#include "support/clock.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {
@@ -13,7 +13,7 @@ constexpr uint32_t ticksBetweenCancelChecks = 30;
 const IPMachine::Handler IPMachine::handlers[] = {
     &IPMachine::OpNothing,
 #define OPERATOR(constant, keyword, signature, parse, execute) &IPMachine::execute,
-#include "graphics/interpreter/operators.def"
+#include "graphics/interpreter/operators/operators.def"
 #undef OPERATOR
 };
 

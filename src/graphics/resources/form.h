@@ -1,7 +1,7 @@
 /* Form XObjects: their geometry, and their content, which is compiled once for all uses. */
 #pragma once
 
-#include "graphics/interpreter/parser.h"
+#include "graphics/interpreter/compiler/parser.h"
 #include "graphics/resources/resource.h"
 #include "platform/graphics/geometry.h"
 

@@ -2,7 +2,7 @@
  */
 #pragma once
 
-#include "graphics/interpreter/compiled_content.h"
+#include "graphics/interpreter/compiler/compiled_content.h"
 #include "graphics/interpreter/graphics_state.h"
 #include "graphics/text/text_args.h"
 

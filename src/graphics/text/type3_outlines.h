@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "graphics/interpreter/compiled_content.h"
+#include "graphics/interpreter/compiler/compiled_content.h"
 #include "platform/graphics/text.h"
 
 namespace tovk {

@@ -3,8 +3,8 @@
 #include "interactive/annotations/annotation.h"
 #include "interactive/handler_list.h"
 #include "objects/accessors.h"
-#include "support/fixed_geometry.h"
-#include "support/float_geometry.h"
+#include "support/geometry/fixed_geometry.h"
+#include "support/geometry/float_geometry.h"
 
 namespace tovk {
 namespace {

@@ -3,7 +3,7 @@
 #include "document/document.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/state.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {

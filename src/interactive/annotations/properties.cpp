@@ -5,8 +5,8 @@
 #include "interactive/annotations/annotation.h"
 #include "interactive/annotations/appearance.h"
 #include "objects/accessors.h"
-#include "support/clock.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {

@@ -6,7 +6,7 @@
 #include "document/pages/page_matrices.h"
 #include "interactive/annotations/annotation.h"
 #include "objects/accessors.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 
 namespace tovk {
 namespace {

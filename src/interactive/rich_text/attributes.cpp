@@ -5,7 +5,7 @@
 #include "document/host_text.h"
 #include "interactive/rich_text/runs.h"
 #include "support/atoms.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/text/unicode.h"
 
 namespace tovk {

@@ -5,8 +5,8 @@
 #include "graphics/interpreter/bounds.h"
 #include "printing/job/controller.h"
 #include "printing/job/placement.h"
-#include "support/clock.h"
 #include "support/notifications.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {

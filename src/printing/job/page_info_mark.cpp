@@ -8,7 +8,7 @@
 #include "printing/job/comments.h"
 #include "printing/job/marks.h"
 #include "printing/port/print_port.h"
-#include "support/clock.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {

@@ -3,7 +3,7 @@
 #include "document/pages/page.h"
 #include "graphics/interpreter/bounds.h"
 #include "printing/job/params.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "tovk/pd/pages.h"
 
 namespace tovk {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "support/extension_unload.h"
+#include "support/extensions/extension_unload.h"
 #include "support/files/file_classes.h"
 #include "support/files/open_file.h"
 #include "support/thread_block.h"

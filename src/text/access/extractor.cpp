@@ -6,7 +6,7 @@
 #include "fonts/records/font_table.h"
 #include "graphics/interpreter/bounds.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
 #include "support/text/unicode.h"

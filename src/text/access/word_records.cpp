@@ -1,7 +1,7 @@
 /* The cached pages of a text-access object (text_access.h), and the lists in which their words are handed
  * out. */
-#include "support/clock.h"
 #include "support/errors.h"
+#include "support/time/clock.h"
 #include "text/access/text_access.h"
 #include "text/error_codes.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 #include "text/engine/word_tables.h"
 
 namespace tovk {

@@ -3,7 +3,7 @@
  * there. */
 #include <algorithm>
 
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "text/engine/word_tables.h"
 
 namespace tovk {

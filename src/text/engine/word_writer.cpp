@@ -1,7 +1,7 @@
 #include "text/engine/word_writer.h"
 
-#include "support/fixed.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed.h"
+#include "support/geometry/fixed_geometry.h"
 #include "support/text/host_encodings.h"
 #include "support/text/unicode.h"
 #include "text/finder/finder.h"

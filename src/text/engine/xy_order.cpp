@@ -4,8 +4,8 @@
  * The comparisons here are not transitive, so use them only with std::stable_sort. */
 #include <algorithm>
 
-#include "support/fixed.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed.h"
+#include "support/geometry/fixed_geometry.h"
 #include "text/engine/word_tables.h"
 
 namespace tovk {

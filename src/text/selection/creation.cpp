@@ -3,7 +3,7 @@
 
 #include "document/pages/page.h"
 #include "support/errors.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 #include "text/selection/selection.h"
 
 namespace tovk {

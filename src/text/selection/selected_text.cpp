@@ -3,7 +3,7 @@
 #include <bitset>
 
 #include "support/errors.h"
-#include "support/fixed_geometry.h"
+#include "support/geometry/fixed_geometry.h"
 #include "support/text/host_encodings.h"
 #include "support/text/unicode.h"
 #include "text/selection/selection.h"

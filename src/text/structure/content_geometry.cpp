@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "content/element_walk.h"
-#include "content/elements/text.h"
+#include "content/elements/text/text.h"
 
 namespace tovk {
 

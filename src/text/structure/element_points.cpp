@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "content/element_walk.h"
-#include "content/elements/text.h"
+#include "content/elements/text/text.h"
 #include "content/held_page_content.h"
 #include "document/structure/parent_tree.h"
 #include "interactive/annotations/annotation.h"

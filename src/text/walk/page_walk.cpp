@@ -6,7 +6,7 @@
 #include "graphics/drawing/page_run.h"
 #include "graphics/interpreter/machine.h"
 #include "objects/type_tests.h"
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/text/text.h"
 #include "text/walk/tags.h"
 

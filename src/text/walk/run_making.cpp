@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "support/fixed.h"
+#include "support/geometry/fixed.h"
 #include "support/limits.h"
 
 namespace tovk {

@@ -12,7 +12,7 @@
 #include "printing/job/placement.h"
 #include "printing/port/page/sheet.h"
 #include "printing/port/print_port.h"
-#include "support/float_geometry.h"
+#include "support/geometry/float_geometry.h"
 
 namespace tovk {
 namespace {

@@ -11,10 +11,10 @@
 #include <cstring>
 #include <string_view>
 
-#include "support/clock.h"
 #include "support/files/machine/machine.h"
 #include "support/os/file.h"
 #include "support/thread_block.h"
+#include "support/time/clock.h"
 
 namespace tovk::machine {
 namespace {

@@ -1,0 +1,41 @@
+#include "content/elements/text/text_state.h"
+
+#include "content/object.h"
+
+namespace tovk {
+namespace {
+
+/* Returns a number with few decimals that converts to `value`: 0.1 instead of 0.100006. Five decimals
+ * always suffice. */
+double shortDecimal(BXFixed value) {
+  const double exact = BXFixedToDouble(value);
+  const double fourDecimals = std::round(exact * 1e4) / 1e4;
+  return BXFloatToFixed(fourDecimals) == value ? fourDecimals : std::round(exact * 1e5) / 1e5;
+}
+
+}  // namespace
+
+ExactTextState textStateFromClient(const PDETextState* given, size_t size) {
+  if (!given) return PDETextDefaultState;
+  const PDETextState record = takeRecord(given, size);
+  return {.wasSetFlags = record.wasSetFlags,
+          .renderMode = record.renderMode & textInvisible,
+          .charSpacing = shortDecimal(record.charSpacing),
+          .wordSpacing = shortDecimal(record.wordSpacing),
+          .fontSize = record.fontSize != 0 ? shortDecimal(record.fontSize) : PDETextDefaultState.fontSize,
+          .hScale = record.hScale != 0 ? shortDecimal(record.hScale) : PDETextDefaultState.hScale,
+          .textRise = shortDecimal(record.textRise)};
+}
+
+void giveTextState(const ExactTextState& state, PDETextState* record, size_t size) {
+  const PDETextState rounded = {.wasSetFlags = state.wasSetFlags,
+                                .charSpacing = BXFloatToFixed(state.charSpacing),
+                                .wordSpacing = BXFloatToFixed(state.wordSpacing),
+                                .renderMode = state.renderMode,
+                                .fontSize = BXFloatToFixed(state.fontSize),
+                                .hScale = BXFloatToFixed(state.hScale),
+                                .textRise = BXFloatToFixed(state.textRise)};
+  giveRecord(rounded, record, size);
+}
+
+}  // namespace tovk

@@ -1,0 +1,92 @@
+#include "graphics/interpreter/compiler/path_builder.h"
+
+#include "graphics/error_codes.h"
+#include "support/geometry/float_geometry.h"
+
+namespace tovk {
+namespace {
+
+void RectAddPoint(FloatRect& box, BXRealPoint point) {
+  box = {std::min(box.x0, point.x), std::min(box.y0, point.y), std::max(box.x1, point.x),
+         std::max(box.y1, point.y)};
+}
+
+}  // namespace
+
+void PathBuilder::add(Operator segment, const float* coordinates) {
+  if (!isOpen()) {
+    if (segment == Operator::closePath) return;
+    require(segment == Operator::moveTo || segment == Operator::rectangle, err::noCurrentPoint);
+    path_.bounds = floatRectInfiniteEmpty;
+    path_.firstSegment = static_cast<uint32_t>(out_.segments.size());
+    path_.firstCoordinate = static_cast<uint32_t>(out_.coordinates.size());
+    path_.isRectilinear = true;
+  }
+  const int count = coordinateCount(segment);
+  for (int n = 0; n < count; ++n) out_.coordinates.push_back(coordinates[n]);
+  out_.segments.push_back(segment);
+  ++path_.segmentCount;
+
+  switch (segment) {
+    case Operator::closePath: return IEGStateClosePath();
+    case Operator::moveTo: return IEGStateMoveTo({coordinates[0], coordinates[1]});
+    case Operator::lineTo: return IEGStateLineTo({coordinates[0], coordinates[1]});
+    case Operator::rectangle:
+      return IEGStateRect({coordinates[0], coordinates[1]}, coordinates[2], coordinates[3]);
+    default: return IEGStateCurveTo({coordinates, static_cast<size_t>(count)});
+  }
+}
+
+inline void PathBuilder::IEGStateMoveTo(BXRealPoint to) {
+  RectAddPoint(path_.bounds, to);
+  current_ = subpathStart_ = to;
+}
+
+void PathBuilder::IEGStateLineTo(BXRealPoint to) {
+  if (to.x != current_.x && to.y != current_.y) path_.isRectilinear = false;
+  RectAddPoint(path_.bounds, to);
+  current_ = to;
+}
+
+/* The control points count for the bounds too, so the bounds may be larger than the curve. */
+inline void PathBuilder::IEGStateCurveTo(std::span<const float> coordinates) {
+  path_.isRectilinear = false;
+  for (size_t n = 0; n < coordinates.size(); n += 2) {
+    current_ = {coordinates[n], coordinates[n + 1]};
+    RectAddPoint(path_.bounds, current_);
+  }
+}
+
+inline void PathBuilder::IEGStateRect(BXRealPoint corner, float width, float height) {
+  RectAddPoint(path_.bounds, {corner.x + width, corner.y + height});
+  IEGStateMoveTo(corner);
+}
+
+/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. */
+bool PathBuilder::IPPathIsRect() const {
+  std::span<const Operator> segments = out_.segmentsOf(path_);
+  const bool closed = segments.back() == Operator::closePath;
+  if (closed) segments = segments.first(segments.size() - 1);
+  if (segments.size() == 1) return segments[0] == Operator::rectangle;
+  if (!path_.isRectilinear || segments.size() < 4 || segments.size() > 5 || segments[0] != Operator::moveTo)
+    return false;
+  for (Operator segment : segments.subspan(1))
+    if (segment != Operator::lineTo) return false;
+
+  const float* c = &out_.coordinates[path_.firstCoordinate];
+  const bool returns = segments.size() == 5 ? c[8] == c[0] && c[9] == c[1]
+                                            : closed || path_.fills() || (path_.flags & PathRecord::close);
+  const bool acrossFirst = c[1] == c[3] && c[2] == c[4] && c[5] == c[7] && c[6] == c[0];
+  const bool upFirst = c[0] == c[2] && c[3] == c[5] && c[4] == c[6] && c[7] == c[1];
+  return returns && (acrossFirst || upFirst);
+}
+
+uint32_t PathBuilder::finish(uint16_t flags) {
+  path_.flags = flags;
+  if (flags & PathRecord::close) IEGStateClosePath();
+  path_.isRectangle = IPPathIsRect();
+  out_.paths.push_back(std::exchange(path_, {}));
+  return static_cast<uint32_t>(out_.paths.size() - 1);
+}
+
+}  // namespace tovk

@@ -1,0 +1,35 @@
+/* Appends the segments of one path to a CompiledContent, and computes the path's bounds and whether it is
+ * a rectangle. */
+#pragma once
+
+#include "graphics/interpreter/compiler/compiled_content.h"
+
+namespace tovk {
+
+class PathBuilder {
+ public:
+  explicit PathBuilder(CompiledContent& out) : out_(out) {}
+
+  bool isOpen() const { return path_.segmentCount > 0; }
+  /* Raises err::noCurrentPoint for a line or curve that begins a path. */
+  void add(Operator segment, const float* coordinates);
+  /* Ends the open path, and returns its index in CompiledContent::paths. `flags` are PathRecord::Flags. */
+  uint32_t finish(uint16_t flags);
+
+ private:
+  /* Each notes one segment in the path's bounds and in the current point. */
+  void IEGStateMoveTo(BXRealPoint to);
+  void IEGStateLineTo(BXRealPoint to);
+  void IEGStateCurveTo(std::span<const float> coordinates);
+  void IEGStateRect(BXRealPoint corner, float width, float height);
+  void IEGStateClosePath() { IEGStateLineTo(subpathStart_); }
+
+  bool IPPathIsRect() const;
+
+  CompiledContent& out_;
+  PathRecord path_ = {};
+  BXRealPoint current_ = {};
+  BXRealPoint subpathStart_ = {};
+};
+
+}  // namespace tovk
