@@ -227,10 +227,6 @@ bool KelObjEntryInCollection(const KelObjEntry* entry) {
   return entry->isIndirect() && static_cast<const KelIndirectEntry*>(entry)->collection;
 }
 
-bool KelObjEntryInObjStm(const KelObjEntry* entry) {
-  return entry->isIndirect() && static_cast<const KelIndirectEntry*>(entry)->objStmNumber;
-}
-
 bool KelObjEntryIsCompressible(const KelObjEntry* entry) {
   return entry->isIndirect() && !(entry->flags & kelEntryNotCompressible);
 }

@@ -162,7 +162,6 @@ void KelObjEntryUnload(KelObjEntry* entry);
 void KelObjEntryReset(KelObjEntry* entry);
 
 bool KelObjEntryInCollection(const KelObjEntry* entry);
-bool KelObjEntryInObjStm(const KelObjEntry* entry);
 bool KelObjEntryIsCompressible(const KelObjEntry* entry);
 void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible);
 /* Whether the object changed after the KelDocTouch call that returned `stamp`. */

@@ -60,7 +60,7 @@ TOVK_API void PDClearCaches(void);
 
 /* ---- What a page uses ----
  *
- * The answers come from the page's resources, whether its content uses them or not. Damaged resources are
+ * The results come from the page's resources, whether its content uses them or not. Damaged resources are
  * skipped. All raise kBXErrBadParameter for an invalid page. */
 
 /* Whether the page has a constant alpha below 1, a blend mode or a soft mask. */

@@ -132,7 +132,7 @@ typedef struct PDCryptHandlerRec {
   void* reserved18;
   void* reserved19;
   const PDCryptFilterProcs* cryptFilter;
-  /* Answers PDDocGetNewSecurityInfo. */
+  /* Implements PDDocGetNewSecurityInfo. */
   void (*getNewPermissions)(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
   bool (*encryptsMetadata)(PDDoc doc);
   void* reserved23;

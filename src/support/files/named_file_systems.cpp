@@ -54,7 +54,7 @@ BXFileSys BXFileGetFileSysByName(BXAtom name) {
     for (const NamedFileSys& named : registered()) {
       if (BXFileSysGetName(named.fileSys) == name) return named.fileSys;
     }
-    /* The default file system answers to both Unix and DOS. */
+    /* The default file system is found under both names, Unix and DOS. */
     return name == atoms::Unix || name == atoms::DOS ? BXGetDefaultFileSys() : nullptr;
   });
 }
