@@ -29,7 +29,7 @@ TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandl
  * for a wrong size. */
 TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
                                               const PDFileSpecHandlerRec* handler, void* clientData);
-/* Whether the specification is a string or a dictionary. */
+/* Whether the file specification is a string or a dictionary. */
 TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
 /* Returns the object as a file specification. Raises kBXErrBadFileSpec unless it is a string or a dictionary,
  * as do the functions below. */
