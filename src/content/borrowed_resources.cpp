@@ -33,16 +33,29 @@ void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   }
 }
 
-bool usesResources(KelObj stream, KelObj pageResources) {
+struct Entry {
+  BXAtom category;
+  String name;
+  KelObj value;
+};
+
+/* Returns the entries of the page's resources whose names occur in the content of `stream`. */
+Vector<Entry> pageEntriesNamedIn(KelObj stream, KelObj pageResources) {
   Set<String> names;
   unlessDamaged([&] { collectNames(stream, pageResources, names); });
+  Vector<Entry> found;
   for (const BXAtom category : categories) {
     const KelObj entries = entryOf(pageResources, category);
     if (!isDict(entries)) continue;
     for (const String& name : names)
-      if (!isNull(KelDictGetKeyString(entries, name.c_str()))) return true;
+      if (const KelObj value = KelDictGetKeyString(entries, name.c_str()); !isNull(value))
+        found.push_back({category, name, value});
   }
-  return false;
+  return found;
+}
+
+bool usesResources(KelObj stream, KelObj pageResources) {
+  return !pageEntriesNamedIn(stream, pageResources).empty();
 }
 
 /* Returns the appearance streams of the page's annotations, each once. */
@@ -86,12 +99,6 @@ class InnerFormLender {
   }
 
  private:
-  struct Entry {
-    BXAtom category;
-    String name;
-    KelObj value;
-  };
-
   static bool isForm(KelObj object) {
     return isStream(object) && nameOf(object, atoms::Subtype) == atoms::Form;
   }
@@ -118,19 +125,10 @@ class InnerFormLender {
     }
   }
 
-  /* Returns the entries of the page's resources whose names occur in the form's content. */
+  /* Like pageEntriesNamedIn, but reads each form only once. */
   const Vector<Entry>& entriesNamedBy(KelObj form) {
     const auto [known, isNew] = entriesOfForms_.try_emplace(KelObjIdentity(form));
-    if (!isNew) return known->second;
-    Set<String> names;
-    unlessDamaged([&] { collectNames(form, pageResources_, names); });
-    for (const BXAtom category : categories) {
-      const KelObj entries = entryOf(pageResources_, category);
-      if (!isDict(entries)) continue;
-      for (const String& name : names)
-        if (const KelObj value = KelDictGetKeyString(entries, name.c_str()); !isNull(value))
-          known->second.push_back({category, name, value});
-    }
+    if (isNew) known->second = pageEntriesNamedIn(form, pageResources_);
     return known->second;
   }
 
