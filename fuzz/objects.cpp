@@ -2,9 +2,9 @@
  * with an update file (behind a zero byte in the data), and cut back. */
 #include <cstring>
 
-#include "objects/copy.h"
 #include "objects/lifetime.h"
-#include "objects/walker.h"
+#include "objects/walks/copy.h"
+#include "objects/walks/walker.h"
 #include "objects/xref/revisions.h"
 #include "open_file.h"
 #include "support/streams/kinds.h"

@@ -3,10 +3,10 @@
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
 #include "objects/dictionary.h"
-#include "objects/guarded_walks.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 

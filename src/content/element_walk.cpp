@@ -1,7 +1,7 @@
 #include "content/element_walk.h"
 
 #include "content/elements/form.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/limits.h"
 
 namespace tovk {

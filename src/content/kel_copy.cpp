@@ -2,8 +2,8 @@
 
 #include "content/resource.h"
 #include "content/state.h"
-#include "objects/copy.h"
 #include "objects/dictionary.h"
+#include "objects/walks/copy.h"
 
 namespace tovk {
 namespace {

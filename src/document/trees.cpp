@@ -6,8 +6,8 @@
 #include "document/catalog.h"
 #include "document/document.h"
 #include "objects/error_codes.h"
-#include "objects/guarded_walks.h"
 #include "objects/strings.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
 
 namespace tovk {

@@ -1,8 +1,8 @@
 #include "optional_content/arrays.h"
 
 #include "objects/dictionary.h"
-#include "objects/guarded_walks.h"
 #include "objects/lifetime.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

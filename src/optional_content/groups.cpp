@@ -2,7 +2,7 @@
 #include "tovk/pdoc/groups.h"
 
 #include "optional_content/arrays.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"

@@ -1,6 +1,6 @@
 #include "optional_content/mapped_arrays.h"
 
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "optional_content/arrays.h"
 #include "support/atoms.h"
 #include "support/limits.h"

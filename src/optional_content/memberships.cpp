@@ -6,9 +6,9 @@
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "optional_content/arrays.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
+#include "optional_content/contexts/expression.h"
 #include "optional_content/edits.h"
-#include "optional_content/expression.h"
 #include "optional_content/lists.h"
 
 namespace tovk {

@@ -4,7 +4,7 @@
 
 #include "objects/document.h"
 #include "optional_content/arrays.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 
 namespace tovk {
 namespace {

@@ -9,8 +9,8 @@
 
 #include "document/document.h"
 #include "objects/type_tests.h"
+#include "optional_content/contexts/vis_cache.h"
 #include "optional_content/error_codes.h"
-#include "optional_content/vis_cache.h"
 #include "tovk/pdoc/types.h"
 
 namespace tovk {

@@ -1,6 +1,6 @@
 /* Objects across documents, and the cache of page contents. */
 #include "content/state.h"
-#include "objects/deep_equal.h"
+#include "objects/walks/deep_equal.h"
 #include "page.h"
 
 using namespace tovk;

@@ -3,7 +3,7 @@
 
 #include "editing/forms/field_keys.h"
 #include "editing/small_documents.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

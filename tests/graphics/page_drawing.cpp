@@ -4,7 +4,7 @@
 #include "graphics/interpreter/bounds.h"
 #include "graphics/interpreter/port_colors.h"
 #include "objects/syntax/peek.h"
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "support/atoms.h"
 #include "tovk/pd/annotations.h"
 

@@ -3,7 +3,7 @@
 #include "interactive/replies/replies.h"
 #include "interactive/threads/beads.h"
 #include "objects/document.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 using namespace tovk;
 

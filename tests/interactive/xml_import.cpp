@@ -2,7 +2,7 @@
 
 #include "helpers.h"
 #include "interactive/xml/chain_parser.h"
-#include "objects/walker.h"
+#include "objects/walks/walker.h"
 
 using namespace tovk;
 

@@ -1,4 +1,4 @@
-#include "objects/walker.h"
+#include "objects/walks/walker.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"
 

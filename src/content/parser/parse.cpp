@@ -1,7 +1,7 @@
 #include "content/parser/parse.h"
 
 #include "content/parser/parser.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 

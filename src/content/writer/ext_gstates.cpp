@@ -1,7 +1,7 @@
 #include "content/writer/ext_gstates.h"
 
-#include "objects/deep_equal.h"
 #include "objects/lifetime.h"
+#include "objects/walks/deep_equal.h"
 
 namespace tovk {
 namespace {

@@ -7,7 +7,7 @@
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
 
 namespace tovk {

@@ -6,7 +6,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/atoms.h"
 #include "support/files/file_classes.h"
 

@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "document/structure/checks.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/limits.h"
 #include "tovk/pd/trees.h"
 #include "tovk/pds/kids.h"

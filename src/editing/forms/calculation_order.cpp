@@ -2,7 +2,7 @@
 
 #include "editing/containers.h"
 #include "interactive/entries.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 

@@ -1,7 +1,7 @@
 #include "editing/forms/field_index.h"
 
 #include "editing/containers.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 

@@ -2,7 +2,7 @@
 
 #include "document/text_strings.h"
 #include "editing/merge/field_kids.h"
-#include "objects/deep_equal.h"
+#include "objects/walks/deep_equal.h"
 
 namespace tovk {
 namespace {

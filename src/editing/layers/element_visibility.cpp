@@ -1,7 +1,7 @@
 /* Whether an element is visible in an optional-content context. The content is walked, and the memberships
  * (PDOCMD) around the element are pushed on the context's stack, as in drawing. */
 #include "content/element_walk.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "tovk/pdoc/elements.h"
 
 namespace tovk {

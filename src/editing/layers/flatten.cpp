@@ -12,7 +12,7 @@
 #include "editing/layers/layer_graph.h"
 #include "editing/layers/references.h"
 #include "optional_content/arrays.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pdoc/flattening.h"

@@ -1,7 +1,7 @@
 #include "editing/layers/flatten_content.h"
 
 #include "content/element_walk.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "tovk/pdoc/elements.h"
 
 namespace tovk {

@@ -2,7 +2,7 @@
 
 #include "document/pages/page_tree.h"
 #include "editing/error_codes.h"
-#include "objects/copy.h"
+#include "objects/walks/copy.h"
 #include "optional_content/copy.h"
 #include "support/limits.h"
 

@@ -9,7 +9,7 @@
 #include "document/document.h"
 #include "editing/containers.h"
 #include "interactive/entries.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 

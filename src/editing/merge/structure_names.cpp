@@ -2,7 +2,7 @@
 
 #include "document/structure/checks.h"
 #include "editing/free_numbers.h"
-#include "objects/copy.h"
+#include "objects/walks/copy.h"
 #include "support/strings.h"
 
 namespace tovk {

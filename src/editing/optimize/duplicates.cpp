@@ -6,7 +6,7 @@
 #include "editing/optimize/object_digests.h"
 #include "editing/optimize/optimizing.h"
 #include "graphics/resources/resource_walker.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

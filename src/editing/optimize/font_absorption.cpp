@@ -6,9 +6,9 @@
 #include "fonts/font_programs.h"
 #include "fonts/records/font.h"
 #include "interactive/entries.h"
-#include "objects/deep_equal.h"
 #include "objects/names.h"
 #include "objects/type_tests.h"
+#include "objects/walks/deep_equal.h"
 #include "support/checked.h"
 
 namespace tovk {

@@ -7,7 +7,7 @@
 #include "fonts/records/font.h"
 #include "fonts/records/font_table.h"
 #include "fonts/temporary/temporary_fonts.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

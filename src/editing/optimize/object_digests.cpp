@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "editing/containers.h"
-#include "objects/deep_equal.h"
 #include "objects/names.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
+#include "objects/walks/deep_equal.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/md5.h"

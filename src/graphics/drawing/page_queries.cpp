@@ -1,7 +1,7 @@
 #include "graphics/drawing/page_queries.h"
 
 #include "document/document.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 bool PDPageContentsHaveEncryptKey(PDPage page) {

@@ -1,6 +1,6 @@
 #include "graphics/interpreter/exec_context.h"
 
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 

@@ -15,7 +15,7 @@
 #include "graphics/interpreter/exec_context.h"
 #include "graphics/interpreter/run_budget.h"
 #include "graphics/text/text_args.h"
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 
 namespace tovk {
 

@@ -5,7 +5,7 @@
 #include "fonts/records/font_table.h"
 #include "graphics/resources/resource_walker.h"
 #include "objects/dictionary.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "document/globals.h"
 #include "objects/dictionary.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/limits.h"
 
 namespace tovk {

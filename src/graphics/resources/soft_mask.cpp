@@ -6,7 +6,7 @@
 #include "graphics/resources/form.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 
 namespace tovk {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "tovk/pd/actions.h"
 
 namespace tovk {

@@ -3,7 +3,7 @@
 #include "document/read_ahead.h"
 #include "interactive/bookmarks/bookmark.h"
 #include "interactive/entries.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
 
 namespace tovk {

@@ -8,8 +8,8 @@
 
 #include <span>
 
-#include "objects/copy.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/copy.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/memory.h"
 #include "tovk/pd/types.h"
 

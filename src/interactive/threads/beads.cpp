@@ -4,7 +4,7 @@
 #include "document/pages/page_tree.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 namespace tovk {
 namespace {

@@ -9,7 +9,7 @@
 #include "objects/document.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
-#include "objects/walker.h"
+#include "objects/walks/walker.h"
 #include "support/streams/tokens.h"
 
 namespace tovk {

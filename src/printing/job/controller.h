@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "graphics/resources/resource.h"
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "printing/fonts/job_fonts.h"
 #include "printing/job/document_colors.h"
 #include "printing/job/page_sequence.h"

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "support/errors.h"
 #include "tovk/pd/print_params.h"
 

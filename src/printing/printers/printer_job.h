@@ -1,7 +1,7 @@
 /* The state of a TOVKPrintDoc job on a physical printer, sent either as PostScript or as raster pages. */
 #pragma once
 
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "platform/printer/printer.h"
 #include "tovk/pd/printing.h"
 

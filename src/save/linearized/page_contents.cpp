@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "objects/dictionary.h"
-#include "objects/guarded_walks.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
+#include "objects/walks/guarded_walks.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
 #include "support/limits.h"

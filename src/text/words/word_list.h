@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "text/words/pool.h"
 #include "text/words/word.h"
 

@@ -1,7 +1,7 @@
-#include "optional_content/vis_cache.h"
+#include "optional_content/contexts/vis_cache.h"
 
 #include "objects/document.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 
 namespace tovk {
 

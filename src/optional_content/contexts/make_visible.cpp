@@ -3,8 +3,8 @@
  * The membership dictionaries (OCMD) that enclose the content are combined into one tree of conditions. A
  * group that occurs once in the tree gets the state that its condition requires. For groups that occur
  * several times, combinations of states are tried by brute force, up to a limit. */
-#include "optional_content/context.h"
-#include "optional_content/expression.h"
+#include "optional_content/contexts/context.h"
+#include "optional_content/contexts/expression.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"
 #include "optional_content/memberships.h"

@@ -1,4 +1,4 @@
-#include "objects/walker.h"
+#include "objects/walks/walker.h"
 
 #include "objects/dictionary.h"
 #include "objects/document.h"

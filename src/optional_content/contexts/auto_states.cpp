@@ -1,6 +1,6 @@
 /* Automatic state changes: the usage application dictionaries (AS) of a configuration. */
 #include "document/preferences.h"
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "optional_content/lists.h"
 #include "optional_content/usage_handlers.h"
 #include "tovk/pdoc/usage.h"

@@ -1,4 +1,4 @@
-#include "objects/guarded_walks.h"
+#include "objects/walks/guarded_walks.h"
 
 #include "support/atoms.h"
 

@@ -1,4 +1,4 @@
-#include "objects/deep_equal.h"
+#include "objects/walks/deep_equal.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "objects/copy.h"
+#include "objects/walks/copy.h"
 
 #include <deque>
 

@@ -1,6 +1,6 @@
 /* A context's stack of enclosing membership dictionaries (OCMD), which tells whether the content being
  * interpreted is drawn. */
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 
 using namespace tovk;
 

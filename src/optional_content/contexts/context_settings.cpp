@@ -1,5 +1,5 @@
 /* Reading and changing the group states and the settings of a context. */
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 #include "optional_content/lists.h"
 #include "tovk/pdoc/groups.h"
 

@@ -5,8 +5,8 @@
 
 #include <span>
 
+#include "optional_content/contexts/visibility.h"
 #include "optional_content/registry.h"
-#include "optional_content/visibility.h"
 #include "support/notifications.h"
 
 namespace tovk {

@@ -1,5 +1,5 @@
 /* Creates, initializes and frees optional-content contexts. */
-#include "optional_content/context.h"
+#include "optional_content/contexts/context.h"
 
 #include <algorithm>
 

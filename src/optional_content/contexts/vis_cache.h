@@ -5,7 +5,7 @@
  * removed, so a node number means the same on every page and in every interpreter run. */
 #pragma once
 
-#include "optional_content/visibility.h"
+#include "optional_content/contexts/visibility.h"
 #include "support/memory.h"
 
 namespace tovk {
