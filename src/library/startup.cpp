@@ -101,6 +101,7 @@ constexpr Step processSteps[] = {
     {"color engine", UMVRegister, UMVUnregister},
     {"persistent data stores", TOVKPersistStoreRegister, TOVKPersistStoreUnregister},
     {"the client's replacements for the platform layers", takeSiblings, [] {}},
+    {"linearized files", useLinearizedReader, [] {}},
 };
 
 constexpr Step steps[] = {
@@ -129,7 +130,6 @@ constexpr Step steps[] = {
     {"link annotation handler", PDLinkAnnotHandlerRegister, [] {}},
     {"watermark annotation handler", PDWatermarkAnnotHandlerRegister, [] {}},
     {"optional content", PDOCInit, [] {}},
-    {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"fonts of documents", PDFontRecordsInit, PDFontRecordsTerm},
     {"font realization", PDFontRealizeInit, PDFontRealizeTerm},
