@@ -433,6 +433,19 @@ TEST(Metadata, WhatClientsSetCanBeReadAgain) {
   PDDocClose(doc);
 }
 
+TEST(Metadata, TrappingCanBeSetAndForgotten) {
+  PDDoc doc = PDDocCreate();
+  TextHolder schema(textFromUTF8("http://ns.adobe.com/pdf/1.3/")), name(textFromUTF8("Trapped"));
+  for (const char* value : {"True", "Unknown", ""}) {
+    const BXAtom trapped = *value ? BXAtomFromString(value) : BXAtomNull;
+    PDDocSetTrapped(doc, trapped);
+    EXPECT_EQ(PDDocGetTrapped(doc), trapped);
+    TextHolder inXMP(PDDocGetXAPMetadataProperty(doc, schema.get(), name.get()));
+    EXPECT_EQ(BXTextToUnicodeString(inXMP.get()), value);
+  }
+  PDDocClose(doc);
+}
+
 /* Takes a minute when each key looks through those before it. */
 TEST(Metadata, InformationMayHaveManyKeys) {
   std::string entries;
