@@ -87,8 +87,6 @@ class DocumentSave {
   }
   void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
     HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
-    /* Without a key, the file would be written in clear. Only crypt filters have keys of their own. */
-    require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
     request_.setKey(kel_, static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
   }
 

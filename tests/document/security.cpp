@@ -284,10 +284,12 @@ uint32_t authorizeHouse(PDDoc, const void* word, uint32_t wanted) {
   return right && (wanted & kPDPermOpen) ? uint32_t{kPDPermOpen} | kPDPermPrint : 0;
 }
 
+int32_t houseKeyLength = 5;
+
 void houseKey(PDDoc, uint8_t** key, int32_t* length) {
-  *length = 5;
-  *key = static_cast<uint8_t*>(BXmalloc(5));
-  memcpy(*key, "house", 5);
+  *length = houseKeyLength;
+  *key = static_cast<uint8_t*>(BXmalloc(16));
+  memcpy(*key, "house and garden", 16);
 }
 
 void describeHouse(PDDoc doc, KelObj encryption) {
@@ -309,6 +311,11 @@ TEST(Security, ClientsMayBringTheirOwn) {
   EXPECT_RAISE(0x40000003, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
   PDDocSetNewCryptHandler(made, BXAtomFromString("House"));
   PDDocSetInfo(made, "Title", "at home", 7);
+  for (int32_t length : {0, 6}) { /* no reader could open the file */
+    houseKeyLength = length;
+    EXPECT_RAISE(0x2003004C, PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr));
+  }
+  houseKeyLength = 5;
   PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
   PDDocClose(made);
 

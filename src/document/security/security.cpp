@@ -57,8 +57,6 @@ bool hasKey(KelDoc doc, const HandlerKey& key) {
 void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   int32_t version = versionOf(encrypt);
   HandlerKey key(&doc, handler, version);
-  require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
-  require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
   /* Setting a key reloads every object, and clients may hold some, so an unchanged key is not set again. */
   if (!doc.announced || !hasKey(doc.kel, key))
     KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
@@ -91,6 +89,17 @@ const RegisteredCryptHandler* findCryptHandler(BXAtom name) {
   return nullptr;
 }
 
+static void freeKey(PDDoc doc, const PDCryptHandlerRec& handler, uint8_t* bytes, int32_t length) {
+  if (!bytes) return;
+  if (auto release = TOVK_CRYPT_PROC(&handler, freeCryptData)) {
+    ignoreErrors([&] { release(doc, bytes); });
+  } else {
+    wipe(bytes, static_cast<size_t>(length));
+    BXfree(bytes);
+  }
+}
+
+/* Raises keyTooLong for a key that the version does not allow, since no reader could open the file. */
 HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defaultVersion)
     : version(defaultVersion), doc_(doc), handler_(handler) {
   if (auto get = TOVK_CRYPT_PROC(&handler, newCryptDataEx)) {
@@ -99,17 +108,13 @@ HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defa
     getOld(doc, &bytes, &length);
   }
   if (!bytes || length < 0) length = 0;
+  const auto undo = onFailure([&] { freeKey(doc, handler, bytes, length); });
+  require(length <= KelDecryptGetMaxKeyBytes(version), err::keyTooLong);
+  /* In the other versions, crypt filters have keys of their own. */
+  require(length > 0 || (version != 1 && version != 2), err::keyTooLong);
 }
 
-HandlerKey::~HandlerKey() {
-  if (!bytes) return;
-  if (auto release = TOVK_CRYPT_PROC(&handler_, freeCryptData)) {
-    ignoreErrors([&] { release(doc_, bytes); });
-  } else {
-    wipe(bytes, static_cast<size_t>(length));
-    BXfree(bytes);
-  }
-}
+HandlerKey::~HandlerKey() { freeKey(doc_, handler_, bytes, length); }
 
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData) {
   KelObj encrypt = KelDocGetEncryptDict(doc->kel);
