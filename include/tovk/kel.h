@@ -368,7 +368,7 @@ enum {
 typedef struct KelDocSaveParams {
   size_t size;          /* sizeof(KelDocSaveParams) */
   const char* header;   /* NULL: the header line of the document's version */
-  const void* cryptKey; /* NULL: the file is not encrypted */
+  const void* cryptKey; /* the key of the document's encryption dictionary; NULL: the file is not encrypted */
   uint32_t cryptKeyLength;
   const void* monitorProcs; /* a progress monitor's procedures, or NULL */
   void* monitorData;
@@ -380,7 +380,8 @@ typedef struct KelDocSaveParams {
 TOVK_API void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 /* Writes the objects to an open file, which stays the caller's; with NULL, an update is appended to the
  * document's own. For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and
- * fonts. */
+ * fonts. Raises kBXErrBadParameter for a key without an encryption dictionary, and kBXErrNeedsFullSave when
+ * an update cannot hold the changes. */
 TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 
 /* ---- Encryption ---- */
