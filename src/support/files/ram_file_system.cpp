@@ -157,12 +157,27 @@ BXPathName getTempPathName(BXPathName near) {
 
 BXPathName copyPathName(BXPathName path) { return path ? pathName(textOf(path)) : nullptr; }
 
-/* Returns a copy of `path`; a relative one is prefixed with the folder part of `relativeTo`. */
-char* resolve(const char* path, BXPathName relativeTo) {
+/* The part of a path up to its last slash, and that slash. */
+std::string_view folderOf(std::string_view path) { return path.substr(0, path.rfind('/') + 1); }
+std::string_view folderAbove(std::string_view folder) {
+  return folder.size() > 1 ? folderOf(folder.substr(0, folder.size() - 1)) : folder;
+}
+
+/* Names a path from the folder of `relativeTo`. A path that begins with a slash stays as it is. */
+char* diPathFromPath(BXPathName path, BXPathName relativeTo) {
   if (!path) return nullptr;
-  std::string_view folder = *path == '/' ? std::string_view() : viewOf(textOf(relativeTo));
-  folder = folder.substr(0, folder.rfind('/') + 1);
-  return BXstrdupOrRaise(std::string(folder).append(path).c_str());
+  std::string_view name = textOf(path), folder = folderOf(viewOf(textOf(relativeTo)));
+  if (name.starts_with('/') || folder.starts_with('/')) return BXstrdupOrRaise(textOf(path));
+  std::string up;
+  for (; !name.starts_with(folder); folder = folderAbove(folder)) up += "../";
+  return BXstrdupOrRaise(up.append(name.substr(folder.size())).c_str());
+}
+
+BXPathName pathFromDIPath(const char* text, BXPathName relativeTo) {
+  if (!text) return nullptr;
+  std::string_view name = text, folder = *text == '/' ? "" : folderOf(viewOf(textOf(relativeTo)));
+  for (; !folder.empty() && name.starts_with("../"); folder = folderAbove(folder)) name.remove_prefix(3);
+  return pathName(std::string(folder).append(name).c_str());
 }
 
 constexpr uint32_t reportedFreeSpace = 50 << 20; /* bytes */
@@ -184,12 +199,8 @@ constexpr BXFileSysRec record = {
     .getName = getName,
     .getTempPathName = getTempPathName,
     .copyPathName = copyPathName,
-    .diPathFromPath = [](BXPathName path,
-                         BXPathName relativeTo) { return resolve(textOf(path), relativeTo); },
-    .pathFromDIPath =
-        [](const char* path, BXPathName relativeTo) {
-          return reinterpret_cast<BXPathName>(resolve(path, relativeTo));
-        },
+    .diPathFromPath = diPathFromPath,
+    .pathFromDIPath = pathFromDIPath,
     .disposePathName = [](BXPathName path) { BXfree(path); },
     .getFileSysName = [] { return atomFromText("Ram"); },
     .getStorageFreeSpace = [](BXPathName) -> uint32_t { return reportedFreeSpace; },
