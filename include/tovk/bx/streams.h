@@ -25,7 +25,7 @@ typedef struct BXProcStmRdExRec {
 } BXProcStmRdExRec;
 
 /* Reads a file from its start. The file stays the caller's and must outlive the stream. A buffer size of 0 is
- * 4,096. */
+ * 4,096. Raises kBXErrFileIO when the file is closed. */
 TOVK_API BXStm BXFileStmRdOpen(BXFile file, uint16_t bufferSize);
 /* Like BXFileStmRdOpen, but the stream appends to the file. */
 TOVK_API BXStm BXFileStmWrOpen(BXFile file, uint16_t bufferSize);
