@@ -187,6 +187,16 @@ TEST_P(FileSystems, RemoveTemporaryFilesWithTheirLastOwner) {
   EXPECT_EQ(openError(copy, kBXFileRead), err::fileNotFound);
 }
 
+TEST_P(FileSystems, TemporaryFilesAreGoneWhenTheyAreClosed) {
+  PathName path(BXFileSysGetTempPathName(fileSys, nullptr), fileSys, false, true);
+  File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  BXFileWrite(file.Get(), "text", 4);
+  EXPECT_EQ(BXFileReopen(file.Get(), kBXFileRead), 0u);
+  EXPECT_EQ(rest(file.Get()), "text");
+  EXPECT_EQ(file->Close(), 0u);
+  EXPECT_EQ(openError(path, kBXFileRead), err::fileNotFound);
+}
+
 TEST_P(FileSystems, TellTheLastPartOfAPath) {
   PathName path(BXPathFromPlatformPath("/some/folder/report.pdf"), fileSys, false, true);
   char name[11];

@@ -11,7 +11,7 @@ enum {
   kBXFileWrite = 0x2,
   kBXFileCreate = 0x4, /* a new file, or an old one made empty */
   kBXFileSequential = 0x8,
-  kBXFileTemporary = 0x40 /* gone when it is closed; for the machine's own files */
+  kBXFileTemporary = 0x40 /* gone when it is closed */
 };
 
 /* What getFileFlags returns. */

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "support/atoms.h"
@@ -30,6 +31,7 @@ struct Handle : BXAlloc {
   std::shared_ptr<RamFile> file;
   int64_t position = 0;
   bool writes = false;
+  std::optional<String> temporaryName; /* a name to remove when the file is closed */
 
   static Handle& of(BXMDFile handle) { return *reinterpret_cast<Handle*>(handle); }
 };
@@ -39,11 +41,14 @@ BXPathName pathName(const char* text) { return reinterpret_cast<BXPathName>(BXst
 
 /* ---- Open files ---- */
 
+bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
+
 BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   *result = nullptr;
   if (!path) return err::fileError;
   auto handle = std::make_unique<Handle>();
-  handle->writes = mode & (kBXFileWrite | kBXFileCreate);
+  handle->writes = writes(mode);
+  if (mode & kBXFileTemporary) handle->temporaryName = textOf(path);
   std::lock_guard hold(table().lock);
   auto& files = table().files;
   auto found = files.find(textOf(path));
@@ -56,8 +61,19 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   return 0;
 }
 
+BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* error) {
+  Handle::of(handle).writes = writes(mode);
+  Handle::of(handle).position = 0;
+  *error = 0;
+  return handle;
+}
+
 BXErrorCode close(BXMDFile handle) {
-  delete &Handle::of(handle);
+  const std::unique_ptr<Handle> open(&Handle::of(handle));
+  if (!open->temporaryName) return 0;
+  std::lock_guard hold(table().lock);
+  const auto named = table().files.find(std::string_view(*open->temporaryName));
+  if (named != table().files.end() && named->second == open->file) table().files.erase(named);
   return 0;
 }
 
@@ -207,6 +223,7 @@ constexpr BXFileSysRec record = {
     .createPathName = [](BXAtom type, const void* data, const void*) -> BXPathName {
       return type == atoms::Cstring ? BXPathFromPlatformPath(static_cast<const char*>(data)) : nullptr;
     },
+    .reopen = reopen,
     .open64 = open,
     .setPos64 = setPos,
     .getPos64 = getPos,
