@@ -18,10 +18,10 @@ typedef int64_t (*BXStmLengthProc)(void* clientData);
 typedef struct BXProcStmRdExRec {
   size_t size; /* of the fields that are set */
   BXStmReadProc read;
-  BXStmDestroyProc destroy; /* or NULL; when the stream goes */
+  BXStmDestroyProc destroy; /* called when the stream is closed; may be NULL */
   BXStmSeekProc seek;       /* or NULL */
-  BXStmLengthProc length;   /* for seeks from the end */
-  uint32_t bufferSize;      /* 0 is 65,536 */
+  BXStmLengthProc length; /* the length in bytes; needed when KelNewStream64 takes the stream by reference */
+  uint32_t bufferSize;    /* 0 is 65,536 */
 } BXProcStmRdExRec;
 
 /* Reads a file from its start. The file stays the caller's and must outlive the stream. A buffer size of 0 is
