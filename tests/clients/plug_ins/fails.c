@@ -1,4 +1,4 @@
-/* Replaces an entry, and then gives up. */
+/* Replaces an entry, registers a procedure, and then gives up. */
 #define PLUG_IN_NAME "TEST:fails"
 #include "../plug_in.h"
 
@@ -7,5 +7,7 @@ static int broken(int number) { return number - 1000; }
 static BXBool secondPhase(void) {
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntry(numbers, 1, (BXProcedure)broken, kHFTEntryReplaceable);
+  /* Without an owner it stays, and is called at the end of the start. */
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryDidInit, NULL, (BXProcedure)hearOfTheStart, NULL);
   return 0;
 }
