@@ -13,6 +13,9 @@
  *     data->permissions = kPDPermPrint | kPDPermCopy;
  *     PDDocSetNewSecurityData(doc, data);
  *
+ * When the document goes on with the saved file (kPDSaveAdopt), it is restricted like one that was opened
+ * with the user's password. PDDocAuthorize with the owner's lifts that.
+ *
  * A function asks for permission only where its comment names kBXErrNotPermitted. For any other operation the
  * application must call PDDocPermRequest itself. In the function tables that plug-ins get, more functions
  * check permissions. */

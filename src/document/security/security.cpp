@@ -155,7 +155,7 @@ void commitSecurity(PDDocRec& doc) {
   security.current = security.next;
   const PDCryptHandlerRec* handler = handlerRecord(security.current.handler);
   if (!changed || !handler) return;
-  /* Nobody has given the new password yet, and this user need not. */
+  /* Whoever sets a password need not give it. Without one that opens the file, the old rights stay. */
   uint32_t word = 0;
   ignoreErrors([&] { word = handler->authorize(&doc, nullptr, kPDPermOpen); });
   security.permissionWord = word & (kPDPermOpen | kPDPermOwner) ? word : before;
