@@ -163,4 +163,3 @@ void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilt
     KelDocSetDefaultCryptFilter(it.kel, streamFilter, stringFilter, cryptFilterVersion, true);
   });
 }
-
