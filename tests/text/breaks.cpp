@@ -46,6 +46,8 @@ TEST(Breaks, PunctuationAndHyphens) {
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
+  EXPECT_EQ(textOfPage("(a\\240b c) Tj", {}, 0, {.nbspAsText = true}), "a\u00A0b c");
+  EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {

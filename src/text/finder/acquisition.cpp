@@ -1,4 +1,6 @@
 /* Finds the words of a page, caches them in the finder, and returns them to clients. */
+#include <algorithm>
+
 #include "document/catalog.h"
 #include "document/document.h"
 #include "document/read_ahead.h"
@@ -74,8 +76,8 @@ void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   finder.pageNumber = pageNumber;
 }
 
-/* Returns the words of `page` that are visible in `context`, or all words if `context` is null. Increments
- * outstandingLists. */
+/* Returns the words of `page` that are visible in `context`, or all words if `context` is null. The caller
+ * releases them. */
 WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) {
   require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
   finder.isBuilding = true;
@@ -85,13 +87,12 @@ WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) 
 
   WordListRef list = finder.list;
   if (context && list->hasOptionalContent) {
-    finder.currentList = nullptr;
     const WordListRef kept = std::move(finder.visibleList);
     const bool isCurrent = kept && !PDOCContextCheckChanged(context, &kept->stamp);
     list = finder.visibleList = isCurrent ? kept : visibleWordsOf(list, page, context);
   }
-  finder.currentList = list.get();
-  ++finder.outstandingLists;
+  finder.acquired.push_back(list);
+  finder.currentList = list;
   return list;
 }
 
@@ -133,7 +134,10 @@ AcquiredWordList::AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContex
     : finder_(&required(finder)), list_(acquire(*finder, page, orDefault(context, *finder))) {}
 
 AcquiredWordList::~AcquiredWordList() {
-  if (finder_->outstandingLists > 0) --finder_->outstandingLists;
+  Vector<WordListRef>& acquired = finder_->acquired;
+  const auto own = std::find(acquired.rbegin(), acquired.rend(), list_);
+  if (own != acquired.rend()) acquired.erase(std::next(own).base());
+  if (!acquired.empty()) finder_->currentList = acquired.back();
 }
 
 }  // namespace tovk
@@ -159,14 +163,14 @@ void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCC
 void PDWordFinderReleaseWordList(PDWordFinder finder) {
   edge([&] {
     if (!finder) return;
-    require(finder->outstandingLists > 0, err::notLocked);
-    --finder->outstandingLists;
+    require(!finder->acquired.empty(), err::notLocked);
+    finder->acquired.pop_back();
   });
 }
 
 PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index) {
   return edge([&]() -> PDWord {
-    WordList* list = required(finder).currentList;
+    WordList* list = required(finder).currentList.get();
     return list && index >= 0 && std::cmp_less(index, list->words.size()) ? &list->words[index] : nullptr;
   });
 }
