@@ -257,7 +257,8 @@ TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t
 TOVK_API PDFont PDStyleGetFont(PDStyle style);
 /* Returns the font size as it appears on the page; 0 with noStyleInfo. */
 TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
-/* Stores the color; with noStyleInfo `color` stays as it is. */
+/* Stores the color. Text in a Separation, DeviceN, Indexed, Lab or Pattern color reads as black. With
+ * noStyleInfo `color` stays as it is. */
 TOVK_API void PDStyleGetColor(PDStyle style, PDColorValue color);
 
 /* ---- Filters, for searching ---- */

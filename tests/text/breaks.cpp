@@ -129,6 +129,12 @@ TEST(MarkedContent, Tags) {
                {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
                {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"}},
               tagged);
+
+  const TestDoc doc(onePage("/P<</MCID 0>>BDC (one)Tj EMC", tagged));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "one");
+  PDSElementSetActualText(KelDocGetObjByID(PDDocGetKelDoc(doc), 11), "new", 3);
+  EXPECT_EQ(finder.text(), "new");
 }
 
 TEST(LegacyEngine, Breaks) {

@@ -2,6 +2,7 @@
 #include "text/access/extractor.h"
 #include "text/access/text_access.h"
 #include "text/pages.h"
+#include "text/selection/selection.h"
 
 using namespace tovk;
 
@@ -141,6 +142,20 @@ TEST(Selections, LeaveAcquiredWordsAlone) {
   EXPECT_EQ(PDWordFinderGetNthWord(finder, 1), second);
   PDWordFinderReleaseWordList(finder);
   EXPECT_RAISE(err::notLocked, PDWordFinderReleaseWordList(finder));
+}
+
+TEST(Selections, AChainGoesAcrossPages) {
+  const TestDoc doc(twoPages());
+  const auto wordOn = [&](int32_t page, int32_t number) {
+    const PDTextSelectRange range = {number, number + 1, 0, 0};
+    return PDTextSelectCreateRanges(AcquiredPDPage(doc, page), &range, 1);
+  };
+  const Selection chain = held(wordOn(0, 0));
+  PDTextSelectMerge(chain.get(), wordOn(1, 0));
+  PDTextSelectMerge(chain.get(), wordOn(0, 1));
+  EXPECT_EQ(PDTextSelectGetRangeCount(chain.get()), 2);
+  EXPECT_EQ(textOf(chain), "one two\r\nother");
+  EXPECT_EQ(quadsOf(chain), (Extents{{100, 118}, {118, 124}, {124, 142}, {100, 130}}));
 }
 
 TEST(Selections, FollowTheirPageUntilItIsDeleted) {

@@ -4,6 +4,7 @@
 #include "document/catalog.h"
 #include "document/document.h"
 #include "document/read_ahead.h"
+#include "objects/document.h"
 #include "support/errors.h"
 #include "text/engine/legacy_engine.h"
 #include "text/engine/word_builder.h"
@@ -74,6 +75,14 @@ void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   finder.fonts.PDWordFontInfoTrim();
   finder.list = std::move(list);
   finder.pageNumber = pageNumber;
+  finder.changeCount = finder.doc->kel->changeCount;
+}
+
+/* Whether the words of the current page may have changed. No notification tells of a change to the structure
+ * tree, so the words of a tagged page are read again after any change to the document's objects. */
+bool isOutdated(const PDWordFinderRec& finder) {
+  return finder.isStale ||
+         (finder.list && finder.list->inStructureOrder && finder.changeCount != finder.doc->kel->changeCount);
 }
 
 /* Returns the words of `page` that are visible in `context`, or all words if `context` is null. The caller
@@ -82,7 +91,7 @@ WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) 
   require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
   finder.isBuilding = true;
   const auto done = onExit([&] { finder.isBuilding = false; });
-  if (finder.pageNumber != page || finder.isStale) loadPage(finder, page);
+  if (finder.pageNumber != page || isOutdated(finder)) loadPage(finder, page);
   makeTables(finder, *finder.list);
 
   WordListRef list = finder.list;

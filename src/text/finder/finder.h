@@ -77,7 +77,8 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   tovk::WordListRef list;
   /* The words of `list` that are visible in the optional-content context used last. */
   tovk::WordListRef visibleList;
-  bool isStale = false; /* the page must be read again before `list` is handed out */
+  bool isStale = false;     /* the page must be read again before `list` is handed out */
+  uint64_t changeCount = 0; /* the document's changeCount when the page was read */
   bool fontsAreStale = false;
   bool isBuilding = false;
 
