@@ -163,6 +163,18 @@ TEST(UserProperties, ComeFromAttributesAndClasses) {
   std::string texts;
   PDSElementEnumUserPropertiesAsText(doc.object(10), addTexts, &texts, false);
   EXPECT_EQ(texts, "int 12345678901 real 0.5 shown $1 class Café ");
+  int shown = 0, all = 0;
+  auto count = [](KelObj property, void* number) -> BXBool {
+    return isDict(property) && ++*static_cast<int*>(number) > 0;
+  };
+  PDSElementEnumUserPropertiesAsKelObj(doc.object(10), count, &shown, false);
+  PDSElementEnumUserPropertiesAsKelObj(doc.object(10), count, &all, true);
+  EXPECT_EQ(std::pair(shown, all), std::pair(4, 5));
+  EXPECT_TRUE(PDSElementHasUserProperties(doc.object(12)) && !PDSElementHasUserProperties(doc.object(11)));
+  EXPECT_FALSE(PDDocHasUserProperties(doc));
+  KelDictPutKeyString(entryOf(doc.catalog(), atoms::MarkInfo), "UserProperties",
+                      KelNewBoolean(nullptr, false, true));
+  EXPECT_TRUE(PDDocHasUserProperties(doc));
 
   auto addPair = [](KelObj element, KelObj ancestor, void* all) -> BXBool {
     *static_cast<std::string*>(all) +=
