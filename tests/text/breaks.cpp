@@ -135,6 +135,15 @@ TEST(MarkedContent, Tags) {
   EXPECT_EQ(finder.text(), "one");
   PDSElementSetActualText(KelDocGetObjByID(PDDocGetKelDoc(doc), 11), "new", 3);
   EXPECT_EQ(finder.text(), "new");
+
+  /* Text without an owner is not reordered together with tagged text, so one word can run both ways. */
+  const TestDoc mixed(onePage("/U 10 Tf /P<</MCID 0>>BDC <05D105D0>Tj EMC <00310032>Tj", tagged));
+  const Finder mixedFinder(mixed, 0, {.noGapBreak = true});
+  const PDWord bothWays = mixedFinder.words().at(0);
+  ASSERT_EQ(textOf(bothWays), "\u05D0\u05D112");
+  BXFixedQuad quad;
+  PDWordGetCharQuad(bothWays, 4, &quad);
+  EXPECT_EQ(extentOf(quad), std::pair(115, 110));
 }
 
 TEST(LegacyEngine, Breaks) {
