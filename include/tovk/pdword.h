@@ -4,10 +4,10 @@
  *     PDWordFinderEnumVisibleWords(finder, page, NULL, takeWord, data);
  *     PDWordFinderDestroy(finder);
  *
- * A finder holds the words of one page. They belong to it, and are valid until it is asked for another page,
- * or for an edited one, or until its document closes. Their text is UTF-16 with the high byte first, or in a
- * host encoding; lengths and indexes count bytes. A "character offset" counts the bytes of the strings that
- * the page shows. Places are in default user space.
+ * Words belong to their finder. They are valid until their list is released and the finder is asked for
+ * another page, or for an edited one, or until its document closes. Their text is UTF-16 with the high byte
+ * first, or in a host encoding; lengths and indexes count bytes. A "character offset" counts the bytes of the
+ * strings that the page shows. Places are in default user space.
  *
  * A NULL word, style or buffer raises kBXErrBadParameter. examples/text.c is a whole program. */
 #ifndef TOVK_PDWORD_H
@@ -95,7 +95,7 @@ TOVK_API void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDW
 TOVK_API void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCContext context,
                                                  PDWord* first, PDWord** xyTable, PDWord** orderTable,
                                                  int32_t* count);
-/* Undoes one acquisition of a word list. Raises kBXErrNotLocked when no list is acquired. Ignores NULL. */
+/* Releases the list that was acquired last. Raises kBXErrNotLocked when no list is acquired. Ignores NULL. */
 TOVK_API void PDWordFinderReleaseWordList(PDWordFinder finder);
 /* Returns a word of the list that was acquired last, in reading order; NULL out of range. */
 TOVK_API PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index);
@@ -257,7 +257,8 @@ TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t
 TOVK_API PDFont PDStyleGetFont(PDStyle style);
 /* Returns the font size as it appears on the page; 0 with noStyleInfo. */
 TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
-/* Stores the color; with noStyleInfo `color` stays as it is. */
+/* Stores the color. Text in a Separation, DeviceN, Indexed, Lab or Pattern color reads as black. With
+ * noStyleInfo `color` stays as it is. */
 TOVK_API void PDStyleGetColor(PDStyle style, PDColorValue color);
 
 /* ---- Filters, for searching ---- */

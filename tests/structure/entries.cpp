@@ -27,6 +27,30 @@ TEST(Elements, TextsAndParents) {
   EXPECT_RAISE(err::badStructure, PDDocCreateStructTreeRoot(doc, &parent));
 }
 
+TEST(Elements, EachTextHasAnEntryOfItsOwn) {
+  const TaggedDoc doc;
+  const struct {
+    int32_t (*get)(PDSElement, char*);
+    void (*set)(PDSElement, const char*, int32_t);
+    BXBool (*has)(PDSElement);
+    BXAtom key;
+  } texts[] = {{PDSElementGetTitle, PDSElementSetTitle, nullptr, atoms::T},
+               {PDSElementGetAlt, PDSElementSetAlt, PDSElementHasAlt, atoms::Alt},
+               {PDSElementGetActualText, PDSElementSetActualText, PDSElementHasActualText, atoms::ActualText},
+               {PDSElementGetLanguage, PDSElementSetLanguage, PDSElementHasLanguage, atoms::Lang}};
+  for (const auto& text : texts) {
+    const PDSElement element = doc.addElement();
+    for (const auto& other : texts) EXPECT_FALSE(other.has && other.has(element));
+    text.set(element, "text", 4);
+    for (const auto& other : texts) {
+      const bool isSame = &other == &text;
+      EXPECT_EQ(other.get(element, nullptr), isSame ? 4 : 0);
+      EXPECT_TRUE(!other.has || other.has(element) == isSame);
+    }
+    EXPECT_EQ(stringBytes(entryOf(element, text.key)), "text");
+  }
+}
+
 TEST(Elements, OnlyTheOwnerOfAnIDClearsIt) {
   const TaggedDoc doc("", {{10, "<</S/P/ID(a\\000b)>>"}});
   const PDSElement owner = doc.addElement();
@@ -58,6 +82,8 @@ TEST(Attributes, CarryTheRevisionAtWhichTheyWereAdded) {
   EXPECT_EQ(PDSAttrObjGetOwner(found), atom("Data"));
   EXPECT_RAISE(err::missingField, PDSElementGetAttrObj(element, 2, &found));
   EXPECT_RAISE(err::hasContainer, PDSElementAddAttrObj(doc.addElement(), direct));
+  for (KelObj wrong : {kelNullObj, KelNewInteger(nullptr, false, 5)})
+    EXPECT_RAISE(err::badStructureParameter, PDSElementAddAttrObj(element, wrong));
   BXAtom name;
   EXPECT_EQ(PDSElementGetClass(element, 1, &name), -1);
   EXPECT_EQ(PDSElementGetClass(element, 0, &name), 1);
@@ -98,6 +124,15 @@ TEST(RoleMap, ChainsAreFollowedAndEdited) {
   EXPECT_EQ(Description(map).text, "<</B /C >>");
 }
 
+TEST(RoleMap, IsCopiedToAnotherDocument) {
+  const TaggedDoc source("/RoleMap<</A/B>>"), target("/RoleMap<</C/D>>");
+  PDSRoleMap copy;
+  PDSRoleMapCopy(entryOf(source.root(), atoms::RoleMap), target.root(), &copy);
+  PDSRoleMapMap(copy, atoms::C, atoms::A);
+  EXPECT_EQ(Description(entryOf(target.root(), atoms::RoleMap)).text, "<</A /B /C /A >>");
+  EXPECT_EQ(Description(entryOf(source.root(), atoms::RoleMap)).text, "<</A /B >>");
+}
+
 TEST(RoleMap, TypesResolveToStandardOnes) {
   const TaggedDoc doc("/RoleMap<</Bad 7/Far/Near/Near/H1/X/Y/Y/X/Article/Span/P/Span/List/Bad/Code/X>>");
   const WXERoleMap roles(doc);
@@ -128,6 +163,18 @@ TEST(UserProperties, ComeFromAttributesAndClasses) {
   std::string texts;
   PDSElementEnumUserPropertiesAsText(doc.object(10), addTexts, &texts, false);
   EXPECT_EQ(texts, "int 12345678901 real 0.5 shown $1 class Café ");
+  int shown = 0, all = 0;
+  auto count = [](KelObj property, void* number) -> BXBool {
+    return isDict(property) && ++*static_cast<int*>(number) > 0;
+  };
+  PDSElementEnumUserPropertiesAsKelObj(doc.object(10), count, &shown, false);
+  PDSElementEnumUserPropertiesAsKelObj(doc.object(10), count, &all, true);
+  EXPECT_EQ(std::pair(shown, all), std::pair(4, 5));
+  EXPECT_TRUE(PDSElementHasUserProperties(doc.object(12)) && !PDSElementHasUserProperties(doc.object(11)));
+  EXPECT_FALSE(PDDocHasUserProperties(doc));
+  KelDictPutKeyString(entryOf(doc.catalog(), atoms::MarkInfo), "UserProperties",
+                      KelNewBoolean(nullptr, false, true));
+  EXPECT_TRUE(PDDocHasUserProperties(doc));
 
   auto addPair = [](KelObj element, KelObj ancestor, void* all) -> BXBool {
     *static_cast<std::string*>(all) +=

@@ -63,6 +63,7 @@ TEST(Kids, RefusedEditsChangeNothing) {
       {err::badStructureParameter, [&] { PDSElementInsertKid(paragraph, link, 0); }},
       {err::badStructureParameter, [&] { PDSTreeRootReplaceKid(doc.root(), link, doc.object(13)); }},
       {err::badStructureParameter, [&] { PDSElementInsertKid(paragraph, doc.root(), 0); }},
+      {err::badStructureParameter, [&] { PDSElementInsertKid(paragraph, page, 0); }},
       {err::badStructureParameter, [&] { PDSElementInsertKid(paragraph, doc.object(12), -2); }},
       {err::badStructureParameter, [&] { PDSElementInsertKid(doc.object(13), doc.object(12), 0); }},
       {err::duplicateEntry, [&] { PDSElementInsertOBJAsKid(paragraph, page, doc.object(20), 0); }},

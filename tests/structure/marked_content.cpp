@@ -73,6 +73,23 @@ TEST(Tagging, ReachesTheFileAndLeadsBackToTheContainers) {
   EXPECT_RAISE(err::badStructure, PDSElementGetKid(element, 2, nullptr, nullptr, nullptr));
 }
 
+TEST(Tagging, TheMCIDsOfARemovedTreeAreNotUsedAgain) {
+  const TaggedDoc doc(
+      "", {{3, pageWith(20, "")},
+           {20, streamOf("", "/P<</MCID 4>>BDC" + square + "EMC /P BMC" + square + "EMC /P BMC" + square +
+                                 "EMC /P<</MCID 0>>BDC" + square + "EMC")}});
+  const AcquiredPDPage page(doc, 0);
+  const HeldPageContent content(page);
+  const PDSElement element = doc.addElement();
+  for (int32_t index : {1, 2}) {
+    PDEContainer found = nullptr;
+    PDSElementInsertMCAsKid(element, doc.object(3), containerAt(content, index), kPDSAfterLast);
+    PDSElementGetKid(element, index - 1, nullptr, &found, nullptr);
+    EXPECT_EQ(found, containerAt(content, index));
+  }
+  EXPECT_EQ(kidsOf(element), "0.5 0.6");
+}
+
 TEST(Tagging, AListThatRefersToAStreamStaysAResource) {
   const TaggedDoc doc("", {{3, pageWith(20, "/Resources<</Properties<</Named<</Metadata 20 0 R>>>>>>")},
                            {20, streamOf("", "/P/Named BDC" + square + "EMC")}});

@@ -66,9 +66,9 @@ inline std::string kidsOf(KelObj node) {
 
 /* Every kid below `tops` leads back to its holder and has a page, and the ParentTree names no other owners.
  */
-inline void expectSoundLinks(const TaggedDoc& doc, std::vector<KelObj> tops = {}) {
+inline void expectSoundLinks(PDSTreeRoot root, std::vector<KelObj> tops = {}) {
   std::set<std::tuple<uint64_t, int32_t>> targets;
-  tops.push_back(doc.root());
+  tops.push_back(root);
   for (KelObj top : tops) {
     walkKids(top, [&](const StructKid& kid, const KidPlace& place) {
       KelObj back = entryOf(kid.value, atoms::P);
@@ -89,8 +89,11 @@ inline void expectSoundLinks(const TaggedDoc& doc, std::vector<KelObj> tops = {}
     for (KelObj owner : elementsOf(value)) *static_cast<size_t*>(total) += isDict(owner);
     return true;
   };
-  PDTreeEnum(entryOf(doc.root(), atoms::ParentTree), count, &owners);
+  PDTreeEnum(entryOf(root, atoms::ParentTree), count, &owners);
   EXPECT_EQ(owners, targets.size());
+}
+inline void expectSoundLinks(const TaggedDoc& doc, const std::vector<KelObj>& tops = {}) {
+  expectSoundLinks(doc.root(), tops);
 }
 
 }  // namespace tovk

@@ -46,6 +46,8 @@ TEST(Breaks, PunctuationAndHyphens) {
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
+  EXPECT_EQ(textOfPage("(a\\240b c) Tj", {}, 0, {.nbspAsText = true}), "a\u00A0b c");
+  EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {
@@ -127,6 +129,21 @@ TEST(MarkedContent, Tags) {
                {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
                {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"}},
               tagged);
+
+  const TestDoc doc(onePage("/P<</MCID 0>>BDC (one)Tj EMC", tagged));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "one");
+  PDSElementSetActualText(KelDocGetObjByID(PDDocGetKelDoc(doc), 11), "new", 3);
+  EXPECT_EQ(finder.text(), "new");
+
+  /* Text without an owner is not reordered together with tagged text, so one word can run both ways. */
+  const TestDoc mixed(onePage("/U 10 Tf /P<</MCID 0>>BDC <05D105D0>Tj EMC <00310032>Tj", tagged));
+  const Finder mixedFinder(mixed, 0, {.noGapBreak = true});
+  const PDWord bothWays = mixedFinder.words().at(0);
+  ASSERT_EQ(textOf(bothWays), "\u05D0\u05D112");
+  BXFixedQuad quad;
+  PDWordGetCharQuad(bothWays, 4, &quad);
+  EXPECT_EQ(extentOf(quad), std::pair(115, 110));
 }
 
 TEST(LegacyEngine, Breaks) {

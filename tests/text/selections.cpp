@@ -2,6 +2,7 @@
 #include "text/access/extractor.h"
 #include "text/access/text_access.h"
 #include "text/pages.h"
+#include "text/selection/selection.h"
 
 using namespace tovk;
 
@@ -116,6 +117,57 @@ TEST(Selections, TheLastWordOfADensePage) {
   const Selection selection = held(PDWordCreateTextSelect(AcquiredPDPage(doc, 0), &words.back(), 1));
   EXPECT_EQ(textOf(selection), "last");
   EXPECT_EQ(quadsOf(selection), (Extents{{100, 124}}));
+}
+
+/* "one two" on the first page, "other" on the second. */
+Objects twoPages() {
+  Objects objects = onePage("(one two) Tj");
+  objects[2] = "<</Type/Pages/MediaBox[0 0 600 800]/Kids[3 0 R 8 0 R]/Count 2>>";
+  objects[8] = "<</Type/Page/Parent 2 0 R/Contents 9 0 R/Resources<</Font<</F 7 0 R>>>>>>";
+  objects[9] = streamOf("BT/F 10 Tf 100 700 Td (other) Tj ET");
+  return objects;
+}
+
+/* Selections read other pages with the document's own finder. */
+TEST(Selections, LeaveAcquiredWordsAlone) {
+  const TestDoc doc(twoPages());
+  const PDWordFinder finder = PDDocGetWordFinder(doc, 0);
+  PDWord first;
+  PDWordFinderAcquireWordList(finder, 0, &first, nullptr, nullptr, nullptr);
+  const PDWord second = PDWordFinderGetNthWord(finder, 1);
+
+  const PDHiliteEntry number = {0, 1};
+  EXPECT_EQ(textOf(held(PDTextSelectCreateWordHilite(AcquiredPDPage(doc, 1), &number, 1))), "other");
+  EXPECT_EQ(tovk::textOf(second), "two");
+  EXPECT_EQ(PDWordFinderGetNthWord(finder, 1), second);
+  PDWordFinderReleaseWordList(finder);
+  EXPECT_RAISE(err::notLocked, PDWordFinderReleaseWordList(finder));
+}
+
+TEST(Selections, AChainGoesAcrossPages) {
+  const TestDoc doc(twoPages());
+  const auto wordOn = [&](int32_t page, int32_t number) {
+    const PDTextSelectRange range = {number, number + 1, 0, 0};
+    return PDTextSelectCreateRanges(AcquiredPDPage(doc, page), &range, 1);
+  };
+  const Selection chain = held(wordOn(0, 0));
+  PDTextSelectMerge(chain.get(), wordOn(1, 0));
+  PDTextSelectMerge(chain.get(), wordOn(0, 1));
+  EXPECT_EQ(PDTextSelectGetRangeCount(chain.get()), 2);
+  EXPECT_EQ(textOf(chain), "one two\r\nother");
+  EXPECT_EQ(quadsOf(chain), (Extents{{100, 118}, {118, 124}, {124, 142}, {100, 130}}));
+}
+
+TEST(Selections, FollowTheirPageUntilItIsDeleted) {
+  const TestDoc doc(twoPages());
+  const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
+  const Selection first = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
+  const Selection second = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 1), &all, 1));
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  EXPECT_EQ(PDTextSelectGetPage(first.get()), -1);
+  EXPECT_EQ(textOf(first), "");
+  EXPECT_EQ(PDTextSelectGetPage(second.get()), 0);
+  EXPECT_EQ(textOf(second), "other");
 }
 
 TEST(TextAccess, FromWordsToASelection) {

@@ -41,6 +41,27 @@ TEST(Words, PlacesOffsetsAndStyles) {
   EXPECT_EQ(PDFontGetSubtype(PDStyleGetFont(style)), BXAtomFromString("Type1"));
 }
 
+TEST(Words, TheLettersOfASlantedWordLieSideBySide) {
+  const TestDoc doc(onePage("0.8 0.6 -0.6 0.8 100 100 Tm (abc) Tj /U 10 Tf <05D005D1> '"));
+  const Finder finder(doc);
+  const auto distance = [](BXFixedPoint a, BXFixedPoint b) {
+    return std::hypot(a.h - b.h, a.v - b.v) / 65536;
+  };
+  for (const PDWord word : finder.words()) {
+    BXFixedQuad whole, letter;
+    PDWordGetNthQuad(word, 0, &whole);
+    BXFixedPoint top = whole.p0, bottom = whole.p2;
+    const int letters = PDWordGetLength(word) / 2;
+    for (int n = 0; n < letters; ++n) {
+      EXPECT_TRUE(PDWordGetCharQuad(word, 2 * n, &letter));
+      EXPECT_LT(distance(letter.p0, top) + distance(letter.p2, bottom), 0.01);
+      EXPECT_NEAR(distance(letter.p0, letter.p1), distance(whole.p0, whole.p1) / letters, 0.01);
+      top = letter.p1;
+      bottom = letter.p3;
+    }
+  }
+}
+
 TEST(Words, HostTextAndAClientsEncoding) {
   const TestDoc doc(onePage("(\\351\\200) Tj /U 10 Tf <00E9> '"));
   char bytes[4] = "xxx";

@@ -43,7 +43,8 @@ TOVK_API void PDSTreeRootRemoveClassMap(PDSTreeRoot root);
 TOVK_API BXBool PDSTreeRootGetElementFromID(PDSTreeRoot root, const char* id, int32_t length,
                                             PDSElement* element);
 
-/* Makes all marked-content references into `oldStream` refer to `newStream`. Neither stream changes. */
+/* Makes all marked-content references into `oldStream` refer to `newStream`. Neither stream changes: the
+ * caller moves the StructParents entry, through which PDSMCIDGetParent finds the owners. */
 TOVK_API void PDSTreeRootReplaceStreamRef(PDSTreeRoot root, KelObj oldStream, KelObj newStream);
 
 #endif

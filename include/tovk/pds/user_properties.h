@@ -1,5 +1,6 @@
 /* User properties (ISO 32000-1, 14.7.5.4): names and values that an element has through its attribute objects
- * or its classes. Callbacks return 0 to stop, and then the enumeration returns 0 too. */
+ * or its classes. Callbacks return 0 to stop, and then the enumeration returns 0 too. A callback that adds or
+ * removes elements makes the enumeration miss some. */
 #ifndef TOVK_PDS_USER_PROPERTIES_H
 #define TOVK_PDS_USER_PROPERTIES_H
 

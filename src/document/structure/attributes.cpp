@@ -108,7 +108,10 @@ int32_t PDSElementGetAttrObj(PDSElement element, int32_t index, PDSAttrObj* attr
 }
 
 void PDSElementAddAttrObj(PDSElement element, PDSAttrObj attributes) {
-  edge([&] { addWithRevision(element, atoms::A, attributes); });
+  edge([&] {
+    PDSCheckDictOrStream(attributes);
+    addWithRevision(element, atoms::A, attributes);
+  });
 }
 
 void PDSElementRemoveAttrObj(PDSElement element, PDSAttrObj attributes) {

@@ -46,6 +46,7 @@ void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
       if (!sameTarget(kid, replaced)) PDSRegisterOBJParent(kid.object, parent);
       return;
     case KidKind::element:
+      PDSElementCheck(value);
       requireArgument(!KelDictKnown(value, atoms::P));
       requireArgument(isNull(findUpward(parent, [&](KelObj node) { return KelObjEqual(node, value); })));
       return KelDictPut(value, atoms::P, parent);

@@ -37,8 +37,7 @@ PDTextKindInstance& instanceOf(void* instance) {
 }
 
 void* PDTextKindCreate(PDDocTextObj object, PDDoc doc) {
-  return object->doc() == doc && object->finder->outstandingLists == 0 ? new PDTextKindInstance(*object)
-                                                                       : nullptr;
+  return object->doc() == doc && object->finder->acquired.empty() ? new PDTextKindInstance(*object) : nullptr;
 }
 
 void PDTextKindInvalidate(void* instance) { instanceOf(instance).object.finder->isStale = true; }

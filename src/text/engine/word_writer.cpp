@@ -159,7 +159,9 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
   word_.textHash = word_.textHash * 31 + character.code;
   word_.length += encoded.length;
 
-  const float along = character.has(kRightToLeft) ? character.end() : character.position;
+  /* A word may hold characters of both directions, but has only one itself. */
+  const bool againstRun = run.isReversed() != static_cast<bool>(word_.attrEx & kPDWordReversed);
+  const float along = againstRun ? character.end() : character.position;
   const graphics::Point start = run.pointAt(along, run.baseline);
   PDWordChar byte = {static_cast<uint16_t>(type), 0, encoded.encFlags,
                      toFixed(run.isVertical() ? start.y : start.x), std::max(toFixed(character.advance), 1)};

@@ -1,7 +1,10 @@
 /* Finds the words of a page, caches them in the finder, and returns them to clients. */
+#include <algorithm>
+
 #include "document/catalog.h"
 #include "document/document.h"
 #include "document/read_ahead.h"
+#include "objects/document.h"
 #include "support/errors.h"
 #include "text/engine/legacy_engine.h"
 #include "text/engine/word_builder.h"
@@ -72,26 +75,33 @@ void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   finder.fonts.PDWordFontInfoTrim();
   finder.list = std::move(list);
   finder.pageNumber = pageNumber;
+  finder.changeCount = finder.doc->kel->changeCount;
 }
 
-/* Returns the words of `page` that are visible in `context`, or all words if `context` is null. Increments
- * outstandingLists. */
+/* Whether the words of the current page may have changed. No notification tells of a change to the structure
+ * tree, so the words of a tagged page are read again after any change to the document's objects. */
+bool isOutdated(const PDWordFinderRec& finder) {
+  return finder.isStale ||
+         (finder.list && finder.list->inStructureOrder && finder.changeCount != finder.doc->kel->changeCount);
+}
+
+/* Returns the words of `page` that are visible in `context`, or all words if `context` is null. The caller
+ * releases them. */
 WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) {
   require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
   finder.isBuilding = true;
   const auto done = onExit([&] { finder.isBuilding = false; });
-  if (finder.pageNumber != page || finder.isStale) loadPage(finder, page);
+  if (finder.pageNumber != page || isOutdated(finder)) loadPage(finder, page);
   makeTables(finder, *finder.list);
 
   WordListRef list = finder.list;
   if (context && list->hasOptionalContent) {
-    finder.currentList = nullptr;
     const WordListRef kept = std::move(finder.visibleList);
     const bool isCurrent = kept && !PDOCContextCheckChanged(context, &kept->stamp);
     list = finder.visibleList = isCurrent ? kept : visibleWordsOf(list, page, context);
   }
-  finder.currentList = list.get();
-  ++finder.outstandingLists;
+  finder.acquired.push_back(list);
+  finder.currentList = list;
   return list;
 }
 
@@ -133,7 +143,10 @@ AcquiredWordList::AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContex
     : finder_(&required(finder)), list_(acquire(*finder, page, orDefault(context, *finder))) {}
 
 AcquiredWordList::~AcquiredWordList() {
-  if (finder_->outstandingLists > 0) --finder_->outstandingLists;
+  Vector<WordListRef>& acquired = finder_->acquired;
+  const auto own = std::find(acquired.rbegin(), acquired.rend(), list_);
+  if (own != acquired.rend()) acquired.erase(std::next(own).base());
+  if (!acquired.empty()) finder_->currentList = acquired.back();
 }
 
 }  // namespace tovk
@@ -159,14 +172,14 @@ void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCC
 void PDWordFinderReleaseWordList(PDWordFinder finder) {
   edge([&] {
     if (!finder) return;
-    require(finder->outstandingLists > 0, err::notLocked);
-    --finder->outstandingLists;
+    require(!finder->acquired.empty(), err::notLocked);
+    finder->acquired.pop_back();
   });
 }
 
 PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index) {
   return edge([&]() -> PDWord {
-    WordList* list = required(finder).currentList;
+    WordList* list = required(finder).currentList.get();
     return list && index >= 0 && std::cmp_less(index, list->words.size()) ? &list->words[index] : nullptr;
   });
 }

@@ -55,7 +55,7 @@ BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint3
                                 uint32_t firstOffset, PDWordProc procedure, void* clientData) {
   return edge([&] {
     require(finder && !finder->usesLegacyEngine() && procedure);
-    if (!text || byteCount == 0 || finder->outstandingLists > 0 || finder->isBuilding) return false;
+    if (!text || byteCount == 0 || !finder->acquired.empty() || finder->isBuilding) return false;
     const CountedPointer held(finder);
     finder->PDWordFinderReleaseCurrentList();
 

@@ -26,7 +26,7 @@ uint16_t versionFor(PDDoc doc, int16_t wanted) {
 /* Called when memory is short. Frees the cached word list unless it is in use, and returns whether it did. */
 BXBool PDWordFinderPurge(size_t, void* clientData) {
   PDWordFinderRec& finder = *static_cast<PDWordFinder>(clientData);
-  if (finder.outstandingLists > 0 || finder.isBuilding || !finder.list) return false;
+  if (!finder.acquired.empty() || finder.isBuilding || !finder.list) return false;
   finder.PDWordFinderReleaseCurrentList();
   return true;
 }
@@ -46,7 +46,7 @@ PDWordFinder finderOfDocument(PDDoc doc, int16_t wanted, OutputMode mode) {
     const auto last = std::find_if(finders.rbegin(), finders.rend(),
                                    [&](const auto& finder) { return finder->outputMode == mode; });
     if (last != finders.rend() && (*last)->version != version) {
-      if ((*last)->outstandingLists > 0) return nullptr;
+      if (!(*last)->acquired.empty()) return nullptr;
       (*last)->PDWordFinderReleaseCurrentList();
     }
     const auto match = std::ranges::find_if(finders, [&](const auto& finder) {
@@ -95,7 +95,7 @@ void PDWordFinderRec::documentDropped() {
 }
 
 void PDWordFinderRec::PDWordFinderReleaseCurrentList() {
-  currentList = nullptr;
+  currentList.reset();
   visibleList.reset();
   list.reset();
   pageNumber = -1;
@@ -138,7 +138,7 @@ PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const c
 }
 
 void PDWordFinderDestroy(PDWordFinder finder) {
-  if (finder && finder->outstandingLists == 0 && !finder->isBuilding && !finder->belongsToDocument)
+  if (finder && finder->acquired.empty() && !finder->isBuilding && !finder->belongsToDocument)
     finder->DropReference();
 }
 
@@ -166,7 +166,7 @@ void PDWordFinderGetAlgVersion(PDWordFinder finder, uint16_t* version, uint16_t*
 /* Does nothing once the finder holds or is building a word list. */
 void PDWordFinderSetAlgVersion(PDWordFinder finder, uint16_t version, uint16_t variant) {
   constexpr uint16_t lastVariantOfVersion2 = 3;
-  if (!finder || finder->list || finder->isBuilding || finder->outstandingLists > 0) return;
+  if (!finder || finder->list || finder->isBuilding || !finder->acquired.empty()) return;
   const bool isKnown = version >= 1 && version <= latestFinderVersion;
   finder->version = isKnown ? version : latestFinderVersion;
   finder->variant = !isKnown ? 0 : version == 2 ? std::min(variant, lastVariantOfVersion2) : variant;

@@ -77,11 +77,15 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   tovk::WordListRef list;
   /* The words of `list` that are visible in the optional-content context used last. */
   tovk::WordListRef visibleList;
-  tovk::WordList* currentList = nullptr; /* `list` or `visibleList`, whichever was acquired last */
-  bool isStale = false;                  /* the page must be read again before `list` is handed out */
+  bool isStale = false;     /* the page must be read again before `list` is handed out */
+  uint64_t changeCount = 0; /* the document's changeCount when the page was read */
   bool fontsAreStale = false;
   bool isBuilding = false;
-  int32_t outstandingLists = 0; /* acquisitions that are not released yet */
+
+  /* The lists that are acquired and not released yet, in that order. They outlive the current page, since
+   * selections read pages with the same finder as a client that still holds a list. */
+  tovk::Vector<tovk::WordListRef> acquired;
+  tovk::WordListRef currentList; /* the list whose words PDWordFinderGetNthWord returns */
 
   bool belongsToDocument = false;
   int32_t references = 0;

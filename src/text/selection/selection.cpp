@@ -20,11 +20,11 @@ void PDTextSelectRec::documentChanged(TextChange) { bounds.reset(); }
 
 int32_t PDTextSelectRec::pageNumber() {
   if (!doc) return -1;
-  if (isNull(page)) {
+  if (!page) {
     if (lastPageNumber < 0 || lastPageNumber >= PDDocGetNumPages(doc)) return -1;
     page = PDPageGetKelObj(AcquiredPDPage(doc, lastPageNumber));
   }
-  lastPageNumber = PDPageNumFromKelObj(page);
+  lastPageNumber = PDPageNumFromKelObj(*page);
   return lastPageNumber;
 }
 

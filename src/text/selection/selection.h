@@ -9,14 +9,14 @@
 struct PDTextSelectRec : tovk::DocumentObserver {
   PDTextSelectRec(PDPage onPage, bool unicodeWords, int16_t version);
   void documentChanged(tovk::TextChange) override;
-  void documentDropped() override { page = {}; }
+  void documentDropped() override { page.reset(); }
 
   /* Returns -1 when the page no longer exists. */
   int32_t pageNumber();
   /* Returns the next selection of the chain to enumerate, or null. */
   PDTextSelect nextVisited() const { return singlePage ? nullptr : next; }
 
-  KelObj page; /* null after the document was reloaded; then lastPageNumber is used */
+  std::optional<KelObj> page; /* unset after the document was reloaded; then lastPageNumber is used */
   int32_t lastPageNumber;
   tovk::Vector<PDTextSelectRange> ranges;
   std::optional<BXFixedRect> bounds;

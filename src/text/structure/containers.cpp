@@ -6,6 +6,7 @@
 #include "document/pages/page_matrices.h"
 #include "objects/dictionary.h"
 #include "optional_content/arrays.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -97,6 +98,27 @@ bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContai
   }
   if (found) use(found);
   return found != nullptr;
+}
+
+int32_t highestMCID(KelObj pageDict, KelObj stream) {
+  const PDPage page = PDPageAcquireFromKelObj(pageDict);
+  if (!page) return -1;
+  const auto release = onExit([&] { PDPageRelease(page); });
+  const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
+  int32_t highest = -1;
+  Visited forms;
+  const auto look = [&](const ElementPlace& place) {
+    if (place.element->type == kPDEForm)
+      return !isNull(stream) && forms.first(place.element->kelObj()) ? ElementStep::enter : ElementStep::skip;
+    if (place.element->type == kPDEContainer && KelObjEqual(place.form, stream)) {
+      /* Higher MCIDs cannot become kids (see PDSRegisterMCParent). */
+      const int32_t mcid = PDSContainerGetMCID(place.element);
+      if (mcid < limits::markedContentID) highest = std::max(highest, mcid);
+    }
+    return ElementStep::enter;
+  };
+  walkElements(content, look, {.skipDamagedForms = true});
+  return highest;
 }
 
 void PDSPageRemoveStructParents(PDPage page) {

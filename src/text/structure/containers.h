@@ -24,6 +24,9 @@ bool PDSContainerRemoveMCID(PDEElement container); /* returns whether the contai
 /* Calls `use` with the container of a marked-content kid; the page's parsed content is kept alive during
  * the call. Returns false when the page or the form cannot be read, or has no such container. */
 bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use);
+/* Returns the highest MCID in the page's own content or, if `stream` is not the null object, in that form on
+ * the page. Returns -1 if there is none, or if the page cannot be read. */
+int32_t highestMCID(KelObj page, KelObj stream);
 
 /* Plug-ins call these through an HFT, so they have C linkage. */
 extern "C" {

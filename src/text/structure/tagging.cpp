@@ -18,6 +18,16 @@ int32_t kidIndexOf(PDSElement element, KelObj pageOrStream, PDSMC container) {
   return findMarkedContentKid(element, pageOrStream, PDSContainerGetMCID(container));
 }
 
+/* Content can still have MCIDs from a structure tree that was removed. While no element owns any of the
+ * content, this function chooses the MCID, so that it follows those old ones; after that, the next free MCID
+ * of the ParentTree does. */
+MarkedContent withUnusedMCID(MarkedContent content) {
+  const bool inPage = isNull(content.stream);
+  if (lengthOf(findInParentTree(inPage ? content.page : content.stream, atoms::StructParents)) == 0)
+    content.mcid = highestMCID(content.page, content.stream) + 1;
+  return content;
+}
+
 }  // namespace
 
 void PDSElementRemoveStmMCKid(KelObj element, KelObj stream, PDEContainer container) {
@@ -52,7 +62,8 @@ void PDSElementInsertMCAsKidEx(PDSElement element, KelObj page, PDSMC container,
     requireArgument(inPage || isStream(stream));
     requireUntagged(container);
     const MarkedContent content = inPage ? MarkedContent{page} : MarkedContent{page, stream, streamOwner};
-    setMCID(container, KelObjGetDoc(page), insertMarkedContentKid(element, content, insertAfter));
+    setMCID(container, KelObjGetDoc(page),
+            insertMarkedContentKid(element, withUnusedMCID(content), insertAfter));
   });
 }
 
@@ -79,7 +90,8 @@ void PDSElementReplaceKidMC(PDSElement element, KelObj oldPage, PDSMC oldContain
     const int32_t index = kidIndexOf(element, oldPage, oldContainer);
     require(index >= 0 && newContainer != oldContainer, err::missingField);
     requireUntagged(newContainer);
-    setMCID(newContainer, KelObjGetDoc(newPage), replaceByMarkedContentKid(element, index, {newPage}));
+    setMCID(newContainer, KelObjGetDoc(newPage),
+            replaceByMarkedContentKid(element, index, withUnusedMCID({newPage})));
     PDSContainerRemoveMCID(oldContainer);
   });
 }

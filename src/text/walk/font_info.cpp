@@ -140,8 +140,10 @@ String16 PDWordFontInfo::textByCollection(const ShownCode& shown) {
 }
 
 String16 PDWordFontInfo::textByName(uint8_t code) {
+  constexpr char16_t noBreakSpace = 0xA0; /* also its code in WinAnsiEncoding, where its glyph is "space" */
   const char* name = names_->nameOf(code);
   if (!name) return {};
+  if (code == noBreakSpace && name == std::string_view("space")) return String16(1, noBreakSpace);
   if (names_->isDingbats())
     if (const auto dingbat = PDGlyphListLookup(NamedEncoding::zapfDingbats, name))
       return String16(1, zapfDingbatsCharacter(*dingbat));

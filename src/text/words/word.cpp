@@ -1,6 +1,7 @@
 #include "text/words/word.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "support/geometry/fixed.h"
 
@@ -26,6 +27,26 @@ size_t quadIndexOfByte(const PDWordRec& word, size_t byte) {
   return index;
 }
 
+/* Returns the point that lies the fraction `part` of the way from `a` to `b`. */
+BXFixedPoint between(BXFixedPoint a, BXFixedPoint b, double part) {
+  return {static_cast<BXFixed>(std::lerp(static_cast<double>(a.h), b.h, part)),
+          static_cast<BXFixed>(std::lerp(static_cast<double>(a.v), b.v, part))};
+}
+
+/* Returns the part of a piece of a rotated word that the character beginning at `byte` covers. */
+BXFixedQuad cutToCharacter(const PDWordRec& word, const PDWordQuadNode& piece, size_t byte) {
+  const BXFixedQuad& quad = piece.quad;
+  const double dx = static_cast<double>(quad.p1.h) - quad.p0.h;
+  const double dy = static_cast<double>(quad.p1.v) - quad.p0.v;
+  if (dx == 0 && dy == 0) return quad;
+  const PDWordChar &first = word.chars[piece.firstByte], &character = word.chars[byte];
+  const double distance = static_cast<double>(character.pos) - first.pos;
+  const double start = std::clamp(distance / (dx != 0 ? dx : dy), 0.0, 1.0);
+  const double end = std::min(start + character.advance / std::hypot(dx, dy), 1.0);
+  return {between(quad.p0, quad.p1, start), between(quad.p0, quad.p1, end), between(quad.p2, quad.p3, start),
+          between(quad.p2, quad.p3, end)};
+}
+
 }  // namespace
 
 BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word) {
@@ -41,9 +62,9 @@ BXFixedQuad quadOf(const PDWordRec& word, size_t index) {
 BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte) {
   if (!(word.attrEx & kPDWordHasOffsetInfo)) return quadOf(word, byte == 0 ? 0 : word.quadCount - 1);
   const size_t index = quadIndexOfByte(word, byte);
-  if (word.isRotated()) return word.quads[index].quad;
-
   while (byte > 0 && word.chars[byte].advance == 0) --byte;
+  if (word.isRotated()) return cutToCharacter(word, word.quads[index], byte);
+
   const PDWordChar& first = word.chars[byte];
   const BXFixed end = BXFixedAddClamped(first.pos, word.isReversed() ? -first.advance : first.advance);
   BXFixedRect box = PDWordGetNthBox(word, index);
