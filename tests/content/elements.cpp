@@ -313,7 +313,11 @@ TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
   EXPECT_EQ(JPXColorSpaceAcquireNext(third), nullptr);
 
   const JPXPalette palette = PDEImageJPXAcquirePalette(view);
-  int32_t size = 0;
+  int32_t size = 0, depths[24] = {};
+  EXPECT_EQ(JPXPaletteGetNumEntries(palette), 2);
+  EXPECT_EQ(JPXPaletteGetNumComponents(palette), 3);
+  EXPECT_EQ(JPXPaletteGetBitDepths(palette, depths), 3);
+  EXPECT_EQ(depths[2], 16);
   const BXStm table = JPXPaletteGetTable(palette, &size);
   char entries[13] = {};
   BXStmRead(entries, 1, 12, table);
