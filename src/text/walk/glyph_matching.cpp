@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "fonts/matching/font_names.h"
 #include "fonts/matching/installed_fonts.h"
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/font.h"
@@ -50,8 +49,7 @@ bool isExpertName(std::string_view name) {
 /* Returns the encoding implied by the font's name or character set, or null. */
 const GlyphNameTable* ownNamesOf(PDFont font) {
   const std::string_view name = withoutSubsetTag(font->name());
-  const StandardFont* standard = standardFontOfAlias(PDFontNameStripStyleSuffix(name).name);
-  if (standard && !standard->isLatin()) return &glyphNamesOf(standard->encoding);
+  if (const StandardFont* symbols = symbolFontOfAlias(name)) return &glyphNamesOf(symbols->encoding);
   if (isExpertName(name) && isNull(entryOf(font->fontDict, atoms::Encoding)))
     return &glyphNamesOf(NamedEncoding::expert);
   return font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard) : nullptr;
