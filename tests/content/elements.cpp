@@ -199,6 +199,9 @@ TEST(Fonts, AttributesAndWidths) {
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::type3).get(), "aab", 3), 1000);
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::cidFont).get(), "abc", 3), -2000);
   PDEFontAttrs attrs;
+  PDEFontGetAttrs(fontOf(ContentPage::font).get(), &attrs, sizeof attrs);
+  EXPECT_EQ(std::tuple(attrs.flags, attrs.fontBBox.right, attrs.fontBBox.top, attrs.ascent, attrs.stemV),
+            std::tuple(51u, 639, 803, 627, 51));
   PDEFontGetAttrs(fontOf(ContentPage::cidFont).get(), &attrs, sizeof attrs);
   EXPECT_EQ(atomText(attrs.name), "Tall");
   EXPECT_EQ(attrs.fontBBox.top, -780);
