@@ -195,6 +195,20 @@ TEST(Flattening, AContentChangesNothingUntilItIsWrittenBack) {
   EXPECT_EQ(barsOn(doc, 1, all.get()), "0 10 20");
 }
 
+TEST(Flattening, AHiddenNoteIsNotKeptByItsPopUp) {
+  const Folder folder;
+  {
+    const LayeredDoc doc =
+        pagesWith("",
+                  {{30, "<</Subtype/Text/Rect[0 0 9 9]/OC@b/Contents(secret)/Popup 31 0 R>>"},
+                   {31, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 30 0 R>>"}},
+                  "30 0 R 31 0 R");
+    EXPECT_TRUE(PDDocFlattenOC(doc, nullptr));
+    save(doc, folder / "flat.pdf");
+  }
+  EXPECT_EQ(bytesOf(folder / "flat.pdf").find("secret"), std::string::npos);
+}
+
 TEST(Flattening, AGlyphFindsItsResourcesInTheFontToo) {
   const LayeredDoc doc = pagesWith(
       "BT/T 1 Tf(a)Tj ET",

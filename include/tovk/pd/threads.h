@@ -55,8 +55,8 @@ TOVK_API void PDThreadSetInfo(PDThread thread, const char* key, const char* valu
 TOVK_API PDBead PDBeadNew(PDPage page, const BXFixedRect* rect);
 /* Takes the bead out of its ring and off its page, and destroys it. */
 TOVK_API void PDBeadDestroy(PDBead bead);
-/* Puts `newBead` into the ring after `bead`. When it is in a ring with other beads, it leaves that first.
- * Raises kBXErrBadBead unless they are two beads of one document. */
+/* Puts `newBead` into the ring after `bead`. A bead of another thread, or of a ring with other beads, leaves
+ * that first. Raises kBXErrBadBead unless they are two beads of one document. */
 TOVK_API void PDBeadInsert(PDBead bead, PDBead newBead);
 /* Whether the object is a dictionary with a rectangle. */
 TOVK_API BXBool PDBeadIsValid(PDBead bead);

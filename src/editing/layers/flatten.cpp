@@ -11,6 +11,7 @@
 #include "editing/layers/flatten_streams.h"
 #include "editing/layers/layer_graph.h"
 #include "editing/layers/references.h"
+#include "interactive/annotations/annotation.h"
 #include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
@@ -81,16 +82,24 @@ bool flattenResourceCopies(PDPage page, PDOCContext context, TaggedCopies& copie
   return true;
 }
 
+/* A pop-up is hidden with the annotation that it belongs to. If it stayed, its Parent entry would keep that
+ * annotation in the file. */
+bool isHidden(PDAnnot annot, PDOCContext context) {
+  if (!PDOCMDIsCurrentlyVisible(PDAnnotGetOCMD(annot), context)) return true;
+  return isDict(annot) && PDAnnotIsPopupWithParent(annot) &&
+         !PDOCMDIsCurrentlyVisible(PDAnnotGetOCMD(KelDictGet(annot, atoms::Parent)), context);
+}
+
 bool flattenAnnots(PDPage page, PDOCContext context) {
   bool changed = false;
   for (int32_t i = PDPageGetNumAnnots(page) - 1; i >= 0; --i) {
     const PDAnnot annot = KelArrayGet(entryOf(page->page, atoms::Annots), i);
-    const PDOCMD membership = PDAnnotGetOCMD(annot);
-    if (!membership) continue;
-    if (PDOCMDIsCurrentlyVisible(membership, context)) {
+    if (isHidden(annot, context)) {
+      PDPageRemoveAnnot(page, i);
+    } else if (PDAnnotGetOCMD(annot)) {
       PDAnnotRemoveOCMD(annot);
     } else {
-      PDPageRemoveAnnot(page, i);
+      continue;
     }
     changed = true;
   }
