@@ -90,7 +90,7 @@ TEST(DamagedThreads, LoseNoBeads) {
   EXPECT_EQ(PDDocGetNumThreads(doc), 0);
 }
 
-TEST(Threads, LoseABeadThatIsInsertedIntoAnother) {
+TEST(Threads, LoseTheBeadsThatAnotherTakes) {
   TestDoc doc(withPages({{5, "<</F 7 0 R>>"},
                          {6, "<</F 8 0 R>>"},
                          {7, "<</R[]/T 5 0 R/N 7 0 R/V 7 0 R/P 3 0 R>>"},
@@ -101,6 +101,12 @@ TEST(Threads, LoseABeadThatIsInsertedIntoAnother) {
   EXPECT_EQ(numberOf(PDBeadGetThread(object(doc, 7))), 6);
   PDDocRemoveThread(doc, 0);
   EXPECT_EQ(beadsOf(object(doc, 6)).size(), 2u);
+
+  const PDThread heir = PDThreadNew(doc);
+  PDThreadSetFirstBead(heir, object(doc, 7));
+  PDDocRemoveThread(doc, 0);
+  EXPECT_EQ(beadsOf(heir).size(), 2u);
+  EXPECT_TRUE(KelObjEqual(PDBeadGetThread(object(doc, 8)), heir));
 }
 
 TEST(Outlines, TakeNoItemBesideTheirRoot) {

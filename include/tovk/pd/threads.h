@@ -40,8 +40,8 @@ TOVK_API KelObj PDThreadGetKelObj(PDThread thread);
 TOVK_API PDThread PDThreadFromKelObj(KelObj obj);
 /* The bead at which the article starts; the null object for an empty thread. */
 TOVK_API PDBead PDThreadGetFirstBead(PDThread thread);
-/* Makes the article start at `bead`, whose whole ring then belongs to the thread. The null object empties the
- * thread. */
+/* Makes the article start at `bead`, whose whole ring then belongs to the thread, and to no other. The null
+ * object empties the thread. */
 TOVK_API void PDThreadSetFirstBead(PDThread thread, PDBead bead);
 /* Copies at most `size` - 1 bytes of an entry such as "Title" and a zero, and returns the number of bytes
  * copied. With a NULL buffer, returns the whole length. 0 when there is no such entry. */

@@ -40,7 +40,7 @@ PDBead nextOtherBead(PDBead bead) {
 void unlinkFromRing(PDBead bead) {
   const PDBead next = nextOtherBead(bead);
   const PDThread thread = PDBeadGetThread(bead);
-  if (KelObjEqual(entryOf(thread, atoms::F), bead)) PDThreadSetFirstBead(thread, next);
+  if (KelObjEqual(entryOf(thread, atoms::F), bead)) startThreadAt(thread, next);
   if (!isNull(next)) linkBeads(previousBead(bead), next);
   linkBeads(bead, bead);
   KelDictRemove(bead, atoms::T);
