@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core_tool.h"
 #include "document/catalog.h"
 #include "document/host_text.h"
 #include "document/metadata/info_and_xmp.h"
@@ -197,14 +198,6 @@ TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
   ArrivingFile::arrived = ArrivingFile::bytes.size();
   EXPECT_EQ(pageHeight(doc, 0), 77);
   PDDocClose(doc);
-}
-
-/* The function, which must stand in its place in the table. */
-template <class F>
-F* service(int32_t selector, F* function) {
-  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
-            reinterpret_cast<BXProcedure>(function));
-  return function;
 }
 
 std::vector<std::array<int, 3>> heard; /* what changed, on the pages from and to */

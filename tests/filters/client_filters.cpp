@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "core_tool.h"
 #include "hex.h"
 #include "raises.h"
 #include "support/atoms.h"
@@ -12,14 +13,6 @@
 using namespace tovk;
 
 namespace {
-
-/* The function, which must stand in its place in the table. */
-template <class F>
-F* service(int32_t selector, F* function) {
-  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
-            reinterpret_cast<BXProcedure>(function));
-  return function;
-}
 
 /* A client's target, which knows when it is closed. */
 struct Target {

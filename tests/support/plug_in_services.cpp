@@ -1,4 +1,5 @@
 /* What plug-ins reach through the table of inner services, called as they call it. */
+#include "core_tool.h"
 #include "raises.h"
 #include "support/files/file_classes.h"
 #include "support/streams/format.h"
@@ -9,14 +10,6 @@
 using namespace tovk;
 
 namespace {
-
-/* The function, which must stand in its place in the table. */
-template <class F>
-F* service(int32_t selector, F* function) {
-  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
-            reinterpret_cast<BXProcedure>(function));
-  return function;
-}
 
 TEST(PlugInServices, ConvertText) {
   char16_t units[8];

@@ -2,6 +2,7 @@
 
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/conversion/number_arrays.h"
+#include "objects/images/color_components.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
 
@@ -36,19 +37,15 @@ int32_t KelCSNumComponents(KelObj space) {
     space = parameter(space);
     if (isNull(space)) return 0;
   }
-  switch (KelCSGetFamily(space)) {
-    case atoms::DeviceGray:
-    case atoms::CalGray:
-    case atoms::Indexed:
-    case atoms::Separation: return 1;
-    case atoms::DeviceRGB:
-    case atoms::CalRGB:
-    case atoms::Lab: return 3;
-    case atoms::DeviceCMYK: return 4;
+  const BXAtom family = KelCSGetFamily(space);
+  switch (family) {
     case atoms::ICCBased: return KelDictGetInt(parameter(space), atoms::N);
     case atoms::DeviceN: return isNull(parameter(space)) ? -1 : KelArrayLength(parameter(space));
-    default: return -1; /* also for a Pattern space whose underlying space is Pattern */
+    case atoms::Pattern: return -1;
+    default: break;
   }
+  const int32_t components = componentsOfFamily(family);
+  return components ? components : -1;
 }
 
 KelObj KelCSNewName(KelDoc doc, BXAtom family) { return KelNewName(doc, true, family); }

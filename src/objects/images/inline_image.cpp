@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/accessors.h"
+#include "objects/images/color_components.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
@@ -30,19 +31,14 @@ int32_t componentsOf(KelObj space) {
   const KelObj family = isArray(space) ? KelArrayGet(space, 0) : space;
   require(isName(family), err::badColorSpace);
   switch (KelNameValue(family)) {
-    case atoms::DeviceGray:
-    case atoms::CalGray:
-    case atoms::Indexed:
-    case atoms::Separation: return 1;
-    case atoms::DeviceRGB:
-    case atoms::CalRGB:
-    case atoms::Lab: return 3;
-    case atoms::DeviceCMYK: return 4;
     case atoms::ICCBased: return asInteger(entryOf(KelArrayGet(space, 1), atoms::N)).value_or(0);
     case atoms::DeviceN: return lengthOf(KelArrayGet(space, 1));
     case atoms::Pattern: BXRaise(err::badImage);
-    default: BXRaise(err::badColorSpace);
+    default: break;
   }
+  const int32_t components = componentsOfFamily(KelNameValue(family));
+  require(components > 0, err::badColorSpace);
+  return components;
 }
 
 int32_t deviceComponents(BXAtom space) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "content/state.h"
+#include "objects/images/color_components.h"
 #include "objects/images/geometry.h"
 #include "objects/streams/stream.h"
 
@@ -33,13 +34,6 @@ KelObj elementOf(KelObj space, int32_t index) {
 int32_t countComponents(KelObj space) {
   const KelObj base = elementOf(space, baseIndex);
   switch (familyOf(space)) {
-    case atoms::DeviceGray:
-    case atoms::CalGray:
-    case atoms::Separation: return 1;
-    case atoms::DeviceRGB:
-    case atoms::CalRGB:
-    case atoms::Lab: return 3;
-    case atoms::DeviceCMYK:
     case atoms::CalCMYK: return 4;
     case atoms::ICCBased: {
       const int32_t count = asInteger(entryOf(base, atoms::N)).value_or(0);
@@ -50,7 +44,7 @@ int32_t countComponents(KelObj space) {
     case atoms::Pattern:
       if (isNull(base)) return 1;
       return familyOf(base) == atoms::Pattern ? 0 : countComponents(base);
-    default: return 0;
+    default: return componentsOfFamily(familyOf(space));
   }
 }
 

@@ -1,0 +1,26 @@
+/* How many components a color has in each family of color spaces. */
+#pragma once
+
+#include <cstdint>
+
+#include "support/atoms.h"
+
+namespace tovk {
+
+/* Returns the number of components that every color space of the family has. Returns 0 if it depends on the
+ * space (ICCBased, DeviceN, Pattern), and for a name that is no family. */
+constexpr int32_t componentsOfFamily(BXAtom family) {
+  switch (family) {
+    case atoms::DeviceGray:
+    case atoms::CalGray:
+    case atoms::Indexed:
+    case atoms::Separation: return 1;
+    case atoms::DeviceRGB:
+    case atoms::CalRGB:
+    case atoms::Lab: return 3;
+    case atoms::DeviceCMYK: return 4;
+    default: return 0;
+  }
+}
+
+}  // namespace tovk
