@@ -28,7 +28,7 @@ typedef struct BXExtensionPhaseReporter {
 enum {
   kTOVKInitNoSystemFonts = 0x1, /* do not look for font and CMap folders */
   kTOVKInitNoPlugIns = 0x8,
-  kTOVKInitTestMode = 0x10
+  kTOVKInitTestMode = 0x10 /* the local time stands still, and all new UUIDs are the same */
 };
 
 typedef struct TOVKInitRec {
@@ -40,9 +40,9 @@ typedef struct TOVKInitRec {
   const BXMemProcs* memory;
   void* reserved;
   const BXExtensionPhaseReporter* plugInReporter;
-  const char16_t** secondFolders;
-  const char16_t* fontPath;
-  const char16_t* secondFontPath;
+  const char16_t** secondFolders; /* ignored */
+  const char16_t* fontPath; /* a file that keeps the index of installed fonts from start to start; or NULL */
+  const char16_t* secondFontPath; /* ignored */
 } TOVKInitRec;
 
 /* Starts the library on this thread, or counts one more start. Returns 0 or an error code; it never raises.

@@ -45,12 +45,13 @@ void BXExtensionNew(std::string_view fileName, std::unique_ptr<Module> module) {
   block().extensions->all.push_back(std::move(extension));
 }
 
+/* The module stays loaded until PlugInUnloadAll: what the plug-in registered without naming an owner may
+ * still be called. */
 void BXExtensionUnload(BXExtensionRec& extension) {
   if (extension.handshake.unload) ignoreErrors([&] { extension.handshake.unload(); });
   extension.dead = true;
   HFTClientUnload(&extension);
   extensionUnloads(&extension);
-  extension.module.reset();
 }
 
 /* Runs one start-up or unload step of a plug-in. HFT servers created and HFT entries replaced during the
@@ -170,6 +171,7 @@ void PlugInUnloadAll() {
     forLivingPlugIns([&](BXExtensionRec& each) {
       if (comesFirst(each) == last) runStep(each, kUnload, [&] { BXExtensionUnload(each); });
     });
+  for (const auto& extension : block().extensions->all) extension->module.reset();
 }
 
 }  // namespace tovk

@@ -91,6 +91,55 @@ TEST(Cabinets, ConvertNumbersOnlyToWiderOnes) {
   EXPECT_EQ(BXCabGetUns64(cab.get(), "i", 7), 7u);
 }
 
+TEST(Cabinets, GiveBackWhatWasPut) {
+  int object;
+  CabHolder cab = newCab();
+  BXCab c = cab.get();
+  BXCabPutBool(c, "bool", 5);
+  BXCabPutAtom(c, "atom", atoms::Cstring);
+  BXCabPutInt64(c, "int64", INT64_MIN);
+  BXCabPutString(c, "string", string("text"));
+  BXCabPutBinary(c, "binary", std::memcpy(BXmallocOrRaise(3), "a\0b", 3), 3);
+  BXCabPutText(c, "text", textFromUnits(u"\u65E5"));
+  BXCabPutPointerRaw(c, "pointer", "Thing", &object, countDestroyed);
+  EXPECT_EQ(BXCabGetBool(c, "bool", 0), 1);
+  EXPECT_EQ(BXCabGetAtom(c, "atom", 0), atoms::Cstring);
+  EXPECT_EQ(BXCabGetInt64(c, "int64", 0), INT64_MIN);
+  EXPECT_STREQ(BXCabGetPointerType(c, "pointer"), "Thing");
+  EXPECT_EQ(BXCabGetPointerDestroyProc(c, "pointer"), countDestroyed);
+  EXPECT_EQ(BXCabGetType(c, "int64"), kBXCabInt64);
+  EXPECT_EQ(BXCabGetType(c, "none"), kBXCabNone);
+
+  /* A copy leaves the entry, detaching removes it; another type is neither copied nor removed. */
+  int32_t length = 9;
+  EXPECT_EQ(BXCabGetBinaryCopy(c, "string", &length), nullptr);
+  EXPECT_EQ(length, 0);
+  EXPECT_EQ(BXCabDetachText(c, "string"), nullptr);
+  EXPECT_STREQ(Owned<char>(BXCabGetStringCopy(c, "string")).get(), "text");
+  Owned<void> copy(BXCabGetBinaryCopy(c, "binary", nullptr)), bytes(BXCabDetachBinary(c, "binary", &length));
+  EXPECT_EQ(length, 3);
+  EXPECT_EQ(std::memcmp(copy.get(), bytes.get(), 3), 0);
+  EXPECT_EQ(textUnits(TextHolder(BXCabDetachText(c, "text")).get()), u"\u65E5");
+  EXPECT_EQ(keys(c), "atom bool int64 pointer string ");
+}
+
+TEST(Cabinets, MayChangeWhileTheyAreListed) {
+  CabHolder cab = numbers({{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}});
+  std::string seen;
+  BXConstCabEnum(
+      cab.get(),
+      [](BXCab cabinet, const char* key, int16_t, void* seen) -> BXBool {
+        *static_cast<std::string*>(seen) += key;
+        BXCabRemove(cabinet, key);
+        BXCabRemove(cabinet, "b");
+        BXCabPutInt(cabinet, "e", 5);
+        return *key != 'c';
+      },
+      &seen);
+  EXPECT_EQ(seen, "ac");
+  EXPECT_EQ(keys(cab.get()), "d e ");
+}
+
 TEST(Cabinets, ShareOnePointer) {
   destroyed = 0;
   int object;
@@ -290,4 +339,12 @@ TEST(Cabinets, KeepPaths) {
   }
   BXCabDetachPathName(cab.get(), "none", &fileSys, &path);
   EXPECT_FALSE(path);
+
+  BXFileSys ram = BXGetRamFileSys();
+  BXCabPutPathName(cab.get(), "scratch", ram, BXFileSysPathFromDIPath(ram, "a/b", nullptr));
+  BXCabDetachPathName(cab.get(), "scratch", &fileSys, &path);
+  ASSERT_EQ(fileSys, ram);
+  Owned<char> text(BXFileSysDIPathFromPath(ram, path, nullptr));
+  EXPECT_STREQ(text.get(), "a/b");
+  BXFileSysReleasePathName(ram, path);
 }

@@ -294,6 +294,15 @@ TEST_F(PushedFile, NothingIsAskedForTwice) {
   mode = kBXFileNoReadAhead;
   EXPECT_TRUE(BXFileReadAheadAll(file));
   EXPECT_EQ(requests.size(), 3u);
+
+  /* What is forgotten is asked for again. */
+  EXPECT_EQ(BXFileSetMode(file, 0, kBXFileNoReadAhead), kBXFileNoReadAhead);
+  BXFileRange again = {50000, 10};
+  BXFileMReadRequest(file, &again, 1);
+  BXFileClearOutstandingMReads(file);
+  EXPECT_FALSE(BXFileHasOutstandingMReads(file));
+  BXFileMReadRequest(file, &again, 1);
+  EXPECT_EQ(requests.size(), 5u);
 }
 
 TEST_F(PushedFile, MissingBytesAreReported) {

@@ -159,6 +159,40 @@ TEST_F(Dates, DifferInMonthsAndTheRest) {
   EXPECT_EQ(BXCalendarTimeSpanCompare(&month, &days, nullptr), 1);
 }
 
+TEST_F(Dates, CalendarSpansAddUpFromWhereTheyBegin) {
+  const BXCalendarTimeSpan month = {0, 1}, days = {0, 0, 30};
+  struct Case {
+    const char* base;                        /* null: the start of 1970 */
+    std::array<uint32_t, 3> sum, difference; /* years, months and days */
+  };
+  for (const Case& c : {Case{nullptr, {0, 2, 2}, {0, 0, 1}},
+                        {"D:20050201Z", {0, 1, 30}, {0, 0, 2}},
+                        {"D:20041201Z", {0, 1, 30}, {0, 0, 1}}}) {
+    if (c.base) set(date, c.base);
+    BXCalendarTimeSpan sum, difference;
+    BXCalendarTimeSpanAddWithBase(&month, &days, c.base ? date : nullptr, &sum);
+    BXCalendarTimeSpanDiff(&month, &days, c.base ? date : nullptr, &difference);
+    EXPECT_EQ((std::array{sum.years, sum.months, sum.days}), c.sum);
+    EXPECT_EQ((std::array{difference.years, difference.months, difference.days}), c.difference);
+  }
+}
+
+TEST_F(Dates, CanBeTheCurrentTime) {
+  zone("XYZ-5:30");
+  const int64_t before = currentSeconds();
+  BXDateSetToCurrentLocalTime(date);
+  BXDateSetToCurrentUTCTime(other);
+  BXDateExactDiff(other, date, span);
+  EXPECT_GE(BXTimeSpanGetBXInt32(span, nullptr), 0);
+  EXPECT_LE(BXTimeSpanGetBXInt32(span, nullptr), currentSeconds() - before);
+  EXPECT_EQ(BXDateGetLocalTime(date).gmtOffset, 11);
+  EXPECT_EQ(BXDateGetLocalTime(other).gmtOffset, 0);
+
+  set(date, "D:20050101200000Z");
+  BXDateSetLocalTimeOffset(date);
+  EXPECT_EQ(text(date), "D:20050102013000+05'30'");
+}
+
 TEST_F(Dates, SpansAreNumbersOfSeconds) {
   BXTimeSpanSetFromString(span, "-120");
   EXPECT_EQ(BXTimeSpanGetBXInt32(span, nullptr), -120);
@@ -170,6 +204,22 @@ TEST_F(Dates, SpansAreNumbersOfSeconds) {
   BXTimeSpanNegate(span);
   EXPECT_EQ(BXTimeSpanGetBXInt32(span, &overflow), 0);
   EXPECT_EQ(overflow, 1);
+
+  /* In each of these the result is also an operand. */
+  BXTimeSpanSetFromBXInt32(span, -7);
+  const BXTimeSpan copy = BXTimeSpanDup(span);
+  BXTimeSpanAdd(copy, span, span);
+  EXPECT_EQ(BXTimeSpanGetBXInt32(span, nullptr), -14);
+  EXPECT_EQ(BXTimeSpanCompare(span, copy), -1);
+  BXTimeSpanDiff(copy, span, span);
+  EXPECT_EQ(BXTimeSpanGetBXInt32(span, nullptr), 7);
+  BXTimeSpanCopy(copy, span);
+  EXPECT_EQ(BXTimeSpanCompare(span, copy), 0);
+  BXTimeSpanDestroy(copy);
+
+  set(date, "D:20050101Z");
+  BXDateSubtractTimeSpan(date, span);
+  EXPECT_EQ(text(date), "D:20050101000007Z");
 }
 
 }  // namespace

@@ -104,6 +104,26 @@ TEST(RamFiles, StayInMemoryWhenTheDiskCannotTakeThem) {
   old ? setenv("TMPDIR", saved.c_str(), true) : unsetenv("TMPDIR");
 }
 
+TEST(RamFiles, AreNamedFromEachOther) {
+  BXFileSys ram = BXGetRamFileSys();
+  auto named = [&](const char* text, const PathName& from) {
+    return PathName(BXFileSysPathFromDIPath(ram, text, from.Get()), ram, false, true);
+  };
+  struct {
+    const char *path, *document, *text;
+  } cases[] = {{"dir/x", "dir/doc", "x"},
+               {"dir/sub/x", "dir/doc", "sub/x"},
+               {"other/x", "dir/doc", "../other/x"},
+               {"x", "a/b/doc", "../../x"},
+               {"x", "doc", "x"},
+               {"/dir/x", "/dir/doc", "/dir/x"}};
+  for (const auto& [path, document, text] : cases) {
+    const PathName from = named(document, {});
+    EXPECT_STREQ(Owned<char>(BXFileSysDIPathFromPath(ram, named(path, {}).Get(), from.Get())).get(), text);
+    EXPECT_STREQ(Owned<char>(BXFileSysDIPathFromPath(ram, named(text, from).Get(), nullptr)).get(), path);
+  }
+}
+
 TEST_P(FileSystems, ReportErrors) {
   TempPathName path = fileWith("text");
   PathName missing(BXFileSysGetTempPathName(fileSys, nullptr), fileSys, false, true);
@@ -165,6 +185,16 @@ TEST_P(FileSystems, RemoveTemporaryFilesWithTheirLastOwner) {
     EXPECT_EQ(contents(copy), "x");
   }
   EXPECT_EQ(openError(copy, kBXFileRead), err::fileNotFound);
+}
+
+TEST_P(FileSystems, TemporaryFilesAreGoneWhenTheyAreClosed) {
+  PathName path(BXFileSysGetTempPathName(fileSys, nullptr), fileSys, false, true);
+  File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  BXFileWrite(file.Get(), "text", 4);
+  EXPECT_EQ(BXFileReopen(file.Get(), kBXFileRead), 0u);
+  EXPECT_EQ(rest(file.Get()), "text");
+  EXPECT_EQ(file->Close(), 0u);
+  EXPECT_EQ(openError(path, kBXFileRead), err::fileNotFound);
 }
 
 TEST_P(FileSystems, TellTheLastPartOfAPath) {

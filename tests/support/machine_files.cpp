@@ -168,6 +168,27 @@ TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
   EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), nullptr), 3u);
 }
 
+TEST_F(MachineFiles, PathsComeInTheFormOfTheSystem) {
+  PathName path = make("a", "");
+  BXPlatformPath platform;
+  EXPECT_EQ(BXFileSysAcquirePlatformPath(nullptr, path.Get(), atoms::Cstring, &platform), 0u);
+  EXPECT_EQ(BXPlatformPathGetCstringPtr(platform), folder / "a");
+  EXPECT_EQ(platform->type, atoms::Cstring);
+  BXFileSysReleasePlatformPath(nullptr, platform);
+  EXPECT_EQ(BXFileSysAcquirePlatformPath(nullptr, nullptr, atoms::Cstring, &platform), err::badParameter);
+  EXPECT_EQ(platform, nullptr);
+
+  File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate);
+  EXPECT_EQ(BXFileGetOpenMode(file.Get()), kBXFileRead | kBXFileWrite);
+  EXPECT_EQ(take(BXFileGetURL(file.Get())), "file://" + (folder / "a").native());
+  BXMDFile handle;
+  BXFileSys fileSys;
+  BXFile found;
+  ASSERT_TRUE(BXFileGetMDFile(file.Get(), &handle, &fileSys));
+  EXPECT_TRUE(BXFileFromMDFile(handle, fileSys, &found) && found == file.Get());
+  EXPECT_FALSE(BXFileFromMDFile(handle, BXGetRamFileSys(), &found));
+}
+
 /* ---- Sharing ---- */
 
 TEST_F(MachineFiles, ManyReadersOrOneWriter) {
@@ -249,7 +270,8 @@ TEST_F(MachineFiles, TemporaryFilesArePrivate) {
   }
   EXPECT_EQ(fs::status(fs::path(textOf(anywhere)).parent_path()).permissions(), fs::perms::owner_all);
 
-  EXPECT_FALSE(BXFileSysSetDefaultTempPath(nullptr, named(folder / "no/such/folder").Get()));
+  for (const char* missing : {"missing", "no/such/folder"})
+    EXPECT_FALSE(BXFileSysSetDefaultTempPath(nullptr, named(folder / missing).Get())) << missing;
   EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, named(folder).Get()));
   EXPECT_EQ(fs::path(textOf(TempPathName(nullptr))).parent_path(), folder);
   EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, nullptr));
@@ -443,7 +465,7 @@ TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {
   EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), false), 0u) << "it is there";
   EXPECT_EQ(BXFileSysRemoveFolder(nullptr, named(folder / "a").Get()), err::fileBusy);
   EXPECT_EQ(BXFileSysRemoveFolder(nullptr, inner.Get()), 0u);
-  make("file", "");
+  EXPECT_EQ(BXFileSysRemoveFolder(nullptr, make("file", "").Get()), err::notAFolder);
   EXPECT_EQ(BXFileSysCreateFolder(nullptr, named(folder / "file/x").Get(), true), err::fileNotFound);
   std::string endless = folder / "y";
   for (int i = 0; i < 100000; ++i) endless += "/y";

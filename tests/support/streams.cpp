@@ -253,6 +253,10 @@ TEST(Streams, FilesAreWrittenAtTheirEndAndReadFromAnywhere) {
   reader->SeekTo(200000); /* behind the end there is nothing, and looking makes nothing */
   EXPECT_EQ(reader->GetByte(), -1);
   EXPECT_EQ(reader->Length(), 100000u);
+
+  const BXFile closed = file.Get();
+  file->Close();
+  EXPECT_RAISE(err::fileIO, BXFileStmRdOpen(closed, 0)); /* it would read as an empty file */
 }
 
 TEST(Streams, CopyingStopsAtTheEndAndSkipsWithoutATarget) {

@@ -109,6 +109,31 @@ TEST(Text, ReadsAndWritesUnicode) {
   EXPECT_EQ(BXTextGetUnicodeCopy(text(u"a").get(), -1), nullptr);
 }
 
+/* The Japanese script is 1, and its encoding 128. */
+TEST(Text, IsMadeAndSetFromBytes) {
+  const char bytes[] = "\x93\xFA\x96\x7B";
+  const TextHolder made[] = {
+      TextHolder(BXTextFromEncoded(bytes, 128)), TextHolder(BXTextFromSizedEncoded(bytes, 2, 128)),
+      TextHolder(BXTextFromScriptText(bytes, 1)), TextHolder(BXTextFromSizedScriptText(bytes, 2, 1))};
+  const std::u16string expected[] = {u"日本", u"日", u"日本", u"日"};
+  void (*const setters[])(BXText, const char*) = {
+      [](BXText text, const char* from) { BXTextSetEncoded(text, from, 128); },
+      [](BXText text, const char* from) { BXTextSetSizedEncoded(text, from, 2, 128); },
+      [](BXText text, const char* from) { BXTextSetScriptText(text, from, 1); },
+      [](BXText text, const char* from) { BXTextSetSizedScriptText(text, from, 2, 1); }};
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(units(made[i].get()), expected[i]) << i;
+    TextHolder changed = text(u"old");
+    BXTextSetLanguage(changed.get(), 0x6A61);
+    setters[i](changed.get(), bytes);
+    EXPECT_EQ(units(changed.get()), expected[i]) << i;
+    EXPECT_EQ(BXTextGetLanguage(changed.get()), 0x6A61);
+  }
+  EXPECT_STREQ(BXTextGetScriptText(made[0].get(), 1), bytes);
+  EXPECT_STREQ(Owned<char>(BXTextGetScriptTextCopy(made[1].get(), 0)).get(), ".");
+  EXPECT_EQ(units(TextHolder(BXTextFromUns32(UINT32_MAX)).get()), u"4294967295");
+}
+
 TEST(Text, KeepsItsCharactersWhateverEncodingIsAskedFor) {
   TextHolder text(BXTextFromEncoded("\x93\xFA\x96\x7B", 128)); /* Japanese */
   EXPECT_EQ(units(text.get()), u"日本");
@@ -162,6 +187,19 @@ TEST(Text, JoinsAndReplaces) {
   EXPECT_EQ(units(joined.get()), u"abab");
   BXTextReplace(joined.get(), text(u"b").get(), joined.get());
   EXPECT_EQ(units(joined.get()), u"aababaabab");
+
+  BXTextReplaceASCII(joined.get(), "ab", nullptr);
+  EXPECT_EQ(units(joined.get()), u"aa");
+
+  /* A text keeps its language, and takes one over when it has none. */
+  TextHolder english(BXTextNew()), german = text(u"ja"), none(BXTextNew());
+  BXTextSetLanguage(english.get(), 0x656E);
+  BXTextSetLanguage(german.get(), 0x6465);
+  BXTextCatMany(english.get(), german.get(), german.get(), nullptr);
+  BXTextCat(none.get(), german.get());
+  EXPECT_EQ(units(english.get()), u"jaja");
+  EXPECT_EQ(BXTextGetLanguage(english.get()), 0x656E);
+  EXPECT_EQ(BXTextGetLanguage(none.get()), 0x6465);
 
   /* A backslash that is half of a character stays. */
   TextHolder path(BXTextFromEncoded("\x95\x5C\\x", 128));

@@ -7,7 +7,8 @@
  *
  * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put
  * raises. When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes
- * the key. Getters return the default (or NULL) when there is no such entry of that type. */
+ * the key. Getters return the default (or NULL) when there is no such entry of that type, and for a NULL
+ * cabinet or key. Other functions raise kBXErrBadParameter for those. */
 #ifndef TOVK_BX_CABINETS_H
 #define TOVK_BX_CABINETS_H
 
@@ -171,9 +172,11 @@ typedef struct BXCabEntryRec {
 /* Returns a new cabinet with copies of the entries. */
 TOVK_API BXCab BXCabFromEntryList(const BXCabEntryRec* entries);
 
-/* Takes over a path name, and stores it in a form that survives BXCabWriteToStream. */
+/* Takes over a path name, and stores it in a form that survives BXCabWriteToStream. A client's file system
+ * must be registered (BXFileRegisterFileSys), or the path cannot be had back. */
 TOVK_API void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathName path);
-/* Stores the file system and a path name that the caller releases; both NULL when there is none. */
+/* Stores the file system and a path name that the caller releases; both NULL when there is none. Neither
+ * pointer may be NULL. */
 TOVK_API void BXCabGetPathNameCopy(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
 /* Like BXCabGetPathNameCopy, and then removes the entry. */
 TOVK_API void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);

@@ -22,7 +22,7 @@ typedef struct BXTimeRec {
   int16_t second;
   int16_t millisecond;
   int16_t day;       /* the day of the week; 0 is Sunday */
-  int16_t gmtOffset; /* in half hours east of UTC; pass -48 for an unknown zone */
+  int16_t gmtOffset; /* in half hours east of UTC; -48: see BXDateSetTimeFromRec */
 } BXTimeRec;
 
 enum {
@@ -52,11 +52,13 @@ TOVK_API void BXDateSetToCurrentUTCTime(BXDate date);
 TOVK_API void BXDateSetToCurrentLocalTime(BXDate date);
 /* Gives the date the machine's time zone, without changing the instant. */
 TOVK_API void BXDateSetLocalTimeOffset(BXDate date);
-/* Sets the date from calendar fields. Raises kBXErrBadParameter for a field out of its range. */
+/* Sets the date from calendar fields; the day of the week and the millisecond are ignored. With a gmtOffset
+ * of -48 the fields are UTC, and the date keeps its zone. Raises kBXErrBadParameter for a field out of its
+ * range. */
 TOVK_API void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record);
-/* The date's fields in UTC. */
+/* The date's fields in UTC. Raises kBXErrOutOfRange for a year that does not fit 16 bits. */
 TOVK_API BXTimeRec BXDateGetUTCTime(BXDate date);
-/* The date's fields in its own zone. */
+/* Like BXDateGetUTCTime, in the date's own zone. */
 TOVK_API BXTimeRec BXDateGetLocalTime(BXDate date);
 /* Reads a text in a kBXDate format. A malformed one clears the date and raises kBXErrBadParameter. */
 TOVK_API void BXDateSetTimeFromString(BXDate date, const char* text, int16_t format);

@@ -21,7 +21,8 @@ TOVK_API void BWExtensionMgrUnregisterNotification(int32_t selector, BXExtension
 
 /* ---- Settings of the library ---- */
 
-/* The value, which may be a text; (uintptr_t)-1 when there is none. */
+/* The value of a setting; (uintptr_t)-1 when there is none. "CanEdit" is 1, and "Product" is the library's
+ * name, a C string. */
 TOVK_API uintptr_t BXGetConfiguration(BXAtom key);
 
 /* ---- Host function tables ---- */

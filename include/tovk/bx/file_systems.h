@@ -114,7 +114,8 @@ struct BXFileSysRec {
 
 /* The machine's own files. */
 TOVK_API BXFileSys BXGetDefaultFileSys(void);
-/* Files in memory, shared by all threads. A path name there is any string. */
+/* Files in memory, shared by all threads. A path name there is any string; BXFileSysPathFromDIPath makes one.
+ */
 TOVK_API BXFileSys BXGetRamFileSys(void);
 /* Sets how much of those files stays in memory; the rest moves to anonymous temporary files. 0 is no
  * limit. */
@@ -175,8 +176,8 @@ TOVK_API BXPathName BXFileSysPathFromDIPath(BXFileSys fileSys, const char* text,
 /* Like BXFileSysPathFromDIPath, for a path given as a BXText. */
 TOVK_API BXPathName BXFileSysPathFromDIPathEx(BXFileSys fileSys, BXText text, BXPathName relativeTo);
 
-/* Stores the path as the operating system takes it; `type` is the atom of "Cstring". Give it back with
- * BXFileSysReleasePlatformPath. */
+/* Stores the path as the operating system takes it, or NULL after an error; `type` is the atom of "Cstring".
+ * Give it back with BXFileSysReleasePlatformPath. */
 TOVK_API BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName path, BXAtom type,
                                                   BXPlatformPath* result);
 /* Frees a path from BXFileSysAcquirePlatformPath. */
@@ -201,15 +202,16 @@ TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXA
 TOVK_API BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near);
 /* The thread's folder for temporary files, not a copy; NULL when none was set. */
 TOVK_API BXPathName BXFileSysGetDefaultTempPath(void);
-/* Sets the thread's folder for temporary files; NULL clears it. Returns 0 and changes nothing if no file can
- * be created in the folder. */
+/* Sets the thread's folder for temporary files; for the path of a file, that is the file's folder. NULL
+ * clears it. Returns 0 and changes nothing if there is no such folder, or no file can be created in it. */
 TOVK_API BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path);
 
 /* Deletes a file. */
 TOVK_API BXErrorCode BXFileSysRemove(BXFileSys fileSys, BXPathName path);
 /* The free bytes on the volume of `path`; 0xFFFFFFFF when there are more. */
 TOVK_API uint32_t BXFileSysGetStorageFreeSpace(BXFileSys fileSys, BXPathName path);
-/* Writes what the volume of `path` has cached to the disk. */
+/* Has a client's file system write what the volume of `path` has cached to the disk. The library's own do
+ * nothing: use BXFileHardFlush. */
 TOVK_API BXErrorCode BXFileSysFlushVolume(BXFileSys fileSys, BXPathName path);
 /* The largest position that a file can have there. */
 TOVK_API int64_t BXFileSysGetFilePosLimit(BXFileSys fileSys);

@@ -64,11 +64,11 @@ TOVK_API void BXFileSetPos64(BXFile file, int64_t position);
 TOVK_API int32_t BXFileGetEOF(BXFile file);
 /* Like BXFileGetEOF, for a file of any size. */
 TOVK_API int64_t BXFileGetEOF64(BXFile file);
-/* Cuts or extends the file. */
+/* Cuts or extends the file, and moves the position to the new end. */
 TOVK_API void BXFileSetEOF(BXFile file, int32_t end);
 /* Like BXFileSetEOF, for a file of any size. */
 TOVK_API void BXFileSetEOF64(BXFile file, int64_t end);
-/* Whether the file could be given this length. */
+/* Whether the file system could hold the file with this length. It need not be open for writing. */
 TOVK_API BXBool BXFileCanSetEOF(BXFile file, int32_t end);
 
 /* The kBXFile modes that it is open with; 0 for a handle that is no open file. */

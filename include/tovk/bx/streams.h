@@ -18,14 +18,14 @@ typedef int64_t (*BXStmLengthProc)(void* clientData);
 typedef struct BXProcStmRdExRec {
   size_t size; /* of the fields that are set */
   BXStmReadProc read;
-  BXStmDestroyProc destroy; /* or NULL; when the stream goes */
+  BXStmDestroyProc destroy; /* called when the stream is closed; may be NULL */
   BXStmSeekProc seek;       /* or NULL */
-  BXStmLengthProc length;   /* for seeks from the end */
-  uint32_t bufferSize;      /* 0 is 65,536 */
+  BXStmLengthProc length; /* the length in bytes; needed when KelNewStream64 takes the stream by reference */
+  uint32_t bufferSize;    /* 0 is 65,536 */
 } BXProcStmRdExRec;
 
 /* Reads a file from its start. The file stays the caller's and must outlive the stream. A buffer size of 0 is
- * 4,096. */
+ * 4,096. Raises kBXErrFileIO when the file is closed. */
 TOVK_API BXStm BXFileStmRdOpen(BXFile file, uint16_t bufferSize);
 /* Like BXFileStmRdOpen, but the stream appends to the file. */
 TOVK_API BXStm BXFileStmWrOpen(BXFile file, uint16_t bufferSize);

@@ -62,21 +62,22 @@ TOVK_API BXText BXTextFromInt32(int32_t value);
 /* Returns a new text that holds the unsigned number in decimal. */
 TOVK_API BXText BXTextFromUns32(uint32_t value);
 
-/* As BXTextFromUnicode, into an existing text. */
+/* As BXTextFromUnicode, into an existing text, whose language and country are cleared. */
 TOVK_API void BXTextSetUnicode(BXText text, const void* characters, int16_t format);
-/* As BXTextFromSizedUnicode, into an existing text. */
+/* As BXTextSetUnicode, for `length` bytes. */
 TOVK_API void BXTextSetSizedUnicode(BXText text, const void* characters, int16_t format, int32_t length);
-/* As BXTextFromEncoded, into an existing text. */
+/* As BXTextFromEncoded, into an existing text; language and country stay. NULL `bytes` raise
+ * kBXErrBadParameter, as they do in the next three functions. */
 TOVK_API void BXTextSetEncoded(BXText text, const char* bytes, uint32_t encoding);
-/* As BXTextFromSizedEncoded, into an existing text. */
+/* As BXTextSetEncoded, for `length` bytes. */
 TOVK_API void BXTextSetSizedEncoded(BXText text, const char* bytes, int32_t length, uint32_t encoding);
-/* As BXTextFromScriptText, into an existing text. */
+/* As BXTextSetEncoded, in the encoding of a script. */
 TOVK_API void BXTextSetScriptText(BXText text, const char* bytes, int32_t script);
-/* As BXTextFromSizedScriptText, into an existing text. */
+/* As BXTextSetScriptText, for `length` bytes. */
 TOVK_API void BXTextSetSizedScriptText(BXText text, const char* bytes, int32_t length, int32_t script);
-/* As BXTextFromPDText, into an existing text. */
+/* As BXTextFromPDText, into an existing text. Language and country become those of the string. */
 TOVK_API void BXTextSetPDText(BXText text, const char* bytes);
-/* As BXTextFromSizedPDText, into an existing text. */
+/* As BXTextSetPDText, for `length` bytes. */
 TOVK_API void BXTextSetSizedPDText(BXText text, const char* bytes, int32_t length);
 /* Removes the characters; language and country stay. NULL is ignored. */
 TOVK_API void BXTextMakeEmpty(BXText text);
@@ -119,7 +120,8 @@ TOVK_API int32_t BXTextCmp(BXText a, BXText b);
 /* Like BXTextCmp, but orders the texts by their UTF-16 code units. */
 TOVK_API int32_t BXTextCaseSensitiveCmp(BXText a, BXText b);
 
-/* Appends `source`. Does nothing when either is NULL. */
+/* Appends `source`, and takes over its language and country when `destination` has no language. Does nothing
+ * when either is NULL. */
 TOVK_API void BXTextCat(BXText destination, BXText source);
 /* Appends the texts that follow, up to a NULL. */
 TOVK_API void BXTextCatMany(BXText destination, ...);
@@ -148,7 +150,8 @@ TOVK_API void BXTextFilter(BXText text, int16_t filter);
 /* The same as kBXTextFilterLineEnds. */
 TOVK_API void BXTextNormalizeEndOfLine(BXText text);
 
-/* Replaces every %expression% of the text by its value; names in it are entries of the cabinet. */
+/* Replaces every %expression% of the text by its value, and clears the text's language and country. Names in
+ * an expression are entries of the cabinet; with NULL they are empty. */
 TOVK_API void BXTextEval(BXText text, BXCab cabinet);
 
 /* A procedure that expressions can call: a pointer entry whose type name is "BXTextEvalProc". */

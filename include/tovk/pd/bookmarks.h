@@ -5,7 +5,7 @@
  *
  * A PDBookmark is the item's dictionary: it belongs to the document and is never released. The null object
  * stands for no item. Changes keep every Count right, send the Bookmark notifications and ask for no
- * permission.
+ * permission. Titles are PDF text: text strings in PDFDocEncoding, or in UTF-16 with a byte-order mark.
  *
  * The getters return the links as the file has them, and a damaged file can link in a circle. A walk of your
  * own must remember the items that it has seen. */
@@ -66,8 +66,9 @@ TOVK_API void PDBookmarkAddChild(PDBookmark parent, PDBookmark item);
 TOVK_API void PDBookmarkAddNext(PDBookmark bookmark, PDBookmark item);
 /* As PDBookmarkAddChild, but `item` becomes the sibling before `bookmark`, which cannot be the root. */
 TOVK_API void PDBookmarkAddPrev(PDBookmark bookmark, PDBookmark item);
-/* Gives the root of another outline, already copied into this document, a title and links it as the last
- * child. Raises kBXErrBadOutline when that outline is empty. */
+/* Adds a whole outline as one item: `root`, the outline dictionary of another document that was already
+ * copied into this one, gets the title and becomes the last child of `parent`. Raises kBXErrBadOutline when
+ * that outline is empty. */
 TOVK_API void PDBookmarkAddSubtree(PDBookmark parent, PDBookmark root, const char* title);
 /* Takes the item out of its tree, with all below it. It can be linked again. */
 TOVK_API void PDBookmarkUnlink(PDBookmark bookmark);
@@ -78,9 +79,10 @@ TOVK_API void PDBookmarkDestroy(PDBookmark bookmark);
 
 enum { kPDBookmarkItalic = 0x1, kPDBookmarkBold = 0x2 };
 
-/* Copies as much of the PDF text as fits before a zero byte (two for UTF-16, which comes big-endian), and
- * returns the number of bytes copied. With a NULL buffer, returns the whole length. Without a title, returns
- * 0 and does not touch the buffer. */
+/* Copies as much of the title as fits, and a terminator: one zero byte, or two for UTF-16 (big-endian).
+ * Returns the number of bytes of the title that were copied or, with a NULL buffer, the whole length. Neither
+ * counts the terminator, so allocate 2 bytes more. Without a title, returns 0 and does not touch the buffer.
+ */
 TOVK_API int32_t PDBookmarkGetTitle(PDBookmark bookmark, char* buffer, int32_t size);
 /* Sets the title to `length` bytes of PDF text. */
 TOVK_API void PDBookmarkSetTitle(PDBookmark bookmark, const char* title, int32_t length);

@@ -421,7 +421,7 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
   if (page.indirect) ++state.uses[KelObjIdentity(page)];
 }
 
-int32_t PDPageTreeUses(PDDoc doc, KelObj page) {
+int32_t PDPageTreeCountUses(PDDoc doc, KelObj page) {
   PDPageTreePrepareChange(doc);
   const auto& uses = stateOf(*doc).uses;
   const auto found = uses.find(KelObjIdentity(page));

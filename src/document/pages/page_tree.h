@@ -14,8 +14,8 @@ namespace tovk {
 bool PDPageTreeIsLeaf(KelObj node);
 int32_t PDPageTreeNodeCount(KelObj node);
 
-/* Corrects every Count and Parent. A node that occurs twice in the tree is removed at its second
- * occurrence. */
+/* Corrects every Count and Parent. An intermediate node that occurs twice in the tree is removed at its
+ * second occurrence; a page that occurs twice stays, and counts twice. */
 void PDPageTreeRecount(KelObj root);
 /* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
@@ -45,7 +45,7 @@ int32_t PDPageNumFromKelObjInternal(KelObj page);
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
 
 /* Returns how often a page object occurs in the tree: once, unless the file is damaged. */
-int32_t PDPageTreeUses(PDDoc doc, KelObj page);
+int32_t PDPageTreeCountUses(PDDoc doc, KelObj page);
 
 struct RemovedPage {
   KelObj page;

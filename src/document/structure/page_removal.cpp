@@ -19,7 +19,7 @@ PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
   for (int32_t i = 0; i < count; ++i) {
     unlessDamaged([&] {
       const KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, first + i);
-      if (page.indirect && ++inRange[KelObjIdentity(page)] >= PDPageTreeUses(&doc, page))
+      if (page.indirect && ++inRange[KelObjIdentity(page)] >= PDPageTreeCountUses(&doc, page))
         pages[KelObjIdentity(page)] = page;
     });
   }

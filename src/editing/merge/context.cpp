@@ -13,7 +13,7 @@ namespace {
  * entries. */
 
 bool PDMergeIsPageNode(PDDoc doc, KelObj dict, BXAtom type) {
-  return type == atoms::Page || type == atoms::Pages || PDPageTreeUses(doc, dict) > 0;
+  return type == atoms::Page || type == atoms::Pages || PDPageTreeCountUses(doc, dict) > 0;
 }
 
 bool isAnnotation(KelObj dict) {

@@ -18,7 +18,9 @@ namespace tovk {
 struct KelCryptFilterData {
   int32_t method = 0; /* a KelCryptMethod; 0: the security handler does the ciphering */
   KelDocCryptKey key;
-  uint32_t derivation = 0; /* how the key of each object is derived: see KelObjDerivePerObjectKey */
+  /* How each object's key is made: 0 uses `key` as it is, 1 and 2 derive an RC4 key, 4 and above an AES key
+   * (see KelObjDerivePerObjectKey). */
+  uint32_t derivation = 0;
 
   bool operator==(const KelCryptFilterData& other) const;
 };
@@ -47,7 +49,8 @@ struct KelCryptFilters {
 
 BXBool KelDocGetCryptFilterData(KelDoc doc, BXAtom name, KelCryptFilterData* data, BXBool nextSave);
 void KelDocSetCryptFilterData(KelDoc doc, BXAtom name, const KelCryptFilterData* data, BXBool nextSave);
-/* Whether the crypt filters for the next save differ from those of the open file. */
+/* Whether the crypt filters for the next save differ from those of the open file. A filter that the security
+ * handler implements (`method` 0) always counts as different. */
 BXBool KelDocCryptFiltersChanged(KelDoc doc);
 void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringFilter, uint32_t cryptVersion,
                                  BXBool nextSave);

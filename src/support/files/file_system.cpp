@@ -106,6 +106,7 @@ char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path) {
 BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName path, BXAtom type,
                                          BXPlatformPath* result) {
   if (!result) return err::badParameter;
+  *result = nullptr;
   return callOr(err::notImplemented, fileSys, &BXFileSysRec::acquirePlatformPath, path, type, result);
 }
 
@@ -142,6 +143,9 @@ BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path) {
     BXPathName copy = nullptr;
     if (path) {
       BXErrorCode code = attempt([&] {
+        /* A name near a missing folder would lie in the folder above it. */
+        BXFileSysItemPropsRec properties = {.size = sizeof properties};
+        require(BXFileSysGetItemProps(fileSys, path, &properties) != 0 || properties.isThere);
         TempPathName probe(fileSys, PathName(path, fileSys));
         File file = File::Open(probe, kBXFileRead | kBXFileWrite | kBXFileCreate);
         require(file->Close() == 0 && probe->Remove() == 0);

@@ -45,6 +45,7 @@ inline bool isUsable(const BXFileSysItemPropsRec* properties) {
 inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGetDefaultFileSys(); }
 
 BXAtom BXFileSysGetName(BXFileSys fileSys);
+/* Also true for the library's own file systems, which need no registration. */
 bool BXFileSysIsRegistered(BXFileSys fileSys);
 bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* only this thread's open files count */
 /* Whether `path` is a regular file in the folder of `other` or in a subfolder, with symbolic links

@@ -14,7 +14,7 @@ Vector<NamedFileSys>& registered() { return block().files->registered; }
 
 bool BXFileSysIsRegistered(BXFileSys fileSys) {
   const auto& all = registered();
-  return fileSys == BXGetDefaultFileSys() ||
+  return fileSys == BXGetDefaultFileSys() || fileSys == BXGetRamFileSys() ||
          std::any_of(all.begin(), all.end(),
                      [&](const NamedFileSys& named) { return named.fileSys == fileSys; });
 }

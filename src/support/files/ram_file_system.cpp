@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "support/atoms.h"
@@ -30,6 +31,7 @@ struct Handle : BXAlloc {
   std::shared_ptr<RamFile> file;
   int64_t position = 0;
   bool writes = false;
+  std::optional<String> temporaryName; /* a name to remove when the file is closed */
 
   static Handle& of(BXMDFile handle) { return *reinterpret_cast<Handle*>(handle); }
 };
@@ -39,11 +41,14 @@ BXPathName pathName(const char* text) { return reinterpret_cast<BXPathName>(BXst
 
 /* ---- Open files ---- */
 
+bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
+
 BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   *result = nullptr;
   if (!path) return err::fileError;
   auto handle = std::make_unique<Handle>();
-  handle->writes = mode & (kBXFileWrite | kBXFileCreate);
+  handle->writes = writes(mode);
+  if (mode & kBXFileTemporary) handle->temporaryName = textOf(path);
   std::lock_guard hold(table().lock);
   auto& files = table().files;
   auto found = files.find(textOf(path));
@@ -56,8 +61,19 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   return 0;
 }
 
+BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* error) {
+  Handle::of(handle).writes = writes(mode);
+  Handle::of(handle).position = 0;
+  *error = 0;
+  return handle;
+}
+
 BXErrorCode close(BXMDFile handle) {
-  delete &Handle::of(handle);
+  const std::unique_ptr<Handle> open(&Handle::of(handle));
+  if (!open->temporaryName) return 0;
+  std::lock_guard hold(table().lock);
+  const auto named = table().files.find(std::string_view(*open->temporaryName));
+  if (named != table().files.end() && named->second == open->file) table().files.erase(named);
   return 0;
 }
 
@@ -157,12 +173,27 @@ BXPathName getTempPathName(BXPathName near) {
 
 BXPathName copyPathName(BXPathName path) { return path ? pathName(textOf(path)) : nullptr; }
 
-/* Returns a copy of `path`; a relative one is prefixed with the folder part of `relativeTo`. */
-char* resolve(const char* path, BXPathName relativeTo) {
+/* The part of a path up to its last slash, and that slash. */
+std::string_view folderOf(std::string_view path) { return path.substr(0, path.rfind('/') + 1); }
+std::string_view folderAbove(std::string_view folder) {
+  return folder.size() > 1 ? folderOf(folder.substr(0, folder.size() - 1)) : folder;
+}
+
+/* Names a path from the folder of `relativeTo`. A path that begins with a slash stays as it is. */
+char* diPathFromPath(BXPathName path, BXPathName relativeTo) {
   if (!path) return nullptr;
-  std::string_view folder = *path == '/' ? std::string_view() : viewOf(textOf(relativeTo));
-  folder = folder.substr(0, folder.rfind('/') + 1);
-  return BXstrdupOrRaise(std::string(folder).append(path).c_str());
+  std::string_view name = textOf(path), folder = folderOf(viewOf(textOf(relativeTo)));
+  if (name.starts_with('/') || folder.starts_with('/')) return BXstrdupOrRaise(textOf(path));
+  std::string up;
+  for (; !name.starts_with(folder); folder = folderAbove(folder)) up += "../";
+  return BXstrdupOrRaise(up.append(name.substr(folder.size())).c_str());
+}
+
+BXPathName pathFromDIPath(const char* text, BXPathName relativeTo) {
+  if (!text) return nullptr;
+  std::string_view name = text, folder = *text == '/' ? "" : folderOf(viewOf(textOf(relativeTo)));
+  for (; !folder.empty() && name.starts_with("../"); folder = folderAbove(folder)) name.remove_prefix(3);
+  return pathName(std::string(folder).append(name).c_str());
 }
 
 constexpr uint32_t reportedFreeSpace = 50 << 20; /* bytes */
@@ -184,18 +215,15 @@ constexpr BXFileSysRec record = {
     .getName = getName,
     .getTempPathName = getTempPathName,
     .copyPathName = copyPathName,
-    .diPathFromPath = [](BXPathName path,
-                         BXPathName relativeTo) { return resolve(textOf(path), relativeTo); },
-    .pathFromDIPath =
-        [](const char* path, BXPathName relativeTo) {
-          return reinterpret_cast<BXPathName>(resolve(path, relativeTo));
-        },
+    .diPathFromPath = diPathFromPath,
+    .pathFromDIPath = pathFromDIPath,
     .disposePathName = [](BXPathName path) { BXfree(path); },
     .getFileSysName = [] { return atomFromText("Ram"); },
     .getStorageFreeSpace = [](BXPathName) -> uint32_t { return reportedFreeSpace; },
     .createPathName = [](BXAtom type, const void* data, const void*) -> BXPathName {
       return type == atoms::Cstring ? BXPathFromPlatformPath(static_cast<const char*>(data)) : nullptr;
     },
+    .reopen = reopen,
     .open64 = open,
     .setPos64 = setPos,
     .getPos64 = getPos,

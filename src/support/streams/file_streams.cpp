@@ -1,6 +1,7 @@
 /* Streams that read and write files. */
 #include <algorithm>
 
+#include "support/files/open_file.h"
 #include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
@@ -9,7 +10,10 @@ namespace {
 
 /* The file of a stream. With `close`, the destructor closes it. */
 struct HeldFile {
-  HeldFile(BXFile file, bool close) : file(file), close(close) { require(file != nullptr); }
+  HeldFile(BXFile file, bool close) : file(file), close(close) {
+    require(file != nullptr);
+    openFile(file); /* raises for a closed file, which would read as an empty one */
+  }
   ~HeldFile() {
     if (close) ignoreErrors([&] { BXFileClose(file); });
   }

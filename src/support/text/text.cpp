@@ -196,12 +196,17 @@ void replaceAll(BXTextRec& text, const String16& target, std::u16string_view rep
 
 void append(BXText destination, BXText source) {
   if (!destination || !source) return;
-  if (!destination->units && !destination->bytes) return BXTextCopy(destination, source);
   if (!destination->language) {
     destination->language = source->language;
     destination->country = source->country;
   }
-  destination->setUnits(destination->getUnits() + source->getUnits());
+  if (!destination->units && !destination->bytes) {
+    destination->units = source->units;
+    destination->bytes = source->bytes;
+    destination->encoding = source->encoding;
+  } else {
+    destination->setUnits(destination->getUnits() + source->getUnits());
+  }
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-/* Replaces an entry and registers an annotation handler, and then gives up. */
+/* Replaces an entry, registers an annotation handler and a procedure, and then gives up. */
 #define PLUG_IN_NAME "TEST:fails"
 #include "../plug_in.h"
 
@@ -15,5 +15,7 @@ static BXBool secondPhase(void) {
   PDRegisterAnnotHandler(&gone);
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntry(numbers, 1, (BXProcedure)broken, kHFTEntryReplaceable);
+  /* Without an owner it stays, and is called at the end of the start. */
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryDidInit, NULL, (BXProcedure)hearOfTheStart, NULL);
   return 0;
 }

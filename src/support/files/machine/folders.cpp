@@ -86,7 +86,9 @@ BXErrorCode createFolder(BXPathName path) {
 }
 
 BXErrorCode removeFolder(BXPathName path) {
-  return path ? codeForErrno(errorOf(rmdir(textOf(path)))) : err::badParameter;
+  if (!path) return err::badParameter;
+  int error = errorOf(rmdir(textOf(path)));
+  return error == ENOTDIR ? err::notAFolder : codeForErrno(error);
 }
 
 /* Also creates the file, so that nobody else can take the name. */

@@ -124,6 +124,7 @@ char* displayStringFromPath(BXPathName path) { return path ? BXstrdupOrRaise(tex
 
 BXErrorCode acquirePlatformPath(BXPathName path, BXAtom type, BXPlatformPath* result) {
   return attempt([&] {
+    require(path);
     Owned<char> text(displayStringFromPath(path));
     *result = static_cast<BXPlatformPath>(BXmallocOrRaise(sizeof **result));
     **result = {type, text.release()};
