@@ -1,4 +1,5 @@
 /* What clients set on new elements is there again when the written content is parsed. */
+#include "content/elements/transparency.h"
 #include "optional_content/registry.h"
 #include "page.h"
 #include "support/streams/kinds.h"
@@ -88,6 +89,46 @@ TEST(Attributes, OfPathsWithEveryGraphicsParameter) {
   EXPECT_EQ(PDEPathGetPaintOp(path.get()), uint32_t{kPDEEoFill | kPDEStroke});
 }
 
+TEST(Attributes, OfSoftMasksAndTheirGroups) {
+  const ContentPage page("/Fm Do", "0 0 5 5 re f");
+  const ContentRef content = page.parse();
+  const PDEForm form = elementAt<PDEFormRec>(content, 0);
+  EXPECT_FALSE(PDEFormHasXGroup(form));
+  const auto group = own(PDEXGroupCreate(page.kel(), kPDEXGroupTransparency));
+  PDEXGroupSetKnockout(group.get(), true);
+  PDEXGroupSetColorSpace(group.get(), deviceGray());
+  PDEFormSetXGroup(form, group.get());
+  const auto mask = own(PDESoftMaskCreate(page.kel(), kPDESoftMaskAlpha, form));
+  const BXFixed backdrop[] = {0, fix(0.5), fix(1)};
+  PDESoftMaskSetBackdropColor(mask.get(), backdrop, 3);
+  const auto state = own(PDEExtGStateCreateNew(page.kel()));
+  PDEExtGStateSetSoftMask(state.get(), mask.get());
+  PDEGraphicState graphics = defaultGraphicState();
+  graphics.extGState = state.get();
+
+  const auto path = reparsed(newSquare(graphics).get(), page.kel());
+  const auto found = own(PDEExtGStateAcquireSoftMask(path->gstate->extGState));
+  EXPECT_EQ(PDESoftMaskGetName(found.get()), BXAtomNull);
+  BXFixed values[] = {1, 1, 1};
+  EXPECT_EQ(PDESoftMaskGetBackdropColor(found.get(), nullptr, 0), 3);
+  EXPECT_EQ(PDESoftMaskGetBackdropColor(found.get(), values, 2), 2);
+  EXPECT_EQ(std::pair(values[1], values[2]), std::pair(fix(0.5), 1));
+  EXPECT_TRUE(isNull(PDESoftMaskGetTransferFunction(found.get())));
+  const auto foundForm = own(PDESoftMaskAcquireForm(found.get(), &fixedIdentity));
+  const auto foundGroup = own(PDEFormAcquireXGroup(foundForm.get()));
+  EXPECT_TRUE(PDEXGroupGetKnockout(foundGroup.get()));
+  EXPECT_FALSE(PDEXGroupGetIsolated(foundGroup.get()));
+  EXPECT_EQ(own(PDEXGroupAcquireColorSpace(foundGroup.get())).get(), deviceGray());
+
+  const auto none = own(PDESoftMaskCreateFromName(BXAtomNull));
+  PDESoftMaskSetBackdropColor(none.get(), backdrop, 3);
+  PDEExtGStateSetSoftMask(state.get(), none.get());
+  EXPECT_TRUE(PDEExtGStateHasSoftMask(state.get()));
+  EXPECT_EQ(own(PDEExtGStateAcquireSoftMask(state.get())), none);
+  EXPECT_EQ(PDESoftMaskGetName(none.get()), atoms::None);
+  EXPECT_FALSE(PDESoftMaskAcquireForm(none.get(), &fixedIdentity));
+}
+
 TEST(Attributes, OfImages) {
   const ContentPage page("");
   const PDEFilterArray flate = {1, {{.name = atoms::FlateDecode}}};
@@ -122,7 +163,10 @@ TEST(Attributes, OfImages) {
 
   const PDEIndexedData indexed = {0, deviceGray(), 255, std::string(256, 'x').c_str(), 256};
   const PDEColorSpaceData data = {.indexed = &indexed};
-  PDEImageSetColorSpace(found.get(), own(PDEColorSpaceCreate(atoms::Indexed, &data)).get());
+  const auto palette = own(PDEColorSpaceCreate(atoms::Indexed, &data));
+  EXPECT_EQ(std::pair(PDEColorSpaceGetHiVal(palette.get()), PDEColorSpaceGetBase(palette.get())),
+            std::pair(255, atoms::DeviceGray));
+  PDEImageSetColorSpace(found.get(), palette.get());
   PDEImageGetAttrs(found.get(), &attrs, sizeof attrs);
   EXPECT_TRUE(attrs.flags & kPDEImageIsIndexed);
   PDEImageSetColorSpace(found.get(), deviceGray());
@@ -155,6 +199,22 @@ TEST(Attributes, OfMarkedContent) {
   }
 }
 
+TEST(Attributes, TextsOfAClippingGroupClipTogether) {
+  const ContentPage page("0 0 9 9 re f BT /F 9 Tf (a)Tj ET 1 1 1 1 re f BT /F 9 Tf (b)Tj ET");
+  const ContentRef content = page.parse(), texts = newContent({content->elements[1], content->elements[3]});
+  const auto group = own(PDEGroupCreate());
+  const auto clip = own(PDEClipCreate());
+  EXPECT_RAISE(err::badParameter, PDEClipAddElem(clip.get(), kPDEAfterLast, group.get()));
+  PDEGroupSetContent(group.get(), texts.get());
+  PDEClipAddElem(clip.get(), kPDEAfterLast, group.get());
+  const auto path = PDERef<PDEPathRec>(elementAt<PDEPathRec>(content, 0));
+  PDEElementSetClip(path.get(), clip.get());
+  const auto clipped = reparsed(path.get(), page.kel());
+  const PDEClip found = PDEElementGetClip(clipped.get());
+  ASSERT_EQ(PDEClipGetNumElems(found), 1);
+  EXPECT_EQ(PDETextGetNumChars(static_cast<PDEText>(PDEClipGetElem(found, 0))), 2);
+}
+
 /* The elements of a page are read and written one by one. */
 TEST(Attributes, DefaultColorSpacesOutlastStreaming) {
   const ContentPage page("1 0 0 rg 0 0 9 9 re f");
@@ -180,19 +240,20 @@ TEST(Attributes, DefaultColorSpacesOutlastStreaming) {
 }
 
 TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
-  const TestDoc source({{1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[5 0 R 7 0 R]>>>>>>"},
-                        {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
-                        {3,
-                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R"
-                         "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>>>"},
-                        {4, streamObject("", "/OC/A BDC 0 0 9 9 re f EMC /OC/B BDC 0 0 5 5 re f EMC")},
-                        {5, "<</Type/OCG/Name(hidden)>>"},
-                        {6, "<</Type/OCG/Name(shown)>>"},
-                        {7, "<</Type/OCG/Name(elsewhere)>>"}});
+  const TestDoc source(
+      {{1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[5 0 R 7 0 R]>>>>>>"},
+       {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+       {3,
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R"
+        "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>>>"},
+       {4, streamObject("", "/OC/A BDC 0 0 9 9 re f EMC /OC/B BDC 0 0 5 5 re f EMC")},
+       {5, "<</Type/OCG/Name(hidden)>>"},
+       {6, "<</Type/OCG/Name(shown)>>"},
+       {7, "<</Type/OCG/Name(elsewhere)>>"}});
   const ContentPage target("");
   const ContentRef content = own(PDEContentCreate());
-  PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr, 0,
-                    nullptr);
+  PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
+                    0, nullptr);
   const OCProperties& layers = OCProperties::Get(target.doc);
   ASSERT_EQ(layers.groupCount(), 2u);
   for (PDOCG group : layers.GetOCGs()) {
