@@ -245,11 +245,13 @@ TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
        {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
        {3,
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R"
-        "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>>>"},
+        "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>"
+        "/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/OC 5 0 R/AP<</N 8 0 R>>>>]>>"},
        {4, streamObject("", "/OC/A BDC 0 0 9 9 re f EMC /OC/B BDC 0 0 5 5 re f EMC")},
        {5, "<</Type/OCG/Name(hidden)>>"},
        {6, "<</Type/OCG/Name(shown)>>"},
-       {7, "<</Type/OCG/Name(elsewhere)>>"}});
+       {7, "<</Type/OCG/Name(elsewhere)>>"},
+       {8, streamObject("/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true>>", "0 0 9 9 re f")}});
   const ContentPage target("");
   const ContentRef content = own(PDEContentCreate());
   PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
@@ -260,6 +262,9 @@ TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
     const bool isHidden = stringBytes(KelDictGet(group->dict, atoms::Name)) == "hidden";
     EXPECT_EQ(PDOCGGetCurrentState(group, layers.GetDocContext()) != 0, !isHidden);
   }
+  const PDEForm stamp = elementAt<PDEFormRec>(content, 1);
+  EXPECT_EQ(stringBytes(entryOf(entryOf(stamp->kelObj(), atoms::OC), atoms::Name)), "hidden");
+  EXPECT_TRUE(PDEXGroupGetIsolated(own(PDEFormAcquireXGroup(stamp)).get()));
 }
 
 }  // namespace

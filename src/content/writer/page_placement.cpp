@@ -45,8 +45,16 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, const PDEDoubleMatrix& pa
   if (!box) return nullptr;
   FloatMatrix m;
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
-  return PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
-                              PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+  const ElementRef form =
+      PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
+                           PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+  /* The form must blend as the appearance does, and be visible when the annotation is. */
+  const KelObj ownLayer = entryOf(annot, atoms::OC), layer = entryOf(appearance, atoms::OC);
+  const std::pair<BXAtom, KelObj> entries[] = {{atoms::Group, entryOf(appearance, atoms::Group)},
+                                               {atoms::OC, isNull(ownLayer) ? layer : ownLayer}};
+  for (const auto& [key, value] : entries)
+    KelDictPut(form->kelObj(), key, PDEResourceValueForDoc(doc, value));
+  return form;
 }
 
 /* Registers in the target document the layers of `source` that `copies` has copied there, with their states.
