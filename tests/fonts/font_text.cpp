@@ -99,6 +99,10 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xA4\xA2"), "\x30\x42");
   EXPECT_EQ(translated(PDFontXlateToHost, japanese.font(), "\xA4\xA2"), "\x82\xA0");
 
+  const FontDoc core(type0("/Identity-H", "Identity", "", "ArialMT"));
+  EXPECT_EQ(translated(PDFontXlateToUCS, core.font(), "\0\x24\0\x48"sv), "\0A\0e"sv);
+  EXPECT_EQ(translated(PDFontXlateToHost, core.font(), "\0\x24\0\x48"sv), "Ae");
+
   const BXFixedPoint advance = {0x8000, 7};
   const auto split = PDFontXlateToHostWithPositions(simple.font(), "\xDE", {&advance, 1});
   EXPECT_EQ(split->codes, "fi");

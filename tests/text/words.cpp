@@ -1,4 +1,7 @@
 /* What a word tells, and the life of finders and their lists. */
+#include "fonts/cmaps/named.h"
+#include "fonts/state.h"
+#include "support/thread_block.h"
 #include "text/finder/finder.h"
 #include "text/pages.h"
 
@@ -89,6 +92,22 @@ TEST(Words, GlyphNamesOfMathematicalFonts) {
       "/Encoding<</Differences[1/lscript/integraldisplay/unionmultitext/floorleftBigg]>>>>";
   const TestDoc doc(onePage("/M 10 Tf <01> Tj <02> ' <03> ' <04> '", {.fonts = font}));
   EXPECT_EQ(Finder(doc).text(), "\u2113\n\u222B\n\u228E\n\u230A");
+}
+
+TEST(Words, CIDsOfFontsThatAreNotEmbedded) {
+  const auto font = [](const std::string& name, const std::string& ordering) {
+    return "<</Type/Font/Subtype/Type0/BaseFont/" + name +
+           "/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/" + name +
+           "/CIDSystemInfo<</Registry(Adobe)/Ordering(" + ordering + ")/Supplement 0>>>>]>>";
+  };
+  const TestDoc doc(onePage("/A 10 Tf <00240048> Tj /J 10 Tf <034B> ' /K 10 Tf <0400> '",
+                            {.fonts = "/A" + font("ArialMT", "Identity") + "/J" + font("Arial", "Japan1") +
+                                      "/K" + font("K", "Korea1")}));
+  block().fonts->cmaps["Adobe-Korea1-UCS2"] = nullptr; /* as if the file were missing */
+  const std::string text = Finder(doc).text();
+  CMapFileCacheFree();
+  EXPECT_TRUE(text.starts_with("Ae\nあ\n")) << text;
+  EXPECT_EQ(PDDoc(doc)->notedErrors.back().code, err::needsKorean);
 }
 
 TEST(Words, SortedByPlace) {

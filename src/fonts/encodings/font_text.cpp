@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "fonts/codes/collections.h"
 #include "fonts/codes/font_cmaps.h"
 #include "fonts/codes/translation.h"
 #include "fonts/encodings/encoding_record.h"
+#include "fonts/realization/substitutes.h"
 #include "fonts/records/widths.h"
 #include "support/geometry/fixed.h"
 #include "support/strings.h"
@@ -35,9 +37,9 @@ String translated(const CodeTable& table, std::string_view codes) {
   return result;
 }
 
-String throughCollection(PDFont font, std::string_view codes, CIDTarget target) {
+/* Translates codes to CIDs, and those with `texts`; empty if `texts` is null. */
+String throughCIDs(PDFont font, std::string_view codes, const CMapRef& texts) {
   const PDCodeReader& reader = PDFontAcquireEncodingRec(font).reader;
-  const CMapRef texts = PDCMapAcquireForCollection(font->glyphFont().cidSystemInfo, target);
   return texts ? PDXlateWithTwoConverters(reader, texts, codes) : String();
 }
 
@@ -85,19 +87,26 @@ void splitLigature(PDFont font, char second, BXFixedPoint advance, HostCharacter
 String16 unicodeOfCodes(PDFont font, std::string_view codes) {
   if (PDFontHasToUnicode(font))
     return fromBigEndian(PDXlateWithConverter(PDFontAcquireToUnicodeRec(font).reader, codes));
-  if (font->isType0()) return fromBigEndian(throughCollection(font, codes, CIDTarget::unicode));
+  if (font->isType0()) return fromBigEndian(throughCIDs(font, codes, unicodeOfCIDs(font)));
   String16 text;
   if (const CodeTable* table = pdfDocTableOf(font))
     for (char code : translated(*table, codes)) text += characterOfPDFDocCode(static_cast<uint8_t>(code));
   return text;
 }
 
+CMapRef unicodeOfCIDs(PDFont font) {
+  CMapRef texts = PDCMapAcquireForCollection(font->glyphFont().cidSystemInfo, CIDTarget::unicode);
+  return texts || PDFontCheckEmbedded(font) ? texts : charactersOfCoreFont(font);
+}
+
 String hostTextOfCodes(PDFont font, std::string_view codes) {
-  if (PDFontHasToUnicode(font)) {
+  const BXAtom collection = font->glyphFont().cidSystemInfo;
+  if (PDFontHasToUnicode(font) || (font->isType0() && !findCJKCollection(collection))) {
     const String16 text = unicodeOfCodes(font, codes);
     return toHostEncoding(hostEncoding() ? BXUCS2BestCharset(text, hostEncoding()) : 0, text);
   }
-  if (font->isType0()) return throughCollection(font, codes, CIDTarget::host);
+  if (font->isType0())
+    return throughCIDs(font, codes, PDCMapAcquireForCollection(collection, CIDTarget::host));
   const PDFontEncodingRec* record = PDFontGetEncodingRec(font);
   return record ? translated(record->toHost, codes) : String();
 }

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "fonts/codes/code_reader.h"
 #include "support/memory.h"
 #include "tovk/pd/fonts.h"
 
@@ -13,6 +14,10 @@ namespace tovk {
 /* Converts a string to Unicode with the ToUnicode CMap, or else the character collection or the glyph
  * names. Empty if the font has none of these. Raises for a missing or damaged CMap. */
 String16 unicodeOfCodes(PDFont font, std::string_view codes);
+
+/* Returns the CMap from the CIDs of a Type 0 font to Unicode: that of its character collection or, for a font
+ * like Arial that is not embedded, that of its well-known glyph order. Null if neither is known. */
+CMapRef unicodeOfCIDs(PDFont font);
 
 /* Like unicodeOfCodes, but converts to the host encoding (that of the client's C strings), as
  * PDFontXlateToHost does. */

@@ -10,7 +10,6 @@
 #include "fonts/realization/substitutes.h"
 #include "fonts/records/problems.h"
 #include "frame/bindings/gv.h"
-#include "objects/type_tests.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -152,22 +151,18 @@ bool PDFontMakeSyntheticFont(Search& search) {
 
 /* Returns a reader from CIDs to Unicode for a missing font whose CIDs are glyph IDs; nullopt if no mapping
  * is known. */
-std::optional<PDCodeReader> charactersOfGlyphs(const Search& search) {
-  PDFont font = search.font;
+std::optional<PDCodeReader> charactersOfGlyphs(PDFont font) {
   std::optional<PDCodeReader> characters;
   if (PDFontHasToUnicode(font) && PDFontAcquireEncodingRec(font).reader.isIdentity())
     unlessDamaged([&] { characters = PDFontAcquireToUnicodeRec(font).reader; });
   if (characters) return characters;
-  const StandardFont* standard = standardFontOfAlias(search.name);
-  const bool isCoreFont = standard && standard->isLatin() &&
-                          font->glyphFont().subtype == atoms::CIDFontType2 &&
-                          !isStream(entryOf(font->glyphFont().fontDict, atoms::CIDToGIDMap));
-  if (isCoreFont) characters = charactersOfCoreFontGlyphs();
+  if (const CMapRef glyphs = charactersOfCoreFont(font)) characters = glyphs;
   return characters;
 }
 
 bool substituteByCharacters(Search& search) {
-  std::optional<PDCodeReader> characters = search.font->isType0() ? charactersOfGlyphs(search) : std::nullopt;
+  std::optional<PDCodeReader> characters =
+      search.font->isType0() ? charactersOfGlyphs(search.font) : std::nullopt;
   if (!characters) return false;
   search.result.font = makeFontForCharacters(search.font, *characters, fauxFontName(search));
   if (!search.result.font) return false;

@@ -5,15 +5,18 @@
 
 #include "document/document.h"
 #include "fonts/cmaps/builder.h"
+#include "fonts/codes/collections.h"
 #include "fonts/codes/translation.h"
 #include "fonts/font_sets.h"
 #include "fonts/matching/cjk_fonts.h"
 #include "fonts/matching/font_index.h"
 #include "fonts/matching/font_names.h"
 #include "fonts/matching/installed_fonts.h"
+#include "fonts/realization/realized_font.h"
 #include "fonts/records/metrics.h"
 #include "fonts/records/widths.h"
 #include "frame/bindings/gv.h"
+#include "objects/type_tests.h"
 #include "platform/fonts/mac_roman.h"
 #include "support/text/unicode.h"
 
@@ -144,7 +147,13 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
   return makeFauxFont(font, encoding, name, widths);
 }
 
-CMapRef charactersOfCoreFontGlyphs() {
+CMapRef charactersOfCoreFont(PDFont font) {
+  const StandardFont* standard = standardFontOfAlias(PDFontNameStripSpaces(programNameOf(font)));
+  const PDFontRec& cidFont = font->glyphFont();
+  if (!standard || !standard->isLatin() || cidFont.subtype != atoms::CIDFontType2 ||
+      findCJKCollection(cidFont.cidSystemInfo) || isStream(entryOf(cidFont.fontDict, atoms::CIDToGIDMap)))
+    return nullptr;
+
   /* The "core fonts" are Arial, Times New Roman and Courier New. From glyph ID 3 (the space) on, their
    * glyphs follow the order of the Mac Roman codes, except for the three codes skipped below. */
   constexpr uint32_t spaceGlyph = 3;
@@ -158,6 +167,18 @@ CMapRef charactersOfCoreFontGlyphs() {
                         CMapKind::text);
     ++glyph;
   }
+  /* The Cyrillic letters follow in the order of Unicode, which leaves a few codes unused. */
+  static constexpr struct {
+    uint32_t firstGlyph;
+    char16_t first, last;
+  } runs[] = {{0x22C, 0x401, 0x40C},
+              {0x238, 0x40E, 0x44F},
+              {0x27A, 0x451, 0x45C},
+              {0x286, 0x45E, 0x45F},
+              {0x28B, u'№', u'№'}};
+  for (const auto& run : runs)
+    CMapBuilderAddRange(builder, run.firstGlyph, run.firstGlyph + run.last - run.first, 2, run.first, 2,
+                        CMapKind::text);
   return CMapBuilderFinish(builder);
 }
 

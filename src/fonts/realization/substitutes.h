@@ -24,9 +24,10 @@ gv::FontRef makeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::stri
  * characters. If those include CJK characters, returns an installed CJK font, unscaled. */
 gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, std::string_view name);
 
-/* Returns a CMap from glyph ID to Unicode for the Latin glyphs of Arial, Times New Roman and Courier New,
- * whose glyph order is the same in all versions. */
-CMapRef charactersOfCoreFontGlyphs();
+/* Returns a CMap from CID to Unicode for a Type 0 font that is Arial, Times New Roman or Courier New, and
+ * whose CIDs are glyph IDs; null for any other font. The Latin and Cyrillic glyphs of these fonts have the
+ * same order in all versions. An embedded program is not looked at, and may have another order. */
+CMapRef charactersOfCoreFont(PDFont font);
 
 /* Returns the first Unicode character that `texts` maps a two-byte code to; 0 if unmapped. */
 char32_t characterOfCode(const PDCodeReader& texts, uint16_t code);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "fonts/codes/collections.h"
 #include "fonts/codes/font_cmaps.h"
 #include "fonts/codes/translation.h"
+#include "fonts/encodings/font_text.h"
 #include "fonts/error_codes.h"
 #include "fonts/records/font.h"
 #include "fonts/records/problems.h"
@@ -122,14 +124,10 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   return text;
 }
 
-/* Returns the CMap from the CIDs of the font's character collection to Unicode; null if there is none. */
 const CMapRef& PDWordFontInfo::PDWordFontInfoCollectionCMap() {
   if (!collectionCMap_) {
-    CMapRef cmap;
-    const BXErrorCode fault = unlessDamaged(
-        [&] { cmap = PDCMapAcquireForCollection(font_->glyphFont().cidSystemInfo, CIDTarget::unicode); });
-    if (fault == err::noCMap) reportMissingCMap(font_);
-    collectionCMap_ = cmap;
+    collectionCMap_ = unicodeOfCIDs(font_);
+    if (!*collectionCMap_ && findCJKCollection(font_->glyphFont().cidSystemInfo)) reportMissingCMap(font_);
   }
   return *collectionCMap_;
 }

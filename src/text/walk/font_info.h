@@ -78,8 +78,7 @@ class PDWordFontInfo : public BXAlloc {
   const bool hasToUnicode_;
   std::optional<FontGlyphNames> names_;
   CMapRef textCMap_;
-  /* The CMap from the font's character collection to Unicode. Loaded on first use; holds null if there is
-   * none. */
+  /* The CMap from the font's CIDs to Unicode. Loaded on first use; holds null if there is none. */
   std::optional<CMapRef> collectionCMap_;
 
   Page oneByte_ = {};
