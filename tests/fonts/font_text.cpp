@@ -99,6 +99,10 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xA4\xA2"), "\x30\x42");
   EXPECT_EQ(translated(PDFontXlateToHost, japanese.font(), "\xA4\xA2"), "\x82\xA0");
 
+  uint8_t unmapped[3] = {};
+  EXPECT_TRUE(PDFontXlateString(japanese.font(), reinterpret_cast<const uint8_t*>("\xA4\xA2"), unmapped, 2));
+  EXPECT_STREQ(reinterpret_cast<const char*>(unmapped), "  ");
+
   const FontDoc core(type0("/Identity-H", "Identity", "", "ArialMT"));
   EXPECT_EQ(translated(PDFontXlateToUCS, core.font(), "\0\x24\0\x48"sv), "\0A\0e"sv);
   EXPECT_EQ(translated(PDFontXlateToHost, core.font(), "\0\x24\0\x48"sv), "Ae");

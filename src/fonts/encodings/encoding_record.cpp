@@ -69,6 +69,9 @@ RecordPointer PDFontEncodingRecBuildFromCMap(PDFont font, BXAtom collection, Loa
   auto record = std::make_unique<PDFontEncodingRec>();
   record->reader = cmap;
   record->converter = PDTextConverterNewCMap(cmap, collection);
+  /* The tables are for one-byte codes, and clients can ask for those of any font. */
+  record->toHost.fill(kPDUnmappedCode);
+  record->toPDFDoc.fill(kPDUnmappedCode);
   return record;
 }
 
