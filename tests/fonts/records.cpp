@@ -176,6 +176,12 @@ TEST(FontMetrics, AreWrittenIntoANewDescriptor) {
   EXPECT_EQ(metricsOf(doc).stemV, 77);
   EXPECT_EQ(asInteger(entryOf(PDFontGetFontDescriptor(doc.font()), atoms::StemV)), 77);
 
+  /* When nothing is cached, the numbers must come from the new descriptor. */
+  const FontDoc unread("/Subtype/Type1/BaseFont/Arial,Bold");
+  PDFontSetMetrics(unread.font(), &metrics, sizeof metrics);
+  EXPECT_EQ(std::tuple(metricsOf(unread).stemV, metricsOf(unread).fontBBox.top),
+            std::tuple(77, metrics.fontBBox.top));
+
   int16_t widths[256];
   PDGetBase14Metrics("TimesNewRoman,Italic", &metrics, widths);
   EXPECT_EQ(std::tuple(metrics.fontBBox.left, widths['A'], widths[160]), std::tuple(-169, 611, 500));

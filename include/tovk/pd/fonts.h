@@ -115,8 +115,8 @@ typedef struct PDFontMetrics {
  * Raises kBXErrBadFont for a font that has no descriptor and is none of the 14 standard fonts. */
 TOVK_API void PDFontGetMetrics(PDFont font, PDFontMetrics* metrics, size_t size);
 /* Writes the flags and the numbers from missingWidth to italicAngle into the font descriptor, which is made
- * when there is none. Raises kBXErrBadParameter for a Type 3 font, or when `size` is less than the record's.
- */
+ * when there is none. The fontBBox is written only into a descriptor that lacks a FontBBox. Raises
+ * kBXErrBadParameter for a Type 3 font, or when `size` is less than the record's. */
 TOVK_API void PDFontSetMetrics(PDFont font, const PDFontMetrics* metrics, size_t size);
 /* Gets the box around all glyphs, in glyph units. */
 TOVK_API void PDFontGetBBox(PDFont font, BXFixedRect* box);

@@ -198,6 +198,11 @@ void PDFontSetMetrics(PDFont font, const PDFontMetrics* metrics, size_t size) {
     PDFontRec& target = font->glyphFont();
     const KelObj descriptor = PDFontDescriptorEnsure(&target);
     const KelDoc doc = KelObjGetDoc(descriptor);
+    /* A descriptor without these two is invalid, and PDFontAcquireDescInfo would ignore the numbers in it. */
+    if (!KelDictKnown(descriptor, atoms::FontName))
+      KelDictPut(descriptor, atoms::FontName, KelNewName(doc, false, target.baseFont));
+    if (!KelDictKnown(descriptor, atoms::FontBBox))
+      KelDictPutRect(doc, descriptor, atoms::FontBBox, &metrics->fontBBox);
     KelDictPutInt(doc, descriptor, atoms::Flags, static_cast<int32_t>(metrics->flags));
     if (target.descInfo) target.descInfo->metrics.flags = metrics->flags;
     for (const NumberEntry& entry : numberEntries) {
