@@ -170,6 +170,24 @@ TEST(Selections, FollowTheirPageUntilItIsDeleted) {
   EXPECT_EQ(textOf(second), "other");
 }
 
+TEST(Selections, AreMeasuredAgainWhenTheFileHasChanged) {
+  const auto withText = [](const std::string& text) { return makePDF(onePage("(" + text + ") Tj")); };
+  MemoryFile file(withText("one"));
+  const PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+  const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
+  const Selection selection = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
+  const auto right = [&] {
+    BXFixedRect box;
+    PDTextSelectGetBoundingRect(selection.get(), &box);
+    return (box.right + 0x8000) >> 16;
+  };
+  EXPECT_EQ(right(), 118);
+  file.write(withText("longer"));
+  PDDocSync(doc);
+  EXPECT_EQ(right(), 136);
+  PDDocClose(doc);
+}
+
 TEST(TextAccess, FromWordsToASelection) {
   const TestDoc doc(onePage("(one two) Tj"));
   const PDDocTextObj object = CoreToolTextAccessNew(doc, nullptr, kPDTextInXYOrder, nullptr, 0);

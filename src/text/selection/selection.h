@@ -9,7 +9,10 @@
 struct PDTextSelectRec : tovk::DocumentObserver {
   PDTextSelectRec(PDPage onPage, bool unicodeWords, int16_t version);
   void documentChanged(tovk::TextChange) override;
-  void documentDropped() override { page.reset(); }
+  void documentDropped() override {
+    page.reset();
+    bounds.reset();
+  }
 
   /* Returns -1 when the page no longer exists. */
   int32_t pageNumber();
