@@ -160,9 +160,13 @@ TEST(LegacyEngine, Breaks) {
 
 TEST(LegacyEngine, JoinsThePiecesOfRoff) {
   const TestDoc doc(
-      onePage("(un) Tj (other) ' 12 12 Td (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
+      onePage("(un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
       "/Info 10 0 R");
-  EXPECT_EQ(Finder(doc, 2).text(), "other\nunusual");
+  const Finder finder(doc, 2);
+  EXPECT_EQ(finder.text(), "other\nunusual");
+  uint16_t styles[4];
+  EXPECT_EQ(PDWordGetStyleTransition(finder.words()[1], styles, 4), 2);
+  EXPECT_EQ(styles[1], 4) << "in bytes of UTF-16";
 }
 
 }  // namespace

@@ -48,9 +48,20 @@ void PDWordAddSecondBox(PDWordRec& word, const PDWordBox& box, PDWordStrPool& po
   word.attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
 }
 
+/* Appends the styles of `second` to those of `first`, whose text comes before it. */
+void appendStyles(PDWordRec& first, const PDWordRec& second, PDWordFinder finder, PDWordStrPool& pool) {
+  uint32_t last = first.style;
+  PDStyleRec** end = &first.styleRuns;
+  for (; *end; end = &(*end)->next) last = (*end)->style;
+  for (PDStyleRec* run = second.styleRuns; run; run = run->next) run->firstByte += first.length;
+  const PDStyleRec change = {second.styleRuns, second.style, first.length, finder};
+  *end = last == second.style ? second.styleRuns : pool.PDWordStrPoolAdd(&change, 1);
+}
+
 /* Joins two fragments into the record of the one drawn later, and returns that record. The other gets
  * length 0. */
-PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) {
+PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordFinder finder, PDWordStrPool& pool) {
+  appendStyles(*first, *second, finder, pool);
   const PDWord kept = second->serial > first->serial ? second : first;
   PDWordRec whole = *kept;
   Vector<PDWordChar> chars(first->bytes().begin(), first->bytes().end());
@@ -58,10 +69,16 @@ PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) 
   whole.chars = pool.PDWordStrPoolAdd(chars.data(), chars.size());
   whole.length = static_cast<uint8_t>(chars.size());
   whole.charOffset = first->charOffset;
+  whole.style = first->style;
+  whole.styleRuns = first->styleRuns;
   whole.attrEx &= ~kPDWordIrregularOffsets;
   if (!acrossLines) {
     whole.box.left = first->box.left;
     whole.box.right = second->box.right;
+    if (second->quadCount == 2) {
+      const PDWordBox& next = second->boxes[0];
+      PDWordAddSecondBox(whole, {next.box, static_cast<uint16_t>(first->length + next.firstByte)}, pool);
+    }
   } else if (whole.quadCount == 1) {
     whole.box = first->box;
     PDWordAddSecondBox(whole, {second->box, first->length}, pool);
@@ -82,7 +99,7 @@ void removeEmptyWords(WordList& list) {
 
 }  // namespace
 
-void joinFragments(WordList& list) {
+void joinFragments(WordList& list, PDWordFinder finder) {
   Vector<PDWord>& table = list.xyTable;
   for (size_t at = table.size(); at-- > 1;) {
     const PDWord first = table[at - 1], second = table[at];
@@ -91,7 +108,7 @@ void joinFragments(WordList& list) {
       continue;
     const bool acrossLines = continuesOnNextLine(table, at - 1);
     if (!acrossLines && !continuesOnLine(first, second)) continue;
-    table[at - 1] = join(first, second, acrossLines, list.pool);
+    table[at - 1] = join(first, second, acrossLines, finder, list.pool);
     table[at] = nullptr;
   }
   removeEmptyWords(list);

@@ -15,7 +15,7 @@ void mergeDuplicateWords(WordList& list);
 void sortByBlocks(WordList& list);
 void sortByLines(WordList& list);
 
-/* Joins neighbors in the XY table that are fragments of one word (fragments.cpp). */
-void joinFragments(WordList& list);
+/* Joins neighbors in the XY table that are fragments of one word (fragments.cpp). `finder` has found them. */
+void joinFragments(WordList& list, PDWordFinder finder);
 
 }  // namespace tovk

@@ -26,13 +26,13 @@ bool isMadeByRoff(PDDoc doc) {
 }
 
 /* Builds the sorted tables that the finder's creation flags ask for, unless the list has them. */
-void makeTables(const PDWordFinderRec& finder, WordList& list) {
+void makeTables(PDWordFinderRec& finder, WordList& list) {
   if (finder.creationFlags & kPDWordFinderXYTable && list.xyTable.empty()) {
     if (finder.usesLegacyEngine() && !list.hasType0Font)
       sortByLines(list);
     else
       sortByBlocks(list);
-    for (int pass = 0; list.hasFragments && pass < 2; ++pass) joinFragments(list);
+    for (int pass = 0; list.hasFragments && pass < 2; ++pass) joinFragments(list, &finder);
   }
   if (finder.creationFlags & kPDWordFinderOrderTable && list.orderTable.empty()) list.makeOrderTable();
 }
