@@ -253,9 +253,9 @@ TOVK_API int16_t PDWordGetStyleTransition(PDWord word, uint16_t* firstBytes, uin
 /* Returns the style of a byte, valid until the next call for this finder; NULL past the end. Raises
  * kBXErrBadParameter for a negative index. */
 TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte);
-/* Returns the font, which belongs to the document; NULL with noStyleInfo. */
+/* Returns the font, which belongs to the document; NULL with noStyleInfo and for a client's string. */
 TOVK_API PDFont PDStyleGetFont(PDStyle style);
-/* Returns the font size as it appears on the page; 0 with noStyleInfo. */
+/* Returns the font size as it appears on the page; 0 where there is no font. */
 TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
 /* Stores the color. Text in a Separation, DeviceN, Indexed, Lab or Pattern color reads as black. With
  * noStyleInfo `color` stays as it is. */

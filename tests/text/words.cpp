@@ -137,6 +137,22 @@ TEST(Finders, ClientTablesAndStrings) {
   EXPECT_RAISE(err::badParameter, Finder(nullptr, 5));
 }
 
+TEST(Finders, AStringDoesNotGetTheStyleOfAPage) {
+  const TestDoc doc(onePage("(page) Tj"));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "page");
+  const auto check = [](PDWordFinder owner, PDWord word, int32_t, void* count) -> BXBool {
+    const PDStyle style = PDWordGetNthCharStyle(owner, word, 0);
+    EXPECT_EQ(PDStyleGetFont(style), nullptr);
+    EXPECT_EQ(PDStyleGetFontSize(style), 0);
+    return ++*static_cast<int*>(count);
+  };
+  int count = 0;
+  const uint16_t text[] = {'o', 'w', 'n'};
+  EXPECT_TRUE(PDWordFinderEnumWordsStr(finder, text, sizeof text, 0, check, &count));
+  EXPECT_EQ(count, 1);
+}
+
 TEST(Finders, LayersDecideWhatIsVisible) {
   const TestDoc doc(
       onePage("/OC/Off BDC (same off) Tj EMC 0 0 Td /OC/On BDC (same on) Tj EMC (plain) '", twoLayers));

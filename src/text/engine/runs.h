@@ -85,11 +85,11 @@ struct PDTextRun {
   float baseline = 0, bottom = 0, top = 0; /* across the writing direction */
   float start = 0, end = 0;                /* along the writing direction */
   float averageAdvance = 0;
-  float spaceWidth = 0;  /* estimated width of a space; a gap a quarter as wide separates words */
-  float charSpacing = 0; /* in page space */
-  uint32_t count = 0;    /* number of character codes */
-  uint32_t styleIndex = 0;
-  uint32_t ocTag = 0; /* identifies the layers that enclose the run; 0 outside all layers */
+  float spaceWidth = 0;             /* estimated width of a space; a gap a quarter as wide separates words */
+  float charSpacing = 0;            /* in page space */
+  uint32_t count = 0;               /* number of character codes */
+  uint32_t styleIndex = UINT32_MAX; /* in the finder's StyleTable; UINT32_MAX for text without a style */
+  uint32_t ocTag = 0;               /* identifies the layers that enclose the run; 0 outside all layers */
   int32_t mcid = -1;
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */

@@ -69,8 +69,7 @@ PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte) {
 PDFont PDStyleGetFont(PDStyle style) {
   return edge([&]() -> PDFont {
     const PDWordStyleEntry* entry = entryOf(style);
-    if (!entry || entry->fontIndex == PDWordStyleEntry::noFont) return nullptr;
-    return PDFontTableGetFont(style->finder->doc, entry->fontIndex);
+    return entry ? PDFontTableGetFont(style->finder->doc, entry->fontIndex) : nullptr;
   });
 }
 

@@ -7,11 +7,9 @@
 namespace tovk {
 
 struct PDWordStyleEntry {
-  static constexpr uint32_t noFont = UINT32_MAX;
-
   BXFixed fontSize = 0; /* in page space */
   PDColorValueRec color = {};
-  uint32_t fontIndex = noFont; /* index in the document's font table */
+  uint32_t fontIndex = 0; /* index in the document's font table */
 };
 
 class StyleTable {
