@@ -238,6 +238,8 @@ TEST(Realization, IdentityFontsWithoutAProgram) {
   const FontDoc core(type0("/Identity-H", "Identity", "/W[36[722]]", "Times#20New#20Roman"));
   EXPECT_EQ(characterShown(core, "\0\x24"sv), U'A');
   EXPECT_EQ(characterShown(core, "\0\xB3"sv), U'“');
+  EXPECT_EQ(characterShown(core, "\0\xFE"sv), U'č');
+  EXPECT_EQ(characterShown(core, "\1\x24"sv), U'ů');
   EXPECT_EQ(characterShown(core, "\2\x46"sv), U'М');
   EXPECT_EQ(characterShown(core, "\2\x80"sv), U'ї');
   EXPECT_EQ(core.realized().font->faceName(), "NimbusRoman-Regular");

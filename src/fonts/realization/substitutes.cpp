@@ -148,6 +148,7 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
 }
 
 CMapRef charactersOfCoreFont(PDFont font) {
+  using namespace std::literals;
   const StandardFont* standard = standardFontOfAlias(PDFontNameStripSpaces(programNameOf(font)));
   const PDFontRec& cidFont = font->glyphFont();
   if (!standard || !standard->isLatin() || cidFont.subtype != atoms::CIDFontType2 ||
@@ -167,7 +168,15 @@ CMapRef charactersOfCoreFont(PDFont font) {
                         CMapKind::text);
     ++glyph;
   }
-  /* The Cyrillic letters follow in the order of Unicode, which leaves a few codes unused. */
+  /* Next come the last glyphs of the standard Macintosh glyph order (post table, format 1), and then the
+   * other letters of Central Europe. */
+  for (const char16_t character :
+       u"ŁłŠšŽž¦ÐðÝýÞþ−×¹²³½¼¾₣ĞğİŞşĆćČčđ"
+       u"¯·ĂăĄąĎďĐĘęĚěĹĺĽľĿŀŃńŇňŐőŔŕŘřŚśŢţŤťŮůŰűŹźŻż"sv) {
+    CMapBuilderAddRange(builder, glyph, glyph, 2, character, 2, CMapKind::text);
+    ++glyph;
+  }
+  /* The Cyrillic letters are in the order of Unicode, which leaves a few codes unused. */
   static constexpr struct {
     uint32_t firstGlyph;
     char16_t first, last;
