@@ -10,7 +10,7 @@ namespace tovk {
 void insertIntoArray(KelObj dict, BXAtom key, int32_t addAfter, KelObj value);
 
 /* Whether `obj` is a page, a page tree node or the catalog. A damaged file may list one in place of an
- * annotation, a bookmark or a thread; it must not be destroyed like those. */
+ * annotation, a bookmark, a thread or a layer; it must not be destroyed like those. */
 bool isPageOrCatalog(KelObj obj);
 
 }  // namespace tovk
