@@ -72,7 +72,8 @@ TOVK_API uint16_t KelObjGetGeneration(KelObj obj);
 TOVK_API KelDoc KelObjGetDoc(KelObj obj);
 /* The indirect object with this number, or the null object. */
 TOVK_API KelObj KelDocGetObjByID(KelDoc doc, int32_t number);
-/* A hash for tables of objects: it is the same for objects that are KelObjEqual. */
+/* A hash for tables of objects: it is the same for direct objects that are KelObjEqual, and for all values
+ * that name one indirect object. */
 TOVK_API uint32_t KelObjHash(KelObj obj);
 /* -1, 0 or 1, by an arbitrary but fixed order of objects. 0 is KelObjEqual. */
 TOVK_API int32_t KelObjCmp(KelObj a, KelObj b);
@@ -220,7 +221,8 @@ TOVK_API KelObj KelStreamDict(KelObj stream);
 TOVK_API int32_t KelStreamLength(KelObj stream);
 /* Like KelStreamLength, but with 64 bits. */
 TOVK_API int64_t KelStreamLength64(KelObj stream);
-/* The offset of the data in the file that holds it. Raises kBXErrFileTooBig from 2 GiB on. */
+/* The offset of the data in the file that holds it; in a PDF file, counted from its "%PDF-". Raises
+ * kBXErrFileTooBig from 2 GiB on. */
 TOVK_API int32_t KelStreamPos(KelObj stream);
 /* Like KelStreamPos, but with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
@@ -296,7 +298,7 @@ typedef struct KelDocOpenParams {
   BXFileSys fileSys; /* NULL: the default file system */
   BXPathName path;
   const char* header; /* NULL: "%PDF-" */
-  BXFile file;        /* an open file to read instead of the path; it stays open */
+  BXFile file;        /* an open file to read instead of the path, which may then be NULL; it stays open */
 } KelDocOpenParams;
 
 /* A document with an empty catalog and no page tree; PDDocCreate makes one with pages. Close it with
@@ -329,16 +331,19 @@ TOVK_API BXBool KelDocEnumIndirect(KelDoc doc, KelObjEnumProc procedure, void* c
  * temporary file. A lower value than the current one is ignored. */
 TOVK_API void KelSetMaxDocStorage(int32_t bytes);
 
-/* The ends of the file's revisions, newest first. */
+/* The ends of the file's revisions, newest first. Like all offsets of a PDF file, here and below, they count
+ * from its "%PDF-". Each lies one byte behind "%%EOF". */
 typedef BXBool (*KelDocEOFProc)(KelDoc doc, uint32_t position, void* clientData);
 typedef BXBool (*KelDocEOFProc64)(KelDoc doc, uint64_t position, void* clientData);
 
-/* Calls the procedure with the end offset of each revision. Returns 0 when the procedure stopped it. */
+/* Calls the procedure with the end offset of each revision. Returns 0 when the procedure stopped it. Raises
+ * kBXErrBadParameter for a document without a file. */
 TOVK_API BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData);
 /* Like KelDocEnumEOFs, but with 64-bit offsets. */
 TOVK_API BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData);
 /* Whether an indirect object's bytes in the file begin inside one of the ranges. `ranges` holds `count`
- * numbers, in pairs of start and end. False for an object that was changed. */
+ * numbers, in pairs of start and end, neither of which belongs to the range. False for an object that was
+ * changed. Raises kBXErrBadParameter for a direct object. */
 TOVK_API BXBool KelDocObjIsWithinRange(KelObj obj, const int32_t* ranges, int32_t count);
 /* Like KelDocObjIsWithinRange, but with 64-bit offsets. */
 TOVK_API BXBool KelDocObjIsWithinRange64(KelObj obj, const int64_t* ranges, int32_t count);
@@ -363,7 +368,7 @@ enum {
 typedef struct KelDocSaveParams {
   size_t size;          /* sizeof(KelDocSaveParams) */
   const char* header;   /* NULL: the header line of the document's version */
-  const void* cryptKey; /* NULL: the file is not encrypted */
+  const void* cryptKey; /* the key of the document's encryption dictionary; NULL: the file is not encrypted */
   uint32_t cryptKeyLength;
   const void* monitorProcs; /* a progress monitor's procedures, or NULL */
   void* monitorData;
@@ -375,7 +380,8 @@ typedef struct KelDocSaveParams {
 TOVK_API void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 /* Writes the objects to an open file, which stays the caller's; with NULL, an update is appended to the
  * document's own. For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and
- * fonts. */
+ * fonts. Raises kBXErrBadParameter for a key without an encryption dictionary, and kBXErrNeedsFullSave when
+ * an update cannot hold the changes. */
 TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 
 /* ---- Encryption ---- */

@@ -64,7 +64,9 @@ void mergeUpdateFile(PDDocRec& doc) {
   if (code == err::fileNotFound) return; /* no update file exists yet */
   require(!code, code);
   const auto close = onExit([&] { BXFileClose(file); });
-  KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get());
+  if (BXFileGetEOF64(file) == 0) return;
+  /* Without this error, the changes in a broken update file would be lost at the next save into it. */
+  require(KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()), err::damaged);
 }
 
 /* Raises `code`, but turns needsRepair and cannotRepair (broken cross-reference data) into err::damaged. */

@@ -204,6 +204,7 @@ BXHFTServer HFTServerOf(const void* clientData) {
 
 HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}
 HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
+BXExtension HFTCurrentClient() { return block().hft->client; }
 
 void HFTClientUnload(BXExtension client) {
   for (const auto& server : block().hft->servers) {

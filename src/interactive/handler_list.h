@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "frame/extensions.h"
+#include "frame/function_tables.h"
 #include "support/errors.h"
 #include "support/memory.h"
 
@@ -33,7 +33,7 @@ class HandlerList {
     Handler* replaced = find(handler->GetType(handler));
     entries_.reserve(entries_.size() + 1);
     std::erase_if(entries_, [&](const Entry& entry) { return entry.handler == replaced; });
-    entries_.push_back({handler, BXGetCurrentExtension()});
+    entries_.push_back({handler, HFTCurrentClient()});
     return replaced == handler ? nullptr : replaced;
   }
 

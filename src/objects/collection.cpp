@@ -107,6 +107,7 @@ int32_t KelObjCollectionSize(KelObjCollection collection) {
  * visited too. */
 BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData) {
   return edge([&]() -> BXBool {
+    require(procedure, err::expectedProcedure);
     if (!collection.valid) return true;
     KelObjCollectionRec& record = loadMembers(KelObjCollectionGetRec(collection));
     KelDoc doc = kelState().slots[collection.document];

@@ -199,7 +199,17 @@ KelObj KelDocGetObjByID(KelDoc doc, int32_t number) {
   });
 }
 
-uint32_t KelObjHash(KelObj obj) { return obj.indirect ? obj.value ^ 0x100000 : obj.value; }
+uint32_t KelObjHash(KelObj obj) {
+  return edge([&]() -> uint32_t {
+    if (obj.indirect) return obj.value ^ 0x100000;
+    /* Equal values of these two types may have different entries. */
+    switch (comparedType(obj)) {
+      case kelLongName: return static_cast<uint32_t>(std::hash<std::string_view>()(KelNameGetString(obj)));
+      case kelInteger64: return static_cast<uint32_t>(std::hash<int64_t>()(KelInteger64Value(obj)));
+      default: return obj.value;
+    }
+  });
+}
 
 int32_t KelObjCmp(KelObj a, KelObj b) {
   return edge([&] { return compare(a, b); });

@@ -9,6 +9,7 @@
 #include "document/jbig2_dictionaries.h"
 #include "document/metadata/info_and_xmp.h"
 #include "document/read_ahead.h"
+#include "document/security/filter_settings.h"
 #include "frame/built_in_tables.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
@@ -240,7 +241,11 @@ void DocumentSave::makeEncryptDict() {
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }
   KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
-  if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) fill(&doc_, encrypt);
+  if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) {
+    PermissionScope mayChooseFilters(&doc_, kPDPermObjDocument, kPDPermOprSecure);
+    fill(&doc_, encrypt);
+  }
+  takeNewCryptFilters(doc_, *handler->record, encrypt);
   takeKey(*handler, encrypt);
 }
 

@@ -335,7 +335,10 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
     const uint8_t* key = static_cast<const uint8_t*>(params.cryptKey);
     request.setKey(doc, static_cast<uint32_t>(params.cryptVersion), {key, params.cryptKeyLength});
   }
-  if (!request.key.empty()) request.encrypt = doc->encrypt;
+  if (!request.key.empty()) {
+    require(isDict(doc->encrypt)); /* without it, nothing would be encrypted */
+    request.encrypt = doc->encrypt;
+  }
   if (!(flags & KelSaveFlagFull)) {
     if (!params.cryptKey) request.key = doc->crypt.current.key;
     if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);

@@ -199,6 +199,9 @@ TEST(Fonts, AttributesAndWidths) {
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::type3).get(), "aab", 3), 1000);
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::cidFont).get(), "abc", 3), -2000);
   PDEFontAttrs attrs;
+  PDEFontGetAttrs(fontOf(ContentPage::font).get(), &attrs, sizeof attrs);
+  EXPECT_EQ(std::tuple(attrs.flags, attrs.fontBBox.right, attrs.fontBBox.top, attrs.ascent, attrs.stemV),
+            std::tuple(51u, 639, 803, 627, 51));
   PDEFontGetAttrs(fontOf(ContentPage::cidFont).get(), &attrs, sizeof attrs);
   EXPECT_EQ(atomText(attrs.name), "Tall");
   EXPECT_EQ(attrs.fontBBox.top, -780);
@@ -313,7 +316,11 @@ TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
   EXPECT_EQ(JPXColorSpaceAcquireNext(third), nullptr);
 
   const JPXPalette palette = PDEImageJPXAcquirePalette(view);
-  int32_t size = 0;
+  int32_t size = 0, depths[24] = {};
+  EXPECT_EQ(JPXPaletteGetNumEntries(palette), 2);
+  EXPECT_EQ(JPXPaletteGetNumComponents(palette), 3);
+  EXPECT_EQ(JPXPaletteGetBitDepths(palette, depths), 3);
+  EXPECT_EQ(depths[2], 16);
   const BXStm table = JPXPaletteGetTable(palette, &size);
   char entries[13] = {};
   BXStmRead(entries, 1, 12, table);

@@ -75,6 +75,15 @@ TEST(NewFonts, SubsetsShowMeasureAndTellTheirText) {
   }
 }
 
+TEST(NewFonts, ACharacterThatTheFontLacksShowsNoOtherGlyph) {
+  const NewDocument doc;
+  const FontRef font =
+      newFont(installed("DroidSansFallback"), cmapEncoding("UniJIS-UTF16-H"), searchableSubset);
+  const FontRef read = asRead(doc.finish(font, "\0a"sv));
+  std::string_view code = "\0a"sv;
+  EXPECT_EQ(viewersGlyph(read, *programOf(read), read->next(code)), 0u);
+}
+
 TEST(NewFonts, EachDocumentGetsItsOwnSubsetAndNewCodesAskForAnother) {
   const FontRef font = newFont(installed("DejaVuSans"), codePage(1251), 0);
   const NewDocument first, second, same, unused;

@@ -95,6 +95,39 @@ TEST(GlyphRuns, ClustersAreWrittenWithActualTextWhereTheClientPutThem) {
   EXPECT_EQ(originOf(text, kPDETextRun, 2), std::pair(150.0, 210.0));
 }
 
+TEST(GlyphRuns, KeepTheirLayoutWhenTheyAreChanged) {
+  Shaped shaped({{36, {0}}, {37, {1}}, {38, {2}}, {39, {3}}}, U"ABCD");
+  shaped.glyphs[0].x = 150;
+  shaped.glyphs[0].y = 210;
+  shaped.glyphs[2].x = 200;
+  shaped.glyphs[2].y = 220;
+  const auto text = own(PDETextCreate());
+  shaped.addTo(text, byGlyphIDs());
+  ASSERT_EQ(PDETextGetNumRuns(text.get()), 1);
+
+  const BXFixedMatrix twiceTheSize = {fix(20), 0, 0, fix(20), fix(10), fix(20)};
+  PDETextRunSetMatrix(text.get(), 0, &twiceTheSize);
+  EXPECT_EQ(originOf(text, kPDETextRun, 0), std::pair(10.0, 20.0));
+  EXPECT_EQ(originOf(text, kPDETextChar, 2), std::pair(110.0, 40.0));
+
+  const PDETextState raised = {.fontSize = fix(2), .textRise = fix(1)};
+  PDETextRunSetState(text.get(), 0, &raised, sizeof raised);
+  BXFixedMatrix matrix;
+  PDETextGetTextMatrix(text.get(), kPDETextRun, 0, &matrix);
+  PDETextRunSetTextMatrix(text.get(), 0, &matrix);
+  EXPECT_EQ(originOf(text, kPDETextRun, 0), std::pair(10.0, 40.0));
+  EXPECT_EQ(originOf(text, kPDETextChar, 2), std::pair(110.0, 60.0));
+
+  PDETextReplaceChars(text.get(), kPDETextChar, 2, "\0\x25", 2);
+  EXPECT_EQ(originOf(text, kPDETextChar, 2), std::pair(110.0, 60.0));
+  PDETextRemove(text.get(), kPDETextChar, 0, 1);
+  EXPECT_EQ(originOf(text, kPDETextChar, 0), std::pair(10.0, 40.0));
+  EXPECT_EQ(originOf(text, kPDETextChar, 1), std::pair(110.0, 60.0));
+  PDETextReplaceChars(text.get(), kPDETextRun, 0, "\0\x24\0\x24", 4);
+  EXPECT_EQ(originOf(text, kPDETextChar, 0), std::pair(10.0, 40.0));
+  EXPECT_EQ(originOf(text, kPDETextChar, 1), std::pair(37.36, 40.0));
+}
+
 TEST(GlyphRuns, BadOnesAddNothing) {
   const FontRef simple = newFont(installed("Helvetica"), {}, 0);
   const auto text = own(PDETextCreate());

@@ -426,6 +426,19 @@ TEST(Metadata, WhatClientsSetCanBeReadAgain) {
   PDDocClose(doc);
 }
 
+TEST(Metadata, TrappingCanBeSetAndForgotten) {
+  PDDoc doc = PDDocCreate();
+  TextHolder schema(textFromUTF8("http://ns.adobe.com/pdf/1.3/")), name(textFromUTF8("Trapped"));
+  for (const char* value : {"True", "Unknown", ""}) {
+    const BXAtom trapped = *value ? BXAtomFromString(value) : BXAtomNull;
+    PDDocSetTrapped(doc, trapped);
+    EXPECT_EQ(PDDocGetTrapped(doc), trapped);
+    TextHolder inXMP(PDDocGetXAPMetadataProperty(doc, schema.get(), name.get()));
+    EXPECT_EQ(BXTextToUnicodeString(inXMP.get()), value);
+  }
+  PDDocClose(doc);
+}
+
 /* Takes a minute when each key looks through those before it. */
 TEST(Metadata, InformationMayHaveManyKeys) {
   std::string entries;
@@ -488,6 +501,42 @@ TEST(HostText, GoesToPDFTextAndBack) {
   length = PDXlateToExtPDFDocEnc("ab", 2, true, text, sizeof text);
   EXPECT_EQ(std::string(text, static_cast<size_t>(length)), std::string("\xFE\xFF\0a\0b", 6));
   EXPECT_EQ(PDXlateToExtHost(text, length, nullptr, 0), 2);
+}
+
+TEST(HostText, MayHaveSeveralBytesForACharacter) {
+  constexpr uint32_t shiftJIS = 128;
+  const uint32_t before = PDGetHostEncoding();
+  PDSetHostEncoding(shiftJIS, 0);
+  EXPECT_EQ(PDHostMBLen("\x82\xA0"), 1);
+  EXPECT_EQ(PDHostMBLen("a"), 0);
+  char text[8];
+  EXPECT_EQ(PDXlateToExtPDFDocEnc("\x82\xA0", 2, false, text, sizeof text), 4);
+  EXPECT_EQ(std::string(text, 4), "\xFE\xFF\x30\x42");
+  EXPECT_EQ(PDXlateToExtHost("\xFE\xFF\x30\x42", 4, text, sizeof text), 2);
+  EXPECT_EQ(std::string(text, 2), "\x82\xA0");
+  PDSetHostEncoding(before, 0);
+}
+
+TEST(Preferences, KeepEachItsOwnValue) {
+  const BXAtom popup = BXAtomFromString("Popup"), text = BXAtomFromString("Text");
+  PDPrefSetGreekLevel(5);
+  PDPrefSetAntialiasLevel(7);
+  PDPrefSetAnnotZoomFactor(2.5f);
+  PDPrefSetDontDrawAnnot(popup, true);
+  for (int32_t family : {1, 2, 4}) PDPrefSetSuppressICCSpaces(family, true);
+  EXPECT_EQ(PDPrefGetGreekLevel(), 5);
+  EXPECT_EQ(PDPrefGetAntialiasLevel(), 7);
+  EXPECT_EQ(PDPrefGetAnnotZoomFactor(), 2.5f);
+  EXPECT_TRUE(PDPrefGetDontDrawAnnot(popup));
+  EXPECT_FALSE(PDPrefGetDontDrawAnnot(text));
+  for (int32_t family = 0; family < 6; ++family)
+    EXPECT_EQ(PDPrefGetSuppressICCSpaces(family) != 0, family == 1 || family == 4) << family;
+  PDPrefSetGreekLevel(0);
+  PDPrefSetAntialiasLevel(0);
+  PDPrefSetAnnotZoomFactor(1);
+  PDPrefSetDontDrawAnnot(popup, false);
+  EXPECT_FALSE(PDPrefGetDontDrawAnnot(popup));
+  for (int32_t family : {1, 4}) PDPrefSetSuppressICCSpaces(family, false);
 }
 
 }  // namespace

@@ -35,6 +35,12 @@ PDDoc open(const char* name, Given given) {
 
 const char* const files[] = {"rc4-40.pdf", "rc4-128.pdf", "aes-128.pdf"};
 
+std::string titleOf(PDDoc doc) {
+  char title[20] = "";
+  PDDictCopyStringValue(KelDocGetInfoDict(PDDocGetKelDoc(doc)), "Title", title, sizeof title);
+  return title;
+}
+
 TEST(Security, OnlyAPasswordOpensAFile) {
   for (const char* file : files) {
     SCOPED_TRACE(file);
@@ -240,16 +246,50 @@ TEST(Security, AFileCannotMakeItsReaderTheOwner) {
   PDDocClose(doc);
 }
 
+/* Whatever the next save will do, a password opens the file as it is now. */
+TEST(Security, APasswordMayComeAfterTheNextOnesWereSet) {
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  for (const char* file : files) {
+    for (bool encrypts : {true, false}) {
+      SCOPED_TRACE(file);
+      PDDoc doc = open(file, {"user"});
+      PDDocSetNewCryptHandler(doc, encrypts ? BXAtomFromString("Standard") : BXAtomNull);
+      if (encrypts) {
+        auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+        data->revision = 4;
+        data->cryptMethod = kPDCryptAES;
+        data->newUserPassword = data->hasUserPassword = 1;
+        strcpy(data->userPassword, "new");
+        PDDocSetNewSecurityData(doc, data);
+      }
+      EXPECT_TRUE(PDDocAuthorize(doc, kPDPermOwner, "owner") & kPDPermOwner);
+      EXPECT_EQ(titleOf(doc), "A secret");
+      PDDocSave(doc, kPDSaveFull, path, memory, nullptr, nullptr);
+      PDDocClose(doc);
+
+      Given next = {"new"};
+      doc = PDDocOpenEx(path, memory, encrypts ? give : nullptr, &next, false);
+      EXPECT_EQ(titleOf(doc), "A secret");
+      PDDocClose(doc);
+    }
+  }
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
+}
+
 /* A handler with as little as one needs. */
 uint32_t authorizeHouse(PDDoc, const void* word, uint32_t wanted) {
   const bool right = word && !strcmp(static_cast<const char*>(word), "sesame");
   return right && (wanted & kPDPermOpen) ? uint32_t{kPDPermOpen} | kPDPermPrint : 0;
 }
 
+int32_t houseKeyLength = 5;
+
 void houseKey(PDDoc, uint8_t** key, int32_t* length) {
-  *length = 5;
-  *key = static_cast<uint8_t*>(BXmalloc(5));
-  memcpy(*key, "house", 5);
+  *length = houseKeyLength;
+  *key = static_cast<uint8_t*>(BXmalloc(16));
+  memcpy(*key, "house and garden", 16);
 }
 
 void describeHouse(PDDoc doc, KelObj encryption) {
@@ -271,6 +311,11 @@ TEST(Security, ClientsMayBringTheirOwn) {
   EXPECT_RAISE(0x40000003, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
   PDDocSetNewCryptHandler(made, BXAtomFromString("House"));
   PDDocSetInfo(made, "Title", "at home", 7);
+  for (int32_t length : {0, 6}) { /* no reader could open the file */
+    houseKeyLength = length;
+    EXPECT_RAISE(0x2003004C, PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr));
+  }
+  houseKeyLength = 5;
   PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
   PDDocClose(made);
 
@@ -278,13 +323,115 @@ TEST(Security, ClientsMayBringTheirOwn) {
   EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &wrong, false));
   PDDoc doc = PDDocOpenEx(path, memory, give, &right, false);
   EXPECT_EQ(PDDocGetCryptHandler(doc), BXAtomFromString("House"));
-  char title[20] = "";
-  KelObj info = KelDocGetInfoDict(PDDocGetKelDoc(doc));
-  PDDictCopyStringValue(info, "Title", title, sizeof title);
-  EXPECT_STREQ(title, "at home");
+  EXPECT_EQ(titleOf(doc), "at home");
   EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprPrintLow, nullptr), 0);
   EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprCopy, nullptr), 0);
   PDDocClose(doc);
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
+}
+
+/* A handler with security data and a crypt filter of its own. The key of the filter is the password. */
+struct Vault {
+  uint32_t size = sizeof(Vault);
+  char password[16] = {};
+};
+
+int vaults = 0; /* that were made and not yet freed */
+
+void* newVault(PDDoc, KelObj encryption) {
+  ++vaults;
+  auto* vault = new Vault;
+  if (KelObjGetType(encryption) == KelTypeDict)
+    PDDictCopyStringValue(encryption, "Word", vault->password, sizeof vault->password);
+  return vault;
+}
+
+void freeVault(PDDoc, void* vault) {
+  --vaults;
+  delete static_cast<Vault*>(vault);
+}
+
+uint32_t authorizeVault(PDDoc doc, const void* word, uint32_t) {
+  auto* vault = static_cast<Vault*>(PDDocGetSecurityData(doc));
+  return word && !strcmp(static_cast<const char*>(word), vault->password) ? ~0u : 0;
+}
+
+void describeVault(PDDoc doc, KelObj encryption) {
+  const KelDoc kel = PDDocGetKelDoc(doc);
+  const std::string word = static_cast<Vault*>(PDDocGetNewSecurityData(doc))->password;
+  auto name = [&](const char* text) { return KelNewNameFromString(kel, false, text); };
+  KelObj filter = KelNewDict(kel, false, 0), filters = KelNewDict(kel, false, 0);
+  KelDictPutKeyString(filter, "CFM", name("AESV2"));
+  KelDictPutKeyString(filters, "VaultCF", filter);
+  KelDictPutKeyString(encryption, "CF", filters);
+  KelDictPutKeyString(encryption, "StmF", name("VaultCF"));
+  KelDictPutKeyString(encryption, "StrF", name("VaultCF"));
+  KelDictPutKeyString(encryption, "V", KelNewInteger(kel, false, 4));
+  KelDictPutKeyString(encryption, "Word",
+                      KelNewString(kel, false, word.data(), static_cast<int32_t>(word.size())));
+}
+
+int32_t vaultKey(KelDoc kel, BXAtom, const uint8_t** key) {
+  auto* vault = static_cast<Vault*>(PDDocGetNewSecurityData(PDDocFromKelDoc(kel)));
+  *key = reinterpret_cast<uint8_t*>(vault->password);
+  return sizeof vault->password;
+}
+
+void lockVault(PDDoc doc, const char* password) {
+  auto* vault = static_cast<Vault*>(PDDocNewSecurityData(doc));
+  strcpy(vault->password, password);
+  PDDocSetNewSecurityData(doc, vault);
+}
+
+/* The handler only describes its filter in the encryption dictionary. The file is encrypted accordingly. */
+TEST(Security, ClientsMayBringTheirOwnCryptFilters) {
+  static const PDCryptFilterProcs filters = {sizeof filters, [](KelDoc, BXAtom) { return true; }, vaultKey,
+                                             nullptr};
+  static PDCryptHandlerRec handler = {};
+  handler.size = sizeof handler;
+  handler.authorize = authorizeVault;
+  handler.newSecurityData = newVault;
+  handler.freeSecurityData = freeVault;
+  handler.fillEncryptDict = describeVault;
+  handler.cryptFilter = &filters;
+  int clientData = 0;
+  PDRegisterCryptHandlerEx(&handler, "Vault", &clientData);
+
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  PDDoc doc = newDocWithPages(1);
+  PDDocSetNewCryptHandler(doc, BXAtomFromString("Vault"));
+  lockVault(doc, "sesame");
+  PDDocSetInfo(doc, "Title", "first", 5);
+  PDDocSave(doc, kPDSaveFull | kPDSaveAdopt, path, memory, nullptr, nullptr);
+  /* Whoever encrypts a document may go on with it. */
+  EXPECT_EQ(PDDocGetPermissions(doc), ~0u);
+  EXPECT_EQ(PDDocGetCryptHandlerClientData(doc), &clientData);
+  PDDocSetInfo(doc, "Title", "second", 6);
+  PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);
+  PDDocClose(doc);
+
+  Given old = {"sesame"}, next = {"simsim"};
+  doc = PDDocOpenEx(path, memory, give, &old, false);
+  EXPECT_EQ(titleOf(doc), "second");
+  lockVault(doc, "simsim");
+  PDDocSave(doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
+  PDDocClose(doc);
+  EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &old, false));
+  doc = PDDocOpenEx(path, memory, give, &next, false);
+  EXPECT_EQ(titleOf(doc), "second");
+
+  /* A key that was set for the next save goes before the handler's. */
+  const uint8_t key[16] = {1, 2, 3};
+  const BXAtom filter = BXAtomFromString("VaultCF");
+  PDDocSetNewCryptFilterData(doc, filter, key, sizeof key);
+  PDDocSave(doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
+  KelCryptFilterData used;
+  EXPECT_TRUE(KelDocGetCryptFilterData(PDDocGetKelDoc(doc), filter, &used, false));
+  EXPECT_EQ(memcmp(used.key.key().data(), key, sizeof key), 0);
+  PDDocClose(doc);
+  EXPECT_EQ(vaults, 0);
   BXFileSysRemove(memory, path);
   BXFileSysReleasePathName(memory, path);
 }

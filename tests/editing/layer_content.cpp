@@ -3,6 +3,7 @@
 #include "content/elements/marked_content.h"
 #include "content/held_page_content.h"
 #include "optional_content/drawing.h"
+#include "tovk/pd/annotations.h"
 #include "tovk/pde/forms.h"
 
 using namespace tovk;
@@ -193,6 +194,23 @@ TEST(Flattening, AContentChangesNothingUntilItIsWrittenBack) {
   content.writeBack();
   EXPECT_EQ(barsOn(doc, 0, all.get()), "10");
   EXPECT_EQ(barsOn(doc, 1, all.get()), "0 10 20");
+}
+
+TEST(Flattening, NothingKeepsAHiddenNoteInTheFile) {
+  const Folder folder;
+  {
+    const LayeredDoc doc =
+        pagesWith("",
+                  {{30, "<</Subtype/Text/Rect[0 0 9 9]/OC@b/Contents(secret)/Popup 31 0 R>>"},
+                   {31, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 30 0 R>>"},
+                   {32, "<</Type/StructTreeRoot/K<</S/Annot/K<</Type/OBJR/Pg 3 0 R/Obj 30 0 R>>>>>>"}},
+                  "30 0 R 31 0 R");
+    KelDictPut(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::StructTreeRoot, doc.object(32));
+    EXPECT_TRUE(PDDocFlattenOC(doc, nullptr));
+    for (int32_t page : {0, 1}) EXPECT_EQ(PDPageGetNumAnnots(AcquiredPDPage(doc, page)), 0);
+    save(doc, folder / "flat.pdf");
+  }
+  EXPECT_EQ(bytesOf(folder / "flat.pdf").find("secret"), std::string::npos);
 }
 
 TEST(Flattening, AGlyphFindsItsResourcesInTheFontToo) {

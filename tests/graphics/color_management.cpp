@@ -1,6 +1,7 @@
 /* The color engine as clients see it. */
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,54 @@ TEST(ColorManagement, ConvertsBetweenProfilesThatWereListedMadeAndCopied) {
   BRUnReferenceTransform(transform);
   BRUnReferenceString(description);
   BRUnReferenceProfileList(list);
+}
+
+std::string textOf(BRString string) {
+  char text[100] = "";
+  EXPECT_EQ(BRStringASCII(string, text, 0, sizeof text), 0u);
+  BRUnReferenceString(string);
+  return text;
+}
+
+TEST(ColorManagement, FindsWorkingSpacesByTheDescriptionsOfTheirProfiles) {
+  for (const int32_t selector : {0, 1, 2}) {
+    BRProfile profile, found;
+    BRString description;
+    ASSERT_EQ(BRGetWorkingSpaceProfile(selector, &profile), 0u);
+    ASSERT_EQ(BRProfileDescription(profile, &description), 0u);
+    ASSERT_EQ(BRProfileFromDescription(&found, description), 0u) << textOf(description);
+    BXBool same = false;
+    BRProfilesMatch(profile, found, &same);
+    EXPECT_TRUE(same) << textOf(description);
+    for (const BRProfile each : {profile, found}) BRUnReferenceProfile(each);
+  }
+}
+
+TEST(ColorManagement, MakesProfilesOfPossibleCalibrationsWhoseDataDoNotDependOnTheTime) {
+  BRCalRGB rgb = {
+      {0.95f, 1, 1.09f}, {}, {0.41f, 0.21f, 0.02f, 0.36f, 0.72f, 0.12f, 0.18f, 0.07f, 0.95f}, {2, 2, 2}};
+  BRCalGray gray = {{0.95f, 1, 1.09f}, {}, 1.5f};
+  BRProfile profiles[2], refused = nullptr;
+  ASSERT_EQ(BRMakeCalRGB(&profiles[0], &rgb, 0, 0), 0u);
+  ASSERT_EQ(BRMakeCalGray(&profiles[1], &gray, 0, 0), 0u);
+  std::string descriptions;
+  for (const BRProfile profile : profiles) {
+    uint32_t size = 0;
+    BRProfileSize(profile, &size);
+    std::vector<uint8_t> data(size);
+    BRProfileData(profile, data.data());
+    EXPECT_EQ(data.at(24) << 8 | data.at(25), 2000); /* the year of the profile's date */
+    BRString description;
+    ASSERT_EQ(BRProfileDescription(profile, &description), 0u);
+    descriptions += textOf(description) + ", ";
+    BRUnReferenceProfile(profile);
+  }
+  EXPECT_EQ(descriptions, "Calibrated RGB, Gray Gamma 1.5, ");
+
+  rgb.matrix[4] = NAN;
+  gray.gamma = 0;
+  EXPECT_EQ(BRMakeCalRGB(&refused, &rgb, 0, 0), umvGeneralError);
+  EXPECT_EQ(BRMakeCalGray(&refused, &gray, 0, 0), umvGeneralError);
 }
 
 TEST(ColorManagement, CutsStringsToTheirBuffers) {

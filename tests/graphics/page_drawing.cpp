@@ -7,6 +7,7 @@
 #include "optional_content/contexts/visibility.h"
 #include "support/atoms.h"
 #include "tovk/pd/annotations.h"
+#include "tovk/pd/color.h"
 
 namespace tovk {
 namespace {
@@ -231,6 +232,33 @@ TEST(PageDrawing, FormatsOfPixelBuffers) {
   EXPECT_TRUE(PDPageGetPalette(nullptr, &buffer, table) && table[3] == 250 && table[767] == 255);
   buffer.rowBytes = 0;
   EXPECT_RAISE(err::noRasterPort, draw());
+}
+
+TEST(PageDrawing, FollowsTheWorkingSpacesAsSoonAsTheyChange) {
+  const BRCalGray linearGray = {{0.95f, 1, 1.09f}, {}, 1};
+  BRProfile usual, wide, linear;
+  ASSERT_EQ(BRMonitorProfile(&usual, 0), 0u);
+  ASSERT_EQ(BRProfileFromCode(&wide, fourCharacters("rRGB")), 0u);
+  ASSERT_EQ(BRMakeCalGray(&linear, &linearGray, 0, 0), 0u);
+  const auto restore = onExit([&] {
+    PDPrefSetWorkingRGB_UMV(usual);
+    PDClearCaches();
+    for (const BRProfile profile : {usual, wide, linear}) BRUnReferenceProfile(profile);
+  });
+
+  DrawnPage page(".2 .6 .4 rg" + fillLeft + ".5 g" + fillRight);
+  const auto expectLeft = [&](int gray) {
+    const Picture picture = page.draw();
+    EXPECT_NEAR(picture.at(5, 5), gray, 2);
+    EXPECT_EQ(picture.at(15, 5), 128); /* DeviceGray is not converted */
+  };
+  expectLeft(134);
+  EXPECT_EQ(PDPrefSetWorkingRGB_UMV(wide), 0u);
+  expectLeft(147);
+  EXPECT_EQ(PDPrefSetWorkingRGB_UMV(nullptr), 0u);
+  expectLeft(134);
+  EXPECT_EQ(PDPrefSetWorkingGray_UMV(linear), 0u);
+  expectLeft(62);
 }
 
 TEST(PageDrawing, ToMemory) {

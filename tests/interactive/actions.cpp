@@ -108,4 +108,17 @@ TEST(WebAddresses, AreJoinedToTheBaseAndReportedOnce) {
   EXPECT_FALSE(PDDocEnumURLRich(doc, stopOnSecondPage, nullptr));
 }
 
+TEST(WebAddresses, AreAllReportedToAClientThatRemovesTheirLinks) {
+  const std::string link = "<</A<</S/URI/URI(a)>>>>";
+  TestDoc doc(withPages({}, "/Annots[" + link + link + link + "]"));
+  const PDURLRichProc removeLink = [](int32_t index, PDAnnot annot, const char*, int32_t,
+                                      void* data) -> BXBool {
+    const AcquiredPDPage page(*static_cast<TestDoc*>(data), index);
+    PDPageRemoveAnnot(page, PDPageGetAnnotIndex(page, annot));
+    return true;
+  };
+  EXPECT_TRUE(PDDocEnumURLRich(doc, removeLink, &doc));
+  EXPECT_EQ(PDPageGetNumAnnots(AcquiredPDPage(doc, 0)), 0);
+}
+
 }  // namespace

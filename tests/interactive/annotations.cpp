@@ -129,6 +129,71 @@ TEST(Appearances, AreChosenByStateOrByAHandlerThatIsLongEnough) {
   EXPECT_EQ(numberOf(form), 8);
 }
 
+/* Bits of the pixels of a page of two squares: 1 for the first and 2 for the second. */
+int squaresDrawn(PDPage page, uint32_t flags) {
+  const BXFixedMatrix identity = {one, 0, 0, one, 0, 0};
+  const BXFixedRect area = fixedRect(0, 0, 8, 4);
+  uint8_t pixels[8 * 4];
+  memset(pixels, 255, sizeof pixels);
+  PDPageDrawContentsToMemory(page, flags, &identity, nullptr, 0, atoms::DeviceGray, 8, &area, pixels,
+                             sizeof pixels, nullptr, nullptr);
+  return (pixels[8 + 1] < 128 ? 1 : 0) + (pixels[8 + 5] < 128 ? 2 : 0);
+}
+
+TEST(AnnotHandlers, DecideWhatIsDrawnCopiedAndExchanged) {
+  const std::string square = "/AP<</N 7 0 R>>/F 4>>";
+  TestDoc doc(withPages({{5, "<</Subtype/Square/Rect[0 0 4 4]" + square},
+                         {6, "<</Subtype/Circle/Rect[4 0 8 4]" + square},
+                         {7, "<</BBox[0 0 4 4]/Length 12>>stream\n0 0 4 4 re f\nendstream"}},
+                        "/Annots[5 0 R 6 0 R]"));
+  const AcquiredPDPage page(doc, 0);
+  constexpr uint32_t onPaper = kPDDrawForPrinting | kPDDrawAnnotations;
+  EXPECT_EQ(squaresDrawn(page, kPDDrawAnnotations), 3);
+  EXPECT_FALSE(PDAnnotCanCopy(page, object(doc, 5)));
+  EXPECT_EQ(PDAnnotCopy(page, object(doc, 5)), nullptr);
+
+  struct Refusing : TestHandler {
+    using TestHandler::TestHandler;
+    PDAnnotInfo info = {.size = sizeof info, .layer = -1};
+    int held = 0;
+  } handler(atoms::Square);
+  EXPECT_EQ(PDGetAnnotHandlerByName(atoms::Square), &handler);
+  handler.CanDraw = [](PDAnnotHandler*, PDAnnot) -> BXBool { return false; };
+  EXPECT_EQ(squaresDrawn(page, kPDDrawAnnotations) + 10 * squaresDrawn(page, onPaper), 23);
+  handler.GetInfo = [](PDAnnotHandler* self, PDAnnot, PDPage) {
+    ++static_cast<Refusing*>(self)->held;
+    return &static_cast<Refusing*>(self)->info;
+  };
+  handler.DeleteInfo = [](PDAnnotHandler* self, PDAnnotInfo*) { --static_cast<Refusing*>(self)->held; };
+  EXPECT_EQ(squaresDrawn(page, kPDDrawAnnotations), 2);
+  EXPECT_EQ(handler.held, 0);
+
+  TestDoc other(withPages({}));
+  handler.CanImport = [](PDAnnotHandler*, PDDoc, PDPage, PDAnnot) -> BXBool { return false; };
+  EXPECT_EQ(PDDocImportNotes(other, doc, nullptr, nullptr, nullptr), 1);
+  handler.CanExport = [](PDAnnotHandler*, PDAnnot, KelObj) -> BXBool { return false; };
+  int32_t count = 0;
+  KelDocClose(PDDocExportNotes(doc, nullptr, nullptr, nullptr, nullptr, nullptr, &count));
+  EXPECT_EQ(count, 1);
+
+  handler.CanCopy = [](PDAnnotHandler*, PDPage, PDAnnot) -> BXBool { return true; };
+  handler.Copy = [](PDAnnotHandler*, PDPage, PDAnnot) -> void* { return new BXFixedRect(anyRect); };
+  handler.CanPaste = [](PDAnnotHandler*, PDPage, const BXFixedPoint*, void* rect) {
+    return BXBool{rect != nullptr};
+  };
+  handler.Paste = [](PDAnnotHandler*, PDPage target, const BXFixedPoint*, void* rect) {
+    return PDPageAddNewAnnot(target, kPDAfterLast, atoms::Square, static_cast<BXFixedRect*>(rect));
+  };
+  handler.DestroyData = [](PDAnnotHandler*, void* rect) { delete static_cast<BXFixedRect*>(rect); };
+  EXPECT_TRUE(PDAnnotCanCopy(nullptr, object(doc, 5)));
+  PDAnnotClipboardData* data = PDAnnotCopy(nullptr, object(doc, 5));
+  const AcquiredPDPage target(other, 1);
+  EXPECT_TRUE(PDAnnotCanPaste(target, nullptr, data));
+  const PDAnnot pasted = PDAnnotPaste(target, nullptr, data);
+  EXPECT_TRUE(PDAnnotEqual(pasted, PDPageGetAnnot(target, 0)));
+  PDAnnotDestroyClipboardData(data);
+}
+
 TEST(Appearances, AreFittedIntoTheirRectangle) {
   const struct {
     const char* form;

@@ -90,6 +90,34 @@ TEST(DamagedThreads, LoseNoBeads) {
   EXPECT_EQ(PDDocGetNumThreads(doc), 0);
 }
 
+TEST(Threads, LoseTheBeadsThatAnotherTakes) {
+  TestDoc doc(withPages({{5, "<</F 7 0 R>>"},
+                         {6, "<</F 8 0 R>>"},
+                         {7, "<</R[]/T 5 0 R/N 7 0 R/V 7 0 R/P 3 0 R>>"},
+                         {8, "<</R[]/T 6 0 R/N 8 0 R/V 8 0 R/P 3 0 R>>"}},
+                        "/B[7 0 R 8 0 R]", "", "/Threads[5 0 R 6 0 R]"));
+  PDBeadInsert(object(doc, 8), object(doc, 7));
+  EXPECT_TRUE(isNull(PDThreadGetFirstBead(object(doc, 5))));
+  EXPECT_EQ(numberOf(PDBeadGetThread(object(doc, 7))), 6);
+  PDDocRemoveThread(doc, 0);
+  EXPECT_EQ(beadsOf(object(doc, 6)).size(), 2u);
+
+  const PDThread heir = PDThreadNew(doc);
+  PDThreadSetFirstBead(heir, object(doc, 7));
+  PDDocRemoveThread(doc, 0);
+  EXPECT_EQ(beadsOf(heir).size(), 2u);
+  EXPECT_TRUE(KelObjEqual(PDBeadGetThread(object(doc, 8)), heir));
+}
+
+TEST(Outlines, TakeNoItemBesideTheirRoot) {
+  TestDoc doc(withPages({}));
+  const PDBookmark root = PDDocGetBookmarkRoot(doc);
+  const PDBookmark item = PDBookmarkAddNewChild(root, "a");
+  EXPECT_RAISE(err::badOutline, PDBookmarkAddNext(root, item));
+  EXPECT_RAISE(err::badOutline, PDBookmarkAddNewSibling(root, "b"));
+  EXPECT_EQ(childTitles(root), "a");
+}
+
 TEST(Annotations, ARefusedAdditionLeavesThePageAsItWas) {
   TestDoc doc(withPages({}));
   const AcquiredPDPage page(doc, 0);

@@ -1,5 +1,7 @@
 #include "interactive/replies/replies.h"
 
+#include <random>
+
 #include "helpers.h"
 #include "objects/document.h"
 
@@ -107,6 +109,53 @@ TEST(Groups, ChangeTheirLeader) {
   const PDAnnot annots[] = {object(doc, 7), object(doc, 5), object(doc, 8)};
   EXPECT_TRUE(PDPageAnnotInfoGetCommonGroupLeader(page, nullptr, annots, 2));
   EXPECT_FALSE(PDPageAnnotInfoGetCommonGroupLeader(page, nullptr, annots, 3));
+}
+
+/* After every edit, the index agrees with the IRT entries. */
+TEST(Groups, RepliesAndLeadersSurviveAnyEdits) {
+  constexpr int first = 5, last = 14;
+  Objects notes;
+  std::string all;
+  for (int number = first; number <= last; ++number) {
+    notes[number] = note();
+    all += " " + std::to_string(number) + " 0 R";
+  }
+  TestDoc doc(withPages(notes, "/Annots[" + all + "]"));
+  const AcquiredPDPage page(doc, 0);
+  std::mt19937 random(1);
+  auto anyAnnot = [&] { return object(doc, first + static_cast<int>(random() % (last - first + 1))); };
+  for (int step = 0; step < 1000 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    const PDAnnot annot = anyAnnot(), other = anyAnnot();
+    switch (random() % 6) {
+      case 0: PDPageAnnotInfoSetParent(page, annot, other); break;
+      case 1: PDPageAnnotInfoSetParent(page, annot, KelNewNull()); break;
+      case 2:
+        if (!PDPageAnnotInfoAddToGroup(page, annot, other) || KelObjEqual(annot, other)) break;
+        EXPECT_TRUE(KelObjEqual(PDPageAnnotInfoGetGroupLeader(page, annot),
+                                PDPageAnnotInfoGetGroupLeader(page, other)));
+        break;
+      case 3:
+        PDPageAnnotInfoRemoveFromGroup(page, annot);
+        EXPECT_EQ(PDPageAnnotInfoGetGroupSize(page, annot), 0);
+        break;
+      case 4:
+        if (!PDPageAnnotInfoIsInGroup(page, annot)) break;
+        PDPageAnnotInfoSetGroupLeader(page, annot, other);
+        EXPECT_TRUE(KelObjEqual(PDPageAnnotInfoGetGroupLeader(page, annot), other));
+        break;
+      default:
+        PDPageRemoveAnnot(page, PDPageGetAnnotIndex(page, annot));
+        PDPageAddAnnot(page, kPDAfterLast, annot);
+    }
+    int32_t replies = 0, linked = 0;
+    for (int number = first; number <= last; ++number) {
+      repliesOf(page, object(doc, number)); /* checks each of them */
+      replies += PDPageAnnotInfoGetNumReplies(page, object(doc, number));
+      linked += KelDictKnown(object(doc, number), atoms::IRT);
+    }
+    EXPECT_EQ(replies, linked);
+  }
 }
 
 }  // namespace

@@ -130,6 +130,7 @@ TEST(Collections, TakeWhatCanBeCompressed) {
   EXPECT_TRUE(KelObjCollectionEnum(collection, appendNumber, &numbers));
   EXPECT_EQ(numbers, std::to_string(KelObjGetID(one)) + " " + std::to_string(KelObjGetID(two)) + " ");
   EXPECT_EQ(KelObjCollectionSize(collection), 0);
+  EXPECT_RAISE(err::expectedProcedure, KelObjCollectionEnum(collection, nullptr, nullptr));
 
   KelObjAddToCollection(collection, one);
   KelObjAddToCollection(collection, two);

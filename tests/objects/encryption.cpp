@@ -81,6 +81,10 @@ TEST(Encryption, StringsOfAFileAreReadWithTheKey) {
   OpenedText saved(savedText(opened.doc, params), false);
   KelDocSetNewCryptKey(saved.doc, 2, key, 16);
   expectContents(KelDictGetKeyString(KelDocGetRoot(saved.doc), "Strings"));
+
+  /* Without an encryption dictionary, the file would be plain whatever the key. */
+  TestDoc plain;
+  EXPECT_RAISE(err::badParameter, savedText(plain, params));
 }
 
 TEST(Encryption, CryptFiltersEncipherAndDecipherStrings) {

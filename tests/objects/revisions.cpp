@@ -75,6 +75,24 @@ TEST(Revisions, EndsAreListedNewestFirst) {
   EXPECT_RAISE(err::badParameter, KelDocEnumEOFs64(opened.doc, nullptr, nullptr));
 }
 
+/* As for a signature, whose ranges say what it covers. */
+TEST(Revisions, RangesHoldWhatWasWrittenInThem) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  const int32_t first[] = {0, static_cast<int32_t>(file.ends[0])};
+  /* An object does not count if it begins exactly where a range does. */
+  const int64_t later[] = {0, 5, static_cast<int64_t>(file.ends[0]) - 1, static_cast<int64_t>(file.ends[2])};
+  auto object = [&](int32_t number) { return KelDocGetObjByID(opened.doc, number); };
+  for (int32_t number : {1, 2, 3, 4, 6}) {
+    const bool isOld = number < 4;
+    EXPECT_EQ(KelDocObjIsWithinRange(object(number), first, 2), isOld) << number;
+    EXPECT_EQ(KelDocObjIsWithinRange64(object(number), later, 4), !isOld) << number;
+  }
+  KelDictPut(object(1), atoms::Lang, KelNewInteger(nullptr, false, 1));
+  EXPECT_FALSE(KelDocObjIsWithinRange(object(1), first, 2));
+  EXPECT_RAISE(err::badParameter, KelDocObjIsWithinRange(object(1), first, 1));
+}
+
 std::string numbersOf(const KelObjIDItem* items, uint32_t count) {
   std::string text;
   for (uint32_t item = 0; item < count; ++item) text += std::to_string(items[item].number) + " ";

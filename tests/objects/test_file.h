@@ -48,8 +48,6 @@ class OpenedText {
     KelDocOpenParams params = {};
     params.size = sizeof params;
     params.flags = repair ? KelDocOpenRepair : 0;
-    params.fileSys = path_.GetFileSys();
-    params.path = path_.Get();
     params.header = header;
     params.file = file_.Get();
     doc = KelDocOpenWithParams(&params);

@@ -30,7 +30,9 @@ TEST(Values, IdentityAndOrder) {
   EXPECT_GT(KelObjCmp(doc.integer(-1), doc.integer(1)), 0); /* by their bits */
   EXPECT_LT(KelObjCmp(doc.integer(9), doc.name("Type")), 0);
   EXPECT_FALSE(KelObjEqual(doc.string("a"), doc.string("a")));
-  EXPECT_TRUE(KelObjEqual(KelNewInteger64(doc, false, 1LL << 40), KelNewInteger64(doc, false, 1LL << 40)));
+  KelObj big = KelNewInteger64(doc, false, 1LL << 40), same = KelNewInteger64(doc, false, 1LL << 40);
+  EXPECT_TRUE(KelObjEqual(big, same));
+  EXPECT_EQ(KelObjHash(big), KelObjHash(same));
   EXPECT_RAISE(err::objectRefuses, KelObjGetID(doc.integer(1)));
   EXPECT_RAISE(err::objectRefuses, KelObjGetDoc(doc.integer(1)));
   EXPECT_EQ(KelObjGetDoc(doc.dict()), doc.doc);
@@ -58,6 +60,8 @@ TEST(Names, OneNameIsOneValueHoweverItWasMade) {
   EXPECT_TRUE(KelObjEqual(name, KelNewName(doc, false, atom)));
   EXPECT_TRUE(KelObjEqual(name, KelNewName(nullptr, false, atom)));
   EXPECT_TRUE(KelObjEqual(name, other.name("NotKnownAtTheStart")));
+  EXPECT_EQ(KelObjHash(name), KelObjHash(KelNewName(nullptr, false, atom)));
+  EXPECT_EQ(KelObjHash(name), KelObjHash(other.name("NotKnownAtTheStart")));
   EXPECT_FALSE(KelObjEqual(name, doc.name("NotKnownAtTheStarT")));
   EXPECT_EQ(KelNameValue(name), atom);
   EXPECT_TRUE(KelObjEqual(doc.name("Type"), KelNewName(nullptr, false, atoms::Type)));

@@ -195,6 +195,12 @@ TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
             "/ColorSpace<</C[/Separation/A/DeviceGray 3 0 R]>>",
             {{3, function}}};
   };
+  auto shading = [](const std::string& matrix) -> Attack {
+    return {"shading matrix", "/Pattern cs /P scn 0 0 50 50 re f",
+            "/Pattern<</P<</PatternType 2/Matrix[" + matrix +
+                "]/Shading<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 40 0]/Extend[true true]"
+                "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>"};
+  };
   const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const Attack attacks[] = {
       pattern("0.0000001", "0.0000001"),
@@ -202,6 +208,14 @@ TEST(HostilePrintFiles, DoNotStopThePrinterWithAbsurdNumbers) {
       pattern("10", "0.01"),
       tint("<</FunctionType 2/Domain[2 9]/N 100000000>>"),
       tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]", "{100000000 mul dup mul dup mul dup mul}")),
+      tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]",
+                     "{9 mul dup mul dup mul dup mul dup mul dup mul dup mul}")),
+      tint(pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]",
+                     "{dup mul dup mul dup mul dup mul dup mul dup mul dup mul dup mul 1 exch div}")),
+      {"white point", "/C cs 1 1 1 sc 0 0 50 50 re f",
+       "/ColorSpace<</C[/Lab<</WhitePoint[.0000001 1 .0000001]/Range[-9 9 -9 9]>>]>>"},
+      shading("1 0 0 1 " + huge + " 0"),
+      shading("1 " + huge + " 0 1 0 0"),
       {"font size", "BT /F 100000000 Tf (Hi) Tj ET", font},
       {"glyph position", "BT /F 9 Tf 100000000 Tc (Hi) Tj ET", font},
       {"dashes", "[1 1] 0 d 9 9 m 50 60 l 9000000000 9 l s", ""},

@@ -361,6 +361,20 @@ TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {
   EXPECT_LT(difference(previewOf(eps), drawn(doc, 1)), 0.02);
 }
 
+TEST(EPS, ThePreviewFillsTheBoundingBox) {
+  PrintParamsRec params = paramsFor(2);
+  params.epsMode = kPDPrintEPSWithPreview;
+  params.boundingBox = {.left = 20 << 16, .top = 80 << 16, .right = 60 << 16, .bottom = 50 << 16};
+  BXFixedRect leftPart = {.left = 0, .top = 100 << 16, .right = 40 << 16, .bottom = 0};
+  params.pageArea = &leftPart;
+  const Picture preview = previewOf(printed(TestDoc(pagesWith({"30 0 70 70 re f"})), params));
+  ASSERT_EQ(std::pair(preview.width, preview.height), std::pair(40, 30));
+  /* White left of the mark, the mark, and white beyond the page area. */
+  for (const auto& [x, white] : {std::pair{5, true}, {15, false}, {30, true}})
+    EXPECT_EQ(preview.at(x, 10)[0], white ? 255 : 0) << x;
+  EXPECT_EQ(preview.at(15, 25)[0], 255);
+}
+
 TEST(EPS, ThePreviewShowsTheLayersThatPrint) {
   Objects objects = pagesWith({"/OC /Paper BDC 0 0 50 100 re f EMC /OC /Screen BDC 50 0 50 100 re f EMC"},
                               "/Properties<</Paper 3 0 R/Screen 4 0 R>>",

@@ -44,6 +44,19 @@ std::vector<uint8_t> symbolicTrueType() {
   return makeTrueType(codes);
 }
 
+/* The same font with a license that forbids embedding. */
+std::vector<uint8_t> restrictedTrueType() {
+  const std::vector<uint8_t> font = symbolicTrueType();
+  const SfntReadCtx read = SfntReadStartFont(ByteSpan{font});
+  SfntTables tables;
+  for (const SfntTableEntry& entry : read.tables)
+    tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
+  tables[sfntTag("OS/2")].resize(78);
+  tables[sfntTag("OS/2")][9] = 2; /* fsType */
+  const Vector<uint8_t> restricted = SfntWriteFont(read.version, std::move(tables));
+  return {restricted.begin(), restricted.end()};
+}
+
 /* A printer without any font of its own. */
 constexpr const char* noFonts = "-dNOFONTMAP -sFONTPATH= -dNONATIVEFONTMAP";
 
@@ -168,6 +181,20 @@ TEST(PrintText, ListsAFontAsNeededExactlyIfItIsLeftToThePrinter) {
     EXPECT_EQ(occurrences(job, "%%DocumentNeededResources: (atend)"), lists);
     EXPECT_EQ(occurrences(job, "%%DocumentNeededResources:\r\n%%+ font " + test.needed + "\r"), lists);
     EXPECT_TRUE(ghostscript(job, lists ? "" : noFonts).ok);
+  }
+}
+
+TEST(PrintText, OfAFontThatAnEPSFileMayNotContainBecomesOutlines) {
+  const TestDoc doc(pagesWith({show("F", "(AB) Tj")},
+                              "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Signs"
+                              "/FontDescriptor<</Flags 4/FontFile2 3 0 R>>>>>>",
+                              {{3, streamOf("", restrictedTrueType())}}));
+  for (const int level : {1, 2}) {
+    PrintParamsRec params = paramsFor(level);
+    params.epsMode = kPDPrintEPS;
+    const std::string job = printed(doc, params);
+    EXPECT_EQ(occurrences(job, "Signs"), 0u);
+    expectLooksAsDrawn(doc, job);
   }
 }
 

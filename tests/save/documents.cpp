@@ -470,6 +470,16 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     updated.close();
     OpenDoc again(openWithUpdate(path, first, password));
     EXPECT_EQ(infoOf(again, "Title") + infoOf(again, "Subject"), "newmore");
+    again.close();
+
+    writeBytes(second, "");
+    OpenDoc{openWithUpdate(path, second, password)};
+    const std::string update = bytesOf(first);
+    for (const std::string& broken : {update.substr(0, update.size() - 20), std::string("something else")}) {
+      writeBytes(second, broken);
+      EXPECT_RAISE(0x4003001D, openWithUpdate(path, second, password));
+      EXPECT_EQ(bytesOf(second), broken);
+    }
   }
 }
 

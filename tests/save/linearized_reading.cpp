@@ -1,4 +1,5 @@
 #include "document/document.h"
+#include "document/embedded_files.h"
 #include "document/read_ahead.h"
 #include "objects/streams/filters.h"
 #include "raises.h"
@@ -128,6 +129,35 @@ TEST(LinearizedReading, HintsAreReadAgainAfterAPurge) {
     expectPage(doc, i, i + 1);
   }
   PDDocReadAhead(doc, kPDReadAheadForm | kPDReadAheadPageLabels);
+}
+
+TEST(LinearizedReading, AnAttachmentOrTheWholeFileCanBeAskedFor) {
+  Folder folder;
+  const std::string path = folder / "attached.pdf";
+  {
+    OpenDoc doc(newSample(40));
+    const std::string text(50000, 'x');
+    BXStm source = BXMemStmRdOpen(text.data(), text.size());
+    PDFileSpec file = PDFileAttachmentNewFromStream(doc.kel(), source, "file.txt", nullptr, nullptr, nullptr,
+                                                    nullptr, 0, KelNewNull(), nullptr, nullptr, nullptr);
+    BXStmClose(source);
+    KelDictPutKeyString(KelDocGetRoot(doc.kel()), "File", file);
+    save(doc, path, kPDSaveLinearized);
+  }
+  ServedFile served(path.c_str());
+  OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+  ASSERT_TRUE(PDDocCanReadAhead(doc));
+  const KelObj file = KelDictGetKeyString(KelDocGetRoot(doc.kel()), "File");
+  const KelObj stream = KelDictGetKeyString(KelDictGetKeyString(file, "EF"), "F");
+  PDDocReadAheadEmbeddedFile(doc, stream);
+  served.requests = served.unplanned = 0;
+  std::string data(60000, ' ');
+  EXPECT_EQ(KelStreamGetDataStm(stream, KelStmModeDecoded)->Read(data.data(), data.size()), 50000u);
+  EXPECT_EQ(served.unplanned, 0);
+  EXPECT_LT(served.arrived(), served.bytes.size());
+  PDDocRequestEntireFile(doc);
+  EXPECT_EQ(served.requests, 1);
+  EXPECT_EQ(served.arrived(), served.bytes.size());
 }
 
 /* The main section that the first one names takes no other's place. */

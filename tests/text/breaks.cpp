@@ -91,10 +91,11 @@ TEST(Fonts, GlyphNames) {
       .fonts =
           font("D",
                "/BaseFont/Courier/Encoding<</Differences[65/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE]>>") +
-          font("S", "/BaseFont/Symbol") + font("Z", "/BaseFont/ZapfDingbats") +
-          font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
+          font("S", "/BaseFont/Symbol") + font("B", "/BaseFont/SymbolMT,Bold") +
+          font("Z", "/BaseFont/ZapfDingbats") + font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
   expectWords({{"/D 10 Tf (ABCDEFG) Tj", "ČαЖfifflAOE"},
                {"/S 10 Tf (ab) Tj", "αβ"},
+               {"/B 10 Tf (ab) Tj", "αβ"},
                {"/Z 10 Tf (4) Tj", "✔"},
                {"/E 10 Tf (ab) Tj", "ab"}},
               parts);

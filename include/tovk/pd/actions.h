@@ -69,7 +69,8 @@ struct PDActionHandler {
 };
 
 /* Registers it for the calling thread, in place of an earlier handler of the subtype. The record stays the
- * caller's and must stay valid. NULL and a record without GetType are ignored. */
+ * caller's. It must be valid while it is registered, and while clipboard data that it made exists. NULL and a
+ * record without GetType are ignored. */
 TOVK_API void PDRegisterActionHandler(PDActionHandler* handler);
 
 /* ---- Web addresses ---- */

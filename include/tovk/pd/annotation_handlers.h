@@ -27,7 +27,7 @@ struct PDAnnotHandler {
   /* Whether the annotation goes along when notes are exported or imported. */
   BXBool (*CanExport)(PDAnnotHandler* handler, PDAnnot annot, KelObj copy);
   BXBool (*CanImport)(PDAnnotHandler* handler, PDDoc doc, PDPage page, PDAnnot annot);
-  BXBool (*CanDraw)(PDAnnotHandler* handler, PDAnnot annot);
+  BXBool (*CanDraw)(PDAnnotHandler* handler, PDAnnot annot); /* asked when printing, not on a screen */
   uint32_t (*GetFlags)(PDAnnotHandler* handler, PDAnnot annot);
   /* `page` and `center` are those of the caller and may be NULL. `data` is what Copy returned. */
   BXBool (*CanCopy)(PDAnnotHandler* handler, PDPage page, PDAnnot annot);
@@ -42,7 +42,8 @@ struct PDAnnotHandler {
 };
 
 /* Registers it for the calling thread, in place of an earlier handler of the subtype. The record stays the
- * caller's and must stay valid. NULL and a record without GetType are ignored. */
+ * caller's. It must be valid while it is registered, and while clipboard data that it made exists. NULL and a
+ * record without GetType are ignored. */
 TOVK_API void PDRegisterAnnotHandler(PDAnnotHandler* handler);
 /* The calling thread's handler of the subtype; NULL when there is none. */
 TOVK_API PDAnnotHandler* PDGetAnnotHandlerByName(BXAtom subtype);

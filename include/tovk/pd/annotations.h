@@ -83,7 +83,8 @@ TOVK_API uint32_t PDAnnotGetFlags(PDAnnot annot);
 TOVK_API void PDAnnotSetFlags(PDAnnot annot, uint32_t flags);
 /* The color as RGB. Without one, returns 0 and the default: light yellow for notes, else black. */
 TOVK_API BXBool PDAnnotGetColor(PDAnnot annot, PDColorValue color);
-/* Sets the color. Raises kBXErrColorNotRGB for another space. The default color removes the entry. */
+/* Sets the color; that of a pop-up itself, not of its parent. Raises kBXErrColorNotRGB for another space. The
+ * default color removes the entry. */
 TOVK_API void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color);
 /* The title, usually the author's name. Copies at most `size` - 1 bytes of PDF text and a zero, and returns
  * the number of bytes copied. With a NULL buffer, returns the whole length. */

@@ -56,15 +56,15 @@ TOVK_API PDBookmark PDBookmarkGetByTitle(PDBookmark bookmark, const char* title,
  * zero byte or, when it begins with a UTF-16 byte-order mark, in two. Raises kBXErrBadBookmark when `parent`
  * is not an item or the root. */
 TOVK_API PDBookmark PDBookmarkAddNewChild(PDBookmark parent, const char* title);
-/* As PDBookmarkAddNewChild, but the new item follows `bookmark`. */
+/* As PDBookmarkAddNewChild, but the new item follows `bookmark`. Raises kBXErrBadOutline for the root. */
 TOVK_API PDBookmark PDBookmarkAddNewSibling(PDBookmark bookmark, const char* title);
 /* Links `item`, with all below it, as the last child of `parent`. An item that is in a tree is unlinked
  * first. Raises kBXErrBadOutline when it would stand below itself, and kBXErrBadBookmark unless both are
  * indirect dictionaries of one document. */
 TOVK_API void PDBookmarkAddChild(PDBookmark parent, PDBookmark item);
-/* As PDBookmarkAddChild, but `item` becomes the sibling after `bookmark`. */
+/* As PDBookmarkAddChild, but `item` becomes the sibling after `bookmark`, which cannot be the root. */
 TOVK_API void PDBookmarkAddNext(PDBookmark bookmark, PDBookmark item);
-/* As PDBookmarkAddChild, but `item` becomes the sibling before `bookmark`. */
+/* As PDBookmarkAddChild, but `item` becomes the sibling before `bookmark`, which cannot be the root. */
 TOVK_API void PDBookmarkAddPrev(PDBookmark bookmark, PDBookmark item);
 /* Adds a whole outline as one item: `root`, the outline dictionary of another document that was already
  * copied into this one, gets the title and becomes the last child of `parent`. Raises kBXErrBadOutline when

@@ -7,7 +7,9 @@
 
 /* ---- Working spaces ----
  *
- * A working space says what DeviceGray, DeviceRGB or DeviceCMYK colors mean where the document does not. */
+ * A working space says what DeviceRGB or DeviceCMYK colors mean where the document does not. DeviceGray
+ * colors are drawn as they are: the working space for gray is that of kPDPixelsGray buffers, and of
+ * transparency groups that blend in DeviceGray. */
 
 /* Sets a working space from ICC data, which is copied. NULL turns the working space off, and the output
  * intent with it: colors of that family are then plain device colors, and CMYK is drawn with the built-in
@@ -91,7 +93,8 @@ TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc
 /* ---- Functions ---- */
 
 /* Evaluates a PDF function. The arrays have one number for each of its inputs and outputs. Raises
- * kBXErrInvalidFunction for a function that is not valid, and kBXErrBadParameter for a NULL array. */
+ * kBXErrBadParameter for a NULL array, and kBXErrInvalidFunction or an error of the object's type for an
+ * object that is no valid function. */
 TOVK_API void PDApplyFunction(KelObj function, const float* inputs, float* outputs);
 
 /* A function of the graphics manager. */

@@ -42,7 +42,8 @@ typedef struct PDDocOpenParams {
   PDAuthProc authorize;
   void* clientData;
   BXFileSys updateFileSys;
-  BXPathName updatePath; /* an update file with changes to the document, which need not exist yet; or NULL */
+  BXPathName updatePath; /* an update file with changes to the document, which need not exist yet; or NULL.
+                          * One that cannot be read raises kBXErrDamaged */
 } PDDocOpenParams;
 
 /* Returns a new document without pages and without a file. Close it with PDDocClose. */

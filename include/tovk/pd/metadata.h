@@ -71,7 +71,7 @@ TOVK_API void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_
  * when the document does not say. */
 TOVK_API BXAtom PDDocGetTrapped(PDDoc doc);
 /* Stores one of the names that PDDocGetTrapped returns, in the information dictionary and in the XMP
- * metadata. */
+ * metadata; BXAtomNull removes it from both. */
 TOVK_API void PDDocSetTrapped(PDDoc doc, BXAtom trapped);
 
 /* ---- XMP metadata ----

@@ -180,7 +180,8 @@ TOVK_API void PDDocPrintPages(PrintClientRec* client);
 
 /* ---- In one call ---- */
 
-/* A value of `outputMode`: pages are sent as images, even to a PostScript printer. */
+/* A value of `outputMode`: pages are sent as images, even to a PostScript printer. They are PWG raster, also
+ * in `outputFile`, unless the printer takes only PostScript. */
 enum { kTOVKPrintAsImage = 2 };
 
 typedef struct TOVKPrintParamsRec {

@@ -13,6 +13,9 @@
  *     data->permissions = kPDPermPrint | kPDPermCopy;
  *     PDDocSetNewSecurityData(doc, data);
  *
+ * When the document goes on with the saved file (kPDSaveAdopt), it is restricted like one that was opened
+ * with the user's password. PDDocAuthorize with the owner's lifts that.
+ *
  * A function asks for permission only where its comment names kBXErrNotPermitted. For any other operation the
  * application must call PDDocPermRequest itself. In the function tables that plug-ins get, more functions
  * check permissions. */
@@ -91,7 +94,8 @@ typedef struct PDCryptFilterProcs {
   uint32_t size; /* sizeof(PDCryptFilterProcs) */
   /* Returns whether data under this filter may be read. */
   bool (*authorize)(KelDoc doc, BXAtom filter);
-  /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. */
+  /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. Like a
+   * document's key, it is that of PDDocGetNewSecurityData, which for reading a file is the file's own. */
   int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key);
   /* Describes the filter in `info`, a record that begins with its size in bytes as a uint32_t. The library
    * never calls it. The standard handler ignores `first` and `second`, and clears the rest of the record. */
@@ -113,11 +117,12 @@ typedef struct PDCryptHandlerRec {
   void* (*newSecurityData)(PDDoc doc, KelObj encryptDict);
   /* Checks and completes the data that a client gave to PDDocSetNewSecurityData. */
   void (*validateSecurityData)(PDDoc doc, void* data);
-  /* Stores in `data` a copy of the security data of the next save. */
+  /* Stores in `data` a copy of the security data of the next save. The library never calls it. */
   BXBool (*updateSecurityData)(PDDoc doc, void* ignored, void** data);
   /* Stores a new copy of the document's key, and its length in bytes. */
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
-  /* Writes the handler's entries into the encryption dictionary of a save. */
+  /* Writes the handler's entries into the encryption dictionary of a save. With V 4, the file is encrypted by
+   * the crypt filters that it writes there: CF, StmF and StrF. */
   void (*fillEncryptDict)(PDDoc doc, KelObj encryptDict);
   void* reserved9;
   void* reserved10;
@@ -217,7 +222,8 @@ TOVK_API BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], i
 /* Sets the method of a crypt filter: V2, AESV2 or None. Call it before PDDocSetNewCryptFilterData. Raises
  * kBXErrUnsupportedCipher and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom method);
-/* Copies the key of a crypt filter. Raises kBXErrBadParameter beyond 16 bytes, and kBXErrNotPermitted. */
+/* Copies the key of a crypt filter, which then goes before that of the security handler. Raises
+ * kBXErrBadParameter beyond 16 bytes, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length);
 /* Names the crypt filters of streams and of strings. Raises kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter);

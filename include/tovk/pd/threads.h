@@ -40,8 +40,8 @@ TOVK_API KelObj PDThreadGetKelObj(PDThread thread);
 TOVK_API PDThread PDThreadFromKelObj(KelObj obj);
 /* The bead at which the article starts; the null object for an empty thread. */
 TOVK_API PDBead PDThreadGetFirstBead(PDThread thread);
-/* Makes the article start at `bead`, whose whole ring then belongs to the thread. The null object empties the
- * thread. */
+/* Makes the article start at `bead`, whose whole ring then belongs to the thread, and to no other. The null
+ * object empties the thread. */
 TOVK_API void PDThreadSetFirstBead(PDThread thread, PDBead bead);
 /* Copies at most `size` - 1 bytes of an entry such as "Title" and a zero, and returns the number of bytes
  * copied. With a NULL buffer, returns the whole length. 0 when there is no such entry. */
@@ -55,8 +55,8 @@ TOVK_API void PDThreadSetInfo(PDThread thread, const char* key, const char* valu
 TOVK_API PDBead PDBeadNew(PDPage page, const BXFixedRect* rect);
 /* Takes the bead out of its ring and off its page, and destroys it. */
 TOVK_API void PDBeadDestroy(PDBead bead);
-/* Puts `newBead` into the ring after `bead`. When it is in a ring with other beads, it leaves that first.
- * Raises kBXErrBadBead unless they are two beads of one document. */
+/* Puts `newBead` into the ring after `bead`. A bead of another thread, or of a ring with other beads, leaves
+ * that first. Raises kBXErrBadBead unless they are two beads of one document. */
 TOVK_API void PDBeadInsert(PDBead bead, PDBead newBead);
 /* Whether the object is a dictionary with a rectangle. */
 TOVK_API BXBool PDBeadIsValid(PDBead bead);

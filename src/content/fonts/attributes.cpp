@@ -14,6 +14,34 @@ constexpr uint32_t nonsymbolic = 0x20;
 constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
 constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 
+/* The attributes of the standard 14 fonts, in the order of standardFonts(). They differ a little from the
+ * published metrics, which standardFonts() has and PDFontGetMetrics returns. */
+struct StandardAttributes {
+  PDEDoubleRect box;
+  int16_t italicAngle, ascent, capHeight, descent, stemV, stemH, xHeight;
+};
+// clang-format off
+constexpr StandardAttributes standardAttributes[] = {
+  {{-168, -218, 1000,  898},   0, 683, 662, -217,  84,  84, 450},  /* Times-Roman */
+  {{-168, -218, 1000,  935},   0, 683, 676, -217, 139, 139, 461},  /* Times-Bold */
+  {{-169, -217, 1010,  883}, -15, 683, 653, -217,  76,  76, 441},  /* Times-Italic */
+  {{-200, -218,  996,  921}, -15, 683, 669, -217, 121, 121, 462},  /* Times-BoldItalic */
+  {{-166, -225, 1000,  931},   0, 718, 718, -207,  88,  88, 523},  /* Helvetica */
+  {{-170, -228, 1003,  962},   0, 718, 718, -207, 140, 140, 532},  /* Helvetica-Bold */
+  {{-171, -225, 1116,  931}, -12, 718, 718, -207,  88,  88, 523},  /* Helvetica-Oblique */
+  {{-175, -228, 1114,  962}, -12, 718, 718, -207, 140, 140, 532},  /* Helvetica-BoldOblique */
+  {{  -6, -249,  639,  803},   0, 627, 572, -194,  51,  51, 434},  /* Courier */
+  {{ -88, -249,  697,  811},   0, 627, 572, -194, 106,  84, 434},  /* Courier-Bold */
+  {{ -49, -249,  749,  803}, -11, 627, 572, -194,  51,  51, 434},  /* Courier-Oblique */
+  {{ -49, -249,  758,  811}, -11, 627, 572, -194, 106,  84, 434},  /* Courier-BoldOblique */
+  {{-180, -293, 1090, 1010},   0,   0,   0,    0,  95,  92,   0},  /* Symbol */
+  {{  -1, -143,  981,  820},   0,   0,   0,    0, 100, 100,   0}}; /* ZapfDingbats */
+// clang-format on
+
+const StandardAttributes& standardAttributesOf(const StandardFont& font) {
+  return standardAttributes[&font - standardFonts().data()];
+}
+
 /* Returns the font descriptor. A font assembled from component fonts uses that of its first component. */
 KelObj describingDict(const PDEFontRec& font) {
   const bool hasComponents = font.source && !font.source->components.empty();
@@ -22,10 +50,8 @@ KelObj describingDict(const PDEFontRec& font) {
 }
 
 PDEDoubleRect fontBox(const PDEFontRec& font) {
-  if (font.standardFont && isNull(PDEFontGetFontDescriptor(font))) {
-    const auto& box = font.standardFont->box;
-    return {double(box.left), double(box.bottom), double(box.right), double(box.top)};
-  }
+  if (font.standardFont && isNull(PDEFontGetFontDescriptor(font)))
+    return standardAttributesOf(*font.standardFont).box;
   const bool isType3 = font.subtype == atoms::Type3;
   auto box = PDEKelArrayToRect(entryOf(isType3 ? font.kelObj() : describingDict(font), atoms::FontBBox));
   if (!box || box->empty()) return font.isVertical ? verticalBox : horizontalBox;
@@ -42,14 +68,15 @@ PDEDoubleRect boxAtOrigin(const PDEFontRec& font, bool vertical) {
 }
 
 void takeMetrics(const StandardFont& font, PDEFontAttrs& attrs) {
+  const StandardAttributes& own = standardAttributesOf(font);
   attrs.flags = font.flags;
-  attrs.stemV = font.stemV;
-  attrs.stemH = font.stemH;
-  attrs.capHeight = font.capHeight;
-  attrs.xHeight = font.xHeight;
-  attrs.ascent = font.ascent;
-  attrs.descent = font.descent;
-  attrs.italicAngle = font.italicAngle;
+  attrs.stemV = own.stemV;
+  attrs.stemH = own.stemH;
+  attrs.capHeight = own.capHeight;
+  attrs.xHeight = own.xHeight;
+  attrs.ascent = own.ascent;
+  attrs.descent = own.descent;
+  attrs.italicAngle = own.italicAngle;
 }
 
 void takeMetrics(KelObj descriptor, PDEFontAttrs& attrs) {

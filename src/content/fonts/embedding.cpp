@@ -48,13 +48,14 @@ Vector<uint8_t> PDEFontStreamProgram(const PDEFontRec& font, std::string_view su
   return GVFontDictStreamOTForPDF(face, {harvested.begin(), harvested.end()});
 }
 
+/* The map covers characters without a glyph too. Beyond its end, some viewers take the CID for the glyph ID.
+ */
 KelObj PDEFontMakeCIDToGIDMap(KelDoc doc, const UsedGlyphs& codes) {
   String map(2, '\0');
   for (const CodeAndGlyph& used : codes) {
-    if (used.cid == 0 || used.glyph == 0) continue;
     const size_t offset = size_t{2} * used.cid;
     map.resize(std::max(map.size(), offset + 2));
-    map.replace(offset, 2, codeBytes(used.glyph, 2));
+    if (used.cid != 0 && used.glyph != 0) map.replace(offset, 2, codeBytes(used.glyph, 2));
   }
   return newCompressedStream(doc, map);
 }

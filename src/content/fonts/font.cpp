@@ -73,6 +73,7 @@ KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {
 
 void PDEFontRec::forgetMetrics() {
   widths_.reset();
+  measuredWidths_.clear();
   glyphBox_.reset();
 }
 

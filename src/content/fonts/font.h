@@ -101,6 +101,8 @@ struct PDEFontRec final : tovk::PDEResource {
   KelObj neededResources(KelObj inherited, KelDoc target) const override;
 
   mutable std::unique_ptr<tovk::PDEFontWidths> widths_;
+  /* The widths of codes, by length and value, that the system font has been asked for. */
+  mutable tovk::Map<std::pair<size_t, uint32_t>, int32_t> measuredWidths_;
   mutable std::optional<tovk::PDEDoubleRect> glyphBox_;
 };
 

@@ -112,8 +112,12 @@ const PDEFontWidths& PDEFontRec::widths() const {
 }
 
 double PDEFontRec::widthOf(const PDEFontCode& code) const {
-  if (measuresGlyphs(*this))
-    return isVertical ? verticalAdvance : PDEFontGlyphWidth(*this, glyphOf(*this, code));
+  if (measuresGlyphs(*this)) {
+    if (isVertical) return verticalAdvance;
+    const std::pair key(code.bytes.size(), code.code);
+    if (const auto known = measuredWidths_.find(key); known != measuredWidths_.end()) return known->second;
+    return measuredWidths_[key] = PDEFontGlyphWidth(*this, glyphOf(*this, code));
+  }
   const PDEFontWidths& table = widths();
   return isMultiByte() ? cidWidth(table, code.cid, isVertical) : simpleWidth(table, code.cid);
 }

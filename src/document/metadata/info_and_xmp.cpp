@@ -373,7 +373,13 @@ void PDDocSetTrapped(PDDoc doc, BXAtom trapped) {
   edge([&] {
     PDDocRec& it = checked(doc);
     TXMPMeta* xmp = xmpIfReadable(doc);
-    KelDictPutKeyString(PDDocGetOrCreateInfoDict(doc), "Trapped", KelNewName(it.kel, false, trapped));
+    const KelObj info = PDDocGetOrCreateInfoDict(doc);
+    if (trapped == BXAtomNull) {
+      KelDictRemoveKeyString(info, "Trapped");
+      if (xmp) xmp->DeleteProperty(xmp::pdf, "Trapped");
+      return;
+    }
+    KelDictPutKeyString(info, "Trapped", KelNewName(it.kel, false, trapped));
     if (xmp) PDDocMirrorTrappedToXMP(*xmp, trapped);
   });
 }

@@ -4,6 +4,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "document/security/filter_settings.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
@@ -39,84 +40,10 @@ void dropNextData(PDDocRec& doc) {
   }
 }
 
-BXAtom nameOr(KelObj dict, BXAtom key, BXAtom other) {
-  KelObj value = KelDictGet(dict, key);
-  return isName(value) ? KelNameValue(value) : other;
-}
-
 /* Returns V of an encryption dictionary; 0 if it has none. */
 int32_t versionOf(KelObj encrypt) {
   const KelObj value = KelDictGet(encrypt, atoms::V);
   return isInteger(value) ? KelIntegerValue(value) : 0;
-}
-
-constexpr int32_t cryptFilterVersion = 4; /* the V of a document that uses crypt filters */
-constexpr int32_t longestKey = 16;        /* bytes */
-
-/* A value of a crypt filter's CFM, with the settings of KelCryptFilterData that it stands for. */
-struct Method {
-  BXAtom name;
-  int32_t method;
-  uint32_t derivation; /* how per-object keys are derived; 4 adds the AES salt */
-};
-
-constexpr Method methods[] = {
-    {atoms::V2, kKelCryptRC4, 2},
-    {atoms::AESV1, kKelCryptAESZeroIV, 4},
-    {atoms::AESV2, kKelCryptAES, 4},
-    {atoms::None, 0, 0},
-};
-
-const Method* findMethod(BXAtom name) {
-  for (const Method& method : methods) {
-    if (method.name == name) return &method;
-  }
-  return nullptr;
-}
-
-/* Asks the security handler for the key of one crypt filter, and stores it in `target`. */
-void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filter, KelDocCryptKey& target) {
-  const PDCryptFilterProcs* procs = TOVK_CRYPT_PROC(&handler, cryptFilter);
-  if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return;
-  const uint8_t* key = nullptr;
-  int32_t length = procs->getKey(doc.kel, filter, &key);
-  require(length >= 0 && length <= longestKey, err::keyTooLong);
-  if (key) target.set(cryptFilterVersion, {key, static_cast<size_t>(length)});
-}
-
-/* Reads the crypt filters of the encryption dictionary for the open file. They also apply to the next
- * save, unless a client has set others. */
-void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
-  const bool nextToo =
-      doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
-  BXAtom streams = nameOr(encrypt, atoms::StmF, atoms::Identity);
-  BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
-  KelObj filters = KelDictGet(encrypt, atoms::CF);
-  if (isDict(filters)) {
-    /* Collected first, since the handler may change the dictionary. */
-    Vector<std::pair<BXAtom, KelObj>> entries;
-    auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
-      static_cast<Vector<std::pair<BXAtom, KelObj>>*>(data)->push_back({KelNameValue(key), value});
-      return true;
-    };
-    KelObjEnum(filters, collect, &entries);
-    for (const auto& entry : entries) {
-      if (!isDict(entry.second)) continue;
-      const Method* method = findMethod(nameOr(entry.second, atoms::CFM, atoms::None));
-      if (!method) {
-        require(entry.first != streams && entry.first != strings, err::unsupportedCipher);
-        continue;
-      }
-      KelCryptFilterData data;
-      data.method = method->method;
-      data.derivation = method->derivation;
-      readFilterKey(doc, handler, entry.first, data.key);
-      KelDocSetCryptFilterData(doc.kel, entry.first, &data, false);
-      if (nextToo) KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
-    }
-  }
-  KelDocSetDefaultCryptFilter(doc.kel, streams, strings, cryptFilterVersion, false);
-  if (nextToo) KelDocSetDefaultCryptFilter(doc.kel, streams, strings, cryptFilterVersion, true);
 }
 
 /* Whether the object layer already decrypts `doc` with `key`. */
@@ -130,12 +57,18 @@ bool hasKey(KelDoc doc, const HandlerKey& key) {
 void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   int32_t version = versionOf(encrypt);
   HandlerKey key(&doc, handler, version);
-  require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
-  require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
   /* Setting a key reloads every object, and clients may hold some, so an unchanged key is not set again. */
   if (!doc.announced || !hasKey(doc.kel, key))
     KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
   if (version == cryptFilterVersion) readCryptFilters(doc, handler, encrypt);
+}
+
+/* As takeKey, for a document that may have other security settings for its next save. Handlers return the
+ * next save's key, so the file's own settings take the place of those meanwhile. */
+void takeKeyOfFile(PDDocRec& doc, const PDCryptHandlerRec& handler) {
+  const SecuritySet next = std::exchange(doc.security.next, doc.security.current);
+  const auto restore = onExit([&] { doc.security.next = next; });
+  takeKey(doc, handler, KelDocGetEncryptDict(doc.kel));
 }
 
 bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
@@ -156,6 +89,17 @@ const RegisteredCryptHandler* findCryptHandler(BXAtom name) {
   return nullptr;
 }
 
+static void freeKey(PDDoc doc, const PDCryptHandlerRec& handler, uint8_t* bytes, int32_t length) {
+  if (!bytes) return;
+  if (auto release = TOVK_CRYPT_PROC(&handler, freeCryptData)) {
+    ignoreErrors([&] { release(doc, bytes); });
+  } else {
+    wipe(bytes, static_cast<size_t>(length));
+    BXfree(bytes);
+  }
+}
+
+/* Raises keyTooLong for a key that the version does not allow, since no reader could open the file. */
 HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defaultVersion)
     : version(defaultVersion), doc_(doc), handler_(handler) {
   if (auto get = TOVK_CRYPT_PROC(&handler, newCryptDataEx)) {
@@ -164,17 +108,13 @@ HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defa
     getOld(doc, &bytes, &length);
   }
   if (!bytes || length < 0) length = 0;
+  const auto undo = onFailure([&] { freeKey(doc, handler, bytes, length); });
+  require(length <= KelDecryptGetMaxKeyBytes(version), err::keyTooLong);
+  /* In the other versions, crypt filters have keys of their own. */
+  require(length > 0 || (version != 1 && version != 2), err::keyTooLong);
 }
 
-HandlerKey::~HandlerKey() {
-  if (!bytes) return;
-  if (auto release = TOVK_CRYPT_PROC(&handler_, freeCryptData)) {
-    ignoreErrors([&] { release(doc_, bytes); });
-  } else {
-    wipe(bytes, static_cast<size_t>(length));
-    BXfree(bytes);
-  }
-}
+HandlerKey::~HandlerKey() { freeKey(doc_, handler_, bytes, length); }
 
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData) {
   KelObj encrypt = KelDocGetEncryptDict(doc->kel);
@@ -182,7 +122,7 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
   int32_t version = versionOf(encrypt);
   require(version <= cryptFilterVersion, err::newerEncryption);
   require(version != 3, err::unsupportedCipher); /* the algorithm of V 3 was never published */
-  const RegisteredCryptHandler* handler = findCryptHandler(nameOr(encrypt, atoms::Filter, BXAtomNull));
+  const RegisteredCryptHandler* handler = findCryptHandler(nameOf(encrypt, atoms::Filter));
   require(handler, err::cannotDecrypt);
 
   auto newData = TOVK_CRYPT_PROC(handler->record, newSecurityData);
@@ -207,8 +147,18 @@ void releaseSecurity(PDDocRec& doc) {
 }
 
 void commitSecurity(PDDocRec& doc) {
-  if (doc.security.current.data != doc.security.next.data) freeSecurityData(&doc, doc.security.current);
-  doc.security.current = doc.security.next;
+  auto& security = doc.security;
+  const bool changed =
+      security.current.handler != security.next.handler || security.current.data != security.next.data;
+  const uint32_t before = PDDocGetPermissions(&doc);
+  if (security.current.data != security.next.data) freeSecurityData(&doc, security.current);
+  security.current = security.next;
+  const PDCryptHandlerRec* handler = handlerRecord(security.current.handler);
+  if (!changed || !handler) return;
+  /* Whoever sets a password need not give it. Without one that opens the file, the old rights stay. */
+  uint32_t word = 0;
+  ignoreErrors([&] { word = handler->authorize(&doc, nullptr, kPDPermOpen); });
+  security.permissionWord = word & (kPDPermOpen | kPDPermOwner) ? word : before;
 }
 
 bool KelDocIsEncrypted(KelDoc doc) { return isDict(KelDocGetEncryptDict(doc)); }
@@ -266,7 +216,7 @@ uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
     it.security.permissionWord = result;
     it.permissions.grants.clear();
     /* A password given after opening may make more keys available, so fetch the keys again. */
-    if (it.announced) takeKey(it, *handler, KelDocGetEncryptDict(it.kel));
+    if (it.announced) takeKeyOfFile(it, *handler);
     return result;
   });
 }
@@ -362,55 +312,6 @@ BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* v
       get(doc, matrix ? matrix : &unused, version ? version : &unusedVersion);
     }
     return true;
-  });
-}
-
-/* ---- The crypt filters of the next save ---- */
-
-namespace {
-
-/* Applies `change` to a crypt filter of the next save, starting from its pending settings or else its
- * current ones. */
-template <class F>
-void changeFilter(PDDoc doc, BXAtom name, F change) {
-  PDDocRec& it = checked(doc);
-  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
-  KelCryptFilterData data;
-  if (!KelDocGetCryptFilterData(it.kel, name, &data, true))
-    KelDocGetCryptFilterData(it.kel, name, &data, false);
-  change(data);
-  KelDocSetCryptFilterData(it.kel, name, &data, true);
-}
-
-}  // namespace
-
-void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom name) {
-  edge([&] {
-    changeFilter(doc, filter, [&](KelCryptFilterData& data) {
-      const Method* method = findMethod(name);
-      /* AESV1 is weak: a filter may keep it, but not change to it. */
-      require(method && (method->method != kKelCryptAESZeroIV || data.method == kKelCryptAESZeroIV),
-              err::unsupportedCipher);
-      data.method = method->method;
-      data.derivation = method->derivation;
-    });
-  });
-}
-
-void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length) {
-  edge([&] {
-    require(length >= 0 && length <= longestKey && (key || length == 0));
-    changeFilter(doc, filter, [&](KelCryptFilterData& data) {
-      data.key.set(cryptFilterVersion, {key, static_cast<size_t>(length)});
-    });
-  });
-}
-
-void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter) {
-  edge([&] {
-    PDDocRec& it = checked(doc);
-    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
-    KelDocSetDefaultCryptFilter(it.kel, streamFilter, stringFilter, cryptFilterVersion, true);
   });
 }
 

@@ -11,6 +11,8 @@
 #include "editing/layers/flatten_streams.h"
 #include "editing/layers/layer_graph.h"
 #include "editing/layers/references.h"
+#include "interactive/annotations/annotation.h"
+#include "objects/lifetime.h"
 #include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
@@ -81,16 +83,25 @@ bool flattenResourceCopies(PDPage page, PDOCContext context, TaggedCopies& copie
   return true;
 }
 
-bool flattenAnnots(PDPage page, PDOCContext context) {
+/* A pop-up is hidden with the annotation that it belongs to. */
+bool isHidden(PDAnnot annot, PDOCContext context) {
+  if (!PDOCMDIsCurrentlyVisible(PDAnnotGetOCMD(annot), context)) return true;
+  return isDict(annot) && PDAnnotIsPopupWithParent(annot) &&
+         !PDOCMDIsCurrentlyVisible(PDAnnotGetOCMD(KelDictGet(annot, atoms::Parent)), context);
+}
+
+/* Appends the annotations that it takes off the page to `removed`. */
+bool flattenAnnots(PDPage page, PDOCContext context, Vector<PDAnnot>& removed) {
   bool changed = false;
   for (int32_t i = PDPageGetNumAnnots(page) - 1; i >= 0; --i) {
     const PDAnnot annot = KelArrayGet(entryOf(page->page, atoms::Annots), i);
-    const PDOCMD membership = PDAnnotGetOCMD(annot);
-    if (!membership) continue;
-    if (PDOCMDIsCurrentlyVisible(membership, context)) {
+    if (isHidden(annot, context)) {
+      removed.push_back(annot);
+      PDPageRemoveAnnot(page, i);
+    } else if (PDAnnotGetOCMD(annot)) {
       PDAnnotRemoveOCMD(annot);
     } else {
-      PDPageRemoveAnnot(page, i);
+      continue;
     }
     changed = true;
   }
@@ -99,10 +110,10 @@ bool flattenAnnots(PDPage page, PDOCContext context) {
 
 /* Flattens the page's own content and its annotations. The annotations are flattened even when the content
  * raises. */
-bool flattenPage(PDPage page, PDOCContext context, TaggedCopies* copies) {
+bool flattenPage(PDPage page, PDOCContext context, TaggedCopies* copies, Vector<PDAnnot>& removed) {
   bool changed = false;
   const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, copies); });
-  changed |= flattenAnnots(page, context);
+  changed |= flattenAnnots(page, context, removed);
   if (error) BXRaise(error);
   return changed;
 }
@@ -125,13 +136,18 @@ void pointStructureAtCopies(PDPage page, const TaggedCopies& copies) {
 
 bool flattenDocument(PDDoc doc, PDOCContext context) {
   bool changed = false;
+  Vector<PDAnnot> removed;
   Vector<KelObj> roots{entryOf(entryOf(doc->catalog, atoms::AcroForm), atoms::DR)};
   for (int32_t i = 0; i < PDDocGetNumPages(doc); ++i) {
     const AcquiredPDPage acquired(doc, i);
     const PDPage page = acquired;
-    changed |= flattenPage(page, context, nullptr);
+    changed |= flattenPage(page, context, nullptr, removed);
     roots.push_back(resourcesOf(page));
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots))) roots.push_back(annot);
+  }
+  /* References from the structure tree would keep them in the file. A widget may be a form field as well. */
+  for (PDAnnot annot : removed) {
+    if (!PDAnnotIsWidget(annot)) KelObjDestroyUnacquired(annot, true);
   }
   if (!flattenStreamsInPlace(roots, context)) return changed;
   notifyAllPagesChanged(doc);
@@ -155,7 +171,8 @@ BXBool PDPageFlattenOC(PDPage page, PDOCContext context) {
     synced(context, checked(page).doc);
     requireEditPermission(page->doc);
     TaggedCopies copies;
-    bool changed = flattenPage(page, context, &copies);
+    Vector<PDAnnot> removed;
+    bool changed = flattenPage(page, context, &copies, removed);
     changed |= flattenResourceCopies(page, context, copies);
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots)))
       changed |= flattenStreamCopies(annot, context, copies);

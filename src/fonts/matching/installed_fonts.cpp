@@ -4,6 +4,7 @@
 
 #include "fonts/encodings/tables.h"
 #include "fonts/matching/font_index.h"
+#include "fonts/matching/font_names.h"
 #include "platform/fonts/sfnt_ids.h"
 
 namespace tovk {
@@ -77,6 +78,11 @@ const StandardFont* standardFontOfAlias(std::string_view name) {
   for (size_t group = 0; group < std::size(aliasGroups) && !name.empty(); ++group)
     if (std::ranges::count(aliasGroups[group], name)) return &standardFonts()[group];
   return nullptr;
+}
+
+const StandardFont* symbolFontOfAlias(std::string_view name) {
+  const StandardFont* standard = standardFontOfAlias(PDFontNameStripStyleSuffix(name).name);
+  return standard && !standard->isLatin() ? standard : nullptr;
 }
 
 gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name) {

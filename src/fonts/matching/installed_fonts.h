@@ -10,6 +10,9 @@ namespace tovk {
 
 /* Returns the standard font for which `name` (without spaces) is an alias; null if there is none. */
 const StandardFont* standardFontOfAlias(std::string_view name);
+/* Returns Symbol or ZapfDingbats if `name` is an alias of it, with or without a style such as ",Bold"; else
+ * null. */
+const StandardFont* symbolFontOfAlias(std::string_view name);
 
 /* Returns the names of fonts that can replace `font`, including its own name. The preferred name comes
  * first. */

@@ -1,6 +1,7 @@
 #include "fonts/records/font_reader.h"
 
 #include "fonts/encodings/encoding_record.h"
+#include "fonts/matching/installed_fonts.h"
 #include "fonts/records/doc_resources.h"
 #include "fonts/records/problems.h"
 #include "fonts/records/program.h"
@@ -55,8 +56,7 @@ int32_t PDFontReadCharSet(PDFontRec& font) {
     if (!(font.descriptorFlags & kPDFontSymbolic)) PDFontReportError(&font, err::badFontFlags);
     return kPDUnknownCharSet;
   }
-  const bool symbolic = font.baseFont == atoms::Symbol || font.baseFont == atoms::ZapfDingbats ||
-                        KelDictKnown(font.fontDict, atoms::CharProcs);
+  const bool symbolic = symbolFontOfAlias(font.name()) || KelDictKnown(font.fontDict, atoms::CharProcs);
   return symbolic ? kPDUnknownCharSet : kPDStandardRomanCharSet;
 }
 

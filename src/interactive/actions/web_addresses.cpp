@@ -41,7 +41,11 @@ template <class Report>
 bool enumerateAddresses(PDDoc doc, SharedActions shared, Report report) {
   Visited visited;
   for (int32_t page = 0; page < PDDocGetNumPages(doc); ++page) {
-    for (PDAnnot annot : elementsOf(entryOf(PDDocGetPageObjByNum(doc, page), atoms::Annots))) {
+    /* Listed first, since the client may remove the annotation that it is told of. */
+    Vector<PDAnnot> annots;
+    for (PDAnnot annot : elementsOf(entryOf(PDDocGetPageObjByNum(doc, page), atoms::Annots)))
+      annots.push_back(annot);
+    for (PDAnnot annot : annots) {
       if (shared == SharedActions::reportForEachAnnot) visited = {};
       const ActionVisitor visit = [&](PDAction action) {
         if (nameOf(action, atoms::S) != atoms::URI || !isString(KelDictGet(action, atoms::URI))) return true;

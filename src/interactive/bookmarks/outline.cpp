@@ -35,6 +35,10 @@ std::string_view terminatedTitle(const char* title) {
   return {title, length};
 }
 
+bool isOutlineRoot(PDBookmark item) {
+  return isDict(item) && KelObjEqual(item, PDDocOutlineRoot(PDDocFromKelDoc(KelObjGetDoc(item))));
+}
+
 /* Raises unless `item` can be linked below or beside `place`. Only indirect objects can link to each other.
  */
 void requireLinkable(PDBookmark item, PDBookmark place) {
@@ -85,6 +89,7 @@ void finishLinking(PDBookmark item, PDBookmark parent) {
 }
 
 void linkBeside(PDBookmark sibling, PDBookmark item, const Direction& direction) {
+  require(!isOutlineRoot(sibling), err::badOutline); /* no viewer finds an item beside the root */
   prepareLinking(item, sibling);
   repairPrev(sibling);
   const PDBookmark parent = dictOf(sibling, atoms::Parent);

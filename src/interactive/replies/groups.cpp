@@ -9,8 +9,10 @@
 namespace tovk {
 namespace {
 
+/* An annotation that lost its leader, or was taken off the page and added again, keeps RT without IRT. */
 bool PDAnnotIsGroupMember(PDAnnot annot) {
-  return nameOf(PDAnnotGetKelObj(annot), atoms::RT) == atoms::Group;
+  const KelObj dict = PDAnnotGetKelObj(annot);
+  return nameOf(dict, atoms::RT) == atoms::Group && isDict(PDAnnotGetIRT(dict));
 }
 
 class Groups {

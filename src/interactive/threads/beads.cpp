@@ -40,10 +40,18 @@ PDBead nextOtherBead(PDBead bead) {
 void unlinkFromRing(PDBead bead) {
   const PDBead next = nextOtherBead(bead);
   const PDThread thread = PDBeadGetThread(bead);
-  if (KelObjEqual(entryOf(thread, atoms::F), bead)) PDThreadSetFirstBead(thread, next);
+  if (KelObjEqual(entryOf(thread, atoms::F), bead)) startThreadAt(thread, next);
   if (!isNull(next)) linkBeads(previousBead(bead), next);
   linkBeads(bead, bead);
   KelDictRemove(bead, atoms::T);
+}
+
+/* Whether `bead` must leave its ring before it joins that of `place`: other beads are in its ring, or it is
+ * the only bead of another thread, which would then start in the middle of this one. */
+bool mustLeaveRing(PDBead bead, PDBead place) {
+  if (KelObjEqual(entryOf(nextOtherBead(bead), atoms::V), bead)) return true;
+  const PDThread thread = PDBeadGetThread(bead);
+  return isDict(thread) && isDict(PDBeadGetThread(place)) && !KelObjEqual(thread, PDBeadGetThread(place));
 }
 
 PDBead neighbor(PDBead bead, BXAtom key) {
@@ -129,7 +137,7 @@ void PDBeadInsert(PDBead bead, PDBead newBead) {
   edge([&] {
     require(isDict(bead) && isDict(newBead) && !KelObjEqual(bead, newBead), err::badBead);
     require(KelObjGetDoc(bead) == KelObjGetDoc(newBead), err::badBead);
-    if (KelObjEqual(entryOf(nextOtherBead(newBead), atoms::V), newBead)) unlinkFromRing(newBead);
+    if (mustLeaveRing(newBead, bead)) unlinkFromRing(newBead);
     const PDBead next = KelDictGet(bead, atoms::N);
     linkBeads(bead, newBead);
     linkBeads(newBead, next);

@@ -11,6 +11,8 @@ KelObj threadsOf(PDDoc doc);
 /* The beads in reading order, up to one that is not valid or was met before. Empty when `thread` is not a
  * dictionary. */
 Vector<PDBead> beadsOf(PDThread thread);
+/* Stores the thread's first bead, which is the one that always refers to its thread. */
+void startThreadAt(PDThread thread, PDBead bead);
 /* Takes the bead off its page and destroys it. Its neighbors are not changed, so use this only to destroy
  * a whole thread. */
 void destroyWithoutUnlinking(PDBead bead);

@@ -12,6 +12,13 @@ using namespace tovk;
 
 KelObj tovk::threadsOf(PDDoc doc) { return arrayOf(checked(doc).catalog, atoms::Threads); }
 
+void tovk::startThreadAt(PDThread thread, PDBead bead) {
+  const PDBead former = PDThreadGetFirstBead(thread);
+  KelDictPut(thread, atoms::F, bead);
+  if (PDBeadIsValid(former)) KelDictRemove(former, atoms::T);
+  if (PDBeadIsValid(bead)) KelDictPut(bead, atoms::T, thread);
+}
+
 int32_t PDDocGetNumThreads(PDDoc doc) {
   return edge([&] { return lengthOf(threadsOf(doc)); });
 }
@@ -80,10 +87,14 @@ PDBead PDThreadGetFirstBead(PDThread thread) { return KelDictGet(PDThreadFromKel
 
 void PDThreadSetFirstBead(PDThread thread, PDBead bead) {
   edge([&] {
-    const PDBead former = PDThreadGetFirstBead(thread);
-    KelDictPut(thread, atoms::F, bead);
-    if (PDBeadIsValid(former)) KelDictRemove(former, atoms::T);
-    if (PDBeadIsValid(bead)) KelDictPut(bead, atoms::T, thread);
+    const PDThread formerThread = PDBeadGetThread(bead);
+    startThreadAt(thread, bead);
+    if (!isDict(formerThread) || KelObjEqual(formerThread, thread)) return;
+    /* The former thread must not keep the ring, since removing that thread would destroy the beads. */
+    for (PDBead member : beadsOf(thread)) {
+      if (KelObjEqual(entryOf(formerThread, atoms::F), member)) KelDictRemove(formerThread, atoms::F);
+      if (KelDictKnown(member, atoms::T)) KelDictPut(member, atoms::T, thread);
+    }
   });
 }
 

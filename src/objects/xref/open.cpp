@@ -402,10 +402,11 @@ using namespace tovk;
 
 KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
   return edge([&] {
-    require(params && TOVK_HAS_FIELD(params, header) && params->size <= 0x10000 && params->path);
-    PathName path(params->path, params->fileSys);
-    bool given = TOVK_HAS_FIELD(params, file) && params->file;
-    File file = given ? File(params->file, false) : File::Open(path, kBXFileRead);
+    require(params && TOVK_HAS_FIELD(params, header) && params->size <= 0x10000);
+    const bool given = TOVK_HAS_FIELD(params, file) && params->file;
+    require(given || params->path);
+    File file =
+        given ? File(params->file, false) : File::Open(PathName(params->path, params->fileSys), kBXFileRead);
     KelDoc doc = KelDocNew(BXFileGetFlags(file.Get()) & (kBXFileSlow | kBXFileServedInPieces));
     const auto undo = onFailure([&] { KelDocClose(doc); });
     KelDocSetFile(doc, file.Get());
@@ -422,12 +423,9 @@ extern "C" {
 KelDoc KelDocOpenFromBXFile(BXFile file, BXBool repair) {
   return edge([&] {
     require(file);
-    const PathName path(file);
     KelDocOpenParams params = {};
     params.size = sizeof params;
     params.flags = repair ? KelDocOpenRepair : 0;
-    params.fileSys = path.GetFileSys();
-    params.path = path.Get();
     params.file = file;
     return KelDocOpenWithParams(&params);
   });

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/color/description.h"
 #include "platform/color/engine.h"
 #include "platform/color/table_profile.h"
 
@@ -59,10 +60,13 @@ ProfileRef extendedYcc() {
 
 ProfileRef rommRgb() {
   const float gamma = 1.8f;
-  return Profile::make(CalRgb{{0.9642f, 1, 0.8249f},
-                              {0, 0, 0},
-                              {0.7977f, 0.2880f, 0, 0.1352f, 0.7119f, 0, 0.0313f, 0.0001f, 0.8249f},
-                              {gamma, gamma, gamma}});
+  const ProfileRef profile =
+      Profile::make(CalRgb{{0.9642f, 1, 0.8249f},
+                           {0, 0, 0},
+                           {0.7977f, 0.2880f, 0, 0.1352f, 0.7119f, 0, 0.0313f, 0.0001f, 0.8249f},
+                           {gamma, gamma, gamma}});
+  if (profile) writeDescription(profile->handle(), "ROMM RGB");
+  return profile;
 }
 ProfileRef gray22() { return Profile::make(CalGray{{0.9642f, 1, 0.8249f}, {0, 0, 0}, 2.2f}); }
 
@@ -76,6 +80,8 @@ constexpr BuiltIn all[] = {
     {fourCharacters("rRGB"), "ROMM RGB", rommRgb},
     {fourCharacters("sYC8"), nullptr, ycc},
     {fourCharacters("esY8"), nullptr, extendedYcc},
+    {0, "Coated paper, four inks", [] { return Profile::press(); }},
+    /* These two names stand for it where no installed profile has them. */
     {0, "U.S. Web Coated (SWOP) v2", [] { return Profile::press(); }},
     {0, "U.S. Web Coated (SWOP)", [] { return Profile::press(); }},
 };

@@ -2,8 +2,12 @@
 
 #include <lcms2.h>
 
+#include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <optional>
 
+#include "platform/color/description.h"
 #include "platform/color/press.h"
 
 namespace tovk::color {
@@ -58,7 +62,19 @@ ProfileRef adopt(cmsHPROFILE handle) {
   return TAVMake<Profile>(handle, *space);
 }
 
-cmsHPROFILE grayProfile(cmsToneCurve* curve) { return cmsCreateGrayProfile(cmsD50_xyY(), curve); }
+ProfileRef grayProfile(cmsToneCurve* curve, const char* description) {
+  cmsHPROFILE handle = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+  if (handle) writeDescription(handle, description);
+  return adopt(handle);
+}
+
+/* Gives ICC data a fixed date in place of the time when they were made, so that equal profiles have equal
+ * data. */
+void fixCreationDate(std::vector<uint8_t>& data) {
+  constexpr uint8_t date[] = {2000 >> 8, 2000 & 0xFF, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0}; /* January 1, 0:00 */
+  constexpr size_t offset = 24;
+  if (data.size() >= offset + sizeof date) std::ranges::copy(date, data.begin() + offset);
+}
 
 }  // namespace
 
@@ -104,20 +120,24 @@ ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
 
 ProfileRef Profile::make(const CalGray& parts) {
   if (!isWhite(parts.white) || !isGamma(parts.gamma)) return {};
-  return withParts(adopt(grayProfile(Curve(parts.gamma).get())), parts);
+  char gamma[16] = {};
+  std::to_chars(gamma, std::end(gamma) - 1, parts.gamma);
+  return withParts(grayProfile(Curve(parts.gamma).get(), ("Gray Gamma " + std::string(gamma)).c_str()),
+                   parts);
 }
 
 /* A CalRGB matrix is relative to its own white point; ICC profiles are relative to D50. */
 ProfileRef Profile::make(const CalRgb& parts) {
-  if (!isWhite(parts.white)) return {};
-  for (float gamma : parts.gamma)
-    if (!isGamma(gamma)) return {};
+  if (!isWhite(parts.white) || !std::ranges::all_of(parts.gamma, isGamma) ||
+      !std::ranges::all_of(parts.matrix, [](float value) { return std::isfinite(value); }))
+    return {};
   cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
   if (!handle) return {};
   cmsSetProfileVersion(handle, 2.4);
   cmsSetDeviceClass(handle, cmsSigDisplayClass);
   cmsSetColorSpace(handle, cmsSigRgbData);
   cmsSetPCS(handle, cmsSigXYZData);
+  writeDescription(handle, "Calibrated RGB");
   const cmsCIEXYZ white = xyz(parts.white);
   bool sound = cmsWriteTag(handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
   const cmsTagSignature colorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
@@ -142,13 +162,17 @@ ProfileRef Profile::make(const CalLab& parts) {
 }
 
 const ProfileRef& Profile::sRgb() {
-  static const ProfileRef profile = adopt(cmsCreate_sRGBProfile());
+  static const ProfileRef profile = [] {
+    cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    if (handle) writeDescription(handle, "sRGB IEC61966-2.1");
+    return adopt(handle);
+  }();
   return profile;
 }
 
 const ProfileRef& Profile::sGray() {
-  static const ProfileRef profile =
-      adopt(grayProfile(Curve(4, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}).get()));
+  static const ProfileRef profile = grayProfile(
+      Curve(4, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}).get(), "Gray with the curve of sRGB");
   return profile;
 }
 
@@ -177,6 +201,7 @@ const std::vector<uint8_t>& Profile::data() const {
     if (!data_.empty() || !handle() || !cmsSaveProfileToMem(handle(), nullptr, &size)) return;
     data_.resize(size);
     if (!cmsSaveProfileToMem(handle(), data_.data(), &size)) data_.clear();
+    fixCreationDate(data_);
   });
   return data_;
 }

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/color/description.h"
+
 namespace tovk::color {
 namespace {
 
@@ -53,11 +55,7 @@ ProfileRef makeTableProfile(Space space, const char* description, const ToLab& t
   cmsSetDeviceClass(handle, fromLab ? cmsSigOutputClass : cmsSigInputClass);
   cmsSetColorSpace(handle, space == Space::cmyk ? cmsSigCmykData : cmsSigRgbData);
   cmsSetPCS(handle, cmsSigLabData);
-  if (cmsMLU* text = cmsMLUalloc(nullptr, 1)) {
-    cmsMLUsetASCII(text, "en", "US", description);
-    cmsWriteTag(handle, cmsSigProfileDescriptionTag, text);
-    cmsMLUfree(text);
-  }
+  writeDescription(handle, description);
   cmsWriteTag(handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
   const int n = channels(space);
   const bool done = writeTable(handle, cmsSigAToB0Tag, n == 4 ? 9 : 33, n, 3, sampleToLab, &toLab) &&

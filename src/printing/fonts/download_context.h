@@ -61,8 +61,9 @@ bool PDFontDownloadContextSet(PDFontDownloadContextRec& context, PDFont font, Do
  * when it is first used. */
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
 
-/* Whether PDFontStreamPSEx would rely on a printer-resident font: a standard font, perhaps under an alias,
- * or a Type 0 font that `compositeFontMode` leaves to the printer. */
+/* Whether PDFontStreamPSEx would rely on a printer-resident font: a standard font, perhaps under an alias, a
+ * Type 0 font that `compositeFontMode` leaves to the printer, or a simple font that an EPS file may not
+ * contain. */
 bool staysResident(PDFont font, const PrintParamsRec& params);
 
 /* ---- Procedures for a PrintClientRec ---- */

@@ -177,13 +177,14 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const DownloadEntry* entry = PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
   FontSource source =
       entry && entry->kind != DownloadEntry::Kind::resident ? FontSource::download : FontSource::printer;
-  /* Draw a Type 0 font as outlines if the printer cannot supply it: at LanguageLevel 1, or if the download
-   * failed and the font is embedded or not of a standard CJK collection. The text would be missing
-   * otherwise. */
-  const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
-  if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
+  /* Draw a font as outlines if the printer cannot supply it: a Type 0 font at LanguageLevel 1, and, if the
+   * download failed, an embedded font or one that is not of a standard CJK collection. The text would be
+   * missing, or in another font, otherwise. */
+  const bool isUnknown =
+      PDFontCheckEmbedded(font) || (font->isType0() && !findCJKCollection(font->glyphFont().cidSystemInfo));
+  if (source == FontSource::printer && ((font->isType0() && params.psLevel < 2) || (failed && isUnknown)))
     source = FontSource::outlines;
-  if (!font->isType0())
+  if (!font->isType0() && source != FontSource::outlines)
     noteInList(font, 0, entry ? entry->fontOf(0)->name() : printerNameOf(job_, font).name);
   PSRecordDownload(font, record.download, source);
 }

@@ -186,13 +186,15 @@ DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::Fon
  * so that a job never holds all its fonts in memory at once. */
 bool staysResident(PDFont font, const PrintParamsRec& params) {
   const bool isPossible = font->isType0() ? params.compositeFontMode != kPDSendSubstituteFonts
-                                          : params.fontPolicyBase13 == kPDSendNever;
+                                          : params.fontPolicyBase13 == kPDSendNever || params.epsMode;
   if (!isPossible || font->isType3() || PDFontCheckEmbedded(font)) return false;
   const bool wasRealized = font->realized != nullptr;
   bool stays = false;
   unlessDamaged([&] {
     if (!realizedFontOf(font)) return;
-    stays = font->isType0() ? isLeftToPrinter(font, params) : isResidentBase13(font, params);
+    stays = font->isType0()
+                ? isLeftToPrinter(font, params)
+                : isResidentBase13(font, params) || !GVFontMayDownload(*font->realized->font, params);
   });
   if (!wasRealized) PDFontUnrealize(font);
   return stays;

@@ -28,11 +28,12 @@ struct Preview {
   Bytes rgb;
 };
 
-/* Renders the page at 72 dpi, or less if a side would exceed `largestSide`. */
+/* Renders what the bounding box of the EPS file holds, at 72 dpi, or less if a side would exceed
+ * `largestSide`. */
 Preview drawPreview(PDPage page, const PrintParamsRec& params) {
   const double unit = PDPageGetUserUnitSize(page);
   const graphics::Matrix upright = PSPageRotationMatrix(page).value_or(graphics::Matrix{});
-  const graphics::Rect box = upright.map(pageClipBox(page));
+  const graphics::Rect box = pageBoundingBox(params, page).normalised();
   const double scale = std::min(1.0, largestSide / std::max(box.width(), box.height()));
   const int width = std::max(1, static_cast<int>(box.width() * scale + 0.5));
   const int height = std::max(1, static_cast<int>(box.height() * scale + 0.5));
@@ -46,6 +47,8 @@ Preview drawPreview(PDPage page, const PrintParamsRec& params) {
                   graphics::Matrix{scale, 0, 0, -scale, -box.x0 * scale, box.y1 * scale});
   RunOptions options = {.port = port, .flags = kPDDrawForPrinting};
   if (params.annotMode == kPDPrintAllAnnots) options.flags |= kPDDrawAnnotations;
+  if (params.annotMode == kPDPrintStampsAndFields) options.flags |= kPDDrawStamps;
+  if (params.pageArea) options.bounds = toRect(*params.pageArea);
   const OCContextHolder ocContext = printingOCContext(PDPageGetDoc(page), params.ocContext);
   options.ocContext = ocContext.get();
   PDPageDrawContentsCore(page, options);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fonts/matching/installed_fonts.h"
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/font.h"
 #include "fonts/records/standard_fonts.h"
@@ -48,8 +49,7 @@ bool isExpertName(std::string_view name) {
 /* Returns the encoding implied by the font's name or character set, or null. */
 const GlyphNameTable* ownNamesOf(PDFont font) {
   const std::string_view name = withoutSubsetTag(font->name());
-  if (name == "Symbol") return &glyphNamesOf(NamedEncoding::symbol);
-  if (name == "ZapfDingbats") return &glyphNamesOf(NamedEncoding::zapfDingbats);
+  if (const StandardFont* symbols = symbolFontOfAlias(name)) return &glyphNamesOf(symbols->encoding);
   if (isExpertName(name) && isNull(entryOf(font->fontDict, atoms::Encoding)))
     return &glyphNamesOf(NamedEncoding::expert);
   return font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard) : nullptr;

@@ -1,10 +1,18 @@
-/* Replaces an entry, registers a procedure, and then gives up. */
+/* Replaces an entry, registers an annotation handler and a procedure, and then gives up. */
 #define PLUG_IN_NAME "TEST:fails"
 #include "../plug_in.h"
 
 static int broken(int number) { return number - 1000; }
 
+static BXAtom subtype(PDAnnotHandler* handler) {
+  (void)handler;
+  return BXAtomFromString("TEST_Gone");
+}
+
+static PDAnnotHandler gone = {.size = sizeof gone, .GetType = subtype};
+
 static BXBool secondPhase(void) {
+  PDRegisterAnnotHandler(&gone);
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntry(numbers, 1, (BXProcedure)broken, kHFTEntryReplaceable);
   /* Without an owner it stays, and is called at the end of the start. */

@@ -66,10 +66,22 @@ PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   return all;
 }
 
-/* Replaces `length` bytes of the codes, and drops the per-glyph data, which would not match the new codes. */
+/* Replaces `length` bytes of the codes: removes them, or overwrites them with as many. Glyphs that have
+ * positions of their own keep them. */
 void replaceCodes(PDETextItemRec& item, size_t offset, size_t length, std::string_view codes) {
+  const auto before = std::exchange(item.glyphs, nullptr);
   item.codes.replace(offset, length, codes);
-  item.glyphs.reset();
+  if (!before) return;
+  item.glyphs = std::make_unique<PDEGlyphData>();
+  for (std::string_view rest = item.codes; !rest.empty(); item.font->next(rest)) {
+    const size_t start = item.codes.size() - rest.size();
+    const size_t formerStart = start < offset + codes.size() ? start : start - codes.size() + length;
+    const auto found = std::ranges::lower_bound(before->glyphOffsets, formerStart);
+    if (found == before->glyphOffsets.end() || *found != formerStart) continue;
+    item.glyphs->glyphOffsets.push_back(static_cast<uint32_t>(start));
+    item.glyphs->glyphPositions.push_back(
+        before->glyphPositions[static_cast<size_t>(found - before->glyphOffsets.begin())]);
+  }
 }
 
 void splitGlyphs(const PDEGlyphData& glyphs, size_t offset, PDETextItemRec& head, PDETextItemRec& tail) {
@@ -113,6 +125,16 @@ BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags) {
   const PDEDoubleMatrix matrix = span.item.matrixAt(span.offset);
   const auto corner = [&](double x, double y) { return PDEPointToFixed(matrix.map(PDEDoublePoint{x, y})); };
   return {corner(box.x0, box.y1), corner(box.x1, box.y1), corner(box.x0, box.y0), corner(box.x1, box.y0)};
+}
+
+void PDETextItemSetPlacement(PDETextItemRec& item, const PDEDoubleMatrix& em, const PDEDoubleMatrix& matrix) {
+  const PDEDoubleMatrix present = item.matrixAt(0);
+  const std::optional<PDEDoubleMatrix> toText = (em * present).inverse();
+  if (item.glyphs && toText)
+    for (PDEDoublePoint& position : item.glyphs->glyphPositions)
+      if (position != PDEDoublePoint{})
+        position = (em * withOrigin(present, position) * *toText * matrix).map(PDEDoublePoint{});
+  item.placement = {matrix};
 }
 
 TextItemRef PDETextItemCopy(const PDETextItemRec& item, uint32_t flags) {
@@ -193,7 +215,7 @@ void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix
 }
 
 void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix) {
-  edge([&] { checked(item).placement = {PDEMatrixFromFixed(required(matrix))}; });
+  edge([&] { PDETextItemSetPlacement(checked(item), identityMatrix, PDEMatrixFromFixed(required(matrix))); });
 }
 
 int32_t PDETextItemGetTextLen(PDETextItem item) {
@@ -209,7 +231,13 @@ int32_t PDETextItemCopyText(PDETextItem item, void* buffer, uint32_t size) {
 }
 
 void PDETextItemReplaceText(PDETextItem item, const void* codes, int32_t length) {
-  edge([&] { replaceCodes(checked(item), 0, String::npos, codesFromClient(codes, length)); });
+  edge([&] {
+    checked(item);
+    const std::string_view replacement = codesFromClient(codes, length);
+    if (item->glyphs) item->placement = {item->matrixAt(0)};
+    item->glyphs.reset();
+    item->codes = replacement;
+  });
 }
 
 void PDETextItemReplaceChars(PDETextItem item, int32_t character, const void* codes, int32_t length) {
@@ -226,7 +254,8 @@ void PDETextItemRemoveChars(PDETextItem item, int32_t character, int32_t count) 
     if (count == 0) return;
     require(character >= 0 && count > 0);
     const auto first = static_cast<size_t>(character);
-    const size_t offset = item->offsetOf(first);
-    replaceCodes(*item, offset, item->offsetOf(first + static_cast<size_t>(count)) - offset, {});
+    const size_t offset = item->offsetOf(first), end = item->offsetOf(first + static_cast<size_t>(count));
+    if (item->glyphs && offset == 0) item->placement = {item->matrixAt(0)};
+    replaceCodes(*item, offset, end - offset, {});
   });
 }

@@ -81,6 +81,9 @@ struct TextSpan {
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags);
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags);
 
+/* Sets the run's matrix to `matrix`, which replaces `em * matrixAt(0)`: `em` is the font matrix if `matrix`
+ * is to include it, else the identity. Moves glyphs that have positions of their own too. */
+void PDETextItemSetPlacement(PDETextItemRec& item, const PDEDoubleMatrix& em, const PDEDoubleMatrix& matrix);
 /* Copies a run. kPDECopyForClip leaves out the graphics state. */
 TextItemRef PDETextItemCopy(const PDETextItemRec& item, uint32_t flags);
 /* Returns two new runs that together paint the same as `item`; the second begins with `character`. */

@@ -34,7 +34,7 @@ ExactTextState PDETextItemGetNormalizedState(const ExactTextState& state) {
 }
 
 void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMatrix& matrix) {
-  item.placement = {matrix};
+  PDETextItemSetPlacement(item, fontMatrixOf(item.tstate), matrix);
   item.tstate = PDETextItemGetNormalizedState(item.tstate);
   item.tstate.wasSetFlags = 0;
 }
@@ -43,7 +43,8 @@ void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMat
  * the run's matrix, unless `state` is null. */
 void PDETextItemSetTextStateNormalized(PDETextItemRec& item, const PDETextState* state, size_t size) {
   const ExactTextState given = textStateFromClient(state, size);
-  item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};
+  const PDEDoubleMatrix em = state ? fontMatrixOf(item.tstate) : identityMatrix;
+  PDETextItemSetPlacement(item, em, em * item.matrixAt(0));
   item.tstate = given;
   item.tstate.wasSetFlags &= flagsOfUnitSize;
 }

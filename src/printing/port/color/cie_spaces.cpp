@@ -74,6 +74,12 @@ bool areModerate(std::span<const float> numbers) {
   return std::ranges::all_of(numbers, [](float number) { return std::fabs(number) <= largest; });
 }
 
+/* Printers divide by the components of the white point. */
+bool isUsableWhite(std::span<const float> white) {
+  constexpr float least = 0.001f;
+  return areModerate(white) && std::ranges::all_of(white, [](float part) { return part >= least; });
+}
+
 }  // namespace
 
 bool printerTakesCalibration(const graphics::ColorSpace& space) {
@@ -82,11 +88,11 @@ bool printerTakesCalibration(const graphics::ColorSpace& space) {
     if (range.low < -widestLabRange || range.high > widestLabRange || range.low > range.high) return false;
   const auto* parts = space.profile ? &space.profile->parts() : nullptr;
   if (const auto* gray = std::get_if<color::CalGray>(parts))
-    return areModerate(gray->white) && areModerate(gray->black);
+    return isUsableWhite(gray->white) && areModerate(gray->black);
   if (const auto* rgb = std::get_if<color::CalRgb>(parts))
-    return areModerate(rgb->white) && areModerate(rgb->black) && areModerate(rgb->matrix);
+    return isUsableWhite(rgb->white) && areModerate(rgb->black) && areModerate(rgb->matrix);
   const auto* lab = std::get_if<color::CalLab>(parts);
-  return !lab || (areModerate(lab->white) && areModerate(lab->black));
+  return !lab || (isUsableWhite(lab->white) && areModerate(lab->black));
 }
 
 bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space) {

@@ -1,5 +1,8 @@
 #include "printing/port/color/patterns.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "graphics/resources/pattern.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "printing/port/color/color_setting.h"
@@ -102,12 +105,15 @@ void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const 
   });
 }
 
+/* The scale at which the procedure of a form or glyph will run is not known. */
+bool isScaleKnown(const PDPSPrintPortImpl& port) {
+  return !port.out.inBody() || port.written().inPatternCell;
+}
+
 void setTilingPattern(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& paintToUser) {
   const PatternPaint::Parts& parts = paint.parts;
   Matrix toUser = parts.matrix * paintToUser;
-  /* The scale at which the procedure of a form or glyph will run is not known. */
-  if (!port.out.inBody() || port.written().inPatternCell)
-    toUser = enlargementOf(parts, toUser * port.state().matrix) * toUser;
+  if (isScaleKnown(port)) toUser = enlargementOf(parts, toUser * port.state().matrix) * toUser;
   if (parts.flags & PatternPaint::uncolored) writeUnderlyingColor(port, parts.underlying);
   WritePatternDict(port, paint, toUser * port.state().matrix);
   MakePattern(port.out, toUser);
@@ -154,6 +160,21 @@ void WriteShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shadi
   MakePattern(port.out, shading.parts.matrix * paintToUser);
 }
 
+const Matrix& matrixOf(const graphics::Paint& paint) {
+  return paint.type == graphics::Paint::pattern ? static_cast<const PatternPaint&>(paint).parts.matrix
+                                                : static_cast<const graphics::Shading&>(paint).parts.matrix;
+}
+
+/* Whether printers can paint the pattern. They take hours, or fail, if its matrix moves or skews it by absurd
+ * distances. */
+bool isForPrinters(const PDPSPrintPortImpl& port, const graphics::Paint& paint, const Matrix& toUser) {
+  constexpr double farthest = 2e6; /* in points */
+  const Matrix m = matrixOf(paint) * toUser * port.state().matrix;
+  return m.inverse() &&
+         (!isScaleKnown(port) || std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d),
+                                           std::fabs(m.e), std::fabs(m.f)}) <= farthest);
+}
+
 }  // namespace
 
 void EmitPSDef(PDPSPrintPortImpl& port, KelObj tilingPattern) {
@@ -177,9 +198,9 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, c
     const Rect& box = port.trappingBounds;
     return out.print("%F %F %F %F ZKTXPHintsProxyShade\n", box.x0, box.y0, box.x1, box.y1);
   }
-  /* Fall back to 50% gray for a singular matrix, and at LanguageLevel 1, which has no patterns. (At that
+  /* Fall back to 50% gray for an unusable matrix, and at LanguageLevel 1, which has no patterns. (At that
    * level, a page whose resources list a pattern is rasterized and does not get here.) */
-  if (out.level() == 1 || !toUser.inverse()) return out.print("0.5 sg\n");
+  if (out.level() == 1 || !isForPrinters(port, *paint, toUser)) return out.print("0.5 sg\n");
   if (paint->type == graphics::Paint::pattern)
     setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);
   else

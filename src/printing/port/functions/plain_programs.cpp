@@ -1,6 +1,7 @@
 #include "printing/port/functions/plain_programs.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 namespace tovk {
@@ -29,14 +30,28 @@ void appendClipping(F::Program& program, const std::vector<graphics::Interval>& 
   }
 }
 
-/* The types on the simulated operand stack, one letter each: n for a number, b for a boolean. */
-using Kinds = std::string;
+/* What is known of an operand on the simulated stack. */
+struct Operand {
+  bool isBoolean = false;
+  double largest = 0; /* no number here has a greater magnitude */
+};
+using Stack = std::vector<Operand>;
 
-/* Replaces the types `takes` on top of `stack` by `leaves`. Returns false if the stack has others there. */
-bool replaceTop(Kinds& stack, std::string_view takes, std::string_view leaves) {
-  if (!stack.ends_with(takes)) return false;
-  stack.replace(stack.size() - takes.size(), takes.size(), leaves);
-  return true;
+constexpr Operand boolean = {.isBoolean = true};
+Operand number(double largest) { return {.largest = largest}; }
+
+/* Replaces the operands on top of `stack`, whose types are `takes`, by `leaves`. The types are one letter
+ * each: n for a number, b for a boolean. Returns false if the stack has others there, or if a number may
+ * leave the range of PostScript reals. */
+bool replaceTop(Stack& stack, std::string_view takes, std::initializer_list<Operand> leaves) {
+  constexpr double largestReal = 1e37;
+  const auto hasType = [](const Operand& operand, char type) { return operand.isBoolean == (type == 'b'); };
+  if (stack.size() < takes.size() ||
+      !std::equal(stack.end() - std::ssize(takes), stack.end(), takes.begin(), hasType))
+    return false;
+  stack.resize(stack.size() - takes.size());
+  stack.insert(stack.end(), leaves);
+  return std::ranges::all_of(leaves, [](const Operand& operand) { return operand.largest <= largestReal; });
 }
 
 /* `done` is the output program so far. Returns the value of its `back`-th token from the end (1 is the
@@ -48,24 +63,43 @@ std::optional<int32_t> literal(const F::Program& done, size_t back) {
 
 /* Simulates `copy`, `index` or `roll` on `stack`. Returns false unless the counts are literals and in
  * range. */
-bool followCounted(int32_t operation, const F::Program& done, Kinds& stack) {
+bool followCounted(int32_t operation, const F::Program& done, Stack& stack) {
   const size_t operands = operation == F::opRoll ? 2 : 1;
   const std::optional<int32_t> count = literal(done, operands), last = literal(done, 1);
   if (!count || !last || stack.size() < operands) return false;
-  stack.erase(stack.size() - operands);
+  stack.resize(stack.size() - operands);
   if (*count < 0 || *count >= std::ssize(stack) + (operation != F::opIndex)) return false;
   if (operation == F::opIndex)
-    stack += stack[stack.size() - 1 - static_cast<size_t>(*count)];
+    stack.push_back(Operand(stack[stack.size() - 1 - static_cast<size_t>(*count)]));
   else if (operation == F::opCopy)
-    stack += stack.substr(stack.size() - static_cast<size_t>(*count));
+    for (int32_t i = 0; i < *count; ++i)
+      stack.push_back(Operand(stack[stack.size() - static_cast<size_t>(*count)]));
   else if (*count > 0)
     std::rotate(stack.end() - *count, stack.end() - (*last % *count + *count) % *count, stack.end());
   return true;
 }
 
-/* Simulates one operator on `stack`. Returns false if its operands are missing or of the wrong type, or if
- * the operator is one that a plain procedure must not have. */
-bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
+double magnitudeOf(const Token& literal) {
+  return std::fabs(literal.kind == Token::real ? literal.number : static_cast<double>(literal.value));
+}
+
+/* Returns a bound for the quotient that `div` gives after the program `done`. Division by 0 gives 0 (see
+ * `appendGuarded`). A divisor that is no literal is taken to be 0 or at least a millionth. */
+double largestQuotient(double dividend, const F::Program& done) {
+  constexpr double usualDivisor = 1e-6;
+  const bool hasLiteral =
+      !done.empty() && (done.back().kind == Token::integer || done.back().kind == Token::real);
+  const double divisor = hasLiteral ? magnitudeOf(done.back()) : usualDivisor;
+  return divisor > 0 ? dividend / divisor : 0;
+}
+
+/* Simulates one operator on `stack`. Returns false if its operands are missing or of the wrong type, if its
+ * result may be too large, or if the operator is one that a plain procedure must not have. */
+bool followOperation(int32_t operation, const F::Program& done, Stack& stack) {
+  const auto operand = [&](size_t depth) {
+    return depth < stack.size() ? stack[stack.size() - 1 - depth] : Operand();
+  };
+  const Operand top = operand(0), below = operand(1);
   switch (operation) {
     case F::opAbs:
     case F::opNeg:
@@ -73,29 +107,30 @@ bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
     case F::opFloor:
     case F::opRound:
     case F::opTruncate:
-    case F::opSin:
-    case F::opCos:
     case F::opSqrt:
-    case F::opCvr: return replaceTop(stack, "n", "n");
+    case F::opCvr: return replaceTop(stack, "n", {number(top.largest + 1)});
+    case F::opSin:
+    case F::opCos: return replaceTop(stack, "n", {number(1)});
     case F::opAdd:
-    case F::opSub:
-    case F::opMul:
-    case F::opDiv:
-    case F::opAtan: return replaceTop(stack, "nn", "n");
+    case F::opSub: return replaceTop(stack, "nn", {number(below.largest + top.largest)});
+    case F::opMul: return replaceTop(stack, "nn", {number(below.largest * top.largest)});
+    case F::opDiv: return replaceTop(stack, "nn", {number(largestQuotient(below.largest, done))});
+    case F::opAtan: return replaceTop(stack, "nn", {number(360)});
     case F::opEq:
     case F::opNe:
     case F::opGt:
     case F::opGe:
     case F::opLt:
-    case F::opLe: return replaceTop(stack, "nn", "b");
+    case F::opLe: return replaceTop(stack, "nn", {boolean});
     case F::opAnd:
     case F::opOr:
-    case F::opXor: return replaceTop(stack, "bb", "b");
-    case F::opNot: return replaceTop(stack, "b", "b");
-    case F::opPop: return replaceTop(stack, "n", "");
-    case F::opDup: return replaceTop(stack, "n", "nn");
+    case F::opXor: return replaceTop(stack, "bb", {boolean});
+    case F::opNot: return replaceTop(stack, "b", {boolean});
+    case F::opPop: return replaceTop(stack, "n", {});
+    case F::opDup: return replaceTop(stack, "n", {top, top});
     case F::opExch:
-      return replaceTop(stack, "nn", "nn") || replaceTop(stack, "nb", "bn") || replaceTop(stack, "bn", "nb");
+      return replaceTop(stack, "nn", {top, below}) || replaceTop(stack, "nb", {top, below}) ||
+             replaceTop(stack, "bn", {top, below});
     case F::opCopy:
     case F::opIndex:
     case F::opRoll: return followCounted(operation, done, stack);
@@ -106,12 +141,13 @@ bool followOperation(int32_t operation, const F::Program& done, Kinds& stack) {
 /* Appends an operator to `done`. `div`, `sqrt` and `atan` get a test of their operands, so that values
  * which PostScript rejects give the result that the library's own function evaluator gives. */
 void appendGuarded(F::Program& done, const Token& token) {
+  constexpr float leastDivisor = 1e-30f; /* a smaller one may give a quotient beyond PostScript's range */
   const Token zero = real(0);
   if (token.value == F::opSqrt)
     append(done, {op(F::opDup), zero, op(F::opLt), procedure({op(F::opPop), zero}), op(F::opIf), token});
   else if (token.value == F::opDiv)
-    append(done, {op(F::opDup), zero, op(F::opEq), procedure({op(F::opPop), op(F::opPop), zero}),
-                  procedure({token}), op(F::opIfelse)});
+    append(done, {op(F::opDup), op(F::opAbs), real(leastDivisor), op(F::opLt),
+                  procedure({op(F::opPop), op(F::opPop), zero}), procedure({token}), op(F::opIfelse)});
   else if (token.value == F::opAtan)
     append(done, {integer(2), op(F::opCopy), op(F::opAbs), op(F::opExch), op(F::opAbs), op(F::opAdd), zero,
                   op(F::opEq), procedure({op(F::opPop)}), procedure({token}), op(F::opIfelse)});
@@ -119,28 +155,27 @@ void appendGuarded(F::Program& done, const Token& token) {
     done.push_back(token);
 }
 
-/* Whether a literal is so large that a few multiplications by it exceed the range of PostScript reals. */
-bool invitesOverflow(const Token& literal) {
-  constexpr double largest = 1e6;
-  return std::fabs(literal.kind == Token::real ? double{literal.number} : literal.value) > largest;
-}
-
-bool follow(const F::Program& program, Kinds& stack, F::Program& done);
+bool follow(const F::Program& program, Stack& stack, F::Program& done);
 
 /* Simulates `if` or `ifelse`; `branch` starts at its first procedure. Returns false unless both branches
  * leave the same types on the stack. */
-bool followBranch(std::span<const Token> branch, Kinds& stack, F::Program& done) {
-  if (!replaceTop(stack, "b", "")) return false;
-  Kinds otherwise = stack;
+bool followBranch(std::span<const Token> branch, Stack& stack, F::Program& done) {
+  if (!replaceTop(stack, "b", {})) return false;
+  Stack otherwise = stack;
   for (size_t i = 0; branch[i].kind == Token::procedure; ++i) {
     F::Program inner;
     if (!follow(branch[i].program, i == 0 ? stack : otherwise, inner)) return false;
     done.push_back(procedure(std::move(inner)));
   }
-  return stack == otherwise;
+  if (stack.size() != otherwise.size()) return false;
+  for (size_t i = 0; i < stack.size(); ++i) {
+    if (stack[i].isBoolean != otherwise[i].isBoolean) return false;
+    stack[i].largest = std::max(stack[i].largest, otherwise[i].largest);
+  }
+  return true;
 }
 
-bool follow(const F::Program& program, Kinds& stack, F::Program& done) {
+bool follow(const F::Program& program, Stack& stack, F::Program& done) {
   constexpr size_t deepestStack = 100;
   for (size_t i = 0; i < program.size() && stack.size() < deepestStack; ++i) {
     const Token& token = program[i];
@@ -152,8 +187,8 @@ bool follow(const F::Program& program, Kinds& stack, F::Program& done) {
       if (!followOperation(token.value, done, stack)) return false;
       appendGuarded(done, token);
     } else {
-      if (invitesOverflow(token)) return false;
-      stack += token.kind == Token::boolean ? 'b' : 'n';
+      if (!replaceTop(stack, "", {token.kind == Token::boolean ? boolean : number(magnitudeOf(token))}))
+        return false;
       done.push_back(token);
     }
   }
@@ -165,9 +200,12 @@ bool follow(const F::Program& program, Kinds& stack, F::Program& done) {
 std::optional<F::Program> plainProgramOf(const F& function) {
   F::Program program;
   appendClipping(program, function.domain);
-  Kinds stack(function.domain.size(), 'n');
-  if (!follow(function.program, stack, program) ||
-      stack != Kinds(static_cast<size_t>(function.GetDimOut()), 'n'))
+  Stack stack;
+  for (const graphics::Interval& input : function.domain)
+    stack.push_back(number(std::max(std::fabs(input.low), std::fabs(input.high))));
+  const std::string results(static_cast<size_t>(function.GetDimOut()), 'n');
+  if (!follow(function.program, stack, program) || stack.size() != results.size() ||
+      !replaceTop(stack, results, {}))
     return std::nullopt;
   appendClipping(program, function.range);
   return program;

@@ -10,8 +10,8 @@
 namespace tovk {
 
 /* Returns the program with code added to clip its inputs and results. Empty unless static analysis shows
- * that every operator finds its operands and that exactly the results remain on the stack. Also empty if
- * the program has huge numbers. */
+ * that every operator finds its operands, that no result leaves the range of PostScript reals, and that
+ * exactly the results remain on the stack. */
 std::optional<graphics::PostScriptCalculatorFunction::Program> plainProgramOf(
     const graphics::PostScriptCalculatorFunction& function);
 
