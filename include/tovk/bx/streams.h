@@ -1,7 +1,7 @@
 /* Streams.
  *
  * Close each with BXStmClose. Functions of an open stream do not raise: a short count or -1 tells of the end
- * or of an error. Those that open one raise kBXErrBadParameter for a NULL file, procedure, record or block. */
+ * or of an error. Those that open one raise kBXErrBadParameter for a missing file, block or procedure. */
 #ifndef TOVK_BX_STREAMS_H
 #define TOVK_BX_STREAMS_H
 
