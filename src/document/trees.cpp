@@ -290,7 +290,10 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   }
   const int32_t place = sortPairs(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
-  KelArrayInsert(pairs, 2 * place + 1, value);
+  {
+    const auto removeKey = onFailure([&] { KelArrayRemoveNth(pairs, 2 * place); });
+    KelArrayInsert(pairs, 2 * place + 1, value);
+  }
   writeLimitsAlong(path, key.pairsName());
   if (pairCount(pairs) <= fullNode) return;
   splitFull(path, key.pairsName());
@@ -327,9 +330,10 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
     stack.pop_back();
     if (!isDict(node) || !visited.first(node)) continue;
     for (BXAtom name : {atoms::Names, atoms::Nums}) {
-      KelObj pairs = arrayOf(node, name);
-      for (int32_t i = 0; i < pairCount(pairs); ++i) {
-        if (!procedure(KelArrayGet(pairs, 2 * i), KelArrayGet(pairs, 2 * i + 1), clientData)) return false;
+      Vector<KelObj> pairs; /* a copy, since `procedure` may remove pairs */
+      for (KelObj element : elementsOf(arrayOf(node, name))) pairs.push_back(element);
+      for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
+        if (!procedure(pairs[i], pairs[i + 1], clientData)) return false;
       }
     }
     KelObj kids = arrayOf(node, atoms::Kids);

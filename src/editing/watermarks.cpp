@@ -180,10 +180,13 @@ using namespace tovk;
 void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParamsRec* params) {
   edge([&] {
     const PDWatermarkParamsRec placement = checkedParams(doc, params);
-    const BXFixedRect box = checked(page).cropBox;
     const PDEHolder<PDEContent> mark(PDEContentCreate());
     const BXAtom noAnnotations[] = {BXAtomNull};
-    PDEContentAddPage(mark.get(), kPDEAfterLast, doc->kel, page, nullptr, noAnnotations, 0, &box);
+    PDEContentAddPage(mark.get(), kPDEAfterLast, doc->kel, page, nullptr, noAnnotations, 0,
+                      &checked(page).cropBox);
+    /* The page was added as it is displayed: rotated, with its crop box at the origin. */
+    BXFixedRect box = {};
+    PDPageGetSize(page, &box.right, &box.top);
     addToPages(doc, formFromContent(doc->kel, mark.get(), box), box, placement);
   });
 }

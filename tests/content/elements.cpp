@@ -279,6 +279,11 @@ TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   const auto selfDescribed = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
   EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(selfDescribed.get())), 1);
   EXPECT_EQ(samplesOf(selfDescribed.get()).size(), 2u);
+
+  KelDictPut(stream, atoms::SMaskInData, KelNewInteger(nullptr, false, 1));
+  PDEImageSetData(selfDescribed.get(), 0, "CD", 0);
+  EXPECT_EQ(samplesOf(selfDescribed.get()), "CD");
+  EXPECT_FALSE(KelDictKnown(stream, atoms::SMaskInData)); /* the new data has no alpha channel */
 }
 
 TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {

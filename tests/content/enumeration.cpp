@@ -2,6 +2,7 @@
 #include "content/page.h"
 #include "graphics/error_codes.h"
 #include "tovk/pd.h"
+#include "tovk/pdoc.h"
 
 using namespace tovk;
 
@@ -88,6 +89,21 @@ void withXObject(PDPage page, const std::string& wanted, std::function<void(PDXO
   }};
   PDPageEnumResources(page, &monitor, &select);
   EXPECT_FALSE(visit) << wanted;
+}
+
+struct LayerWalk {
+  PDOCContext context;
+  Log log;
+};
+
+/* Writes the paths of a form or glyph to a LayerWalk. */
+template <class Handle>
+BXBool walkPaths(void (*enumerate)(Handle, PDContentEnumParams*), Handle handle, void* data) {
+  const ContentEnumMonitor paths = {.size = sizeof paths, .pathProc = everything.pathProc};
+  LayerWalk& walk = *static_cast<LayerWalk*>(data);
+  PDContentEnumParams params = {.ocContext = walk.context, .monitor = &paths, .clientData = &walk.log};
+  enumerate(handle, &params);
+  return true;
 }
 
 TestDoc docWithXObjects() {
@@ -230,6 +246,43 @@ TEST(Enumeration, FormsAndGlyphsFallBackOnThePagesResources) {
   Log log;
   withXObject(page.page, "Fm", [&](PDForm form) { PDFormEnumPaintProc(form, &glyphs, &log); });
   EXPECT_EQ(log.take(), "50 d0 50 50 re paint 4 a");
+}
+
+TEST(Enumeration, FormsAndGlyphsTakeAChoiceOfLayers) {
+  const TestDoc doc(
+      {{1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R]/D<<>>>>>>"},
+       {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+       {3,
+        "<</Type/Page/Parent 2 0 R/Resources<</Properties<</Layer 4 0 R>>/XObject<</Fm 5 0 R>>/Font<</T3 6 0 "
+        "R>>>>>>"},
+       {4, "<</Type/OCG/Name(Layer)>>"},
+       {5, streamObject("/Subtype/Form/BBox[0 0 9 9]", "/OC/Layer BDC 0 0 1 2 re f EMC 0 0 3 4 re f")},
+       {6,
+        "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
+        "/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 7 0 R>>>>"},
+       {7, streamObject("", "9 0 d0 /OC/Layer BDC 0 0 5 6 re f EMC 0 0 7 8 re f")}});
+  const AcquiredPDPage page(doc, 0);
+  const ResourceEnumMonitor resources = {
+      .fontProc =
+          [](PDFont font, const char*, void* walk) {
+            const auto walkGlyph = [](const char*, PDCharProc glyph, void* data) {
+              return walkPaths(PDCharProcEnumWithParams, glyph, data);
+            };
+            PDFontEnumCharProcs(font, walkGlyph, walk);
+            return BXBool{true};
+          },
+      .xobjectResourceProc = [](PDXObject form, const char*,
+                                void* walk) { return walkPaths(PDFormEnumPaintProcWithParams, form, walk); }};
+  const PDOCContext nothing = PDOCContextNew(kPDOCInitAllOff, nullptr, nullptr, doc);
+  const std::pair<PDOCContext, const char*> cases[] = {
+      {nullptr, "5 6 re paint 4 7 8 re paint 4 1 2 re paint 4 3 4 re paint 4"},
+      {nothing, "7 8 re paint 4 3 4 re paint 4"}};
+  for (const auto& [context, expected] : cases) {
+    LayerWalk walk = {.context = context};
+    PDPageEnumResources(page, &resources, &walk);
+    EXPECT_EQ(walk.log.take(), expected);
+  }
+  PDOCContextFree(nothing);
 }
 
 TEST(Enumeration, ImageXObjectsTellTheirData) {

@@ -168,6 +168,16 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   EXPECT_RAISE(0x40000003, PDPageSetMediaBox(first, {10, 10, 10, 10}));
 }
 
+TEST(Pages, ANewPageHasTheSizeThatWasAskedFor) {
+  TestDoc doc({{1, catalog}, {2, "<</Type/Pages/Kids[]/Count 0/Rotate 90/CropBox[0 0 10 10]>>"}});
+  PDPage page = PDDocCreatePage(doc, kPDLastPage, {0, 200 << 16, 100 << 16, 0});
+  BXFixed width, height;
+  PDPageGetSize(page, &width, &height);
+  EXPECT_EQ(width >> 16, 100);
+  EXPECT_EQ(height >> 16, 200);
+  PDPageRelease(page);
+}
+
 TEST(Pages, LastPageOfALargeTreeLoadsNoOther) {
   std::map<int, std::string> objects = {{1, catalog}};
   std::string kids;
@@ -183,7 +193,7 @@ TEST(Pages, LastPageOfALargeTreeLoadsNoOther) {
 
 TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
   TestDoc doc({{1, catalog},
-               {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</Font<</F1 5 0 R>>>>>>"},
+               {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</ProcSet[/PDF]/Font<</F1 5 0 R>>>>>>"},
                {3, "<</Type/Page/Parent 2 0 R>>"},
                {4, "<</Type/Page/Parent 2 0 R>>"},
                {5, "<</Type/Font>>"}});
@@ -194,6 +204,8 @@ TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
   EXPECT_TRUE(KelDictKnownKeyString(own, "F1"));
   EXPECT_TRUE(KelDictKnownKeyString(own, "F2"));
   EXPECT_FALSE(KelDictKnownKeyString(KelDictGet(PDPageGetKelResources(second), atoms::Font), "F2"));
+  EXPECT_RAISE(0x2001000E, PDPageAddKelResource(first, "ProcSet", "Text", KelNewNull()));
+  EXPECT_EQ(KelArrayLength(KelDictGetKeyString(PDPageGetKelResources(first), "ProcSet")), 1);
 }
 
 /* What listeners hear of changes, as text. */

@@ -74,8 +74,22 @@ TEST(Transitions, KeepWhatIsSetAndForgiveTheRest) {
   EXPECT_FALSE(PDPageHasTransition(page));
   KelDictPut(PDPageGetKelObj(page), atoms::Trans, KelNewDict(PDDocGetKelDoc(doc), false, 0));
   EXPECT_FALSE(PDTransIsValid(PDPageGetTransition(page)));
+  PDPageSetTransition(page, PDTransNull());
+  EXPECT_FALSE(PDPageHasTransition(page));
   page.Release();
   PDDocClose(doc);
+}
+
+/* In most files a page holds its transition itself, as a direct object. */
+TEST(Transitions, CanBeTakenFromAnotherPage) {
+  TestDoc doc({{1, "<</Pages 2 0 R>>"},
+               {2, "<</Kids[3 0 R 4 0 R]/Count 2>>"},
+               {3, "<</Type/Page/Parent 2 0 R/Trans<</S/Wipe/D 2>>>>"},
+               {4, "<</Type/Page/Parent 2 0 R>>"}});
+  AcquiredPDPage first(doc, 0), second(doc, 1);
+  PDPageSetTransition(second, PDPageGetTransition(first));
+  for (PDPage page : {PDPage(first), PDPage(second)})
+    EXPECT_EQ(PDTransGetDuration(PDPageGetTransition(page)), 2 * one);
 }
 
 TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {

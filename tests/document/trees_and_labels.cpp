@@ -2,6 +2,7 @@
 #include "document/trees.h"
 #include "pdf.h"
 #include "raises.h"
+#include "support/text/text.h"
 
 using namespace tovk;
 
@@ -58,6 +59,44 @@ TEST(Trees, OfNumbersKeepTheirOrder) {
   EXPECT_FALSE(PDNumTreeGet(tree, 0, nullptr));
   EXPECT_TRUE(PDNumTreeGet(tree, -149, nullptr));
   EXPECT_RAISE(0x40000003, PDNumTreePut(KelNewNull(), 1, KelNewNull()));
+  PDDocClose(doc);
+}
+
+/* An object of another document cannot be stored. */
+TEST(Trees, AFailedPutChangesNothing) {
+  PDDoc doc = PDDocCreate(), other = PDDocCreate();
+  KelDoc kel = PDDocGetKelDoc(doc);
+  PDNameTree names = PDDocCreateNameTree(doc, atoms::Dests);
+  PDNumTree numbers = PDNumTreeNew(doc);
+  for (int i : {1, 3}) {
+    PDNameTreePut(names, nameKey(doc, padded(i)), KelNewInteger(kel, false, i));
+    PDNumTreePut(numbers, i, KelNewInteger(kel, false, i));
+  }
+  const KelObj foreign = KelNewDict(PDDocGetKelDoc(other), true, 0);
+  EXPECT_RAISE(0x40010015, PDNameTreePut(names, nameKey(doc, padded(2)), foreign));
+  EXPECT_RAISE(0x40010015, PDNumTreePut(numbers, 2, foreign));
+  std::vector<int> all;
+  PDNameTreeEnum(PDDocGetNameTree(doc, atoms::Dests), collectInts, &all);
+  PDNumTreeEnum(numbers, collectInts, &all);
+  EXPECT_EQ(all, (std::vector<int>{1, 3, 1, 3}));
+  PDDocRemoveNameTree(doc, atoms::Dests);
+  EXPECT_FALSE(PDNameTreeIsValid(PDDocGetNameTree(doc, atoms::Dests)));
+  PDDocClose(doc);
+  PDDocClose(other);
+}
+
+TEST(Trees, PairsCanBeRemovedWhileTheyAreEnumerated) {
+  PDDoc doc = PDDocCreate();
+  PDNumTree tree = PDNumTreeNew(doc);
+  for (int i = 0; i < 200; ++i) PDNumTreePut(tree, i, KelNewInteger(PDDocGetKelDoc(doc), false, i));
+  const auto removeIt = [](KelObj key, KelObj, void* tree) {
+    PDNumTreeRemove(*static_cast<PDNumTree*>(tree), KelIntegerValue(key));
+    return BXBool{true};
+  };
+  PDNumTreeEnum(tree, removeIt, &tree);
+  std::vector<int> left;
+  PDNumTreeEnum(tree, collectInts, &left);
+  EXPECT_EQ(left, std::vector<int>());
   PDDocClose(doc);
 }
 
@@ -130,6 +169,32 @@ TEST(PageLabels, CountInEveryStyleAndAreFound) {
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "xx"), -1);
   PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, atoms::R, nullptr, 0, 2000000000));
   EXPECT_EQ(labelOf(doc, 59), "2000000000");
+  PDDocClose(doc);
+}
+
+TEST(PageLabels, TellWhatTheyWereMadeOf) {
+  PDDoc doc = newDocWithPages(1);
+  const PDPageLabel label = PDPageLabelNew(doc, atoms::r, "p", 1, 4),
+                    bare = PDPageLabelNew(doc, BXAtomNull, "", 0, 1);
+  int32_t length = -1;
+  EXPECT_EQ(PDPageLabelGetStyle(label), atoms::r);
+  EXPECT_EQ(PDPageLabelGetStart(label), 4);
+  EXPECT_EQ(std::string(PDPageLabelGetPrefix(label, &length), 1), "p");
+  EXPECT_EQ(length, 1);
+  EXPECT_EQ(PDPageLabelGetStyle(bare), BXAtomNull);
+  EXPECT_EQ(PDPageLabelGetStart(bare), 1);
+  EXPECT_EQ(PDPageLabelGetPrefix(bare, &length), nullptr);
+  EXPECT_EQ(length, 0);
+  EXPECT_TRUE(PDPageLabelEqual(label, PDPageLabelNew(doc, atoms::r, "p", 1, 4)));
+  for (PDPageLabel other :
+       {PDPageLabelNew(doc, atoms::R, "p", 1, 4), PDPageLabelNew(doc, atoms::r, "q", 1, 4),
+        PDPageLabelNew(doc, atoms::r, "p", 1, 5), KelNewNull()})
+    EXPECT_FALSE(PDPageLabelEqual(label, other));
+  PDDocSetPageLabel(doc, 0, label);
+  TextHolder text(BXTextNew());
+  PDDocGetLabelForPageNumEx(doc, 0, text.get());
+  EXPECT_EQ(textUnits(text.get()), u"piv");
+  EXPECT_EQ(PDDocFindPageNumForLabelEx(doc, text.get()), 0);
   PDDocClose(doc);
 }
 

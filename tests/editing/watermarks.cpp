@@ -8,6 +8,7 @@
 #include "editing/form_xobjects.h"
 #include "editing/merge/context.h"
 #include "support/text/text.h"
+#include "tovk/pd/enumeration.h"
 #include "tovk/pde.h"
 
 namespace tovk {
@@ -44,6 +45,41 @@ TEST(Watermarks, PagesShareOneUprightForm) {
     EXPECT_EQ(matrix.b, unit);
     EXPECT_EQ(matrix.h, 55 * unit);
   }
+  PDDocClose(doc);
+}
+
+TEST(Watermarks, APageIsShownAsItIsDisplayed) {
+  std::map<int, std::string> objects = square;
+  objects[3] =
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/CropBox[20 40 30 60]/Rotate 90/Contents 4 0 R>>";
+  objects[4] = "<</Length 15>>stream\n25 50 1 2 re f \nendstream";
+  const TestDoc source(objects);
+  PDDoc doc = newDocWithPages(2);
+  const PDWatermarkParamsRec params = {.size = sizeof params, .firstPage = 1, .lastPage = 1};
+  PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
+  struct Seen {
+    BXFixedRect path;
+    int forms;
+  } seen = {};
+  const ContentEnumMonitor monitor = {.size = sizeof monitor,
+                                      .pathProc =
+                                          [](PDPath path, void* data) {
+                                            PDGraphicGetBBox(path, &static_cast<Seen*>(data)->path);
+                                            return BXBool{true};
+                                          },
+                                      .xobjectProc =
+                                          [](const char*, const BXFixedRect* box, void* data) {
+                                            /* Half of 20 by 10 on each side of the page's center, 50 by 0.5.
+                                             */
+                                            EXPECT_EQ(box->left, 40 * unit);
+                                            EXPECT_EQ(box->top, 6 * unit);
+                                            return BXBool{++static_cast<Seen*>(data)->forms > 0};
+                                          }};
+  PDPageEnumContents(AcquiredPDPage(doc, 1), &monitor, &seen);
+  EXPECT_EQ(seen.forms, 2);
+  /* The rectangle is 5 to the right and 10 above the crop box's corner, before the page is rotated. */
+  EXPECT_EQ(seen.path.left, 50 * unit);
+  EXPECT_EQ(seen.path.top, unit);
   PDDocClose(doc);
 }
 

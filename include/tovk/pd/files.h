@@ -45,9 +45,9 @@ TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec);
 /* Copies the path as the document has it, cut to `size` bytes with a terminator, and returns its whole
  * length. `buffer` may be NULL. */
 TOVK_API int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size);
-/* Returns the path, to be released with BXFileSysReleasePathName; NULL when none can be made. A relative path
- * starts in the folder of the file `relativeTo`. The path comes from the document and may name any file, so
- * check it before opening the file. */
+/* Returns the path, to be released with BXFileSysReleasePathName; NULL when there is no such file. A relative
+ * path starts in the folder of the file `relativeTo`. The path comes from the document and may name any file,
+ * so check it before opening the file. */
 TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo);
 /* Returns a new specification for `path`, relative to the file `relativeTo` unless that is NULL; the null
  * object when the path cannot be written as a file specification. Raises kBXErrNotPermitted. */

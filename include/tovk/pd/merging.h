@@ -19,7 +19,7 @@ enum {
 /* Copies `numPages` pages (or kPDAllPages) of the source, starting at `startPage`, and inserts them after
  * page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers and tags
  * come with them. Links to pages that are not copied lead nowhere; links by name work only with kPDInsertAll.
- * A copied font that the target has already is merged with the target's.
+ * A copied font that the target has already is merged with the target's. Page labels are not copied.
  *
  * Form fields join the target's form. A field of the same full name keeps its value and gains the widgets; a
  * widget of another field type is left out, which is noted on the document.

@@ -91,8 +91,8 @@ TOVK_API void PDPageGetFlippedMatrix(PDPage page, BXFixedMatrix* matrix);
 /* ---- Page resources and contents, as objects ----
  * These need the permission to modify the document, and raise kBXErrNotPermitted. */
 
-/* Stores `resource` under `name` in a category such as "Font" or "XObject", replacing any resource of that
- * name. Inherited resources are copied to the page first. */
+/* Stores `resource` under `name` in a category such as "Font", replacing any resource of that name. Inherited
+ * resources are copied to the page first; a Resources object that pages share is changed for all of them. */
 TOVK_API void PDPageAddKelResource(PDPage page, const char* category, const char* name, KelObj resource);
 /* Removes a resource from the page's own Resources; inherited resources stay. A missing resource is not an
  * error. */

@@ -24,7 +24,7 @@ TOVK_API BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, 
 TOVK_API void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value);
 /* Removes a pair. A missing key is not an error. Raises kBXErrBadParameter for an invalid tree. */
 TOVK_API void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length);
-/* Calls `procedure` for each pair, in the order of the tree. Returns 0 when it was stopped. */
+/* Calls `procedure`, which may remove pairs, for each pair in the tree's order. Returns 0 when stopped. */
 TOVK_API BXBool PDNameTreeEnum(PDNameTree tree, PDTreeEnumProc procedure, void* clientData);
 /* Tells listeners of a pair that the caller added to the tree's objects itself. */
 TOVK_API void PDNameTreeNotifyNameAdded(PDNameTree tree, KelObj key, KelObj value);
@@ -47,7 +47,7 @@ TOVK_API BXBool PDNumTreeGet(PDNumTree tree, int32_t key, KelObj* value);
 TOVK_API void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value);
 /* Removes a pair. A missing key is not an error. Raises kBXErrBadParameter for an invalid tree. */
 TOVK_API void PDNumTreeRemove(PDNumTree tree, int32_t key);
-/* Calls `procedure` for each pair, in the order of the tree. Returns 0 when it was stopped. */
+/* Calls `procedure`, which may remove pairs, for each pair in the tree's order. Returns 0 when stopped. */
 TOVK_API BXBool PDNumTreeEnum(PDNumTree tree, PDTreeEnumProc procedure, void* clientData);
 
 /* A tree of the catalog's Names dictionary, such as Dests, EmbeddedFiles or JavaScript; the null object when

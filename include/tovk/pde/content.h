@@ -81,7 +81,7 @@ TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const
 /* Inserts a page of any document as a form of `doc`, then a form for each annotation that is not hidden.
  * `annotTypes` lists the annotation subtypes to include, and ends in BXAtomNull; all are included when it is
  * NULL or `flags` has kPDEAllAnnots. A NULL `matrix` is the identity, and a NULL `box` the page's media
- * box. */
+ * box. The page's layers become layers of `doc`, in their present states. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);

@@ -32,7 +32,7 @@ TOVK_API void PDEWriterPut(PDEWriter writer, PDEElement element);
 TOVK_API void PDEWriterToKelObj(PDEWriter writer, uint32_t flags, uintptr_t reserved,
                                 const PDEFilterArray* filters, KelObj* stream, KelObj* resources);
 /* Releases the writer. A writer that was made for a page first replaces the page's contents, unless it has
- * failed or PDEWriterToKelObj was called. */
+ * failed or PDEWriterToKelObj was called. The page keeps its default color spaces. */
 TOVK_API void PDEWriterClose(PDEWriter writer);
 
 #endif

@@ -17,6 +17,13 @@ void PDEContentSetAttrsRaw(PDEContentRec& content, const PDEContentAttrs& attrs)
   content.attrs = attrs;
 }
 
+void readDefaultSpaces(PDEContentRec& content, KelObj resources) {
+  for (size_t i = 0; i < defaultSpaceNames.size(); ++i) {
+    const KelObj space = entryOf(dictOf(resources, atoms::ColorSpace), defaultSpaceNames[i]);
+    if (familyOf(space) != BXAtomNull) content.defaultSpaces[i] = colorSpaceOf(space);
+  }
+}
+
 BXFixedRect PDEContentGetBBox(const PDEContentRec* content) {
   BXFixedRect box = emptyBox;
   if (!content) return box;

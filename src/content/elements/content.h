@@ -47,6 +47,8 @@ using ContentRef = PDERef<PDEContentRec>;
 
 ContentRef newContent(Vector<ElementRef> elements = {});
 void PDEContentSetAttrsRaw(PDEContentRec& content, const PDEContentAttrs& attrs);
+/* Sets the default color spaces that the resource dictionary names. `resources` may be the null object. */
+void readDefaultSpaces(PDEContentRec& content, KelObj resources);
 
 /* Both treat a null content as empty. */
 BXFixedRect PDEContentGetBBox(const PDEContentRec* content);

@@ -143,7 +143,7 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
   token_.cutsLongNames = true;
   token_.mergesMinusSigns = true;
   token_.guesses = repairs_;
-  readDefaultSpaces();
+  readDefaultSpaces(*content_, resources_);
   if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);
   if (source_ && repairs_) source_ = readIntoMemory(*source_);
 }
@@ -209,13 +209,6 @@ void PDEContentParser::opBeginCompatibility() { ++compatibilitySections_; }
 
 void PDEContentParser::opEndCompatibility() {
   if (compatibilitySections_ > 0) --compatibilitySections_;
-}
-
-void PDEContentParser::readDefaultSpaces() {
-  for (size_t i = 0; i < defaultSpaceNames.size(); ++i) {
-    const KelObj space = entryOf(dictOf(resources_, atoms::ColorSpace), defaultSpaceNames[i]);
-    if (familyOf(space) != BXAtomNull) content_->defaultSpaces[i] = colorSpaceOf(space);
-  }
 }
 
 KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const {

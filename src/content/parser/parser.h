@@ -63,7 +63,6 @@ class PDEContentParser : public BXAlloc {
   bool canSkip(BXErrorCode error);
   void PDEContentParserRun();
   void PDEContentParserDispatch(std::string_view name);
-  void readDefaultSpaces();
   /* Looks up `name` in the `category` subdictionary of the resources. Returns the null object if it is
    * missing. */
   KelObj resource(BXAtom category, std::string_view name) const;

@@ -5,6 +5,9 @@
 #include "content/writer/write.h"
 #include "document/document.h"
 #include "interactive/annotations/appearance.h"
+#include "objects/document.h"
+#include "optional_content/copy.h"
+#include "optional_content/registry.h"
 
 using namespace tovk;
 
@@ -42,8 +45,37 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, const PDEDoubleMatrix& pa
   if (!box) return nullptr;
   FloatMatrix m;
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
-  return PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
-                              PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+  const ElementRef form =
+      PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
+                           PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+  /* The form must blend as the appearance does, and be visible when the annotation is. */
+  const KelObj ownLayer = entryOf(annot, atoms::OC), layer = entryOf(appearance, atoms::OC);
+  const std::pair<BXAtom, KelObj> entries[] = {{atoms::Group, entryOf(appearance, atoms::Group)},
+                                               {atoms::OC, isNull(ownLayer) ? layer : ownLayer}};
+  for (const auto& [key, value] : entries)
+    KelDictPut(form->kelObj(), key, PDEResourceValueForDoc(doc, value));
+  return form;
+}
+
+/* Registers in the target document the layers of `source` that `copies` has copied there, with their states.
+ * A group that is not registered is always visible. */
+void registerLayers(PDDoc source, KelDoc doc, const PDEWriterCopyMap& copies) {
+  const auto target = static_cast<PDDoc>(KelDocGetPDDoc(doc));
+  if (!target || target == source) return;
+  HashMap<uint64_t, KelObj> copied;
+  for (PDOCG group : OCProperties::Get(source).GetOCGs()) {
+    const KelObj copy = copies.PDEWriterCopyMapLookup(group->dict);
+    if (isDict(copy) && !OCProperties::Get(target).FindOCG(copy))
+      copied.emplace(KelObjIdentity(group->dict), copy);
+  }
+  if (copied.empty()) return;
+  const OCMapProc map = [](KelObj group, KelObj* copy, void* copied) -> BXBool {
+    const auto& known = *static_cast<HashMap<uint64_t, KelObj>*>(copied);
+    const auto found = known.find(KelObjIdentity(group));
+    if (found != known.end()) *copy = found->second;
+    return found != known.end();
+  };
+  PDDocCopyOCFromDoc(target, source, map, &copied, false);
 }
 
 }  // namespace
@@ -68,6 +100,7 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
         continue;
       if (const ElementRef form = formOfAnnotation(doc, annot, pageMatrix)) forms.push_back(form);
     }
+    registerLayers(page->doc, doc, copyMap);
     elements.insert(elements.begin() + static_cast<ptrdiff_t>(positionAfter(after, elements.size())),
                     forms.begin(), forms.end());
   });

@@ -8,6 +8,7 @@
 #include "document/document.h"
 #include "document/pages/page_matrices.h"
 #include "objects/streams/stream.h"
+#include "objects/walks/guarded_walks.h"
 #include "tovk/pde/streaming.h"
 
 namespace tovk {
@@ -38,6 +39,13 @@ WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t fl
   }
   return {newStream(dict, withPreferredEffort(filters, doc), writer.finish(), StreamData::decoded),
           writer.resources()};
+}
+
+/* Gives the new contents of the page the default color spaces of its present resources. */
+void keepDefaultSpaces(PDEContentWriterState& writer, KelObj page) {
+  const ContentRef defaults = newContent();
+  readDefaultSpaces(*defaults, KelDictGetInherited(page, atoms::Resources));
+  writer.addDefaultSpaces(*defaults);
 }
 
 void writeAll(PDEContentWriterState& writer, const PDEContentRec& content) {
@@ -166,6 +174,7 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
+    keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
     if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
       const auto release = onExit([&] { PDPageRelease(page); });

@@ -22,6 +22,13 @@ KelObj newPageObj(PDDocRec& doc) {
   return page;
 }
 
+/* Stores what the page would otherwise inherit from its new parent: a crop box or a rotation. */
+void overrideInherited(PDDocRec& doc, KelObj page, const BXFixedRect& mediaBox) {
+  if (PDPageHasInheritedAttr(page, atoms::CropBox)) KelDictPutRect(doc.kel, page, atoms::CropBox, &mediaBox);
+  if (PDPageHasInheritedAttr(page, atoms::Rotate))
+    KelDictPut(page, atoms::Rotate, KelNewInteger(doc.kel, false, 0));
+}
+
 PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   PDDocReleaseLinFileRec(&doc);
   PDPageTreePrepareChange(&doc);
@@ -41,6 +48,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
     page = newPageObj(doc);
     KelDictPutRect(doc.kel, page, atoms::MediaBox, &mediaBox);
     PDPageTreeInsertPage(doc.kel, doc.pagesRoot, page, after);
+    overrideInherited(doc, page, mediaBox);
     doc.pageCount = -1;
     PDDocRenumberPageRecords(&doc);
     PDDocShiftPageLabelsForInsert(&doc, after, 1);

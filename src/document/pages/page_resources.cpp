@@ -53,7 +53,7 @@ void PDPageAddKelResource(PDPage page, const char* category, const char* name, K
     require(category && name);
     KelObj resources = ownResources(record);
     KelObj entries = KelDictGetKeyString(resources, category);
-    if (!isDict(entries)) {
+    if (isNull(entries)) {
       entries = KelNewDict(record.doc->kel, false, 2);
       KelDictPutKeyString(resources, category, entries);
     }

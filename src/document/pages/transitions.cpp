@@ -2,6 +2,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/lifetime.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -97,8 +98,11 @@ PDTrans PDPageGetTransition(PDPage page) {
 void PDPageSetTransition(PDPage page, PDTrans trans) {
   edge([&] {
     PDPageRec& record = checked(page);
-    if (PDTransEqual(trans, PDPageGetTransition(page))) return;
-    KelDictPut(record.page, atoms::Trans, isTransition(trans) ? trans : KelNewNull());
+    if (!isTransition(trans)) return KelDictRemove(record.page, atoms::Trans);
+    if (KelObjEqual(trans, KelDictGet(record.page, atoms::Trans))) return;
+    /* The transition of another page may be a direct object, which only that page can contain. */
+    const bool isTaken = !isNull(KelObjGetContainer(trans));
+    KelDictPut(record.page, atoms::Trans, isTaken ? KelObjCopy(trans, record.doc->kel, false) : trans);
   });
 }
 

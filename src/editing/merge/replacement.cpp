@@ -37,8 +37,9 @@ void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
     append(ensureArray(to, atoms::Annots, true), context.copyAnnot(taken.back()));
 }
 
-/* Gives the page `to` copies of the contents, resources and thumbnail of `from`. The old streams are not
- * destroyed, since other pages may share them. */
+/* Gives the page `to` copies of the contents, resources and thumbnail of `from`, and of the entries that say
+ * how large and with what blending the contents are shown. PDPageSetInheritedBoxes sets the other boxes. The
+ * old streams are not destroyed, since other pages may share them. */
 void PDPageTakeContentsOf(PDMergeCtx& context, KelObj from, KelObj to) {
   const KelObj contents = context.copy(KelDictGet(from, atoms::Contents));
   const KelObj resources = context.copyResourcesOf(from);
@@ -46,6 +47,8 @@ void PDPageTakeContentsOf(PDMergeCtx& context, KelObj from, KelObj to) {
   KelDictPut(to, atoms::Contents, contents);
   KelDictPut(to, atoms::Resources, resources);
   KelDictPut(to, atoms::Thumb, thumb);
+  for (BXAtom key : {atoms::Group, atoms::UserUnit, atoms::BleedBox, atoms::TrimBox, atoms::ArtBox})
+    KelDictPut(to, key, context.copy(KelDictGet(from, key)));
   KelDictRemove(to, atoms::StructParents);
   KelDictRemove(to, atoms::PieceInfo);
 }

@@ -49,6 +49,8 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   if (image.jpx()) {
     PDEImageSetColorSpace(&image, ColorSpaceRef(image.decodedSpace()).get());
+    KelDictPut(dict, atoms::Width, KelNewInteger(nullptr, false, geometry.width));
+    KelDictPut(dict, atoms::Height, KelNewInteger(nullptr, false, geometry.height));
     putFilters(dict, {{.name = atoms::FlateDecode}});
   } else if (PDEImageIs16Bit(image)) {
     putFilters(dict, contentFiltersOf(dict));
@@ -66,14 +68,19 @@ void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filte
   const KelObj dict = KelStreamDict(stream);
   const KelObj before = KelObjCopy(dict, image.xObject->doc(), false);
   const auto undo = onFailure([&] {
-    for (BXAtom key : {atoms::Filter, atoms::DecodeParms, atoms::BitsPerComponent})
+    for (BXAtom key : {atoms::Filter, atoms::DecodeParms, atoms::BitsPerComponent, atoms::Width,
+                       atoms::Height, atoms::SMaskInData})
       KelDictPut(dict, key, KelObjCopy(KelDictGet(before, key), image.xObject->doc(), false));
   });
   if (encode) describeDeliveredForm(image, dict);
-  const KelObj encodeParms = putFilters(dict, filters ? filtersOf(filters) : image.filters());
+  const PDEFilters used = filters ? filtersOf(filters) : image.filters();
+  /* Only JPEG 2000 data that the client has encoded can hold an alpha channel. */
+  if (encode || used.empty() || used.back().name != atoms::JPXDecode) KelDictRemove(dict, atoms::SMaskInData);
+  const KelObj encodeParms = putFilters(dict, used);
   KelStreamSetDataInternal(stream, data, -1, encode, dict, encodeParms, -1, false);
   image.xObject->put(atoms::F, kelNullObj); /* F names an external file, which no longer holds the data */
   image.jpxSource.reset();
+  image.attrs.reset();
 }
 
 }  // namespace

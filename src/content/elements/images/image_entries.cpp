@@ -57,6 +57,9 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
     }
     image->colorSpace = ColorSpaceRef(space);
     image->jpxSource.reset();
+    if (!image->attrs) return;
+    image->attrs->flags &= ~kPDEImageIsIndexed;
+    if (space->family == atoms::Indexed) image->attrs->flags |= kPDEImageIsIndexed;
   });
 }
 
