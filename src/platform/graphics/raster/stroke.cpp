@@ -313,8 +313,6 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   const Matrix toDevice = thinnest ? Matrix{} : matrix;
   const double unit = thinnest ? 1 : std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
 
-  Polygons chains;
-  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains);
   Outliner outliner(style, width, toDevice, tolerance / unit, out);
 
   LineStyle dashed = style;
@@ -322,12 +320,16 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     for (double& dash : dashed.dashes) dash *= scale;
   if (thinnest) dashed.phase *= scale;
   const double period = periodOf(dashed, thinnest ? 1 : scale);
-  Rect box{static_cast<double>(visible.x0), static_cast<double>(visible.y0), static_cast<double>(visible.x1),
-           static_cast<double>(visible.y1)};
-  if (!thinnest) box = back->map(box);
+  const Rect box = thinnest ? rectOf(visible) : back->map(rectOf(visible));
   const double reach = width / 2 * std::clamp(style.miterLimit, 1.5, 10.0);
   Dasher dasher(dashed, period > 0 ? period : 1, box, reach, outliner);
 
+  /* Dashes need the full length of each curve. A solid stroke needs only what is within reach of `box`, even
+   * with the longest miters. */
+  const double spike = width / 2 * std::max(style.miterLimit, 1.5);
+  const Rect needed = {box.x0 - spike, box.y0 - spike, box.x1 + spike, box.y1 + spike};
+  Polygons chains;
+  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains, period > 0 ? everywhere : needed);
   uint32_t start = 0;
   for (const Polygons::Chain& chain : chains.chains) {
     const Point* points = chains.points.data() + start;
