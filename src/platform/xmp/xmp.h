@@ -53,8 +53,8 @@ enum class XMPForm {
   text /* without the xpacket wrapper */
 };
 
-/* Values are given as they stand in the XML. For text that may have characters that XML forbids, callers use
- * XMLNameEscaper::EscapeText, and its Unescape for what they read. */
+/* Values must not have characters that XML forbids, such as most control characters. For text that may have
+ * them, callers use XMLNameEscaper: EscapeText before they set it, and Unescape after they get it. */
 class TXMPMeta {
  public:
   TXMPMeta();
