@@ -190,12 +190,14 @@ TOVK_API void PDDocPrintPages(PrintClientRec* client);
 enum { kTOVKPrintAsImage = 2 };
 
 typedef struct TOVKPrintParamsRec {
-  uint32_t size;          /* sizeof(TOVKPrintParamsRec) */
-  uint32_t printToFile;   /* write to outStream, and not to a printer */
-  PrintParamsRec* params; /* NULL: the defaults */
-  BXStm outStream;        /* receives the job, and is not closed */
-  uint16_t pageWidth;     /* the medium's width in points, unless params->setPageSize; 0 means 612 */
-  uint16_t pageHeight;    /* the medium's height in points; 0 means 792 */
+  uint32_t size;        /* sizeof(TOVKPrintParamsRec) */
+  uint32_t printToFile; /* write to outStream, and not to a printer */
+  /* The settings of a PostScript job; NULL means the defaults. Pages that are sent to a printer as raster or
+   * as images ignore them, including `pageRanges`. */
+  PrintParamsRec* params;
+  BXStm outStream;     /* receives the job, and is not closed */
+  uint16_t pageWidth;  /* the medium's width in points, unless params->setPageSize; 0 means 612 */
+  uint16_t pageHeight; /* the medium's height in points; 0 means 792 */
   int32_t numResidentFonts;
   const char* const* residentFonts; /* names of fonts that the printer has */
   uint32_t reserved1;
@@ -209,7 +211,9 @@ typedef struct TOVKPrintParamsRec {
   const char* driverName;             /* not used on this platform */
   const char* portName;               /* not used on this platform */
   const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
-  int32_t firstPage; /* counted from 0; if this or lastPage is negative, all pages are printed */
+  /* Counted from 0; if either is negative, all pages are printed. A PostScript job prints the ranges in
+   * `params` instead, if there are any. */
+  int32_t firstPage;
   int32_t lastPage;
   uint32_t shrinkToFit;
   uint32_t printAnnots;
