@@ -110,14 +110,14 @@ TOVK_API char* KelCopyNameStringValue(KelObj obj, int32_t* length);
 
 /* A string with a copy of the bytes, which may be any. */
 TOVK_API KelObj KelNewString(KelDoc doc, BXBool indirect, const char* bytes, int32_t length);
-/* The bytes of a string, decrypted, and their number. They belong to the document, and are valid until the
- * string is destroyed or more than a few other strings have been read: copy what is needed longer. */
+/* The bytes of a string, decrypted, and their number (`length` may be NULL). They belong to the document, and
+ * are valid until the string is destroyed or more than a few other strings have been read: copy what is
+ * needed longer. */
 TOVK_API const char* KelStringValue(KelObj obj, int32_t* length);
 /* A copy of the bytes, followed by two zero bytes; free it with BXfree. `length` may be NULL. */
 TOVK_API char* KelCopyStringValue(KelObj obj, int32_t* length);
 /* Copies at most `size` bytes and returns `buffer`. It adds no zero byte, and overwrites the rest of the
- * buffer. `*length` is the length of the
- * whole string; `buffer` may be NULL to ask only for that. */
+ * buffer. `*length` is the length of the whole string; `buffer` may be NULL to ask only for that. */
 TOVK_API char* KelStringValueSafe(KelObj obj, char* buffer, int32_t size, int32_t* length);
 /* Whether a save writes the string in hexadecimal form. Returns `hex`. */
 TOVK_API BXBool KelStringSetHexFlag(KelObj obj, BXBool hex);

@@ -9,7 +9,9 @@
 
 #include "tovk/bx.h"
 
-/* Memory procedures of a client, called from any thread. `reallocate` and `available` may be NULL. */
+/* Memory procedures of a client, called from any thread. Blocks must be aligned to 16 bytes. `reallocate` and
+ * `available` may be NULL. The process takes the first procedures that a TOVKInit brings while no thread is
+ * started, and keeps them; all others are ignored. */
 typedef struct BXMemProcs {
   void* (*allocate)(void* clientData, size_t size);
   void* (*reallocate)(void* clientData, void* pointer, size_t size);

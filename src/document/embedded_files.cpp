@@ -383,6 +383,7 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
       require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count),
               err::fileWrite);
     }
+    require(!data->broken, err::damaged);
   });
 }
 

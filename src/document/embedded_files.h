@@ -34,7 +34,8 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
 bool PDFileAttachmentIsAccessible(PDFileSpec spec);
 /* Returns a stream of the decoded file; close it with BXStmClose. */
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
-/* Writes the decoded file to `file`. */
+/* Writes the decoded file to `file`. Raises when its data is damaged, after writing what comes before the
+ * damage. */
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
 
 /* The caller frees a returned string with BXfree, and destroys a returned BXText. Null means that there is

@@ -1,8 +1,9 @@
 /* Filters that plug-ins open over their own streams. Plug-ins call them through a function table, hence
  * the C linkage. With `close`, closing the filter closes the underlying stream too.
  *
- * They return null when a filter cannot be made, and the stream then stays the client's. Records begin
- * with their size; a size of 0, or one larger than the record type, is refused. */
+ * They return null when a filter cannot be made, and the stream then stays the client's. The one error that
+ * they raise is err::bytesNotReady, after which the client can try again. Records begin with their size; a
+ * size of 0, or one larger than the record type, is refused. */
 #pragma once
 
 #include "tovk/filter_records.h"

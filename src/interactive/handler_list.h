@@ -1,4 +1,5 @@
-/* The registered handlers of actions or of annotations: at most one for each subtype. */
+/* The registered handlers of actions or of annotations: at most one for each subtype. A built-in handler
+ * serves its subtype for as long as no other handler is registered for it. */
 #pragma once
 
 #include <algorithm>
@@ -23,8 +24,14 @@ class HandlerList {
       Handler* handler = entries_[i].handler;
       if (handler->GetType(handler) == subtype) return handler;
     }
+    for (Handler* handler : builtIns_) {
+      if (handler->GetType(handler) == subtype) return handler;
+    }
     return nullptr;
   }
+
+  /* Built-in handlers are static records without Destroy. */
+  void addBuiltIn(Handler* handler) { builtIns_.push_back(handler); }
 
   /* Registers `handler`, and returns the handler that it replaces, or null. A handler without GetType is
    * ignored. */
@@ -54,6 +61,7 @@ class HandlerList {
     BXExtension owner;
   };
   Vector<Entry> entries_;
+  Vector<Handler*> builtIns_;
 };
 
 }  // namespace tovk

@@ -24,7 +24,8 @@ void PDActionHandlerListCreate();       /* for nine action subtypes */
 void PDLinkAnnotHandlerRegister();      /* the handler that copies and pastes links */
 void PDWatermarkAnnotHandlerRegister(); /* the handler that puts watermarks below other annotations */
 
-/* Call Destroy of every handler and empty the list. They must run while plug-ins are still loaded. */
+/* Call Destroy of every handler, and leave only the built-in ones. They must run while plug-ins are still
+ * loaded. */
 void PDAnnotHandlersDestroyAll();
 void PDActionHandlersDestroyAll();
 

@@ -139,7 +139,8 @@ struct KelDocument {
   uint64_t newestUpdate = 0;
   KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
-  uint64_t xrefRecords = 0; /* bytes read from cross-reference streams, up to limits::xrefRecords */
+  uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
+  uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
 };
 
 }  // namespace tovk

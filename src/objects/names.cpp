@@ -60,7 +60,7 @@ KelKey KelNames::find(std::string_view text) const {
 
 KelKey KelNames::add(std::string_view text) {
   if (text.empty()) return atoms::empty;
-  require(text.size() <= kelLongestName, err::tokenTooLong);
+  require(text.size() <= kelLongestNameRead, err::tokenTooLong);
   Recent& recent = recent_[recentPlace(text)];
   if (recent.text == text) return recent.key;
   KelKey key = find(text);

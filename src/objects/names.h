@@ -20,7 +20,9 @@ namespace tovk {
 using KelKey = uint32_t;
 
 inline constexpr KelKey kelNoKey = 0xFFFFFFFF;
-inline constexpr size_t kelLongestName = 127;
+/* In bytes: the longest name that the PDF standard allows and a client can make, and the longest that is kept
+ * when a file has it. */
+inline constexpr size_t kelLongestName = 127, kelLongestNameRead = 1023;
 
 class KelNames {
  public:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "interactive/object_lists.h"
 #include "objects/document.h"
 #include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
@@ -33,13 +34,13 @@ Vector<Handle*> living(const Vector<std::unique_ptr<Handle>>& handles) {
   return result;
 }
 
-/* Calls `take` for each dictionary in the array `key` of OCProperties, skipping damaged ones. */
+/* Calls `take` for each dictionary in the array `key` of OCProperties, skipping damaged ones and pages. */
 template <class Take>
 void forEachListed(const OCProperties& registry, BXAtom key, Take&& take) {
   unlessDamaged([&] {
     for (KelObj element : elementsOf(entryOf(registry.GetOCPropertiesDict(), key))) {
       unlessDamaged([&] {
-        if (isDictOrStream(element)) take(element);
+        if (isDictOrStream(element) && !isPageOrCatalog(element)) take(element);
       });
     }
   });

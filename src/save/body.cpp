@@ -92,6 +92,7 @@ void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
   KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
   bool skip = view.type == kelNull || (view.type == kelStream && isFileStructure(view.obj));
   if (!skip) {
+    countFileData(view);
     uint64_t start = Here();
     KelWriteObject(writer_, view.obj, true);
     KelSavedPlace& place = places[id.number];
@@ -101,6 +102,16 @@ void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
   }
   forgetUnlessLoaded(entry, before, source);
   request_.monitor->IncrementValue();
+}
+
+/* Raises tooComplex when the streams of the document's file overlap so much that a copy of each could fill
+ * the disk. */
+void KelSaver::countFileData(const KelObjView& view) {
+  if (view.type != kelStream || !doc_->input) return;
+  const KelStreamSource& source = static_cast<KelStreamRec*>(view.entry->record)->source;
+  if (!source.file || source.file != doc_->file) return;
+  fileData_ += source.length;
+  require(fileData_ <= 4 * doc_->input->Length(), err::tooComplex);
 }
 
 /* Unloads an object that was loaded only to be written. `before` and `place` are the entry's state and

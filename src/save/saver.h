@@ -134,7 +134,10 @@ class KelSaver {
 
  private:
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
+  void countFileData(const KelObjView& view);
   void linkFree(const Vector<uint32_t>& numbers);
+
+  uint64_t fileData_ = 0; /* bytes of stream data taken from the document's file so far */
 };
 
 /* A full save. */

@@ -22,8 +22,11 @@ inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* symbols available
 inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;          /* bytes of one decoded bitmap */
 inline constexpr uint64_t wastedBytes = 1 << 28;            /* bytes read for damaged objects */
 inline constexpr int purgeRounds = 1000;                    /* cache purges for one failed allocation */
-inline constexpr uint64_t xrefRecords = 1 << 28;   /* bytes in all cross-reference streams of a file */
-inline constexpr size_t xrefSections = 1 << 14;    /* cross-reference sections of one file */
+inline constexpr uint64_t xrefRecords = 1 << 28; /* bytes in all cross-reference streams of a file */
+inline constexpr size_t xrefSections = 1 << 14;  /* cross-reference sections of one file */
+/* Bytes in the trailers of all cross-reference sections of a file, and in the white space before them. */
+inline constexpr uint64_t trailerBytes = 1 << 26;
+inline constexpr uint64_t hiddenEntries = 1 << 24; /* entries in the XRefStm of all tables of a hybrid file */
 inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number */
 /* The most objects that an incremental save parses in search of dangling references. */
 inline constexpr uint32_t danglingSearch = 100'000;

@@ -27,8 +27,8 @@ To checkedTruncate(double value) {
   return static_cast<To>(value);
 }
 
-/* Round to the nearest integer, halves away from zero. A value that rounds to one past the integer type's
- * range gives the type's limit. */
+/* Round to the nearest integer, halves away from zero. The values -2147483648.5 and 2^63 still give the
+ * type's limit. */
 int32_t BXDoubleToInt32Rounded(double value);
 int64_t BXDoubleToInt64Rounded(double value);
 

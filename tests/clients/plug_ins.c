@@ -145,9 +145,10 @@ int main(void) {
   CHECK(all == 6 && living == 3 && isLoaded());
 
   /* "replacer" adds 1 to what "maker" answers. What "fails" put in between went with it, as did its
-   * annotation handler. */
+   * annotation handlers. */
   CHECK(twice(20) == 41);
   CHECK(!PDGetAnnotHandlerByName(BXAtomFromString("TEST_Gone")));
+  CHECK(PDGetAnnotHandlerByName(BXAtomFromString("Link")));
   tables();
 
   /* A document that is left open is closed while the plug-ins are still there. */

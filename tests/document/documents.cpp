@@ -314,6 +314,40 @@ TEST(Metadata, KeywordsOfBothSidesMerge) {
   PDDocClose(doc);
 }
 
+TEST(Metadata, KeywordsWithControlCharactersLeaveTheXMPReadable) {
+  PDDoc doc = PDDocCreate();
+  PDDocSetInfo(doc, "Keywords", "a\x01z, b", 6);
+  PDDocMergeXAPKeywords(doc);
+  PDDocMergeXAPKeywords(doc);
+  EXPECT_EQ(info(doc, "Keywords"), "a\x01z; b");
+  TextHolder text(PDDocGetXAPMetadata(doc));
+  PDDocSetXAPMetadata(doc, text.get());
+  EXPECT_EQ(info(doc, "Keywords"), "a\x01z; b");
+  PDDocClose(doc);
+}
+
+TEST(Metadata, QualifiersMayBeAttributes) {
+  const TXMPMeta read(
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:q='urn:q'>"
+      "<rdf:Description rdf:about='' xmlns:n='urn:n'><n:text rdf:value='word' q:scheme='a'/>"
+      "<n:link rdf:resource='urn:there' q:scheme='b'/></rdf:Description></rdf:RDF>");
+  for (const TXMPMeta& xmp : {read, TXMPMeta(read.Serialize(XMPForm::text))}) {
+    EXPECT_EQ(xmp.GetProperty("urn:n", "text"), "word");
+    EXPECT_EQ(xmp.GetProperty("urn:n", "link"), "urn:there");
+    const String packet = xmp.Serialize(XMPForm::text);
+    EXPECT_NE(packet.find("<q:scheme>a</q:scheme>"), packet.npos) << packet;
+    EXPECT_NE(packet.find("<q:scheme>b</q:scheme>"), packet.npos) << packet;
+  }
+}
+
+TEST(Metadata, ANewTextKeepsTheLanguageOfItsItem) {
+  TXMPMeta xmp;
+  xmp.SetProperty(xmp::pdf, "Title", "Old");
+  xmp.SetProperty(xmp::dublinCore, "title[1]", "New");
+  const String packet = xmp.Serialize(XMPForm::text);
+  EXPECT_NE(packet.find("<rdf:li xml:lang=\"x-default\">New</rdf:li>"), packet.npos) << packet;
+}
+
 TEST(Metadata, InformationAndXMPStayInStep) {
   PDDoc doc = PDDocCreate();
   PDDocSetInfo(doc, "Title", "A <title> & more", 16);

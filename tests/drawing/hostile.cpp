@@ -99,6 +99,16 @@ TEST_F(Hostile, Strokes) {
   }
 }
 
+TEST_F(Hostile, ShortDashesFarFromTheStartOfTheirLine) {
+  port->Concat({1e6, 0, 0, 1e6, -1e12, 0});
+  port->SetLineWidth(1e-5);
+  port->SetLineDash(0, {1e-6});
+  port->MoveTo({-1e11, 5e-5});
+  port->LineTo({1e6 + 1e-4, 5e-5});
+  port->Stroke();
+  EXPECT_NE(image->row(50)[3 * 50], 255);
+}
+
 TEST_F(Hostile, NestedStatesAndGroups) {
   for (int i = 0; i < 3000; ++i) port->StartTransparencyGroup({0, 0, 200, 200}, {}, i % 2, i % 3 == 0);
   port->Rectangle(0, 0, 100, 100);

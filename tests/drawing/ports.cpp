@@ -109,6 +109,36 @@ TEST(Ports, TellWhetherPaintingTouches) {
   EXPECT_EQ(port->GetImage(0)->row(10)[10], 255);
 }
 
+TEST(Ports, PaintADotForASubpathOfLengthZero) {
+  constexpr double startsWithDash = 0, startsWithGap = 4;
+  struct Case {
+    LineCap cap;
+    std::vector<double> dashes;
+    double phase;
+    bool painted;
+  };
+  const Case cases[] = {
+      {LineCap::round, {}, 0, true},
+      {LineCap::round, {3, 3}, startsWithDash, true},
+      {LineCap::round, {3, 3}, startsWithGap, false},
+      {LineCap::square, {}, 0, false},
+      {LineCap::square, {3, 3}, startsWithDash, false},
+      {LineCap::butt, {3, 3}, startsWithDash, false},
+  };
+  for (const Case& one : cases)
+    for (bool closed : {false, true}) {
+      const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 20, 20));
+      port->SetLineWidth(8);
+      port->SetLineCap(one.cap);
+      port->SetLineDash(one.phase, one.dashes);
+      port->MoveTo({10, 10});
+      closed ? port->ClosePath() : port->LineTo({10, 10});
+      port->Stroke();
+      EXPECT_EQ(port->GetImage(0)->row(10)[10], one.painted ? 0 : 255)
+          << "cap " << int(one.cap) << ", " << one.dashes.size() << " dashes from " << one.phase;
+    }
+}
+
 TEST(Ports, KeepStatesThatBelongTogether) {
   const TAVRef<StatePort> port = TAVMake<StatePort>();
   port->Concat({2, 0, 0, 3, 5, 7});

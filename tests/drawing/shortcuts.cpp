@@ -92,6 +92,49 @@ TEST(Scaler, TakesTheMeanUnderEachPixel) {
   }
 }
 
+TEST(Polygons, LeaveOutOnlyWhatCannotBeSeen) {
+  constexpr IntRect visible{0, 0, 60, 40};
+  constexpr double tolerance = 0.1;
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> place(-3000, 3000), near(-20, 80);
+  const auto anywhere = [&] { return Point{place(random), place(random)}; };
+  Rasterizer rasterizer;
+  size_t all = 0, kept = 0;
+  for (int round = 0; round < 200; ++round) {
+    Path path;
+    path.moveTo({near(random), near(random)});
+    for (int i = 0; i < 3; ++i) path.curveTo(anywhere(), anywhere(), {near(random), near(random)});
+    path.curveTo(anywhere(), anywhere(), anywhere());
+    path.closePath();
+    LineStyle line;
+    line.width = 5;
+    line.join = static_cast<LineJoin>(round % 3);
+    Polygons whole, simple, wholeStroke, simpleStroke;
+    flatten(path, {}, tolerance, whole);
+    flatten(path, {}, tolerance, simple, rectOf(visible));
+    all += whole.points.size();
+    kept += simple.points.size();
+    stroke(path, line, {}, {-9000, -9000, 9000, 9000}, tolerance, wholeStroke);
+    stroke(path, line, {}, visible, tolerance, simpleStroke);
+    const auto expectSame = [&](const Polygons& a, const Polygons& b, bool evenOdd) {
+      Shape first, second;
+      rasterizer.fill(a, evenOdd, visible, first);
+      rasterizer.fill(b, evenOdd, visible, second);
+      for (int y = visible.y0; y < visible.y1; ++y)
+        EXPECT_TRUE(std::ranges::equal(first.row(y), second.row(y),
+                                       [](const graphics::Run& r, const graphics::Run& s) {
+                                         return r.x == s.x && r.length == s.length &&
+                                                r.coverage == s.coverage;
+                                       }))
+            << "round " << round << ", row " << y;
+    };
+    expectSame(whole, simple, false);
+    expectSame(whole, simple, true);
+    expectSame(wholeStroke, simpleStroke, false);
+  }
+  EXPECT_LT(10 * kept, all);
+}
+
 TEST(ColorTransforms, GiveRowsTheColorsOfSinglePixels) {
   using color::Profile;
   const color::CalRgb wide{{0.9642f, 1, 0.8249f},

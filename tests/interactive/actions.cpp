@@ -21,6 +21,8 @@ TEST(Actions, TravelBetweenDocuments) {
       {"<</S/GoTo/D<FEFF0041>>>", "<</D (\xFE\xFF\0A)/S /GoTo>>"s},
       {"<</S/GoToR/D[70/Fit]/F<</FS/URL/F(http://a/b)>>/NewWindow false>>",
        "<</D [70 /Fit]/F <</F (http://a/b)/FS /URL/Type /Filespec>>/NewWindow false/S /GoToR>>"},
+      {"<</S/GoToR/D(d)/F<</F(?)/UF<FEFF0416>>>>>",
+       "<</D (d)/F <</F (?)/Type /Filespec/UF (\xFE\xFF\x04\x16)>>/S /GoToR>>"},
       {"<</S/GoToR/D[0/Fit]>>", ""},
       {"<</S/GoToE/D(d)/T<</R/P/T<</R/C/P 2/A(n)>>>>>>",
        "<</D (d)/S /GoToE/T <</R /P/T <</A (n)/P 2/R /C>>>>>>"},

@@ -90,6 +90,17 @@ TEST(DamagedThreads, LoseNoBeads) {
   EXPECT_EQ(PDDocGetNumThreads(doc), 0);
 }
 
+TEST(DamagedThreads, AreDestroyedOnlyWithTheirLastEntry) {
+  TestDoc doc(withPages({{5, "<</F 6 0 R>>"}, {6, "<</R[]/T 5 0 R/N 6 0 R/V 6 0 R/P 3 0 R>>"}}, "/B[6 0 R]",
+                        "", "/Threads[2 0 R 5 0 R 5 0 R]"));
+  PDDocRemoveThread(doc, 0);
+  EXPECT_TRUE(isDict(object(doc, 2))); /* the page tree */
+  PDDocRemoveThread(doc, 0);
+  EXPECT_EQ(beadsOf(object(doc, 5)).size(), 1u);
+  PDDocRemoveThread(doc, 0);
+  EXPECT_TRUE(isNull(object(doc, 5)) && isNull(object(doc, 6)));
+}
+
 TEST(Threads, LoseTheBeadsThatAnotherTakes) {
   TestDoc doc(withPages({{5, "<</F 7 0 R>>"},
                          {6, "<</F 8 0 R>>"},
@@ -109,6 +120,15 @@ TEST(Threads, LoseTheBeadsThatAnotherTakes) {
   EXPECT_TRUE(KelObjEqual(PDBeadGetThread(object(doc, 8)), heir));
 }
 
+TEST(DamagedOutlines, DestroyNoPages) {
+  TestDoc doc(withPages({{5, "<</First 6 0 R>>"}, {6, "<</Title(a)/Parent 5 0 R/First 2 0 R>>"}}, "", "",
+                        "/Outlines 5 0 R"));
+  PDBookmarkDestroy(object(doc, 6));
+  EXPECT_TRUE(isNull(object(doc, 6)));
+  EXPECT_EQ(show(KelDictGet(object(doc, 2), atoms::Kids)), "[page0 page1]");
+  EXPECT_RAISE(err::badBookmark, PDBookmarkDestroy(object(doc, 2)));
+}
+
 TEST(Outlines, TakeNoItemBesideTheirRoot) {
   TestDoc doc(withPages({}));
   const PDBookmark root = PDDocGetBookmarkRoot(doc);
@@ -124,6 +144,8 @@ TEST(Annotations, ARefusedAdditionLeavesThePageAsItWas) {
   EXPECT_RAISE(err::badAnnotation, PDPageAddAnnot(page, kPDAfterLast, KelNewNull()));
   EXPECT_RAISE(err::arrayBounds, PDPageAddAnnot(page, -3, PDPageCreateAnnot(page, atoms::Text, &anyRect)));
   EXPECT_RAISE(err::badParameter, PDPageRemoveAnnot(page, 0));
+  TestDoc other(withPages({{5, note()}}));
+  EXPECT_RAISE(err::hasContainer, PDPageAddAnnot(page, kPDAfterLast, object(other, 5)));
   EXPECT_FALSE(KelDictKnown(PDPageGetKelObj(page), atoms::Annots));
 }
 

@@ -12,18 +12,19 @@ std::string stream(const std::string& data) {
 }
 
 Objects reviewedDocument() {
-  return withPages({{5, note("/Contents(first)/Popup 6 0 R/P 3 0 R/StructParent 1/AP<</N<</On 12 0 R>>>>"
-                             "/A<</S/GoTo/D[4 0 R/Fit]/Next<</S/Hide/T 8 0 R>>>>")},
-                    {6, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 5 0 R>>"},
-                    {7, note("/IRT 5 0 R/RC(<p>reply</p>)")},
-                    {8, note("/T(private)/Contents(withheld note)/Sound 13 0 R/Shared 11 0 R")},
-                    {9, "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 11 0 R>>>>"},
-                    {10, stream("page contents")},
-                    {11, stream("stamp picture")},
-                    {12, stream("note icon")},
-                    {13, stream("withheld sound")}},
-                   "/Contents 10 0 R/Annots[7 0 R 5 0 R 6 0 R null 8 0 R<</Subtype/Link/Rect[0 0 1 1]>>]",
-                   "/Contents 10 0 R/Annots[9 0 R<</Subtype/Stamp/Rect[0 0 1 1]/AP<</N 11 0 R>>>>]");
+  return withPages(
+      {{5, note("/Contents(first)/Popup 6 0 R/P 3 0 R/StructParent 1/AP<</N<</On 12 0 R>>>>"
+                "/A<</S/GoTo/D[4 0 R/Fit]/Next<</S/Hide/T 8 0 R>>>>")},
+       {6, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 5 0 R>>"},
+       {7, note("/IRT 5 0 R/RC(<p>reply</p>)")},
+       {8, note("/T(private)/Contents(withheld note)/Sound 13 0 R/Shared 11 0 R")},
+       {9, "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 11 0 R>>>>"},
+       {10, stream("page contents")},
+       {11, stream("stamp picture")},
+       {12, stream("note icon")},
+       {13, stream("withheld sound")}},
+      "/Contents 10 0 R/Annots[7 0 R 5 0 R 6 0 R null 3 0 R 8 0 R<</Subtype/Link/Rect[0 0 1 1]>>]",
+      "/Contents 10 0 R/Annots[9 0 R<</Subtype/Stamp/Rect[0 0 1 1]/AP<</N 11 0 R>>>>]");
 }
 
 BXBool unlessPrivate(PDDoc, PDPage, PDAnnot annot, KelObj) { return stringOf(annot, atoms::T) != "private"; }
@@ -36,6 +37,7 @@ void expectReviewIn(PDDoc doc) {
   EXPECT_EQ(stringOf(reply, atoms::Contents), "reply");
   EXPECT_TRUE(KelObjEqual(KelDictGet(reply, atoms::IRT), parent));
   EXPECT_TRUE(KelObjEqual(KelDictGet(popup, atoms::Parent), parent));
+  EXPECT_FALSE(KelDictKnown(popup, atoms::Page));
   EXPECT_TRUE(KelObjEqual(KelDictGet(parent, atoms::Popup), popup));
   EXPECT_EQ(show(KelDictGet(parent, atoms::A)), "<</D [page1 /Fit]/Next <</S /Hide>>/S /GoTo>>");
   for (BXAtom key : {atoms::AP, atoms::Page, atoms::StructParent}) EXPECT_FALSE(KelDictKnown(parent, key));

@@ -246,7 +246,6 @@ TEST(Open, ObjectsThatAreNotInTheirStream) {
   }
 }
 
-/* Takes minutes when every stream's list may be as long as the rest of the file. */
 TEST(Open, TheTableOfAHybridFileWinsWhereItHasAnObject) {
   TestFile file;
   file.add("<</Type/Catalog>>").add("1");
@@ -259,6 +258,38 @@ TEST(Open, TheTableOfAHybridFileWinsWhereItHasAnObject) {
   const OpenedText opened(file.text, false);
   EXPECT_EQ(opened.integer(2), 1);
   EXPECT_EQ(opened.integer(4), 4);
+}
+
+/* With thousands of tables, each of these would take minutes or all memory. */
+TEST(Open, SectionsMayNotShareWhatTheyRead) {
+  const std::string spaces(500'000, ' ');
+  TestFile streams;
+  const std::string entries = deflated(std::string(1'000'000, '\0')); /* all free */
+  streams.add("<</Type/Catalog>>")
+      .add(streamOf("/Type/XRef/Size 1000000/W[1 0 0]/Filter/FlateDecode", entries));
+  TestFile trailers = streams, gaps = streams;
+  const std::string stream = std::to_string(streams.offsets[1]);
+  const std::string gap = std::to_string(gaps.text.size());
+  gaps.text += spaces + "xref\n0 0\ntrailer<<>>\n";
+
+  size_t inStreams = streams.end("/Root 1 0 R"), inGaps = gaps.end("/Root 1 0 R");
+  for (int n = 0; n < 200; ++n) {
+    inStreams = streams.end("/Root 1 0 R/XRefStm " + stream + "/Prev " + std::to_string(inStreams));
+    inGaps = gaps.end("/Root 1 0 R/XRefStm " + gap + "/Prev " + std::to_string(inGaps));
+  }
+  /* Each of these tables lies in a string of the trailer before it, and its trailer ends with the file. */
+  size_t inner = 0;
+  for (int n = 0; n < 200; ++n) {
+    const size_t table = trailers.text.size(), next = table + 100;
+    inner = inner ? inner : table;
+    std::string line = "xref\n0 0\ntrailer<</Size 3/Root 1 0 R" +
+                       (n < 199 ? "/Prev " + std::to_string(next) : "") + "/A %)/B\n(";
+    trailers.text += line + std::string(100 - line.size(), ' ');
+  }
+  trailers.text += ")" + spaces + ">>\nstartxref\n" + std::to_string(inner) + "\n%%EOF\n";
+  EXPECT_EQ(openCode(streams.text, false), err::needsRepair);
+  EXPECT_EQ(openCode(gaps.text, false), err::needsRepair);
+  EXPECT_EQ(openCode(trailers.text, false), err::needsRepair);
 }
 
 TEST(Open, ALoneSubsectionBeginsWithObject0) {
@@ -290,6 +321,7 @@ TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
   EXPECT_GE(KelStreamLength(KelDocGetObjByID(opened.doc, 2)), 20);
 }
 
+/* Takes minutes when every stream's list may be as long as the rest of the file. */
 TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
   std::string text = "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n";
   for (int n = 3; n < 5000; ++n)

@@ -129,7 +129,7 @@ TEST(Parser, MakesTheBestOfDamagedObjects) {
       {"<</A<</B 1 endobj", "</A </B 1>>"},
       {"<</A<4x>/B 1>>endobj", "</B 1>"},
       {"<</A 1.2.3/B 1>>endobj", "</B 1>"},
-      {"<</A 1" + longName + " 2/B 1>>endobj", "</A 1" + longName.substr(0, 1 + 127) + " 2/B 1>"},
+      {"<</A 1" + longName + " 2/B 1>>endobj", "</A 1" + longName + " 2/B 1>"},
       {"<</A 1/B(never ends>>endobj", "</A 1>"},
       {"[1 2 oops 3]]endobj", "[1 2 3]"},
       {"<</A 1\n6 0 obj<</B 2>>endobj", "</A 1>"},

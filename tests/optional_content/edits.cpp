@@ -67,6 +67,13 @@ TEST(Edits, TellListenersOfFailuresAndChangeNothing) {
   EXPECT_EQ(Description(doc.catalog()).text, before);
 }
 
+TEST(DamagedLists, MakeNoPageAGroupOrAConfiguration) {
+  const LayeredDoc doc("",
+                       {{1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R@a]/Configs[2 0 R]>>>>"}});
+  EXPECT_EQ(PDDocGetNumOCGs(doc), 1);
+  EXPECT_EQ(doc.config(1), nullptr); /* the element of Configs */
+}
+
 TEST(Edits, FinishBeforeADocumentThatAListenerClosedGoesAway) {
   struct Closer {
     PDDoc doc;

@@ -82,7 +82,8 @@ TEST(PrintJob, RepeatsCollatedCopiesAndCountsThem) {
 }
 
 TEST(PrintJob, EndsEarlyAsTheClientAsks) {
-  const TestDoc doc(pagesWith({corner, corner}));
+  const TestDoc doc(pagesWith({corner + " BT /F 9 Tf (a) Tj ET", corner},
+                              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
   const struct {
     std::function<void(PrintClientRec&)> arrange;
     const char* log;
@@ -100,6 +101,12 @@ TEST(PrintJob, EndsEarlyAsTheClientAsks) {
       {[](PrintClientRec& c) { c.cancelQueryProc = [](PrintClientRec*) -> BXBool { return 5; }; },
        "cancelled "},
       {[](PrintClientRec& c) { c.pageSetupEndProc = [](auto...) { BXRaise(kPDPrintRaiseToCancel); }; },
+       "cancelled "},
+      /* raised while the text is written */
+      {[](PrintClientRec& c) {
+         c.params->fontPolicyBase13 = kPDSendAtFirstUse;
+         c.downloadFontProc = [](auto...) -> BXBool { BXRaise(kPDPrintRaiseToCancel); };
+       },
        "cancelled "},
       {[](PrintClientRec& c) {
          c.pageSetupBeginProc = [](BXStm, int32_t page, auto...) { require(page == 0, kPDPrintRaiseToStop); };

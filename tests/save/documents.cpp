@@ -4,6 +4,7 @@
 #include "document/pdf.h"
 #include "filters/crypto/rc4.h"
 #include "objects/collection.h"
+#include "objects/test_file.h"
 #include "objects/xref/file_places.h"
 #include "save/error_codes.h"
 #include "save_test.h"
@@ -553,6 +554,25 @@ TEST(Save, ClassicFilesToTheByte) {
 }
 
 }  // namespace
+
+/* Each stream begins in the data of those before. Thousands of them could fill the disk. */
+TEST(Save, StreamsMayNotShareTheirData) {
+  constexpr int many = 100;
+  const std::string data(100'000, ' ');
+  TestFile file;
+  std::string list;
+  for (int n = 0; n < many; ++n) list += std::to_string(n + 3) + " 0 R ";
+  file.add("<</Type/Catalog/Streams 2 0 R>>").add("[" + list + "]");
+  for (int n = 0; n < many; ++n) {
+    file.offsets.push_back(file.text.size());
+    file.text += std::to_string(n + 3) + " 0 obj<</Length " + std::to_string(data.size()) + ">>stream\n";
+  }
+  file.text += data + "\nendstream endobj\n";
+  file.end("/Root 1 0 R");
+  const OpenedText opened(file.text, false);
+  const File target = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  EXPECT_RAISE(err::tooComplex, KelDocSaveToFile(opened.doc, target.Get(), KelSaveFlagFull, nullptr));
+}
 
 /* Object 3 is never loaded, and each save gives one of the numbers that it refers to to a new object. */
 TEST(Save, AMissingObjectStaysMissingForAnObjectThatIsNotLoaded) {

@@ -107,4 +107,15 @@ TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
   }
 }
 
+TEST(EmbeddedFiles, DamageIsNoticedWhenOneIsExtracted) {
+  OpenDoc doc(newDocWithFile());
+  const File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  PDFileAttachmentSaveToFile(filesOf(doc), file.Get());
+  EXPECT_EQ(BXFileGetEOF64(file.Get()), sizeof secret - 1);
+
+  KelObj stream = KelDictGetKeyString(KelDictGetKeyString(filesOf(doc), "EF"), "F");
+  KelDictPut(stream, atoms::Filter, KelNewName(doc.kel(), false, atoms::FlateDecode)); /* which it is not */
+  EXPECT_RAISE(err::damaged, PDFileAttachmentSaveToFile(filesOf(doc), file.Get()));
+}
+
 }  // namespace

@@ -70,10 +70,11 @@ TEST(Streams, ReadingGivesTheSameBytesWhateverThePieces) {
 TEST(Streams, TheLastBytesCanAlwaysBeTakenBack) {
   std::string data = pattern(5000);
   for (size_t stop : {size_t{8}, size_t{1024}, size_t{1025}, size_t{3000}, data.size()}) {
-    Source source{data, 700};
+    Source source{data, stop == data.size() ? 3 : 700};
     IOStm stream = BXProcReadStmNew(source.procedures(offsetof(BXProcStmRdExRec, bufferSize)), &source);
-    std::string part(stop, 0);
-    ASSERT_EQ(stream->Read(part.data(), stop), stop);
+    /* The last case asks for more than there is, so that the buffer never holds the last bytes. */
+    std::string part(stop == data.size() ? 2 * stop : stop, 0);
+    ASSERT_EQ(stream->Read(part.data(), part.size()), stop);
     if (stop == data.size()) {
       EXPECT_EQ(stream->GetByte(), -1);
     }

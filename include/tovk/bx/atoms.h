@@ -9,7 +9,8 @@
 
 #define BXAtomNull ((BXAtom)0xFFFFFFFF) /* no atom */
 
-/* Returns the atom of a text, which is made when it is new. It lasts until the thread's last TOVKTerm. */
+/* Returns the atom of a text, which is made when it is new. It lasts until the thread's last TOVKTerm. NULL
+ * counts as the empty text. */
 TOVK_API BXAtom BXAtomFromString(const char* text);
 /* Returns whether the text has an atom, without making one, and stores it unless `atom` is NULL. */
 TOVK_API BXBool BXAtomExistsForString(const char* text, BXAtom* atom);

@@ -7,8 +7,9 @@
  *
  * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put
  * raises. When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes
- * the key. Getters return the default (or NULL) when there is no such entry of that type, and for a NULL
- * cabinet or key. Other functions raise kBXErrBadParameter for those. */
+ * the key. The functions that get a value return the default (or NULL) when there is no such entry of that
+ * type, and for a NULL cabinet or key. Other functions, BXCabGetType among them, raise kBXErrBadParameter for
+ * those. */
 #ifndef TOVK_BX_CABINETS_H
 #define TOVK_BX_CABINETS_H
 
@@ -143,7 +144,7 @@ TOVK_API void BXConstCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clien
 
 /* Whether both have the same keys with equal values. Real numbers may differ by less than 0.000001. */
 TOVK_API BXBool BXCabEqual(BXCab a, BXCab b);
-/* Whether both entries exist and are equal, as BXCabEqual compares values. */
+/* Whether both entries exist and are equal, as BXCabEqual compares values. 0 for a NULL cabinet or key. */
 TOVK_API BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB);
 
 /* What BXCabMunge does to the destination. */

@@ -93,7 +93,8 @@ TOVK_API void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination);
 TOVK_API void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low);
 /* Sets the seconds. */
 TOVK_API void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds);
-/* Reads decimal seconds, with an optional minus sign. Raises kBXErrBadParameter for any other text. */
+/* Reads decimal seconds, with an optional minus sign; no digits are 0. Raises kBXErrBadParameter for any
+ * other character. */
 TOVK_API void BXTimeSpanSetFromString(BXTimeSpan span, const char* text);
 /* Returns the seconds. When they do not fit, returns 0 and sets `overflow`, which is otherwise left alone. */
 TOVK_API int32_t BXTimeSpanGetBXInt32(BXTimeSpan span, BXBool* overflow);

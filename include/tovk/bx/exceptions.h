@@ -73,7 +73,7 @@ TOVK_API char* BXGetErrorString(BXErrorCode code, char* buffer, int32_t size);
 /* Replaces the procedure behind BXGetErrorString on this thread. With NULL, that returns NULL. */
 TOVK_API void BXSetErrorStringProc(BXErrorStringProc procedure);
 /* Returns a new error code of the client's own, valid on this thread. The severity is from 0 to 15; the text
- * is copied. */
+ * is copied. Raises kBXErrTooComplex after 65,536 codes. */
 TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
 /* ---- Warnings ---- */
@@ -91,8 +91,8 @@ enum {
 typedef void (*BXWarningProc)(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third,
                               uintptr_t fourth, const void* information, void* clientData);
 
-/* Calls `procedure` for this thread's warnings of the types in `mask`. A handler is a procedure with its
- * client data; registered again, it keeps its first mask. */
+/* Calls `procedure` (never NULL) for this thread's warnings of the types in `mask`. A handler is a procedure
+ * with its client data; registered again, it keeps its first mask. */
 TOVK_API void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clientData);
 /* Removes that handler, if it is registered. */
 TOVK_API void BXUnregisterWarningHandler(BXWarningProc procedure, void* clientData);

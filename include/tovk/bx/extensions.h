@@ -8,7 +8,8 @@
 
 /* Calls `procedure` whenever the event happens on this thread, with the event's arguments and then the client
  * data. tovk/notifications.h lists the events with their exact procedure types. The owner is the plug-in that
- * asks, or NULL. Of the procedures for one event, the one registered last is called first. */
+ * asks, or NULL. Of the procedures for one event, the one registered last is called first. Raises
+ * kBXErrBadParameter for a NULL procedure, and for a selector that is not from 0 to 127. */
 TOVK_API void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                  void* clientData);
 /* Like BWExtensionMgrRegisterNotification, which uses priority 0. Procedures with a lower priority are called
@@ -67,7 +68,7 @@ TOVK_API BXBool HFTIsValid(HFT table);
 /* -1 for a table that has none or is not valid. */
 TOVK_API int32_t HFTGetVersion(HFT table);
 /* Puts a procedure into a selector; with kHFTEntryReplaceable it can be replaced again. Raises
- * kBXErrSelectorNotReplaceable. */
+ * kBXErrSelectorNotReplaceable, also for a selector that the table does not have. */
 TOVK_API void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
 /* Like HFTReplaceEntry, on behalf of a plug-in. The replacement is undone when the plug-in is unloaded. */
 TOVK_API void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
@@ -86,7 +87,8 @@ typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);
 
 /* Calls the procedure for each plug-in until it returns 0, and returns that plug-in; else NULL. */
 TOVK_API BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving);
-/* Copies the name of the plug-in's file, cut to `size` bytes with a terminator, and returns its length. */
+/* Copies the name of the plug-in's file, cut to `size` bytes with the terminator. Returns the length of the
+ * whole name, without the terminator. */
 TOVK_API int32_t BXExtensionGetName(BXExtension extension, char* buffer, int32_t size);
 /* The name that the plug-in gave in its handshake; BXAtomNull before that. */
 TOVK_API BXAtom BXExtensionGetNameAtom(BXExtension extension);

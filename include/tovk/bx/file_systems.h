@@ -170,8 +170,8 @@ TOVK_API char* BXFileSysDIPathFromPath(BXFileSys fileSys, BXPathName path, BXPat
 /* Like BXFileSysDIPathFromPath, but stores the path in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysDIPathFromPathEx(BXFileSys fileSys, BXPathName path, BXPathName relativeTo,
                                                BXText text);
-/* Returns the path name for a device-independent path, or NULL. A relative one starts in the folder of the
- * file `relativeTo`. */
+/* Returns the path name for a device-independent path. A relative one starts in the folder of the file
+ * `relativeTo`. The default file system returns NULL when there is no such file. */
 TOVK_API BXPathName BXFileSysPathFromDIPath(BXFileSys fileSys, const char* text, BXPathName relativeTo);
 /* Like BXFileSysPathFromDIPath, for a path given as a BXText. */
 TOVK_API BXPathName BXFileSysPathFromDIPathEx(BXFileSys fileSys, BXText text, BXPathName relativeTo);
@@ -246,7 +246,7 @@ struct BXFileSysItemPropsRec {
   uint32_t typeCode;
 };
 
-/* Fills the record, whose size the caller has set. Returns 0 or an error code. */
+/* Fills the record, whose size the caller has set. A missing item is no error: its `isThere` is 0. */
 TOVK_API BXErrorCode BXFileSysGetItemProps(BXFileSys fileSys, BXPathName path,
                                            BXFileSysItemPropsRec* properties);
 /* Like BXFileSysGetItemProps, but stores each field as an entry of `cab`. If the cabinet already has entries,
@@ -258,7 +258,8 @@ TOVK_API BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* prope
 TOVK_API BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties);
 
 /* Begins to list a folder; NULL when it is empty. Stores the first item's properties and path name where the
- * pointers are not NULL. Release each path name. */
+ * pointers are not NULL. Release each path name. Raises kBXErrNotAFolder, kBXErrFileNotFound and the other
+ * errors of files when the folder cannot be read. */
 TOVK_API BXFolderIterator BXFileSysFirstFolderItem(BXFileSys fileSys, BXPathName folder,
                                                    BXFileSysItemPropsRec* properties, BXPathName* item);
 /* Like BXFileSysFirstFolderItem, for the next item. Returns 0 when none is left. */

@@ -9,7 +9,7 @@
 enum {
   kBXFileRead = 0x1,
   kBXFileWrite = 0x2,
-  kBXFileCreate = 0x4, /* a new file, or an old one made empty */
+  kBXFileCreate = 0x4, /* makes a missing file, and empties an old one unless it is in memory */
   kBXFileSequential = 0x8,
   kBXFileTemporary = 0x40 /* gone when it is closed */
 };
@@ -37,7 +37,8 @@ enum {
 TOVK_API BXErrorCode BXFileSysOpenFile(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file);
 /* Like BXFileSysOpenFile, for a file of any size. */
 TOVK_API BXErrorCode BXFileSysOpenFile64(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file);
-/* Opens the same file with other modes, at position 0. */
+/* Opens the same file with other modes, at position 0. After an error it is open as before, if the file
+ * system still allows that. */
 TOVK_API BXErrorCode BXFileReopen(BXFile file, uint16_t mode);
 /* Frees the handle, also when it returns an error. After writing, check the result. */
 TOVK_API BXErrorCode BXFileClose(BXFile file);
@@ -68,14 +69,16 @@ TOVK_API int64_t BXFileGetEOF64(BXFile file);
 TOVK_API void BXFileSetEOF(BXFile file, int32_t end);
 /* Like BXFileSetEOF, for a file of any size. */
 TOVK_API void BXFileSetEOF64(BXFile file, int64_t end);
-/* Whether the file system could hold the file with this length. It need not be open for writing. */
+/* Whether the file system can give the file this length. The file need not be open for writing. 0 when the
+ * file system does not tell, as for files in memory. */
 TOVK_API BXBool BXFileCanSetEOF(BXFile file, int32_t end);
 
 /* The kBXFile modes that it is open with; 0 for a handle that is no open file. */
 TOVK_API uint16_t BXFileGetOpenMode(BXFile file);
 /* The file's file system; NULL for a handle that is no open file. */
 TOVK_API BXFileSys BXFileGetFileSys(BXFile file);
-/* Returns a copy of the file's path name, to be released on its file system. */
+/* Returns a copy of the file's path name, to be released on its file system; NULL for a handle that is no
+ * open file. */
 TOVK_API BXPathName BXFileAcquirePathName(BXFile file);
 /* Returns the path as a URL, or NULL. Free it with BXfree. */
 TOVK_API char* BXFileGetURL(BXFile file);

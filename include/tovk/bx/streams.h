@@ -1,7 +1,7 @@
 /* Streams.
  *
  * Close each with BXStmClose. Functions of an open stream do not raise: a short count or -1 tells of the end
- * or of an error. */
+ * or of an error. Those that open one raise kBXErrBadParameter for a missing file, block or procedure. */
 #ifndef TOVK_BX_STREAMS_H
 #define TOVK_BX_STREAMS_H
 
@@ -29,7 +29,7 @@ typedef struct BXProcStmRdExRec {
 TOVK_API BXStm BXFileStmRdOpen(BXFile file, uint16_t bufferSize);
 /* Like BXFileStmRdOpen, but the stream appends to the file. */
 TOVK_API BXStm BXFileStmWrOpen(BXFile file, uint16_t bufferSize);
-/* Over a block of memory, which must outlive the stream. */
+/* Reads a block of memory, which must outlive the stream and may be NULL when `length` is 0. */
 TOVK_API BXStm BXMemStmRdOpen(const void* data, size_t length);
 /* Reads what a procedure delivers. */
 TOVK_API BXStm BXProcStmRdOpen(BXStmReadProc read, void* clientData);

@@ -27,7 +27,7 @@ TOVK_API uint32_t BXScriptToHostEncoding(int32_t script);
 TOVK_API int32_t BXScriptFromHostEncoding(uint32_t encoding);
 /* 1 when the byte begins a two-byte character, else 0. */
 TOVK_API int32_t BXHostMBLen(uint32_t encoding, uint8_t byte);
-/* Whether the bytes are well-formed UTF-8. */
+/* Whether the bytes are well-formed UTF-8, in which only the last byte may be zero. */
 TOVK_API BXBool BXIsValidUTF8(const char* bytes, int32_t length);
 
 /* Returns an empty text. */

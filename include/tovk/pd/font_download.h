@@ -57,8 +57,8 @@ struct PDFontPSOutputRun {
  * the glyphs that the printer lacks. Codes without a glyph are left out. The codes of a font that was not
  * downloaded stay as they are. `consumed` gets the number of input bytes read, `written` the number of
  * output bytes, `positionsWritten` the number of x and y pairs, and `component` the index of the
- * component. Returns 0 for codes that the font's CMap cannot read. Raises kBXErrBadParameter for NULL, and
- * what writing to `stm` raises. */
+ * component. Returns 0 if the font is damaged, or if its CMap cannot read a code. Raises kBXErrBadParameter
+ * for NULL, and what writing to `stm` raises. */
 TOVK_API BXBool PDFontPSEmitGlyphsIncr(BXStm stm, PDFont font, const PDFontPSInputRun* input,
                                        PDFontPSOutputRun* output, uint32_t* consumed, uint32_t* written,
                                        uint32_t* positionsWritten, uint16_t* component,

@@ -14,7 +14,8 @@
  * counted from 1. Any other value prints every second page, starting with `first`. */
 enum { PrintRangeAll = -3, PrintRangeOdd = -4, PrintRangeEven = -5 };
 
-/* A range of pages, counted from 0. If `last` is negative or too large, the range ends with the document. */
+/* A range of pages, counted from 0 and including `last`. If `last` is negative or too large, the range ends
+ * with the document. */
 typedef struct PrintPageRange {
   int32_t first;
   int32_t last;
@@ -44,7 +45,9 @@ enum {
 enum {
   kPDSendInSetup = 0, /* once per job; a resource that only one page uses is sent with that page */
   kPDSendWithPage = 1,
-  kPDSendNever = 2,      /* the printer is assumed to have the resource */
+  /* The printer is assumed to have the font or the procsets. Other resources are written wherever a page uses
+   * them. */
+  kPDSendNever = 2,
   kPDSendAtFirstUse = 3, /* fonts only, from LanguageLevel 2 */
   kPDSendInPageSetup = 4
 };
@@ -142,7 +145,7 @@ typedef struct FlattenerSettingsRec {
 /* The policy fields take kPDSend values. */
 typedef struct PrintParamsRec {
   uint32_t size;              /* sizeof(PrintParamsRec) */
-  PrintPageRange* pageRanges; /* NULL: all pages. The job normalizes the array in place. */
+  PrintPageRange* pageRanges; /* NULL: all pages. The job changes the array; fill it anew for another job. */
   int32_t numPageRanges;
   BXBool shrinkToFit;
   BXBool expandToFit;     /* counts only with shrinkToFit */
@@ -189,9 +192,10 @@ typedef struct PrintParamsRec {
   BXBool usePageMatrix;    /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;
   uint16_t reserved2;
-  BXFixedRect* pageArea; /* the part of each page to print; NULL for the crop box */
-  BXBool clipEPSToBBox;  /* clip an EPS file to its bounding box; needs emitDSC */
-  BXBool emitTransfer;   /* this and the next two send the document's functions of that kind */
+  /* The part of each page to print, in user space units, which then count as points. NULL: the crop box. */
+  BXFixedRect* pageArea;
+  BXBool clipEPSToBBox; /* clip an EPS file to its bounding box; needs emitDSC */
+  BXBool emitTransfer;  /* this and the next two send the document's functions of that kind */
   BXBool emitBlackGeneration;
   BXBool emitUndercolorRemoval;
   uint16_t compositeFontMode; /* for Chinese, Japanese and Korean fonts that are not embedded */

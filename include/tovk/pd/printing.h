@@ -29,9 +29,11 @@ typedef struct PrintPlateRec {
   BXAtom colorant;
   int8_t processIndex; /* 0 to 3 for Cyan, Magenta, Yellow and Black; -1 for a spot ink */
   uint8_t state;
-  BXStm stream;    /* receives the plate's output; if NULL, the library leaves the plate out */
-  float frequency; /* of the halftone screen, in lines per inch; -1 for the device's own */
-  float angle;     /* of the halftone screen, in degrees; -1 for the device's own */
+  BXStm stream; /* receives the plate's output; if NULL, the library leaves the plate out */
+  /* The halftone screen, in lines per inch and in degrees. If either is -1, the device's own screen is used.
+   */
+  float frequency;
+  float angle;
 } PrintPlateRec;
 
 /* The inks of a job. Unless `plateSetupByClient` is set, the library makes the separations: each plate
@@ -39,7 +41,7 @@ typedef struct PrintPlateRec {
  * they have in common goes to `writeProc`, which must copy it to the stream of every plate that prints. */
 typedef struct PrintPlateListRec {
   int32_t count;     /* at most kPDMostPlates */
-  BXBool conversion; /* some plate has the state kPDPlateToProcess */
+  BXBool conversion; /* not used */
   PrintPlateRec* plates;
 } PrintPlateListRec;
 
@@ -57,7 +59,9 @@ typedef int32_t (*PrintWriteProc)(const char* bytes, int32_t count, PrintClientR
 /* A callback that is called during a page can raise one of these codes to end the job without an error. */
 enum {
   kPDPrintRaiseToCancel = 0, /* ends the job as cancelled */
-  kPDPrintRaiseToStop = 93   /* ends the job normally, with its trailer */
+  /* Ends the job normally, with its trailer. Callbacks for fonts, glyphs and OPI must not raise it: while the
+   * library writes the page's content, it is an error like any other. */
+  kPDPrintRaiseToStop = 93
 };
 
 /* Results of `encodingQueryProc`. It returns 0 to have the font re-encoded as the document says. */
@@ -90,8 +94,8 @@ struct PrintClientRec {
    * pageSetupBeginProc, pageSetupProc and afterPageProc are called once more, for a blank sheet. */
   void (*beginPageProc)(int32_t page, PrintClientRec* client);
   void (*pageSetupBeginProc)(BXStm stm, int32_t page, int32_t reserved, PrintClientRec* client);
-  /* Positions the page on the medium, instead of the library. Returns 0 to skip the rest of the page
-   * setup. */
+  /* Positions the page on the medium, instead of the library. Returns 0 to skip the rest of the page setup.
+   * Not called when the library makes separations: it then positions the pages itself. */
   BXBool (*pageSetupProc)(BXStm stm, int32_t page, PrintClientRec* client);
   void (*pageSetupEndProc)(BXStm stm, int32_t page, PrintClientRec* client);
   /* Called after the page's content, before showpage. */
@@ -150,8 +154,9 @@ struct PrintClientRec {
   void (*componentFontListProc)(PDFont font, PDFontPSComponentList* list, PrintClientRec* client);
   void (*flushGlyphListProc)(BXStm stm, PrintClientRec* client);
 
-  /* Called for each image or form with an OPI dictionary; returns nonzero when no comments are to be written
-   * for it. `info` is valid during the call. */
+  /* Called for each image or form with an OPI dictionary. Returns nonzero if it has dealt with the object:
+   * the library then writes no OPI comments, and leaves out a form, but still paints an image. `info` is
+   * valid during the call. */
   BXBool (*opiProc)(const PDOPIInfo* info, BXStm stm, void* clientData);
   void* reserved2[2];
 
@@ -185,12 +190,14 @@ TOVK_API void PDDocPrintPages(PrintClientRec* client);
 enum { kTOVKPrintAsImage = 2 };
 
 typedef struct TOVKPrintParamsRec {
-  uint32_t size;          /* sizeof(TOVKPrintParamsRec) */
-  uint32_t printToFile;   /* write to outStream, and not to a printer */
-  PrintParamsRec* params; /* NULL: the defaults */
-  BXStm outStream;        /* receives the job, and is not closed */
-  uint16_t pageWidth;     /* the medium's width in points, unless params->setPageSize; 0 means 612 */
-  uint16_t pageHeight;    /* the medium's height in points; 0 means 792 */
+  uint32_t size;        /* sizeof(TOVKPrintParamsRec) */
+  uint32_t printToFile; /* write to outStream, and not to a printer */
+  /* The settings of a PostScript job; NULL means the defaults. Pages that are sent to a printer as raster or
+   * as images ignore them, including `pageRanges`. */
+  PrintParamsRec* params;
+  BXStm outStream;     /* receives the job, and is not closed */
+  uint16_t pageWidth;  /* the medium's width in points, unless params->setPageSize; 0 means 612 */
+  uint16_t pageHeight; /* the medium's height in points; 0 means 792 */
   int32_t numResidentFonts;
   const char* const* residentFonts; /* names of fonts that the printer has */
   uint32_t reserved1;
@@ -204,7 +211,9 @@ typedef struct TOVKPrintParamsRec {
   const char* driverName;             /* not used on this platform */
   const char* portName;               /* not used on this platform */
   const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
-  int32_t firstPage; /* counted from 0; if this or lastPage is negative, all pages are printed */
+  /* Counted from 0; if either is negative, all pages are printed. A PostScript job prints the ranges in
+   * `params` instead, if there are any. */
+  int32_t firstPage;
   int32_t lastPage;
   uint32_t shrinkToFit;
   uint32_t printAnnots;
@@ -223,7 +232,8 @@ typedef struct TOVKPrintParamsRec {
 
 /* Prints the document. Never raises: returns the first error, or 0. Among them are kBXErrNotPermitted,
  * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrWriteError when the printer refuses the job, and
- * kBXErrUserCanceled. A document that allows only low quality is printed as images of 150 dots per inch. */
+ * kBXErrUserCanceled. A document that allows only low quality is sent to a printer as images of 150 dots per
+ * inch; with `printToFile`, the result is kBXErrNotPermitted. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
 /* Prints to a PostScript or EPS file, which is created or overwritten. `path` belongs to the temporary file

@@ -22,8 +22,8 @@ TOVK_API PDThread PDDocGetThread(PDDoc doc, int32_t index);
 TOVK_API int32_t PDDocGetThreadIndex(PDDoc doc, PDThread thread);
 /* Lists the thread after the index `addAfter`; -1 puts it first, -2 last. */
 TOVK_API void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread);
-/* Removes the thread at `index`, and destroys it with its beads. Raises kBXErrBadThread for an index out of
- * range. */
+/* Removes the thread at `index`, and destroys it with its beads unless it is listed a second time. Raises
+ * kBXErrBadThread for an index out of range. */
 TOVK_API void PDDocRemoveThread(PDDoc doc, int32_t index);
 
 /* ---- Threads ---- */

@@ -26,7 +26,7 @@ typedef struct PDWatermarkTextParamsRec {
   BXText text;
   PDSysFont font;         /* required; see PDFindSysFont */
   PDSysEncoding encoding; /* NULL: the font's default one, or glyph IDs where that lacks a character */
-  BXFixed fontSize;
+  BXFixed fontSize;       /* in points; above 0 */
   PDColorValueRec color;
 } PDWatermarkTextParamsRec;
 

@@ -34,13 +34,14 @@ TOVK_API BXText PDOCConfigGetCreator(PDOCConfig config);
 TOVK_API void PDOCConfigSetCreator(PDOCConfig config, BXText creator);
 /* A new list of the configuration's intents; View by default. */
 TOVK_API BXAtom* PDOCConfigGetIntent(PDOCConfig config);
-/* NULL or an empty list restores the default. All must stand alone, else kBXErrBadLayerValue is raised. */
+/* Sets the intents. NULL or an empty list restores the default. Raises kBXErrBadLayerValue for a list that
+ * has All among other names. */
 TOVK_API void PDOCConfigSetIntent(PDOCConfig config, const BXAtom* intent);
 
 /* The base state, and new lists (NULL when empty) of the groups that start ON and OFF. Each output may be
  * NULL. */
 TOVK_API void PDOCConfigGetInitState(PDOCConfig config, PDOCConfigBaseState* base, PDOCG** on, PDOCG** off);
-/* Replaces all three. A NULL list removes its array. */
+/* Replaces the base state and both lists. A NULL list removes its array. */
 TOVK_API void PDOCConfigSetInitState(PDOCConfig config, PDOCConfigBaseState base, const PDOCG* on,
                                      const PDOCG* off);
 /* A new list of the locked groups, or NULL when there are none. */
@@ -51,7 +52,7 @@ TOVK_API void PDOCConfigSetLockedArray(PDOCConfig config, const PDOCG* groups);
 /* Stores the nested Order array (or the null object) in `order`. Returns 0 when the configuration has none of
  * its own, and the default configuration's was stored. */
 TOVK_API BXBool PDOCConfigGetOCGOrder(PDOCConfig config, KelObj* order);
-/* Stores an array; the null object removes the entry. Any other object raises kBXErrBadLayerValue. */
+/* Sets the Order array; the null object removes it. Any other object raises kBXErrBadLayerValue. */
 TOVK_API void PDOCConfigSetOCGOrder(PDOCConfig config, KelObj order);
 
 /* Makes the groups one radio-button group, of which a viewer keeps at most one ON, and takes them out of any

@@ -33,7 +33,7 @@ TOVK_API PDOCContext PDOCContextMakeCopy(PDOCContext context);
  * `config` only for kPDOCInitFromConfig; when that one is NULL the states stay. */
 TOVK_API void PDOCContextInit(PDOCContext context, PDOCContextInitMode mode, PDOCContext other,
                               PDOCConfig config);
-/* Does nothing for NULL and for a document's own context. */
+/* Frees a context that the client made. Does nothing for NULL and for a document's own context. */
 TOVK_API void PDOCContextFree(PDOCContext context);
 /* The context's document. */
 TOVK_API PDDoc PDOCContextGetPDDoc(PDOCContext context);
@@ -49,24 +49,27 @@ TOVK_API void PDOCContextSetOCGStates(PDOCContext context, const PDOCG* groups, 
 TOVK_API void PDOCContextClearAllUserOverrides(PDOCContext context);
 /* The draw type; kPDOCDrawVisible at first. */
 TOVK_API PDOCDrawEnumType PDOCContextGetOCDrawEnumType(PDOCContext context);
-/* An unknown type counts as kPDOCDrawVisible. */
+/* Sets the draw type. An unknown one counts as kPDOCDrawVisible. */
 TOVK_API void PDOCContextSetOCDrawEnumType(PDOCContext context, PDOCDrawEnumType type);
 /* Whether content outside all memberships is drawn; true at first. */
 TOVK_API BXBool PDOCContextGetNonOCDrawing(PDOCContext context);
-/* PDOCContextContentIsVisible follows after the next PDOCContextResetOCMDStack. */
+/* Sets whether content outside all memberships is drawn. PDOCContextContentIsVisible takes notice only after
+ * the next PDOCContextResetOCMDStack. */
 TOVK_API void PDOCContextSetNonOCDrawing(PDOCContext context, BXBool draw);
 /* A new list of the intents whose groups count. */
 TOVK_API BXAtom* PDOCContextGetIntent(PDOCContext context);
-/* NULL means All. With an empty list no group counts, and all content is visible. */
+/* Sets the intents whose groups count. NULL means All. With an empty list no group counts, and all content is
+ * visible. */
 TOVK_API void PDOCContextSetIntent(PDOCContext context, const BXAtom* intent);
 
 /* ---- The membership stack ----
  * For clients that walk content themselves: push on entering optional content, pop on leaving it. A
  * document's own context is shared, so pushing and popping it raise kBXErrBadLayerValue; use a copy. */
 
-/* A NULL membership changes no visibility, but is popped like any other. */
+/* Call this on entering optional content. A NULL membership changes no visibility, but is popped like any
+ * other. */
 TOVK_API void PDOCContextPushOCMD(PDOCContext context, PDOCMD membership);
-/* Does nothing when the stack is empty. */
+/* Takes off the membership pushed last. Does nothing when the stack is empty. */
 TOVK_API void PDOCContextPopOCMD(PDOCContext context);
 /* Empties the stack. Does nothing for a document's own context. */
 TOVK_API void PDOCContextResetOCMDStack(PDOCContext context);

@@ -9,12 +9,12 @@
 #include "tovk/pde/objects.h"
 #include "tovk/pdoc/types.h"
 
-/* NULL when it has none. */
+/* The element's membership; NULL when it has none. */
 TOVK_API PDOCMD PDEElementGetOCMD(PDEElement element);
-/* A container with a membership, or with the tag OC and no property list, gets this one. Any other keeps its
- * tag, and its elements move into a new OC container inside it. */
+/* Sets the element's membership. A container with a membership, or with the tag OC and no property list, gets
+ * this one. Any other keeps its tag, and its elements move into a new OC container inside it. */
 TOVK_API void PDEElementSetOCMD(PDEElement element, PDOCMD membership);
-/* A container keeps its tag OC, and loses its property list. */
+/* Removes the element's membership. A container keeps its tag OC, and loses its property list. */
 TOVK_API void PDEElementRemoveOCMD(PDEElement element);
 
 /* Whether the context draws the element at its first place in `content`; false when it is not there. With a

@@ -8,8 +8,9 @@
 #include "tovk/pde/objects.h"
 #include "tovk/pdoc/types.h"
 
-/* Forms and images with layers paint flattened copies of their streams from then on, so that other pages keep
- * theirs. Patterns and fonts of the content's own elements are left as they are. */
+/* Flattens the elements in memory; the page changes when the client writes the content back. Forms and images
+ * with layers paint flattened copies of their streams from then on, so that other pages keep theirs. Patterns
+ * and fonts of the content's own elements are left as they are. */
 TOVK_API BXBool PDEContentFlattenOC(PDEContent content, PDOCContext context);
 /* Flattens all that the page shows, and writes it back; other pages keep their layers. Raises
  * kBXErrNotPermitted unless the document may be modified, and the parser's error for content with layers that

@@ -36,7 +36,8 @@ TOVK_API BXText PDOCGGetName(PDOCG group);
 TOVK_API void PDOCGSetName(PDOCG group, BXText name);
 /* A new list of the group's intents; View by default. Raises kBXErrBadLayerValue for the single name All. */
 TOVK_API BXAtom* PDOCGGetIntent(PDOCG group);
-/* NULL or an empty list restores the default. Raises kBXErrBadLayerValue when the list has All. */
+/* Sets the intents. NULL or an empty list restores the default. Raises kBXErrBadLayerValue when the list has
+ * All. */
 TOVK_API void PDOCGSetIntent(PDOCG group, const BXAtom* intent);
 /* Whether the group has a Usage entry. */
 TOVK_API BXBool PDOCGHasUsageInfo(PDOCG group);
@@ -73,7 +74,7 @@ TOVK_API void PDOCGSetCurrentState(PDOCG group, PDOCContext context, BXBool stat
 TOVK_API BXBool PDOCGUsedInOCContext(PDOCG group, PDOCContext context);
 /* Whether the group is marked as switched by the user. */
 TOVK_API BXBool PDOCGGetUserOverride(PDOCG group, PDOCContext context);
-/* Sets that mark. Automatic state changes of the event View leave a marked group alone. */
+/* Sets or clears that mark. Automatic state changes of the event View leave a marked group alone. */
 TOVK_API void PDOCGSetUserOverride(PDOCG group, PDOCContext context, BXBool overridden);
 
 #endif

@@ -86,7 +86,7 @@ bool PDEPathHitTestDeviceBox(const PDEPathRec& path, const Rect& box, double sca
     if (touches(polygons, FillRule::nonzero, box)) return true;
     polygons.clear();
   }
-  flatten(outline, toCells, flatteningTolerance, polygons);
+  flatten(outline, toCells, flatteningTolerance, polygons, box);
   return (path.paintOp & kPDEFill && touches(polygons, FillRule::nonzero, box)) ||
          (path.paintOp & kPDEEoFill && touches(polygons, FillRule::evenOdd, box));
 }

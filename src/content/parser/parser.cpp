@@ -138,9 +138,8 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
   if (state_.font) state_.text.fontSize = inherited_.fontSize;
   state_.leading = inherited_.leading;
   levels_.push_back({.content = content_, .painted = true});
-  /* Truncate overlong names, because the keys of resource dictionaries were truncated when they were
-   * parsed. */
-  token_.cutsLongNames = true;
+  /* Resource dictionaries keep such names too. */
+  token_.acceptsLongNames = true;
   token_.mergesMinusSigns = true;
   token_.guesses = repairs_;
   readDefaultSpaces(*content_, resources_);

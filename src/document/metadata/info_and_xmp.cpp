@@ -459,7 +459,8 @@ String mergedKeywords(PDDocRec& doc) {
   if (isString(keywords)) add(pdfTextToUTF8(stringBytes(keywords)));
   if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(XMLNameEscaper(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")).Unescape());
-    for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject")) add(subject);
+    for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject"))
+      add(XMLNameEscaper(subject).Unescape());
   }
   String text;
   for (const String& word : merged) text += (text.empty() ? "" : "; ") + word;
@@ -478,6 +479,7 @@ void PDDocMergeXAPKeywords(PDDoc doc) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     String merged = mergedKeywords(it);
     PDDocSetInfoString(doc, "Keywords", UTF8ToPDFText(merged));
-    if (TXMPMeta* xmp = xmpIfReadable(doc)) xmp->SeparateArrayItems(xmp::dublinCore, "subject", merged);
+    if (TXMPMeta* xmp = xmpIfReadable(doc))
+      xmp->SeparateArrayItems(xmp::dublinCore, "subject", XMLNameEscaper(merged).EscapeText());
   });
 }

@@ -15,7 +15,8 @@ struct CCITTFaxParams {
   /* K: below 0 two-dimensional; 0 one-dimensional; above 0 mixed, with a tag bit before each row. */
   int32_t k = 0;
   uint32_t columns = 1728;
-  uint32_t rows = 0; /* 0: until the data ends */
+  /* 0: until the data ends. With `endOfBlock`, a decoder goes on beyond this number until the end mark. */
+  uint32_t rows = 0;
   uint32_t damagedRowsAllowed = 0;
   bool endOfLine = false; /* an EOL code before each row */
   bool byteAlign = false; /* rows begin, or their EOLs end, on a byte boundary */

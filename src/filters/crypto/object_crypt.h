@@ -74,7 +74,7 @@ struct KelCryptObject {
  * uses the key as it is; 4 and above add the salt that AES requires; 3 is unpublished and raises. */
 KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation, KelCryptObject object);
 
-/* The key for an object under the document's own key: empty unless the version is 1 or 2. */
+/* The key for an object under the document's own key. Empty for versions 0 and 4; raises for version 3. */
 KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey& key, KelCryptObject object);
 
 /* These encrypt or decrypt a whole string. An empty key leaves the text as it is. Decrypting tolerates

@@ -36,12 +36,14 @@ ActionFile::ActionFile(PDAction action) : newWindow(asBoolean(entryOf(action, at
   const int32_t length = PDFileSpecGetDIPath(spec, nullptr, 0);
   path.resize(static_cast<size_t>(length));
   PDFileSpecGetDIPath(spec, path.data(), length + 1);
+  unicodePath = stringBytes(entryOf(spec, atomFromText("UF")));
   fileSystem = nameOf(spec, atoms::FS);
 }
 
 void ActionFile::paste(PDDoc doc, PDAction action) const {
   if (!path.empty()) {
     const PDFileSpec spec = PDFileSpecNewKelObjFromString(doc, path);
+    if (!unicodePath.empty()) putString(spec, atomFromText("UF"), unicodePath);
     if (fileSystem != BXAtomNull) putName(spec, atoms::FS, fileSystem);
     KelDictPut(action, atoms::F, spec);
   }

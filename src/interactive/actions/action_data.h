@@ -19,7 +19,8 @@ struct ActionFile {
   explicit ActionFile(PDAction action);
   void paste(PDDoc doc, PDAction action) const;
 
-  String path; /* empty: there is no file */
+  String path;        /* empty: there is no file */
+  String unicodePath; /* the UF entry, which viewers prefer to F; may be empty */
   BXAtom fileSystem = BXAtomNull;
   std::optional<bool> newWindow;
 };

@@ -92,7 +92,7 @@ constinit PDActionHandler CSetOCGStateAction = handlerFor<atoms::SetOCGState>;
 void PDActionHandlerListCreate() {
   for (PDActionHandler* handler : {&CGotoAction, &CGotoRAction, &CGotoEAction, &CURIAction, &CNamedAction,
                                    &CHideAction, &CLaunchAction, &CThreadAction, &CSetOCGStateAction})
-    PDRegisterActionHandler(handler);
+    interactiveState().actionHandlers.addBuiltIn(handler);
 }
 
 }  // namespace tovk

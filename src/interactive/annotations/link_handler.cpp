@@ -111,6 +111,6 @@ constinit PDAnnotHandler linkHandler = {
 
 }  // namespace
 
-void PDLinkAnnotHandlerRegister() { PDRegisterAnnotHandler(&linkHandler); }
+void PDLinkAnnotHandlerRegister() { interactiveState().annotHandlers.addBuiltIn(&linkHandler); }
 
 }  // namespace tovk

@@ -3,6 +3,7 @@
 #include "document/preferences.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/handler_list.h"
+#include "interactive/object_lists.h"
 #include "objects/accessors.h"
 #include "objects/array.h"
 
@@ -91,9 +92,7 @@ void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot) {
     BXNotifyPageWillAddAnnot(page, addAfter, annot);
     const BXErrorCode error = attempt([&] {
       checkedAnnot(annot);
-      require(addAfter >= kPDAfterLast, err::arrayBounds);
-      const KelObj annots = ensureArray(checked(page).page, atoms::Annots, true);
-      KelArrayInsert(annots, insertionIndex(annots, addAfter), annot);
+      insertIntoArray(checked(page).page, atoms::Annots, addAfter, annot);
     });
     BXNotifyPageDidAddAnnot(page, annot, error);
     require(!error, error);

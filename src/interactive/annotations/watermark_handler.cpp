@@ -19,6 +19,6 @@ constinit PDAnnotHandler watermarkHandler = {
 
 }  // namespace
 
-void PDWatermarkAnnotHandlerRegister() { PDRegisterAnnotHandler(&watermarkHandler); }
+void PDWatermarkAnnotHandlerRegister() { interactiveState().annotHandlers.addBuiltIn(&watermarkHandler); }
 
 }  // namespace tovk

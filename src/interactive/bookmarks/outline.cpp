@@ -2,7 +2,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "interactive/bookmarks/bookmark.h"
-#include "interactive/entries.h"
+#include "interactive/object_lists.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
 
@@ -162,7 +162,7 @@ Vector<DestroyStep> planDestruction(PDBookmark top) {
     const DestroyStep step = pending.back();
     pending.pop_back();
     if (step.announce) {
-      if (!isDict(step.item) || !visited.first(step.item)) continue;
+      if (!isDict(step.item) || isPageOrCatalog(step.item) || !visited.first(step.item)) continue;
       if (!isNull(step.parent)) pending.push_back({KelDictGet(step.item, atoms::Next), step.parent, true});
       pending.push_back({step.item, step.parent, false});
       pending.push_back({KelDictGet(step.item, atoms::First), step.item, true});
@@ -297,7 +297,7 @@ void PDBookmarkUnlink(PDBookmark bookmark) {
 
 void PDBookmarkDestroy(PDBookmark bookmark) {
   edge([&] {
-    require(isDict(bookmark), err::badBookmark);
+    require(isDict(bookmark) && !isPageOrCatalog(bookmark), err::badBookmark);
     destroySubtree(bookmark);
   });
 }

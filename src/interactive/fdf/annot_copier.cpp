@@ -6,6 +6,7 @@
 #include "document/text_strings.h"
 #include "interactive/actions/action.h"
 #include "interactive/annotations/annotation.h"
+#include "interactive/object_lists.h"
 #include "interactive/replies/page_info.h"
 #include "interactive/rich_text/rich_text.h"
 #include "objects/dictionary.h"
@@ -58,12 +59,9 @@ void CPDAnnotCopier::chooseNames(std::span<const PDAnnot> annots) {
   }
 }
 
-bool CPDAnnotCopier::isPageOrCatalog(KelObj obj) const {
-  if (!isDict(obj)) return false;
-  const BXAtom type = nameOf(obj, atoms::Type);
-  if (type == atoms::Page || type == atoms::Pages || type == atoms::Catalog) return true;
-  if (KelObjEqual(obj, KelDocGetRoot(KelObjGetDoc(obj)))) return true;
-  if (!source_ || type != BXAtomNull) return false;
+bool CPDAnnotCopier::leadsToOtherPages(KelObj obj) const {
+  if (isPageOrCatalog(obj)) return true;
+  if (!source_ || !isDict(obj) || nameOf(obj, atoms::Type) != BXAtomNull) return false;
   return KelObjEqual(obj, source_->pagesRoot) ||
          (KelDictKnown(obj, atoms::Parent) && PDPageNumFromKelObj(obj) >= 0);
 }
@@ -78,7 +76,7 @@ KelCopyAnswer CPDAnnotCopier::decide(KelObj obj, KelObj container, int32_t index
     return kelCopyReplace;
   }
   if (isAnnotation(obj)) return kelCopyNull;
-  if (!isPageOrCatalog(obj)) return kelCopyObject;
+  if (!leadsToOtherPages(obj)) return kelCopyObject;
 
   const bool inDestination = index == 0 && lengthOf(container) > 1 && isName(KelArrayGet(container, 1));
   const int32_t page = source_ && inDestination ? PDPageNumFromKelObj(obj) : -1;
@@ -143,7 +141,6 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
 
   if (!isNull(copy.popup)) {
     copyEntries(popup, copy.popup, false);
-    putInteger(copy.popup, atoms::Page, page);
     KelDictPut(copy.popup, atoms::Parent, copy.annot);
     KelDictPut(copy.annot, atoms::Popup, copy.popup);
   }
@@ -152,7 +149,8 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
 
 AnnotCopy CPDAnnotCopier::CopyToFDF(PDAnnot annot, int32_t page) {
   const AnnotCopy copy = CopyAnnot(annot, page);
-  putInteger(copy.annot, atoms::Page, page);
+  for (PDAnnot made : {copy.annot, copy.popup})
+    if (!isNull(made)) putInteger(made, atoms::Page, page);
   return copy;
 }
 

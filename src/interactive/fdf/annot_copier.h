@@ -30,7 +30,8 @@ class CPDAnnotCopier {
    * name (NM) for each annotation that has replies but no name, and for each duplicate name on a page. */
   void chooseNames(std::span<const PDAnnot> annots);
 
-  /* Copies `annot` for an FDF document; the index `page` is stored in the copy's Page entry. */
+  /* Copies `annot` for an FDF document; the index `page` is stored as Page in the copy and in that of its
+   * pop-up. */
   AnnotCopy CopyToFDF(PDAnnot annot, int32_t page);
   /* Copies `annot` into `doc`, which must be the copier's target document. Page indexes in the copy's
    * destination arrays are replaced by pages of `doc`. */
@@ -41,7 +42,7 @@ class CPDAnnotCopier {
  private:
   AnnotCopy CopyAnnot(PDAnnot annot, int32_t page);
   String nameOfCopy(PDAnnot annot) const;
-  bool isPageOrCatalog(KelObj obj) const;
+  bool leadsToOtherPages(KelObj obj) const;
   KelCopyAnswer decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) const;
   KelObj copyValue(KelObj value, KelObj container);
   KelObj newCopyOf(KelObj source);

@@ -10,6 +10,7 @@
 #include "interactive/annotations/annotation.h"
 #include "interactive/fdf/annot_copier.h"
 #include "interactive/handler_list.h"
+#include "interactive/object_lists.h"
 #include "interactive/replies/replies.h"
 
 namespace tovk {
@@ -22,7 +23,7 @@ struct Monitor {
 
 bool isTransferable(PDAnnot annot) {
   constexpr std::string_view excluded[] = {"Link", "Movie", "Widget", "Popup", "Screen", "Watermark", "3D"};
-  return isDict(annot) &&
+  return isDict(annot) && !isPageOrCatalog(annot) &&
          std::count(std::begin(excluded), std::end(excluded), atomText(nameOf(annot, atoms::Subtype))) == 0;
 }
 

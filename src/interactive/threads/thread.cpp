@@ -1,7 +1,7 @@
 /* Article threads, and the document's list of them. */
 #include "document/document.h"
 #include "document/host_text.h"
-#include "interactive/entries.h"
+#include "interactive/object_lists.h"
 #include "interactive/threads/beads.h"
 #include "objects/accessors.h"
 #include "objects/array.h"
@@ -9,6 +9,16 @@
 #include "tovk/pd/annotations.h"
 
 using namespace tovk;
+
+namespace {
+
+int32_t timesListed(KelObj threads, PDThread thread) {
+  int32_t count = 0;
+  for (KelObj listed : elementsOf(threads)) count += KelObjEqual(listed, thread) != 0;
+  return count;
+}
+
+}  // namespace
 
 KelObj tovk::threadsOf(PDDoc doc) { return arrayOf(checked(doc).catalog, atoms::Threads); }
 
@@ -42,9 +52,7 @@ void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread) {
   edge([&] {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(isDict(thread), err::badThread);
-    require(addAfter >= kPDAfterLast, err::arrayBounds);
-    const KelObj threads = ensureArray(checked(doc).catalog, atoms::Threads, true);
-    KelArrayInsert(threads, insertionIndex(threads, addAfter), thread);
+    insertIntoArray(checked(doc).catalog, atoms::Threads, addAfter, thread);
     BXNotifyDocDidAddThread(doc, thread);
   });
 }
@@ -57,9 +65,12 @@ void PDDocRemoveThread(PDDoc doc, int32_t index) {
     require(index >= 0 && index < lengthOf(threads), err::badThread);
     /* The null object if the client has called PDThreadDestroy. */
     const PDThread thread = KelArrayGet(threads, index);
-    for (PDBead bead : beadsOf(thread)) destroyWithoutUnlinking(bead);
+    /* A damaged file may list a thread twice, or a page in place of one. */
+    const bool isDestroyed = !isPageOrCatalog(thread) && timesListed(threads, thread) == 1;
+    if (isDestroyed)
+      for (PDBead bead : beadsOf(thread)) destroyWithoutUnlinking(bead);
     KelArrayRemoveNth(threads, index);
-    if (isDict(thread)) KelObjDestroy(thread);
+    if (isDestroyed && isDict(thread)) KelObjDestroy(thread);
     if (KelArrayLength(threads) == 0) KelDictRemove(checked(doc).catalog, atoms::Threads);
     BXNotifyDocDidRemoveThread(doc, index);
   });

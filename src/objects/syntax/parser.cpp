@@ -230,9 +230,9 @@ void nextTokenLeniently(ObjParser& parser) {
   BXStmRec& stream = *parser.stream;
   ObjParserToken& token = parser.token;
   uint64_t start = stream.Tell();
-  token.cutsLongNames = true;
+  token.acceptsLongNames = true;
   BXErrorCode code = attempt([&] { ObjParserNextToken(parser, token); });
-  token.cutsLongNames = false;
+  token.acceptsLongNames = false;
   if (!code) return;
   ++parser.failures;
   require(subsystemOf(code) == ErrorSubsystem::syntax, code);

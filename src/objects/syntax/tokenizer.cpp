@@ -140,9 +140,11 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   bool isName = text[0] == '/';
   if (text.data() != token.text.data()) token.text.assign(text);
   if (isName && hasEscapes) decodeName(token);
-  if (isName && token.cutsLongNames && token.text.size() > kelLongestName + 1)
-    token.text.resize(kelLongestName + 1);
   if (token.text.size() - isName <= kelLongestName) return;
+  if (isName && token.acceptsLongNames) {
+    token.text.resize(std::min(token.text.size(), 1 + kelLongestNameRead));
+    return;
+  }
   requireOrGuess(token, false, err::tokenTooLong);
   token.text.resize(kelLongestName);
 }

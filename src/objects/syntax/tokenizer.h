@@ -35,8 +35,9 @@ enum KelTokenType : uint8_t {
 
 struct KelToken {
   KelTokenType type = KelTokenNone;
-  /* Set by the caller: truncate a name longer than kelLongestName, instead of raising. */
-  bool cutsLongNames = false;
+  /* Set by the caller: accept a name longer than kelLongestName, cut to kelLongestNameRead, instead of
+   * raising. */
+  bool acceptsLongNames = false;
   /* Set by the caller: "--20" is -20, as viewers read it in content streams, instead of 0. */
   bool mergesMinusSigns = false;
   /* Set by the caller: a malformed number, name, keyword or hexadecimal string is read as far as it makes

@@ -89,8 +89,11 @@ class GrowingSink final : public KelDocTableSink {
   bool Subsection(uint32_t first, uint32_t count) override {
     require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
     KelDocEnsureIndirectBlocks(doc_, first + count);
+    entries += count;
     return true;
   }
+
+  uint64_t entries = 0; /* the total of all subsections */
 
  private:
   KelDoc doc_;
@@ -147,11 +150,13 @@ bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
   return stream->Enumerate(hidden);
 }
 
-/* If the section is the table of a hybrid file, enters the objects that only its XRefStm lists. */
-void LoadXRefStm(KelXRefSection& section) {
+/* If the section is the table of a hybrid file, enters the objects that only its XRefStm lists. Returns the
+ * number of entries in that stream. */
+uint64_t LoadXRefStm(KelXRefSection& section) {
   if (KelXRefSectionBeside(section)) section.doc->partialCompression = true;
   GrowingSink sink(section.doc);
   enumerateHidden(section, sink);
+  return sink.entries;
 }
 
 KelXRefSection* previousSection(KelXRefSection& section) {
@@ -165,9 +170,11 @@ KelXRefSection* previousSection(KelXRefSection& section) {
 void LoadChain(KelXRefSection* section) {
   KelDoc doc = section->doc;
   Set<const KelXRefSection*> seen;
+  uint64_t hidden = 0; /* limited, since all tables may name the same stream */
   while (section) {
     require(seen.insert(section).second, err::badXrefStream);
-    LoadXRefStm(*section);
+    hidden += LoadXRefStm(*section);
+    require(hidden <= limits::hiddenEntries, err::badXrefStream);
     /* A linearized file's main section is installed already, so Prev of its first-page section is not
      * followed. */
     bool isFirstPage = section == doc->firstPageSection;
@@ -335,10 +342,16 @@ void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOff
   if (code) BXRaise(code == err::cannotRepair && !found.complete ? err::noHeader : code);
 }
 
+void KelDocCountTrailer(KelDoc doc, uint64_t bytes) {
+  doc->trailerBytes += bytes;
+  require(doc->trailerBytes <= limits::trailerBytes, err::badXrefStream);
+}
+
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   ObjParser parser(doc->input, offset);
   ObjParserToken token;
   ObjParserNextToken(parser, token);
+  KelDocCountTrailer(doc, token.offset - offset); /* white space, which many references may lead to */
   auto known = doc->sections.find(token.offset);
   if (known != doc->sections.end()) return known->second.get();
   require(doc->sections.size() < limits::xrefSections, err::badXrefStream);

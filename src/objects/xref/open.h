@@ -15,6 +15,9 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 /* Returns the cross-reference section at a file offset. Each section is read once and kept by the
  * document. */
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
+/* Call for each trailer with its length in bytes. Raises when the total is too high for a sound file: in a
+ * hostile one, thousands of trailers can share their text. */
+void KelDocCountTrailer(KelDoc doc, uint64_t bytes);
 
 /* In a hybrid file, the section that a table's XRefStm names: it lists the objects that the table hides
  * from old readers as free. Null for other sections. */

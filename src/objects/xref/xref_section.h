@@ -53,7 +53,7 @@ class KelDocTableSink : public KelXRefSink {
 struct KelEOFRecord {
   uint64_t position;  /* file offset of the keyword "startxref" */
   uint64_t startxref; /* the number after that keyword: the file offset of a section */
-  uint64_t end;       /* file offset just past "%%EOF" */
+  uint64_t end;       /* file offset just past "%%EOF" and one byte of white space after it, if any */
   class KelXRefSection* section = nullptr;
 };
 

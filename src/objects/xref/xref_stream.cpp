@@ -46,6 +46,8 @@ void KelXRefStreamSection::read() {
   readWidths();
   readIndex();
   decode();
+  /* Counted only now, so that a retry after a missing byte does not count it again. */
+  KelDocCountTrailer(doc, trailer.dataOffset - firstToken);
   ObjValue length = dict.Get("Length");
   if (length.Type() != kelInteger) return;
   ObjParserToken token;

@@ -102,6 +102,7 @@ void KelXRefTableSection::readLayout() {
     entries = first.offset;
   }
   ObjParserReadObject(parser, trailer);
+  KelDocCountTrailer(doc, ObjParserTell(parser) - trailer.offset);
   if (isMisnumbered()) {
     warn(doc, notFromZero);
     firstNumber = parts_[0].first = 0;

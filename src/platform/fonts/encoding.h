@@ -30,6 +30,7 @@ using CMapRef = TAVRef<CMap>;
 
 using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
+/* Null if there is no such CMap. */
 CMapRef GVFindCMap(std::string_view name);
 
 /* Maps the CIDs of a character collection to glyphs, through Unicode if the font is not keyed by those
@@ -68,6 +69,7 @@ class Encoding : public TAVObject {
   static EncodingRef fromCMap(const CMapRef& cmap);
   /* Returns null unless `number` is a PredefinedEncoding. */
   static EncodingRef fromPredefined(int number);
+  /* Takes the number of a Windows code page, or one of the constants above. Returns null for any other. */
   static EncodingRef fromCodePage(int number);
   /* Uses each one-byte code as a glyph ID. */
   static EncodingRef fromGlyphNumbers();
@@ -77,6 +79,7 @@ class Encoding : public TAVObject {
   /* Returns the glyph of the first code in `text`, or 0. `length` receives the code's size in bytes; 0 if
    * `text` is empty. */
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;
+  /* Whether the font has the cmap subtable that the encoding uses, if it uses one. */
   virtual bool suits(const Font&) const { return true; }
 
   /* For character encodings: character() decodes the first character of a text, and code() encodes a
@@ -87,6 +90,7 @@ class Encoding : public TAVObject {
   }
   virtual std::string code(char32_t) const { return {}; }
 
+  /* The glyph name of a one-byte code; empty if the encoding has no names. */
   virtual std::string GetNthName(uint8_t) const { return {}; }
   /* Returns the PredefinedEncoding value plus 1; 0 if this is not a predefined encoding. */
   virtual int GetWhichPreDefined() const { return 0; }

@@ -388,7 +388,8 @@ uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t co
     if (glyph != 0 || platform != sfnt::windows || encoding != sfnt::windowsSymbol || code > 0xFF)
       return face_->numberOf(glyph);
     for (uint32_t symbols : {0xF000, 0xF100, 0xF200})
-      if (const FT_UInt symbol = FT_Get_Char_Index(face_->get(), symbols + code)) return symbol;
+      if (const FT_UInt symbol = FT_Get_Char_Index(face_->get(), symbols + code))
+        return face_->numberOf(symbol);
     return 0;
   }
   return 0;

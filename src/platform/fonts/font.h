@@ -164,7 +164,8 @@ class Font : public graphics::GlyphSource {
   virtual uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const = 0;
   virtual uint32_t glyphOfCID(uint32_t cid) const = 0;
 
-  /* Returns the lowest Unicode character that maps to the glyph, or 0. */
+  /* Returns the lowest Unicode character that maps to the glyph, but an ideograph rather than a CJK radical;
+   * 0 if there is none. */
   virtual char32_t characterOfGlyph(uint32_t glyph) const = 0;
 
   virtual double width(uint32_t glyph) const = 0;

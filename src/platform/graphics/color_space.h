@@ -75,7 +75,8 @@ class ColorSpace : public TAVObject {
   const uint8_t* entryAt(float index) const;
   /* The index of the process component with this colorant name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
-  /* The initial color that selecting this space sets: black, if the space can represent black. */
+  /* The color that selecting this space sets: full tint for Separation and DeviceN, index 0 for Indexed,
+   * and otherwise black, or the nearest color in the space's range. */
   std::vector<float> initialColor() const;
 
   ColorSpace(Family family, uint32_t flags) : family(family), flags(flags) {}

@@ -51,6 +51,7 @@ ImageRef InstantiateImage(const ImageRef& image, const ImageRequest& request, In
                           int* missing) {
   ImageRows rows(image, request);
   covered = rows.covered();
+  if (missing) *missing = 0;
   if (!rows.source() || rows.inMemory()) return rows.source();
   Image::Parts parts = rows.source()->parts;
   parts.producer = {};

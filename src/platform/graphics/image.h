@@ -82,7 +82,8 @@ class ImageProducer : public TAVObject {
 
 /* Returns the image with all its samples in memory; an image without a producer is returned itself.
  * `covered` is set to the part that the result shows, in pixels of the original. Rows that the producer
- * did not deliver are zero, and are counted in `missing`. */
+ * did not deliver are zero. `missing` receives the number of rows after the last one delivered. Returns null
+ * when the producer fails. */
 ImageRef InstantiateImage(const ImageRef& image, const ImageRequest& request, IntRect& covered,
                           int* missing = nullptr);
 
@@ -94,7 +95,8 @@ void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scal
 void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit);
 
 /* Returns a copy of `width` by `height` pixels, with 8 or 16 bits per sample. Each new pixel is the mean
- * of the source pixels that it covers. */
+ * of the source pixels that it covers. An Indexed image keeps its depth, and each new pixel is one of the
+ * source pixels. Returns null when the size is invalid or the samples cannot be read. */
 ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

@@ -125,17 +125,19 @@ std::optional<XMPKind> arrayKind(const Element& element) {
   return std::nullopt;
 }
 
+/* Whether an attribute is short for a child element: a field, or rdf:value. */
+bool isField(const XMPNode& attribute) {
+  return !attribute.schema.empty() && attribute.schema != xmp::xml &&
+         (attribute.schema != xmp::rdf || attribute.name == "value");
+}
+
 XMPNode readProperty(const Element& element);
 
 /* Reads the fields of a structure into `node`. If one is rdf:value, it becomes the node's value and the
  * others its qualifiers. */
 void readFields(XMPNode& node, const Element& description) {
   node.kind = XMPKind::structure;
-  for (const XMPNode& attribute : description.attributes) {
-    if (attribute.schema != xmp::rdf && attribute.schema != xmp::xml && !attribute.schema.empty()) {
-      node.children.push_back(attribute);
-    }
-  }
+  std::ranges::copy_if(description.attributes, std::back_inserter(node.children), isField);
   for (const Element& child : description.children) node.children.push_back(readProperty(child));
   for (size_t i = 0; i < node.children.size(); ++i) {
     if (!isRDF(node.children[i], "value")) continue;
@@ -168,14 +170,16 @@ XMPNode readProperty(const Element& element) {
       asResource = attribute.value == "Resource";
     } else if (attribute.schema == xmp::xml && attribute.name == "lang") {
       node.qualifiers.push_back(attribute);
-    } else if (attribute.schema != xmp::rdf && !attribute.schema.empty()) {
+    } else if (isField(attribute)) {
       hasFields = true;
     }
   }
-  if (asResource || hasFields) {
+  if (node.isReference && element.children.empty()) { /* all other attributes are qualifiers */
+    std::ranges::copy_if(element.attributes, std::back_inserter(node.qualifiers), isField);
+  } else if (asResource || hasFields) {
     readFields(node, element);
   } else if (element.children.empty()) {
-    if (!node.isReference) node.value = element.text;
+    node.value = element.text;
   } else if (auto kind = arrayKind(element.children[0])) {
     node.kind = *kind;
     for (const Element& item : element.children[0].children) node.children.push_back(readProperty(item));
@@ -205,11 +209,7 @@ Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes) 
   require(rdf, err::notXMP);
   Vector<XMPNode> properties;
   for (const Element& description : rdf->children) {
-    for (const XMPNode& attribute : description.attributes) {
-      if (attribute.schema != xmp::rdf && attribute.schema != xmp::xml && !attribute.schema.empty()) {
-        properties.push_back(attribute);
-      }
-    }
+    std::ranges::copy_if(description.attributes, std::back_inserter(properties), isField);
     for (const Element& child : description.children) properties.push_back(readProperty(child));
   }
   return properties;

@@ -6,7 +6,8 @@
 namespace tovk {
 
 /* Raises for text without RDF, and for a document type declaration, whose entities could expand without
- * bound. */
+ * bound. Adds the packet's namespaces to `prefixes`, which maps each namespace to its prefix; those already
+ * there keep theirs. */
 Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes);
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* Writes properties as an RDF packet. */
+/* Writes properties as an RDF packet. Namespaces that `prefixes` lacks get prefixes of their own. `padding`
+ * is in bytes, and only for XMPForm::packet. */
 #pragma once
 
 #include "platform/xmp/xmp.h"

@@ -278,12 +278,12 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
   const Alias* alias = findAlias(schema, path);
   XMPNode& node = alias ? Make(alias->schema, alias->actual) : Make(schema, path);
   XMPKind kind = alias ? alias->kind : XMPKind::simple;
-  if (kind == XMPKind::simple || !node.isArray()) {
-    node = {node.schema, node.name, {}, kind, false, {}, {}};
+  if (kind == XMPKind::simple) { /* keeps the language of an item */
+    node = {node.schema, node.name, String(value), kind, false, {}, std::move(node.qualifiers)};
+    return;
   }
-  if (kind == XMPKind::simple) {
-    node.value = value;
-  } else if (const XMPNode* shown = representative(node)) {
+  if (!node.isArray()) node = {node.schema, node.name, {}, kind, false, {}, {}};
+  if (const XMPNode* shown = representative(node)) {
     const_cast<XMPNode*>(shown)->value = value;
   } else { /* the array is empty, or holds only empty arrays */
     node.children.assign(1,
@@ -300,16 +300,16 @@ void TXMPMeta::SetDate(std::string_view schema, std::string_view path, const XMP
   SetProperty(schema, path, formatDate(date));
 }
 
-void TXMPMeta::DeleteProperty(std::string_view schema, std::string_view path) {
-  if (const Alias* alias = findAlias(schema, path)) {
+void TXMPMeta::DeleteProperty(std::string_view schema, std::string_view name) {
+  if (const Alias* alias = findAlias(schema, name)) {
     schema = alias->schema;
-    path = alias->actual;
+    name = alias->actual;
   }
-  if (!FindTop(schema, path)) return;
+  if (!FindTop(schema, name)) return;
   Vector<XMPNode> all = std::exchange(properties_, {});
   places_.clear();
   for (XMPNode& node : all) {
-    if (node.schema != schema || node.name != path) Add(std::move(node));
+    if (node.schema != schema || node.name != name) Add(std::move(node));
   }
 }
 

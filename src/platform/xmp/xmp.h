@@ -53,21 +53,25 @@ enum class XMPForm {
   text /* without the xpacket wrapper */
 };
 
+/* Values must not have characters that XML forbids, such as most control characters. For text that may have
+ * them, callers use XMLNameEscaper: EscapeText before they set it, and Unescape after they get it. */
 class TXMPMeta {
  public:
   TXMPMeta();
   /* Raises for text that is no XMP packet. */
   explicit TXMPMeta(std::string_view packet);
 
-  /* The prefix may end with its colon. */
+  /* The prefix may end with its colon. A namespace that has a prefix already keeps it. Raises for what XML
+   * does not allow as a namespace or prefix. */
   void RegisterNamespace(std::string_view schema, std::string_view prefix);
 
   /* For a language alternative, returns the default text; for another array, the first item. */
   std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
+  /* Sets a simple property, and makes the property and its parents if necessary. */
   void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
   std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
   void SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date);
-  void DeleteProperty(std::string_view schema, std::string_view path);
+  void DeleteProperty(std::string_view schema, std::string_view name);
 
   /* Returns the values of an array's items; for a simple property, its one value. */
   Vector<String> GetItems(std::string_view schema, std::string_view name) const;
@@ -81,6 +85,7 @@ class TXMPMeta {
   /* Sets dc:format, and records the IDs of `source` in xmpMM:DerivedFrom. */
   void InitializeDerivedDocument(std::string_view format, const TXMPMeta& source);
 
+  /* `padding` is in bytes, and only for XMPForm::packet. */
   String Serialize(XMPForm form, int32_t padding = 0) const;
 
  private:

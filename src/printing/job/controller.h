@@ -85,6 +85,19 @@ struct _t_PDPrintController : BXAlloc {
 
 using PrintJob = _t_PDPrintController;
 
+/* Runs `work` and returns the code it raised, if any. Client callbacks may raise kPDPrintRaiseToCancel, whose
+ * value is 0; `attempt` would turn that into err::internal. */
+template <class F>
+std::optional<BXErrorCode> raisedBy(F&& work) {
+  BXExceptionFrameGuard guard;
+  try {
+    work();
+    return std::nullopt;
+  } catch (...) {
+    return currentError().code;
+  }
+}
+
 /* ---- The stages, in their order ---- */
 
 /* Fills the resource tree, and collects the fonts and inks of the job. */

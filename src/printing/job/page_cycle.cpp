@@ -7,19 +7,6 @@
 namespace tovk {
 namespace {
 
-/* Runs `work` and returns the code it raised, if any. Unlike `attempt`, this distinguishes a raised 0 from
- * success. */
-template <class F>
-std::optional<BXErrorCode> raisedBy(F&& work) {
-  BXExceptionFrameGuard guard;
-  try {
-    work();
-    return std::nullopt;
-  } catch (...) {
-    return currentError().code;
-  }
-}
-
 /* Writes the page content. Returns the error that interrupted it, or 0. If the job was cancelled, or the
  * low 16 bits of the raised code are 0, sets `cancelled` and returns 0. */
 BXErrorCode emitMarks(PrintJob& job, int32_t pageNumber) {

@@ -8,8 +8,9 @@
 
 namespace tovk {
 
-/* Clamps each range to the document's pages. A range that selects only odd or only even pages is narrowed
- * to end on such pages. Moves the non-empty ranges to the front and returns their count. */
+/* Clamps each range to the document's pages; a single range that begins with -1 becomes the whole document. A
+ * range that selects only odd or only even pages is narrowed to end on such pages. Moves the non-empty ranges
+ * to the front and returns their count. */
 int32_t PrintPageRangesNormalize(PrintPageRange* ranges, int32_t count, int32_t lastPage);
 
 /* The page numbers that a list of normalized ranges covers. */

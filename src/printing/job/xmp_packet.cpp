@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "document/metadata/info_and_xmp.h"
+#include "platform/xmp/xml_name.h"
 #include "printing/job/controller.h"
 #include "support/text/unicode.h"
 
@@ -24,7 +25,7 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
   metadata.DeleteProperty(xmp::pdf, "Producer");
   metadata.DeleteProperty(xmp::pdf, "Trapped");
   if (const String keywords = textOf(PDDocGetMergedXAPKeywords(doc)); !keywords.empty())
-    metadata.SeparateArrayItems(xmp::basic, "Keywords", keywords);
+    metadata.SeparateArrayItems(xmp::basic, "Keywords", XMLNameEscaper(keywords).EscapeText());
   return metadata.Serialize(XMPForm::packet);
 }
 

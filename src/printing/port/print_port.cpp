@@ -99,6 +99,13 @@ void PDPSPrintPortImpl::SetRealError(BXErrorCode code) {
   keepError([code] { BXRaise(code); });
 }
 
+/* Stores what `guarded` has caught. A client callback that raises kPDPrintRaiseToCancel cancels the job. */
+void PDPSPrintPortImpl::storeRaised(std::optional<BXErrorCode> code) {
+  if (code != kPDPrintRaiseToCancel) return SetRealError(code.value_or(0));
+  job.cancelled = 1;
+  SetRealError(err::userCanceled);
+}
+
 BXErrorCode PDPSPrintPortImpl::GetRealError() {
   takeError();
   return std::exchange(pendingError_, 0);

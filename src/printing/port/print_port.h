@@ -127,7 +127,7 @@ class PDPSPrintPortImpl final : public PrintPort {
    * raises is stored, not propagated. */
   template <class F>
   void guarded(F&& work) {
-    if (!PeekRealError()) SetRealError(attempt(work));
+    if (!PeekRealError()) storeRaised(raisedBy(work));
   }
   /* Stores `code` as the pending error, unless it is 0 or an error is pending already. */
   void SetRealError(BXErrorCode code);
@@ -185,6 +185,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
  private:
   class GStackPusher;
+  void storeRaised(std::optional<BXErrorCode> code);
   struct OpenOPI {
     bool isVersion2 = false;
     /* The state to restore at the end; empty if no OPI comments were written. */

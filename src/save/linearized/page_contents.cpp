@@ -31,9 +31,9 @@ bool LinUsesLZW(KelObj contents) {
   return false;
 }
 
-/* Returns the offsets in the decoded content at which the pieces end: after an operator, at about every
- * eighth of `length`. The end of a damaged inline image is a guess, so everything from there on stays in
- * one piece. */
+/* Returns the offsets in the decoded content at which the pieces end: after a name, an operator or a bracket,
+ * at about every eighth of `length`. The end of a damaged inline image is a guess, so everything from there
+ * on stays in one piece. */
 Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, uint64_t length) {
   Vector<uint64_t> ends;
   uint64_t start = 0;

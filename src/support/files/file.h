@@ -5,7 +5,8 @@
 
 namespace tovk {
 
-/* Renames an open file; `newPath` must not exist yet. The file can only be read afterwards. */
+/* Renames an open file; `newPath` must not exist yet. Do not write to the file afterwards: a client's file
+ * system may have opened it again for reading only. */
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath);
 BXErrorCode BXFileCloseAndRemove(BXFile file);
 

@@ -47,6 +47,7 @@ bool FloatRectsDisjoint(const FloatRect* a, const FloatRect* b); /* false for re
 void FloatRectNormalize(FloatRect* result, const FloatRect* rect);
 void FloatRectFromPoints(FloatRect* result, float x0, float y0, float x1, float y1);
 void FloatRectIntegralize(FloatRect* result, const FloatRect* rect); /* rounds outwards to integers */
+/* Adds 0.5 and cuts off the fraction, so that 1.7 becomes 2, but -1.7 becomes -1. */
 void FloatRectRoundToInt(IntRect* result, const FloatRect* rect);
 void FloatQuadBounds(FloatRect* result, const FloatQuad* quad);
 void BXFixedRectToFloatRect(FloatRect* result, const BXFixedRect* rect);

@@ -56,7 +56,7 @@ size_t BufferIOStm::Read(void* destination, size_t count) {
       }
       offset += got;
       done += got;
-      Keep(out + done, got);
+      Keep(out + done, done);
     }
   }
   return done;

@@ -29,7 +29,7 @@ String16 fromHostEncoding(uint32_t charset, std::string_view bytes);
 /* ---- Conversions into the caller's buffer ----
  * UTF-16 is big-endian; lengths and sizes are in bytes. Output that does not fit is cut off. The functions
  * return the length of the uncut result; those for PDFDocEncoding negate that length if the output was
- * cut. */
+ * cut. (BXUCS2BEToPDFDoc does not negate it when `out` is null.) */
 
 enum ConversionStatus : int32_t {
   kConverted = 0,

@@ -1,4 +1,4 @@
-/* Replaces an entry, registers an annotation handler and a procedure, and then gives up. */
+/* Replaces an entry, registers annotation handlers and a procedure, and then gives up. */
 #define PLUG_IN_NAME "TEST:fails"
 #include "../plug_in.h"
 
@@ -9,10 +9,17 @@ static BXAtom subtype(PDAnnotHandler* handler) {
   return BXAtomFromString("TEST_Gone");
 }
 
+static BXAtom link(PDAnnotHandler* handler) {
+  (void)handler;
+  return BXAtomFromString("Link");
+}
+
 static PDAnnotHandler gone = {.size = sizeof gone, .GetType = subtype};
+static PDAnnotHandler links = {.size = sizeof links, .GetType = link};
 
 static BXBool secondPhase(void) {
   PDRegisterAnnotHandler(&gone);
+  PDRegisterAnnotHandler(&links); /* in place of the library's own */
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntry(numbers, 1, (BXProcedure)broken, kHFTEntryReplaceable);
   /* Without an owner it stays, and is called at the end of the start. */

@@ -12,7 +12,7 @@ namespace {
  * values. Constants have 13 fractional bits. Broken data may overflow, so the arithmetic is unsigned and
  * wraps. */
 constexpr int fraction = 13;
-constexpr int between = 2; /* extra fractional bits kept between the transform's two passes */
+constexpr int interimFraction = 2; /* the fractional bits of the values between the two passes */
 
 constexpr uint32_t fixed(double value) {
   return static_cast<uint32_t>(static_cast<int32_t>(value * (1 << fraction) + (value < 0 ? -0.5 : 0.5)));
@@ -48,7 +48,7 @@ template <int shift>
   }
 }
 
-/* Transposes the block by swapping single values, then pairs, then halves between rows. */
+/* Transposes the block by interleaving rows: first their single values, then pairs, then halves. */
 [[gnu::always_inline]] inline void transpose(Row (&rows)[8]) {
   Row singles[8], pairs[8];
 #pragma GCC unroll 4
@@ -70,12 +70,12 @@ template <int shift>
   }
 }
 
-constexpr int lastShift = fraction + between + 3;
+/* The final shift also divides by 8. */
+constexpr int firstShift = fraction - interimFraction, lastShift = fraction + interimFraction + 3;
 
 /* The value of all samples of a block with only a DC coefficient, rounded as both passes would round it. */
 uint8_t flatSample(uint32_t first) {
-  const int32_t columns =
-      static_cast<int32_t>((first << fraction) + (1u << (fraction - between - 1))) >> (fraction - between);
+  const int32_t columns = static_cast<int32_t>((first << fraction) + (1u << (firstShift - 1))) >> firstShift;
   const int32_t rows =
       static_cast<int32_t>((static_cast<uint32_t>(columns) << fraction) + (1u << (lastShift - 1))) >>
       lastShift;
@@ -102,7 +102,7 @@ TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQ
   Row rows[8];
 #pragma GCC unroll 8
   for (size_t y = 0; y < 8; ++y) std::memcpy(&rows[y], values + 8 * y, sizeof(Row));
-  inverse<fraction - between>(rows);
+  inverse<firstShift>(rows);
   transpose(rows);
   inverse<lastShift>(rows);
   transpose(rows);
@@ -120,7 +120,8 @@ TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQ
 namespace {
 
 /* The forward transform of eight values, by the method of Arai, Agui and Nakajima: five multiplications.
- * Each result is too large by its factor in `scales`, which the caller divides out. */
+ * Each result is too large by its factor in `scales`, which the caller divides out, and by the square root
+ * of 8, which stays. After both passes, the coefficients are 8 times too large. */
 inline void forward(float* v, size_t step) {
   const float s07 = v[0] + v[7 * step], d07 = v[0] - v[7 * step], s16 = v[step] + v[6 * step],
               d16 = v[step] - v[6 * step], s25 = v[2 * step] + v[5 * step], d25 = v[2 * step] - v[5 * step],

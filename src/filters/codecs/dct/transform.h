@@ -13,7 +13,7 @@ namespace tovk {
 void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table, uint8_t* samples,
                          size_t stride);
 
-/* Transforms samples to coefficients, in natural order and scaled by 8. */
+/* Transforms samples to coefficients, in natural order. Each coefficient comes out 8 times too large. */
 void DCTForwardTransform(const uint8_t* samples, size_t stride, float* coefficients);
 
 }  // namespace tovk

@@ -58,8 +58,8 @@ const ContentCompiler::Syntax ContentCompiler::syntaxOf[] = {
 ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener,
                                  CompiledContent& out)
     : input_(std::move(input)), doc_(doc), resources_(resources), listener_(listener), out_(out), path_(out) {
-  /* So that long names match the keys of resource dictionaries, which are truncated too. */
-  token_.cutsLongNames = true;
+  /* Resource dictionaries keep such names too. */
+  token_.acceptsLongNames = true;
   token_.mergesMinusSigns = true;
 }
 

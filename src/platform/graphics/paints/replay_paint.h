@@ -17,7 +17,7 @@ class PatternPaint : public Paint {
     Rect box;
     double xStep = 1, yStep = 1; /* may be negative */
     PaintRef underlying;         /* the color of an uncolored pattern */
-    int64_t serial = 0;
+    int64_t serial = 0;          /* identifies the pattern for a client's implementation; not used here */
     uint32_t flags = colored;
     /* Cache of the most recently rendered cell. `make` creates it; paints made from a copy of these parts
      * share it. */

@@ -11,7 +11,7 @@ class FlattenerEvents {
  public:
   virtual ~FlattenerEvents() = default;
   /* Returns a display list, attached to `picture`, that receives the marks shown in it; null when they are
-   * not wanted. */
+   * not wanted. The built-in flattener passes 0 as `state`. */
   virtual TAVRef<DisplayListPort> NewTrappingDataPort(int state, Paint& picture) = 0;
 };
 

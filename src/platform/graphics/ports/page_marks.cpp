@@ -165,9 +165,9 @@ class MarkFinder : public StatePort {
         if (isNew && text->font->outline(glyph.id, outline)) known->second = graphics::boundsOf(outline, {});
         const Rect& box = known->second;
         if (box == Rect{}) continue;
-        Path two;
-        two.rect(box.x0, box.y0, box.x1, box.y1);
-        corners.append(two, text->glyphMatrix(glyph) * matrix);
+        Path rectangle;
+        rectangle.rect(box.x0, box.y0, box.x1, box.y1);
+        corners.append(rectangle, text->glyphMatrix(glyph) * matrix);
       }
     }
     return graphics::boundsOf(corners, state().matrix);

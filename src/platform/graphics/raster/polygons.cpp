@@ -20,19 +20,40 @@ int stepsOf(Point p0, Point p1, Point p2, Point p3, double tolerance) {
   return static_cast<int>(std::clamp(std::ceil(std::sqrt(0.75 * bend / tolerance)), 1.0, 1000.0));
 }
 
-void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, std::vector<Point>& out) {
-  const int steps = stepsOf(p0, p1, p2, p3, tolerance);
+/* Returns a bit for each side of `box` that the point lies beyond. */
+int sidesBeyond(Point p, const Rect& box) {
+  return (p.x < box.x0) | (p.x > box.x1) << 1 | (p.y < box.y0) << 2 | (p.y > box.y1) << 3;
+}
+
+/* Adds a curve as lines. Of a run of points that all lie beyond one side of `visible`, only the first two and
+ * the last two are kept: with them, a stroke has the same joins where it comes into sight. */
+void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, const Rect& visible,
+              std::vector<Point>& out) {
+  int run = 0, common = 0; /* the number of points in the run, and the sides that they all lie beyond */
+  const auto add = [&](Point p) {
+    const int sides = sidesBeyond(p, visible);
+    run = common & sides ? run + 1 : 1;
+    common = run > 1 ? common & sides : sides;
+    if (run > 4) {
+      out.end()[-2] = out.back();
+      out.back() = p;
+    } else {
+      out.push_back(p);
+    }
+  };
+  constexpr size_t mostPoints = 1 << 23; /* beyond these, a curve is one line */
+  const int steps = out.size() < mostPoints ? stepsOf(p0, p1, p2, p3, tolerance) : 1;
   const Point c = (p1 - p0) * 3, b = (p2 - p1) * 3 - c, a = p3 - p0 - c - b;
   for (int i = 1; i < steps; ++i) {
     const double t = static_cast<double>(i) / steps;
-    out.push_back(((a * t + b) * t + c) * t + p0);
+    add(((a * t + b) * t + c) * t + p0);
   }
-  out.push_back(p3);
+  add(p3);
 }
 
 }  // namespace
 
-void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out) {
+void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out, const Rect& visible) {
   const Point* p = path.points.data();
   Point start, current;
   bool open = false; /* whether `start` has been added to the chain */
@@ -61,7 +82,7 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
         break;
       case Path::curve:
         begin();
-        addCurve(current, to[0], to[1], to[2], tolerance, out.points);
+        addCurve(current, to[0], to[1], to[2], tolerance, visible, out.points);
         current = to[2];
         break;
       case Path::close:

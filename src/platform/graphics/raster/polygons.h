@@ -35,8 +35,14 @@ struct Polygons {
   Rect bounds() const;
 };
 
+inline constexpr Rect everywhere = {-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
+
 /* Adds `path`, mapped by `matrix`, to `out`. The lines stay within `tolerance` of the curves. Points with a
- * NaN coordinate are left out. */
-void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out);
+ * NaN coordinate are left out.
+ *
+ * Outside `visible`, curves get as few lines as possible, or a small file with huge curves would take
+ * gigabytes. A fill of the lines is the same within `visible` as without this simplification. */
+void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out,
+             const Rect& visible = everywhere);
 
 }  // namespace tovk::graphics

@@ -15,7 +15,7 @@ const Inks& grayInks() {
 class GroupShader : public Shader {
  public:
   GroupShader(const Surface& group, const Inks& target, const ColorOptions& options)
-      : group_(group), inks_(target.count()), process_(group.inks.space->NumColorComponents()) {
+      : group_(group), inks_(target.count()) {
     if (!ColorSpaceEqual(*group.inks.space, *target.space))
       converter_.emplace(group.inks.space, Inks{target.space, {}}, options);
   }
@@ -23,7 +23,7 @@ class GroupShader : public Shader {
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
     const Plane& own = group_.ownAlpha ? group_.ownAlpha : group_.alpha;
     std::memcpy(alpha, group_.at(own, x, y), count);
-    if (static_cast<int>(group_.colors.size()) == 1 && !converter_ && !group_.ownAlpha) {
+    if (group_.colors.size() == 1 && !converter_ && !group_.ownAlpha) {
       std::memcpy(colors, group_.at(group_.colors[0], x, y), static_cast<size_t>(count) * inks_);
       return;
     }
@@ -70,7 +70,7 @@ class GroupShader : public Shader {
   }
 
   const Surface& group_;
-  const int inks_, process_;
+  const int inks_;
   std::optional<Converter> converter_;
   std::vector<uint8_t> plane_, converted_;
 };

@@ -214,7 +214,7 @@ void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
 
 void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
   polygons_.clear();
-  flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_);
+  flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_, rectOf(area));
   rasterizer_.fill(polygons_, evenOdd, area, shape_);
   harden(shape_);
 }

@@ -24,7 +24,7 @@ class RasterPort : public StatePort {
    * are plates of single inks; `mask` must then be null. Returns null for unsuitable images. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* The surface's memory must outlive the port. `depth` is the number of enclosing pattern and mask
-   * replays. */
+   * replays; `replays` is their common budget (see `replays_`), and null starts a new one. */
   explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
   ~RasterPort() override;
 

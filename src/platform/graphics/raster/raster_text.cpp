@@ -94,7 +94,7 @@ void RasterPort::fillGlyphs(const GlyphRun& text, const Matrix& toDevice) {
 
 void RasterPort::outlineShape(const Path& outlines, const Matrix& toDevice) {
   polygons_.clear();
-  flatten(outlines, toDevice, glyphTolerance, polygons_);
+  flatten(outlines, toDevice, glyphTolerance, polygons_, rectOf(state().clip.box));
   rasterizer_.fill(polygons_, false, state().clip.box, shape_);
 }
 

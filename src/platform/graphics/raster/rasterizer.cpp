@@ -3,6 +3,8 @@
 #include <bit>
 #include <utility>
 
+#include "support/errors.h"
+
 namespace tovk::graphics {
 namespace {
 
@@ -52,6 +54,11 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
       static_cast<int>(std::clamp<size_t>(bandCells / stride_, 1, static_cast<size_t>(box.height())));
   if (cells_.size() < stride_ * band) cells_.resize(stride_ * band);
   if (touched_.size() < words_ * band) touched_.resize(words_ * band);
+  /* If memory runs out, the next fill must not find cells of this one. */
+  auto forgetCells = onFailure([&] {
+    cells_.clear();
+    touched_.clear();
+  });
 
   for (int top = box.y0; top < box.y1; top += band) {
     height_ = std::min(band, box.y1 - top);

@@ -91,7 +91,7 @@ RowFilter filterFor(int channels, int taps) {
 
 ScalerTaps::ScalerTaps(const ScalerAxis& axis) : starts(axis.count) {
   constexpr double narrowest = 1.0 / 4096;
-  constexpr double widest = 4 * fullWeight; /* in a wider window, the weights would round to 0 */
+  constexpr double widest = 4 * fullWeight; /* weights are whole: at most fullWeight samples count anyway */
   const double samples = double(axis.high) - axis.low;
   const double window = std::clamp(axis.window, narrowest, std::min(samples, widest));
   const bool aligned =

@@ -14,11 +14,12 @@ namespace tovk::graphics {
 
 /* The scaling along one axis. Output pixel i covers `step` source samples, starting at origin + i * step. */
 struct ScalerAxis {
-  int low = 0, high = 0; /* the range of available samples */
+  int low = 0, high = 0; /* the available samples; `high` is excluded */
   double origin = 0, step = 1;
-  /* Filter width in samples: `step` averages, 1 interpolates, 0 takes the nearest. */
+  /* How many samples are averaged for a pixel: `step` for all that it covers, 1 to interpolate between the
+   * nearest two, 0 to take the nearest one. */
   double window = 1;
-  int first = 0, count = 0; /* the range of output pixels to compute */
+  int first = 0, count = 0; /* the output pixels to compute: `count`, from number `first` on */
 };
 
 /* Which source samples make each output pixel along one axis. Every pixel reads the same number of
@@ -28,15 +29,16 @@ struct ScalerTaps {
   explicit ScalerTaps(const ScalerAxis& axis);
 
   int taps = 1;
-  int low = 0, high = 0;   /* the range of source samples that are read */
-  std::vector<int> starts; /* first sample of each pixel, counted from `low` */
-  std::vector<uint16_t> weights;
+  int low = 0, high = 0;         /* the source samples that are read; `high` is excluded */
+  std::vector<int> starts;       /* first sample of each pixel, counted from `low` */
+  std::vector<uint16_t> weights; /* `taps` for each pixel, which add up to fullWeight */
 };
 
 class Scaler {
  public:
-  /* Puts the samples columns().low to columns().high of row `y` at `out`, a byte for each channel. Returns
-   * false when that row is missing. Rows are asked for from the top down, each at most once. */
+  /* Puts the samples of row `y` at `out`, from columns().low up to but excluding columns().high, a byte for
+   * each channel. Returns false when the row is missing. Rows are asked for from the top down, each at most
+   * once. */
   using ReadRow = std::function<bool(int y, uint8_t* out)>;
 
   Scaler(const ScalerAxis& across, const ScalerAxis& down) : columns_(across), rows_(down) {}
@@ -44,8 +46,9 @@ class Scaler {
   const ScalerTaps& rows() const { return rows_; }
 
   void start(int channels, ReadRow read);
-  /* Writes output row `index`, counted from 0; indexes must increase. Returns false when the first source
-   * row that it needs is missing. Later missing rows are replaced by the last available one. */
+  /* Writes output row `index`, which is counted from the `first` of the vertical axis and must increase.
+   * Returns false when the first source row that it needs is missing. Later missing rows are replaced by the
+   * last available one. */
   bool row(int index, uint8_t* out);
 
  private:

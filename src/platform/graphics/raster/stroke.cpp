@@ -4,13 +4,15 @@
  * non-uniform matrix gives an elliptical pen. */
 #include "platform/graphics/raster/stroke.h"
 
+#include <functional>
 #include <numbers>
+#include <span>
 
 namespace tovk::graphics {
 namespace {
 
 constexpr double finestPeriod = 0.1;   /* pixels; a shorter dash pattern is drawn solid */
-constexpr double mostDashes = 20000;   /* per line segment; with more it is drawn solid */
+constexpr double mostPeriods = 20000;  /* dash patterns along one line; with more it is drawn solid */
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
@@ -138,6 +140,12 @@ class Outliner {
   std::vector<double> lengths_;
 };
 
+/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
+ * placed on it. */
+bool hasDirection(std::span<const Point> points) {
+  return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
+}
+
 class Dasher {
  public:
   Dasher(const LineStyle& style, double period, const Rect& visible, double reach, Outliner& outliner)
@@ -152,6 +160,10 @@ class Dasher {
 
   void chain(const Point* points, size_t count, bool closed) {
     restart();
+    if (!hasDirection({points, count})) {
+      if (on()) outliner_.chain(points, count, closed);
+      return;
+    }
     first_.clear();
     piece_.clear();
     const bool startsOn = on();
@@ -207,24 +219,27 @@ class Dasher {
   }
 
   void line(Point p, Point q) {
-    const double total = length(q - p);
+    double total = length(q - p);
     if (total == 0) return;
     const Point direction = (q - p) * (1 / total);
     auto [from, to] = inSight(p, direction);
     from = std::max(from, 0.0);
     to = std::min(to, total);
     if (!(from < to)) from = to = total;
-    double at = 0;
     if (from > 2 * period_) {
-      /* The start of the line is invisible: end the current dash, and skip to `from` without drawing. */
+      /* The start of the line is invisible: end the current dash, and go on at `from`. Distances are measured
+       * from there, because next to a huge distance a short dash would be rounded away. */
       finish();
       advance(from);
-      at = from;
-      if (on()) piece_.push_back(p + direction * at);
+      p = p + direction * from;
+      to -= from;
+      total -= from;
+      if (on()) piece_.push_back(p);
     }
     const double end = to > total - 2 * period_ ? total : to;
-    if ((end - at) / period_ > mostDashes) { /* the dashes are too dense: draw solid */
-      const Point solid[] = {p + direction * at, p + direction * end};
+    double at = 0;
+    if (end / period_ > mostPeriods) { /* the dashes are too dense: draw solid */
+      const Point solid[] = {p, p + direction * end};
       outliner_.chain(solid, 2, false);
       finish();
       at = end;
@@ -286,12 +301,6 @@ double periodOf(const LineStyle& style, double scale) {
   return std::isfinite(sum) && std::isfinite(style.phase) && sum * scale >= finestPeriod ? sum : 0;
 }
 
-/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
- * placed on it. */
-bool hasDirection(std::span<const Point> points) {
-  return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
-}
-
 }  // namespace
 
 void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
@@ -304,8 +313,6 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   const Matrix toDevice = thinnest ? Matrix{} : matrix;
   const double unit = thinnest ? 1 : std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
 
-  Polygons chains;
-  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains);
   Outliner outliner(style, width, toDevice, tolerance / unit, out);
 
   LineStyle dashed = style;
@@ -313,20 +320,26 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     for (double& dash : dashed.dashes) dash *= scale;
   if (thinnest) dashed.phase *= scale;
   const double period = periodOf(dashed, thinnest ? 1 : scale);
-  Rect box{static_cast<double>(visible.x0), static_cast<double>(visible.y0), static_cast<double>(visible.x1),
-           static_cast<double>(visible.y1)};
-  if (!thinnest) box = back->map(box);
+  const Rect box = thinnest ? rectOf(visible) : back->map(rectOf(visible));
   const double reach = width / 2 * std::clamp(style.miterLimit, 1.5, 10.0);
   Dasher dasher(dashed, period > 0 ? period : 1, box, reach, outliner);
 
+  /* Dashes need the full length of each curve. A solid stroke needs only what is within reach of `box`, even
+   * with the longest miters. */
+  const double spike = width / 2 * std::max(style.miterLimit, 1.5);
+  const Rect needed = {box.x0 - spike, box.y0 - spike, box.x1 + spike, box.y1 + spike};
+  Polygons chains;
+  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains, period > 0 ? everywhere : needed);
   uint32_t start = 0;
   for (const Polygons::Chain& chain : chains.chains) {
     const Point* points = chains.points.data() + start;
-    if (period > 0)
-      dasher.chain(points, chain.end - start, chain.closed);
-    else if (style.cap != LineCap::square || hasDirection({points, chain.end - start}))
-      outliner.chain(points, chain.end - start, chain.closed);
+    const size_t count = chain.end - start;
     start = chain.end;
+    if (style.cap == LineCap::square && !hasDirection({points, count})) continue;
+    if (period > 0)
+      dasher.chain(points, count, chain.closed);
+    else
+      outliner.chain(points, count, chain.closed);
   }
 }
 
