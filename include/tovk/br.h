@@ -80,7 +80,8 @@ TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
  * CMYK. Returns 'bPro' when there is none. Raises when memory runs out. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 /* Chooses a working space by the description of its profile; one that begins with "Monitor RGB - " stands for
- * the monitor's. Returns 'gen ' for another selector or a NULL description. */
+ * the monitor's. One that no profile of that family has selects the default. Returns 'gen ' for another
+ * selector or a NULL description. Raises when memory runs out. */
 TOVK_API BRError BRSetWorkingSpace(int32_t selector, const char* description);
 /* Sets `same` to 1 when both profiles describe the same colors, and to 0 otherwise, also on failure. */
 TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);

@@ -1,5 +1,5 @@
-#include "color_objects.h"
 #include "document/preferences.h"
+#include "drawn_page.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/color/color_space.h"
 #include "graphics/color/monitor.h"
@@ -212,6 +212,13 @@ TEST(SeparationImages, ShowHideAndFoldPlates) {
   made = IPMakeSeparationImages({0, 0, 2, 2}, spots, cmyk, plates);
   EXPECT_EQ(made.singlePlate, -1);
   EXPECT_EQ(made.images[0]->parts.decode, (std::vector<qel::Interval>{{0, 0}, {0, 0}, {0, 0}, {0, 1}}));
+}
+
+TEST(ColorSpaces, ReadAnUnusableProfileOnlyOnce) {
+  DrawnPage page("/A cs /B cs", "/ColorSpace<</A[/ICCBased 11 0 R]/B[/ICCBased 11 0 R]>>",
+                 {profileStream("/N 1")});
+  page.draw();
+  EXPECT_EQ(page.faults, std::vector{err::badColorSpace});
 }
 
 TEST(ColorSpaces, FormNoChainsOfAlternates) {

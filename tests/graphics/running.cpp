@@ -121,6 +121,12 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
   } cases[] = {
       {"small marks", "/X Do", formX, chainOf(doubling, 16, formOf("0 0 1 1 re f")), false},
       {"large marks", "/X Do", formX, chainOf(doubling, 16, formOf(whole))},
+      {"small marks in a pattern of many",
+       repeated("/X Do ", 1000),
+       formX,
+       {formOf("/Pattern cs/P scn 0 0 1 1 re f", "/Resources<</Pattern<</P 12 0 R>>>>"),
+        streamOf(cell + "/Resources<<>>", repeated("0 0 1 1 re f ", 1 << 14))},
+       false},
       {"large marks, each written out", "/X Do", formX, {formOf(repeated(whole, 1 << 16))}, false},
       {"patterns", "/Pattern cs/P scn" + whole, "/Pattern<</P 11 0 R>>",
        chainOf(streamOf(cell + "/Resources<</Pattern<</P #>>>>", "/Pattern cs/P scn" + whole + whole), 16,
@@ -249,6 +255,22 @@ TEST(ResourceCache, KeepsWhatIsUsedUntilTheDocumentChanges) {
   EXPECT_NE(changed, form);
   PDPageNotifyContentsDidChange(AcquiredPDPage(doc, 0));
   EXPECT_NE(Resource<Form>(doc.object()), changed);
+}
+
+struct Hoard : CachedRes {
+  static constexpr BXAtom kind = atoms::Sound;
+  static Resource<Hoard> create(KelObj) { return makeResource<Hoard>(); }
+  size_t memorySize() const override { return 400 << 20; }
+};
+
+TEST(ResourceCache, LimitsWhatItsUsersHold) {
+  const ObjectsDoc doc({"null"});
+  const auto hoard = [&](int32_t n) { return Resource<Hoard>(KelNewInteger(doc.kel(), false, n)); };
+  const Resource<Hoard> first = hoard(1);
+  Resource<Hoard> second = hoard(2);
+  EXPECT_RAISE(err::tooComplex, hoard(3));
+  second = nullptr;
+  EXPECT_TRUE(hoard(4));
 }
 
 }  // namespace

@@ -77,11 +77,21 @@ Resource<ColorSpace> calibratedOrDevice(const CQELColorProfile& profile, int com
   return makeResource<Calibrated>(profile);
 }
 
-/* Returns the profile in an ICC profile stream; empty when the data is damaged. */
+/* Stands in the cache for a profile that cannot be used. Thousands of color spaces and annotations may refer
+ * to the same one, and decoding it for each would take long. */
+struct UnusableProfile : CachedRes {
+  static CacheKey keyOf(KelObj stream) { return CacheKeyInit(stream, atoms::DestOutputProfile); }
+  static void remember(KelObj stream) { CachedResInsert(keyOf(stream), *makeResource<UnusableProfile>()); }
+};
+
+/* Returns the profile in an ICC profile stream; empty when it is known to be unusable. */
 CQELColorProfile KelCSICCBasedGetProfile(KelObj stream) {
+  if (CachedResLookup(UnusableProfile::keyOf(stream))) return {};
   Vector<uint8_t> data;
   unlessDamaged([&] { data = ReadDecodedData(stream, limits::iccProfile); });
-  return QELNewICCProfileFromData(data);
+  const CQELColorProfile profile = QELNewICCProfileFromData(data);
+  if (!profile) UnusableProfile::remember(stream);
+  return profile;
 }
 
 /* Returns the component ranges of a Lab profile. Empty for other profiles, whose components the color
@@ -167,6 +177,7 @@ Resource<ColorSpace> readICCBased(KelObj object) {
   if (profile && color::channels(profile->space()) != components) {
     noteDamage(err::badColorSpace);
     profile = {};
+    UnusableProfile::remember(stream);
   }
   if (PDPrefGetSuppressICCSpaces(components) && !(profile && profile->space() == color::Space::lab))
     return deviceColorSpace(components);

@@ -19,7 +19,8 @@ bool AnnotHandlerWantsDraw(PDAnnot annot);
 /* Whether the annotation counts as document content, as form fields do. Such annotations are drawn even
  * when the others are turned off. */
 bool isPartOfDocument(PDAnnot annot);
-/* Returns the page's total number of annotations if at least one would be drawn, else 0. */
+/* Returns the number of annotations on the page. Without `countAll`, returns 0 unless one of them is part of
+ * the document or, with `stampsToo`, is a stamp or a watermark. */
 int32_t PDPageCountDrawableAnnots(PDPage page, bool countAll, bool stampsToo);
 
 /* Whether every annotation of the page, if any, is a link without an appearance. The dictionaries are read

@@ -28,6 +28,7 @@ struct DashPattern {
   void sendTo(graphics::Port& port) const {
     port.SetLineDash(phase, {lengths.begin(), lengths.begin() + count});
   }
+  friend bool operator==(const DashPattern&, const DashPattern&) = default;
 };
 
 /* In the order of the operand of Tr. */
@@ -115,6 +116,8 @@ struct IEGStateRec : BXAlloc {
     clipBounds = clipBounds & outset(ctm.map(rect), margin);
   }
   bool hasInitialLineStyle() const;
+  /* All that a tiling pattern's cell inherits from the content that uses the pattern; for comparing. */
+  auto lineStyle() const { return std::tuple(lineWidth, miterLimit, lineCap, lineJoin, dash, strokeAdjust); }
   /* After this, the next mark sends its color to the port again. */
   void ForgetInstalledColor() { installedColor = InstalledColor::none; }
   bool setsDeviceParameters() const { return !colorIgnored && !patternCell && !inGlyph; }

@@ -132,6 +132,10 @@ class IPMachine : public BXAlloc {
   /* Charges the budget for painting `count` areas of the size of `bounds`, which is in user space.
    * `costOfPage` is the cost of painting the whole page with the same kind of paint. */
   void chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count = 1);
+  /* Charges the budget for copying `calls` of a display list, if the current content has run before. */
+  void chargeForCopy(size_t calls);
+  /* Charges the budget for building a resource of that size, unless it is the first time on this page. */
+  void chargeForResource(const CacheKey& key, size_t bytes);
 
   /* ---- Color (color_*.cpp) ---- */
 

@@ -27,6 +27,15 @@ void IPMachine::charge(double units) {
   if (execContext_->repeated) spend(units);
 }
 
+void IPMachine::chargeForCopy(size_t calls) {
+  if (execContext_->repeated) spend(cost::ofOperator * cost::recordingFactor * calls);
+}
+
+void IPMachine::chargeForResource(const CacheKey& key, size_t bytes) {
+  /* Patterns and soft masks, which depend on their context, are charged while they are recorded. */
+  if (!key.context && budget->isRepeated(key.object, key.kind)) spend(cost::ofRebuiltByte * bytes);
+}
+
 void IPMachine::compileAndCharge(IPParser& parser) {
   execContext_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
   if (!parser.parsed()) {

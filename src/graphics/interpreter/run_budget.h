@@ -3,8 +3,8 @@
  * Thirty forms that each draw the next one twice make a billion runs from a few kilobytes; patterns, soft
  * masks and Type 3 glyphs can do the same. So each page has a budget. The first run of a stream is free,
  * since its cost is proportional to its size. Every further run is charged for its operators and for the
- * area that it paints. A unit is roughly ten nanoseconds, but the count depends neither on the clock nor
- * on the resolution. */
+ * area that it paints, and so is building a large resource again. A unit is roughly ten nanoseconds, but the
+ * count depends neither on the clock nor on the resolution. */
 #pragma once
 
 #include "graphics/interpreter/compiler/compiled_content.h"
@@ -23,6 +23,7 @@ inline constexpr double ofTextByte = 32;
 inline constexpr double ofParsedByte = 1;
 inline constexpr double ofImageSample = 1.0 / 32;
 inline constexpr double ofFault = 512;
+inline constexpr double ofRebuiltByte = 1.0 / 4; /* of a large resource that the cache could not keep */
 /* Multiplies costs while recording, since a display list takes memory for every operator. */
 inline constexpr double recordingFactor = 8;
 
@@ -41,13 +42,17 @@ inline double ofRunning(const CompiledContent& content) {
 
 class RunBudget {
  public:
-  /* Notes a run of `stream`, and returns whether there was one before. */
-  bool isRepeated(KelObj stream) { return !streamsRun_.insert(KelObjIdentity(stream)).second; }
+  /* Notes a run of the stream `object`, or that the resource of that `kind` was built for `object`. Returns
+   * whether that had happened before. */
+  bool isRepeated(KelObj object, BXAtom kind = BXAtomNull) {
+    constexpr int identityBits = 48;
+    return !done_.insert(KelObjIdentity(object) | uint64_t{kind} << identityBits).second;
+  }
   /* Returns false once the budget is used up. */
   bool spend(double units) { return (left_ -= units) >= 0; }
 
  private:
-  HashSet<uint64_t> streamsRun_;
+  HashSet<uint64_t> done_;
   double left_ = limits::repeatedWork;
 };
 

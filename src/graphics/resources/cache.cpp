@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "graphics/interpreter/machine.h"
 #include "graphics/state.h"
 #include "objects/document.h"
 
@@ -10,6 +11,8 @@ namespace {
 
 constexpr size_t budget = 16 << 20;   /* bytes */
 constexpr size_t entryOverhead = 160; /* bytes that the cache itself needs for each entry */
+constexpr size_t largeSize = 1 << 20; /* bytes from which on a resource counts as large */
+constexpr size_t mostLarge = 1 << 30; /* bytes of all large resources that are alive */
 constexpr int32_t purgePriority = 110;
 
 ResourceCache& cache() { return graphicsState().cache; }
@@ -159,9 +162,27 @@ bool ResourceCache::clear() {
   return any;
 }
 
+void ResourceCache::count(const CacheKey& key, const CachedRes& resource) {
+  const size_t bytes = resource.memorySize();
+  if (bytes < largeSize || large_.contains(&resource)) return;
+  if (IPMachine* machine = graphicsState().runningMachine) machine->chargeForResource(key, bytes);
+  const auto fits = [&] { return largeBytes_ + bytes <= mostLarge; };
+  if (!fits() && !busy_) clear();
+  if (!fits()) rememberAndRaise(key, err::tooComplex);
+  large_.emplace(&resource, bytes);
+  largeBytes_ += bytes;
+}
+
+void ResourceCache::forget(const CachedRes& resource) noexcept {
+  if (const auto counted = large_.extract(&resource)) largeBytes_ -= counted.mapped();
+}
+
 /* ---- Resources ---- */
 
-CachedRes::~CachedRes() { ClearContainer(); }
+CachedRes::~CachedRes() {
+  ClearContainer();
+  if (block().graphics) cache().forget(*this);
+}
 
 void CachedRes::SetContainer(const TAVObject* container) {
   if (container == container_) return;
@@ -189,6 +210,7 @@ CachedRes* CachedResLookup(const CacheKey& key) { return cache().find(key); }
 
 void CachedResInsert(const CacheKey& key, CachedRes& resource) {
   if (resource.key_.kind == BXAtomNull) resource.key_ = key;
+  cache().count(key, resource);
   if (!hasLastingIdentity(key.object)) return;
   if (key.document) purgeAtClose(KelDocFromIndex(key.object.value));
   cache().insert(key, resource);

@@ -82,23 +82,30 @@ Resource<TilingPatternPrototype> TilingPatternPrototype::readDictionary(KelObj s
   return made;
 }
 
-size_t TilingPatternPrototype::memorySize() const { return typicalSize + cell->size() * recordedCallSize; }
+size_t TilingPatternPrototype::memorySize() const {
+  constexpr size_t copies = 2; /* the cell, and the one in the paint that was made last */
+  return typicalSize + copies * cell->size() * recordedCallSize;
+}
 
-CQELPaint TilingPatternPrototype::MakePaint(const IEGStateRec& state, bool zeroWidthLines) const {
+CQELPaint TilingPatternPrototype::MakePaint(IPMachine& machine) {
   if (bounds.empty()) return {};
-  IEGStateRec opaque = state;
+  const IEGStateRec& start = *machine.execContext().startState;
+  if (lastPaint_ && lastStyle_ == start.lineStyle()) return lastPaint_;
+  machine.chargeForCopy(cell->size());
+  IEGStateRec opaque = start;
   opaque.ResetTransparency();
   opaque.patternCell = true;
 
   const CQELDisplayListPort list = newRecordingPort();
   clipToRect(*list, bounds);
   list->GSave();
-  IPMachineApplyStrokeParams(opaque, *list, zeroWidthLines);
+  IPMachineApplyStrokeParams(opaque, *list, machine.settings.zeroWidthLines);
   cell->PlayDisplayList(*list);
   list->GRestore();
   const CQELPaint paint = QELNewPatternServer({list, {}, bounds, xStep, yStep, {}, serial, flags});
   check(static_cast<bool>(paint));
-  return paint;
+  lastStyle_ = start.lineStyle();
+  return lastPaint_ = paint;
 }
 
 Resource<MadePattern> MadePattern::of(KelObj object, IPMachine& machine) {
@@ -109,7 +116,7 @@ Resource<MadePattern> MadePatternResCreate(KelObj object, IPMachine& machine) {
   const Resource<MadePattern> made = makeResource<MadePattern>();
   made->prototype = Resource<BXPatternPrototype>::inContext(&machine.topContext(), object, machine);
   const IEGStateRec& start = *machine.execContext().startState;
-  made->paint = made->prototype->MakePaint(start, machine.settings.zeroWidthLines);
+  made->paint = made->prototype->MakePaint(machine);
   made->matrix = start.ctm;
   made->hasInitialLineStyle = start.hasInitialLineStyle();
   if (made->paint) made->SetContainer(made->paint.get());

@@ -5,13 +5,12 @@
  * A prototype is built once per run of a machine, a MadePattern once per run of a content stream. */
 #pragma once
 
-#include "graphics/color/color_record.h"
+#include "graphics/interpreter/graphics_state.h"
 #include "graphics/resources/shading.h"
 
 namespace tovk {
 
 class IPMachine;
-struct IEGStateRec;
 
 class BXPatternPrototype;
 
@@ -26,8 +25,8 @@ class BXPatternPrototype : public CachedRes {
 
   /* An uncolored pattern takes its color from the operands of scn. */
   virtual bool isUncolored() const { return false; }
-  /* The paint, for a content that started in `state`. */
-  virtual CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const = 0;
+  /* Returns the paint for the content that `machine` is running. */
+  virtual CQELPaint MakePaint(IPMachine& machine) = 0;
 
   /* Pattern space to the initial user space of the content stream that uses the pattern. */
   qel::Matrix matrix;
@@ -40,7 +39,7 @@ class TilingPatternPrototype : public BXPatternPrototype {
   static Resource<TilingPatternPrototype> readDictionary(KelObj stream);
 
   bool isUncolored() const override { return flags & qel::PatternPaint::uncolored; }
-  CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const override;
+  CQELPaint MakePaint(IPMachine& machine) override;
   size_t memorySize() const override;
 
   CQELDisplayListPort cell;
@@ -48,11 +47,17 @@ class TilingPatternPrototype : public BXPatternPrototype {
   double xStep = 1, yStep = 1;
   uint32_t flags = 0; /* PaintType and TilingType, as qel::PatternPaint flags */
   int64_t serial = 0; /* unique on the thread; names the pattern in printed output */
+
+ private:
+  /* The paint that was made last, and the line style that it was made with. Most contents start with the same
+   * style, so a form that is drawn a thousand times copies the cell only once. */
+  CQELPaint lastPaint_;
+  decltype(IEGStateRec().lineStyle()) lastStyle_;
 };
 
 class ShadingPatternPrototype : public BXPatternPrototype {
  public:
-  CQELPaint MakePaint(const IEGStateRec&, bool) const override { return shading->paint; }
+  CQELPaint MakePaint(IPMachine&) override { return shading->paint; }
 
   Resource<ShadingDict> shading;
 };
