@@ -254,6 +254,25 @@ TEST(Images, NewOnesAreWrittenAndReadBack) {
   }
 }
 
+TEST(Images, AllKindsTellTheirDecodeArray) {
+  const ContentPage page("BI /W 1 /H 1 /BPC 8 /CS /G /D [1 0] ID A EI");
+  Vector<ElementRef> images = page.parse()->elements;
+  for (const uint32_t place : {0u, uint32_t{kPDEImageExternal}}) {
+    const PDEImageAttrs attrs = {.flags = place | kPDEImageHaveDecode,
+                                 .width = 1,
+                                 .height = 1,
+                                 .bitsPerComponent = 8,
+                                 .decode = {fixedOne, 0}};
+    images.push_back(ElementRef::adopt(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, deviceGray(),
+                                                      nullptr, nullptr, nullptr, "A", 0)));
+  }
+  for (const ElementRef& image : images) {
+    BXFixed values[] = {-1, -1, -1};
+    EXPECT_EQ(PDEImageGetDecodeArray(static_cast<PDEImage>(image.get()), values, 3), 2);
+    EXPECT_TRUE(std::ranges::equal(values, std::array{fixedOne, 0, -1}));
+  }
+}
+
 TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   const ContentPage page("");
   const KelObj params = KelNewDict(page.kel(), false, 0);

@@ -1,4 +1,5 @@
 /* The functions that clients call seldom, used as their headers describe them. */
+#include "content/elements/transparency.h"
 #include "content/per_page_cache.h"
 #include "page.h"
 #include "platform/graphics/color_space.h"
@@ -155,6 +156,23 @@ TEST(Sharing, APlacedPageBringsTheAnnotationsThatAreAskedFor) {
   }
 }
 
+TEST(Sharing, APlacedAppearanceWithoutResourcesUsesThePages) {
+  const TestDoc source(
+      {{1, "<</Type/Catalog/Pages 2 0 R>>"},
+       {2, "<</Type/Pages/Kids[3 0 R]/Count 1/Resources<</Font<</F<</Subtype/Type1/BaseFont/Courier>>>>>>>>"},
+       {3,
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]"
+        "/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 4 0 R>>>>]>>"},
+       {4, streamObject("/Subtype/Form/BBox[0 0 9 9]", "BT /F 9 Tf (a)Tj ET")}});
+  const ContentPage target("");
+  const ContentRef content = own(PDEContentCreate());
+  PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
+                    0, nullptr);
+  const KelObj resources = entryOf(elementAt<PDEFormRec>(content, 1)->kelObj(), atoms::Resources);
+  EXPECT_EQ(nameOf(entryOf(entryOf(resources, atoms::Font), atomFromText("T1_0")), atoms::BaseFont),
+            atomFromText("Courier"));
+}
+
 TEST(MarkedContent, MetadataMakesThePropertyListAResource) {
   const ContentPage page("/A <</K 1>> BDC EMC /B BMC EMC");
   const ContentRef content = page.parse();
@@ -213,6 +231,26 @@ TEST(Forms, AWriterMakesOneAndItsCloneIsIndependent) {
   EXPECT_EQ(oneLine(dataOf(form->kelObj())), "0 g 1 i 0 0 4 4 re f");
   EXPECT_EQ(sides(form->bbox()), (std::vector<double>{0, 0, 4, 4}));
   EXPECT_EQ(dataOf(clone->kelObj()), "");
+}
+
+TEST(Forms, ACloneHasItsOwnGroup) {
+  const ContentPage page("");
+  const KelObj stream = page.object(ContentPage::form);
+  const auto form = own(PDEFormCreateFromKelObj(&stream, nullptr, &fixedIdentity));
+  PDEFormSetXGroup(form.get(), own(PDEXGroupCreate(page.kel(), kPDEXGroupTransparency)).get());
+  const auto clone = own(PDEFormCreateClone(form.get()));
+  PDEXGroupSetKnockout(own(PDEFormAcquireXGroup(clone.get())).get(), true);
+  EXPECT_TRUE(PDEXGroupGetKnockout(own(PDEFormAcquireXGroup(clone.get())).get()));
+  EXPECT_FALSE(PDEXGroupGetKnockout(own(PDEFormAcquireXGroup(form.get())).get()));
+}
+
+TEST(Forms, EveryElementSeesTheNewContent) {
+  const ContentPage page("/Fm Do /Fm Do", "0 0 1 1 re f");
+  const ContentRef content = page.parse();
+  const PDEForm edited = elementAt<PDEFormRec>(content, 0), other = elementAt<PDEFormRec>(content, 1);
+  EXPECT_EQ(PDEContentGetNumElems(own(PDEFormGetContent(other)).get()), 1);
+  PDEFormSetContent(edited, own(PDEContentCreate()).get());
+  EXPECT_EQ(PDEContentGetNumElems(own(PDEFormGetContent(other)).get()), 0);
 }
 
 TEST(PageCache, FiltersAndSuspensionAreThePagesOwn) {

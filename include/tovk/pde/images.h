@@ -60,11 +60,12 @@ TOVK_API void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space);
 /* Copies at most `count` values of Decode and returns how many were copied. With NULL `values`, returns how
  * many values the image's Decode array takes. */
 TOVK_API int32_t PDEImageGetDecodeArray(PDEImage image, BXFixed* values, int32_t count);
-/* Sets Decode of an XObject. */
+/* Sets Decode of an XObject; values beyond those that the array takes are ignored. Raises kBXErrBadParameter
+ * for an inline image, and when there are no values. */
 TOVK_API void PDEImageSetDecodeArray(PDEImage image, const BXFixed* values, int32_t count);
-/* Copies at most `count` values of Matte and returns how many. */
+/* Copies at most `count` values of Matte and returns how many; with NULL `values`, how many there are. */
 TOVK_API int32_t PDEImageGetMatteArray(PDEImage image, BXFixed* values, int32_t count);
-/* Sets Matte of an XObject. */
+/* Sets Matte of an XObject. Raises kBXErrBadParameter for an inline image, and when there are no values. */
 TOVK_API void PDEImageSetMatteArray(PDEImage image, const BXFixed* values, int32_t count);
 /* Whether an XObject has a soft-mask image. */
 TOVK_API BXBool PDEImageHasSMask(PDEImage image);

@@ -138,8 +138,8 @@ TOVK_API uint32_t PEDebugGetFlags(void);
 /* ---- Objects of documents ---- */
 
 /* Returns a copy of `source` in the document `target`, with copies of everything that it refers to.
- * References to objects that already belong to `target` are kept, and a stream that belongs to `target` is
- * returned as it is. */
+ * `indirect` tells whether the copy is an indirect object; a stream always is. References to objects that
+ * already belong to `target` are kept, and a stream that belongs to `target` is returned as it is. */
 TOVK_API KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect);
 
 /* The image filters must be told the size of what they encode; otherwise they raise.

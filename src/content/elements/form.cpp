@@ -39,6 +39,16 @@ ContentRef parseForm(const PDEFormRec& form) {
   return content;
 }
 
+/* Returns a copy of the form's stream. Its group dictionary is copied too, because the setters of a PDEXGroup
+ * change that dictionary in place. */
+KelObj copyFormStream(KelObj stream) {
+  const KelDoc doc = KelObjGetDoc(stream);
+  const KelObj copy = KelObjCopy(stream, doc, false);
+  if (const KelObj group = entryOf(copy, atoms::Group); isDict(group) && group.indirect)
+    KelDictPut(copy, atoms::Group, KelObjCopy(group, doc, false));
+  return copy;
+}
+
 }  // namespace
 
 /* A form with a malformed BBox or Matrix gets an unbounded box, because viewers let it paint anywhere. */
@@ -81,8 +91,8 @@ PDEForm PDEFormCreateClone(PDEForm form) {
     const KelDoc doc = checked(form).xObject->doc();
     PDERef<PDEFormRec> clone;
     ignoreErrors([&] {
-      const auto made = PDEObjectCreate<PDEFormRec>(
-          PDEXObjectNew(KelObjCopy(form->PDEObjectCopyKelObjToDoc(doc), doc, false)));
+      const auto made =
+          PDEObjectCreate<PDEFormRec>(PDEXObjectNew(copyFormStream(form->PDEObjectCopyKelObjToDoc(doc))));
       made->matrix = form->matrix;
       made->gstate = PDEAttrIntern(defaultGraphicState());
       clone = made;
@@ -97,7 +107,9 @@ void PDEFormGetKelObj(PDEForm form, KelObj* stream) {
 
 PDEContent PDEFormGetContent(PDEForm form) {
   return edge([&] {
-    if (!checked(form).content) form->content = parseForm(*form);
+    const uint32_t edits = checked(form).xObject->contentEdits;
+    if (!form->content || form->parsedEdits != edits) form->content = parseForm(*form);
+    form->parsedEdits = edits;
     return ContentRef(form->content).detach();
   });
 }
@@ -110,6 +122,7 @@ void PDEFormSetContent(PDEForm form, PDEContent content) {
     writeIntoStream(*content, xObject.kelObj());
     xObject.put(atoms::BBox, PDEKelRectToArray(xObject.doc(), isInsideOut(box) ? BXFixedRect{} : box));
     PDEContentSetContainingStream(content, xObject.kelObj());
+    ++xObject.contentEdits;
     form->content = nullptr;
   });
 }

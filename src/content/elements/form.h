@@ -26,7 +26,8 @@ struct PDEFormRec final : tovk::PDEXObjectElement {
   tovk::ElementRef copy(uint32_t flags) override;
   void dump(const tovk::PDEDump& out) override { out.print(this, "Form\n"); }
 
-  tovk::ContentRef content;
+  tovk::ContentRef content; /* null until PDEFormGetContent parses it */
+  uint32_t parsedEdits = 0; /* the `contentEdits` of the XObject when `content` was parsed */
   /* The text state that the form inherits, in addition to the graphics state. */
   tovk::ExactTextState textState;
   tovk::InheritedState inherited;

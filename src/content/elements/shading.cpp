@@ -64,7 +64,11 @@ PDEDoubleRect extentOf(KelObj shading) {
 BXFixedRect PDEShadingRec::bbox() {
   BXFixedRect box = PDERectToFixed(matrix.map(extentOf(kelObj())));
   if (!clip) return box;
-  for (const ElementRef& element : clip->elements.from(0))
+  /* Only the innermost clips are read: a file may have thousands of them, and as many shadings. Leaving out
+   * the others can only make the box larger. */
+  constexpr size_t mostClips = 256;
+  const size_t clips = clip->elements.size();
+  for (const ElementRef& element : clip->elements.from(clips - std::min(clips, mostClips)))
     if (const BXFixedRect bound = element->bbox(); !isInsideOut(bound)) box = intersect(box, bound);
   return box;
 }

@@ -9,6 +9,10 @@ struct PDEXObjectRec final : tovk::PDEResource {
   static constexpr PDEType kind = kPDEXObject;
   explicit PDEXObjectRec(KelObj stream) : PDEResource(kind, stream) {}
   void noteCopy(KelObj source, KelObj copy) override;
+
+  /* How often PDEFormSetContent has replaced the stream's data. Tells the other elements that paint the form
+   * to parse it again. */
+  uint32_t contentEdits = 0;
 };
 
 namespace tovk {

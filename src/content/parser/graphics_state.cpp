@@ -89,11 +89,13 @@ PDEColorSpec& PDEContentParser::changeColor(Paint paint) {
                        : changeGraphics(kPDEStrokeColorSpaceWasSet | kPDEStrokeColorValueWasSet).stroke;
 }
 
+/* The abbreviations G, RGB and CMYK are accepted too, but only if no resource has that name. */
 PDEColorSpace PDEContentParser::colorSpace(std::string_view name) {
   const BXAtom atom = findAtom(name);
-  const bool isFamily =
-      atom == atoms::Pattern || (atom != BXAtomNull && inlineDeviceSpace(nameObj(atom)) != BXAtomNull);
-  const KelObj space = isFamily ? nameObj(atom) : resource(atoms::ColorSpace, name);
+  const BXAtom device = atom == BXAtomNull ? BXAtomNull : inlineDeviceSpace(nameObj(atom));
+  const bool isFamily = atom != BXAtomNull && (atom == atoms::Pattern || atom == device);
+  KelObj space = isFamily ? nameObj(atom) : resource(atoms::ColorSpace, name);
+  if (isNull(space) && device != BXAtomNull) space = nameObj(device);
   require(familyOf(space) != BXAtomNull, err::badColorSpace);
   const bool isPlainPattern = isName(space, atoms::Pattern);
   if (isPlainPattern && patternSpace_) return patternSpace_.get();

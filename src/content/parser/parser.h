@@ -29,6 +29,7 @@ struct PDEParserGState {
   GStateRef graphics;
   ClipRef clip;
   ExactTextState text;
+  PDETextPlacement position; /* the text position; its matrix does not include the CTM */
   double leading = 0;
   double lineWidth = 1; /* the operand of `w`, before rounding to 16.16 */
   PDEFont font = nullptr;
@@ -184,7 +185,6 @@ class PDEContentParser : public BXAlloc {
   } path_;
 
   KelObj substituteFont_ = {};
-  PDETextPlacement position_;      /* the text position; its matrix does not include the CTM */
   PDERef<PDETextRec> pendingText_; /* collects runs until an element of another kind is appended */
   PDERef<PDETextRec> clipText_;    /* the runs that clip (Tr 4 to 7); added to the clip at ET */
   /* Runs of render mode 7 (clip only) through whose clip nothing has been painted yet, each with its q

@@ -41,10 +41,10 @@ KelObj PDEContentParser::substituteFont() {
   return substituteFont_ = font;
 }
 
-void PDEContentParser::setTextMatrix(const PDEDoubleMatrix& matrix) { position_ = {matrix}; }
+void PDEContentParser::setTextMatrix(const PDEDoubleMatrix& matrix) { state_.position = {matrix}; }
 
 void PDEContentParser::moveLine(PDEDoublePoint by) {
-  position_ = {position_.textMatrix, position_.lineStart + by};
+  state_.position = {state_.position.textMatrix, state_.position.lineStart + by};
 }
 
 void PDEContentParser::opMoveSetLeading() {
@@ -108,8 +108,9 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
   item->tstate = state_.text;
   item->tstate.renderMode = mode % firstClippingMode;
-  item->placement = position_;
-  item->placement.textMatrix = position_.textMatrix * state_.ctm;
+  PDETextPlacement& position = state_.position;
+  item->placement = position;
+  item->placement.textMatrix = position.textMatrix * state_.ctm;
   item->placement.hasPlacement = true;
 
   if (mode >= firstClippingMode) {
@@ -131,8 +132,8 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
     }
     pendingText_->runs.push_back(item);
   }
-  position_.textPosition = position_.textPosition + std::exchange(position_.displacement, {}) +
-                           PDETextCodesAdvance(*state_.font, state_.text, codes);
+  position.textPosition = position.textPosition + std::exchange(position.displacement, {}) +
+                          PDETextCodesAdvance(*state_.font, state_.text, codes);
 }
 
 void PDEContentParser::opShowOnNextLine() {
@@ -153,9 +154,10 @@ void PDEContentParser::opShowArray() {
   const PDEDoubleMatrix em = fontMatrixOf(state_.text);
   const PDEDoublePoint unit =
       state_.font && state_.font->isVertical ? PDEDoublePoint{0, em.d} : PDEDoublePoint{em.a, 0};
+  PDEDoublePoint& displacement = state_.position.displacement;
   for (const PDEParserOperand& element : operands_.popArray()) {
     if (element.kind == PDEParserOperand::number) {
-      position_.displacement = position_.displacement - unit * (element.value / 1000);
+      displacement = displacement - unit * (element.value / 1000);
     } else if (element.kind == PDEParserOperand::string) {
       PDEParserShowText(operands_.textOf(element));
     } else {

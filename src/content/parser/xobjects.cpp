@@ -78,7 +78,10 @@ ImageGeometry PDEContentParser::describeInlineImage(PDEImageRec& image) {
   const KelObj space = image.entry(atoms::ColorSpace);
   require(isName(space) || isArray(space), err::badColorSpace);
   if (isArray(space)) expandIndexedSpace(space, resources_);
-  image.colorSpace = isName(space) ? ColorSpaceRef(colorSpace(KelNameGetString(space))) : colorSpaceOf(space);
+  if (isArray(space) || inlineDeviceSpace(space) != BXAtomNull)
+    image.colorSpace = colorSpaceOf(space);
+  else
+    image.colorSpace = ColorSpaceRef(colorSpace(KelNameGetString(space)));
   const int32_t bits = image.integerEntry(atoms::BitsPerComponent);
   require(image.colorSpace->family != atoms::Pattern && (bits <= 8 || repairs_), err::badImage);
   return {width, height, bits, image.colorSpace->components()};

@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "interactive/annotations/appearance.h"
 #include "objects/document.h"
+#include "objects/walks/guarded_walks.h"
 #include "optional_content/copy.h"
 #include "optional_content/registry.h"
 
@@ -37,17 +38,20 @@ bool isListed(BXAtom subtype, const BXAtom* list) {
   return *list != BXAtomNull;
 }
 
-/* Returns the annotation's normal appearance as a form element; null if it is hidden or has none. */
-ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, const PDEDoubleMatrix& pageMatrix) {
+/* Returns the annotation's normal appearance as a form element; null if it is hidden or has none. An
+ * appearance without Resources uses those of the page, as old files expect. */
+ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources,
+                            const PDEDoubleMatrix& pageMatrix) {
   KelObj appearance;
   if (!PDEAnnotGetVisibleAppearance(annot, &appearance)) return nullptr;
   const auto box = PDEKelArrayToRect(entryOf(appearance, atoms::BBox));
   if (!box) return nullptr;
+  const KelObj ownResources = dictOf(appearance, atoms::Resources);
   FloatMatrix m;
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
   const ElementRef form =
-      PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
-                           PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+      PDEContentAddKelForm(doc, {appearance, isNull(ownResources) ? pageResources : ownResources},
+                           PDERectToFixed(*box), PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
   /* The form must blend as the appearance does, and be visible when the annotation is. */
   const KelObj ownLayer = entryOf(annot, atoms::OC), layer = entryOf(appearance, atoms::OC);
   const std::pair<BXAtom, KelObj> entries[] = {{atoms::Group, entryOf(appearance, atoms::Group)},
@@ -92,13 +96,15 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
     const PDEDoubleMatrix pageMatrix =
         PDEMatrixFromFixed(upright) * PDEMatrixFromFixed(matrix ? *matrix : fixedIdentity);
 
+    const KelObj pageResources = KelDictGetInherited(pageObj, atoms::Resources);
     const PDEWriterCopyMap copyMap(doc);
     Vector<ElementRef> forms = {
         PDEContentAddKelForm(doc, {pageObj, kelNullObj}, box ? *box : page->mediaBox, pageMatrix)};
     for (KelObj annot : elementsOf(entryOf(pageObj, atoms::Annots))) {
       if (annotTypes && !(flags & kPDEAllAnnots) && !isListed(nameOf(annot, atoms::Subtype), annotTypes))
         continue;
-      if (const ElementRef form = formOfAnnotation(doc, annot, pageMatrix)) forms.push_back(form);
+      if (const ElementRef form = formOfAnnotation(doc, annot, pageResources, pageMatrix))
+        forms.push_back(form);
     }
     registerLayers(page->doc, doc, copyMap);
     elements.insert(elements.begin() + static_cast<ptrdiff_t>(positionAfter(after, elements.size())),

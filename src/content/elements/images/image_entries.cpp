@@ -65,9 +65,11 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
 
 int32_t PDEImageGetDecodeArray(PDEImage image, BXFixed* values, int32_t count) {
   return edge([&] {
-    const int32_t length = checked(image).isMask() ? 2 : 2 * required(image->decodedSpace()).components();
-    return values ? PDEKelArrayToFixeds(image->entry(atoms::Decode), values, std::min(count, length))
-                  : length;
+    if (!values) return checked(image).isMask() ? 2 : 2 * required(image->decodedSpace()).components();
+    const Vector<BXFixed> own = checked(image).decode();
+    count = std::clamp(count, 0, static_cast<int32_t>(own.size()));
+    std::copy_n(own.begin(), count, values);
+    return count;
   });
 }
 
