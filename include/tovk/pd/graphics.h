@@ -60,8 +60,9 @@ typedef struct PDTextStateRecord {
 /* Stores the text state. `size` must reach at least to the end of renderMode. */
 TOVK_API void PDTextGetState(PDText text, PDTextStateRecord* state, int32_t size);
 
-/* `adjustment` is the last number before the string in a TJ array, also when other strings stand between the
- * two, as a move in the writing direction in units of the font size, scaled horizontally. */
+/* `adjustment` is the move along the writing direction that the numbers before the string in a TJ array make:
+ * their sum x -Th / 1000, in units of the font size (Th is the horizontal scaling). A string without a number
+ * directly before it repeats the previous value; the first one gets 0. */
 typedef BXBool (*PDStringEnumProc)(PDFont font, const char* bytes, int32_t length, BXFixed adjustment,
                                    void* clientData);
 

@@ -15,8 +15,9 @@ enum {
   kPDReadAheadRenditions = 0x10
 };
 
-/* Requests the objects that the kPDReadAhead flags name, each kind once. It ends at a form, structure or
- * renditions that the file does not have or that were requested before: give these a call of their own. */
+/* Requests the objects that the kPDReadAhead flags name, each kind once. If the interactive form, the
+ * structure or the renditions are named but absent or already requested, the remaining flags are ignored. So
+ * request each of these three in a call of its own. */
 TOVK_API void PDDocReadAhead(PDDoc doc, uint32_t flags);
 /* Requests the objects of `count` pages, starting at the index `first`. */
 TOVK_API void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count);

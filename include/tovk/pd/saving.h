@@ -6,33 +6,47 @@
 
 /* Save flags. */
 enum {
-  kPDSaveFull = 0x1,       /* without it, the document's own file gets an incremental update if it can */
-  kPDSaveLinearized = 0x2, /* for reading over a network; a document without pages is saved plainly */
-  kPDSaveAdopt = 0x4,      /* the document goes on with the written file; always so for its own file */
-  kPDSaveKeepIncremental = 0x40, /* an update, although the version changed */
+  /* Write the whole file anew. Without this flag, a save to the document's own file appends an incremental
+   * update where that is possible. */
+  kPDSaveFull = 0x1,
+  /* Linearize the file, for reading over a network. A document without pages, or with a damaged page tree, is
+   * saved without linearization. */
+  kPDSaveLinearized = 0x2,
+  /* After the save, the open document continues with the written file. A save to its own file always does
+   * that. */
+  kPDSaveAdopt = 0x4,
+  /* Append an incremental update even if the PDF version changed, which otherwise causes a full save. */
+  kPDSaveKeepIncremental = 0x40,
+  /* Remove the symbols that no JBIG2 image uses any more from the JBIG2Globals streams. */
   kPDSaveOptimizeJBIG2 = 0x200,
-  kPDSaveUpdateFile = 0x1000 /* the changes alone, as PDDocOpenParams.updatePath reads them */
+  /* Write only the changes, into a file that PDDocOpenParams.updatePath reads. */
+  kPDSaveUpdateFile = 0x1000
 };
 
-/* `compression`: which objects go into object streams. */
+/* Flags of `compression`. */
 enum {
-  kPDSaveCompressAll = 0x2,
-  kPDSaveCompressStructure = 0x4, /* only the logical structure, which older readers can do without */
-  kPDSaveNoLZW = 0x20             /* when a linearized save splits the first page's contents */
+  kPDSaveCompressAll = 0x2, /* put all objects that may be there into object streams */
+  kPDSaveCompressStructure =
+      0x4, /* only those of the logical structure, which older readers can do without */
+  /* If a linearized save splits the first page's contents, the parts use Flate even where the original used
+   * LZW. */
+  kPDSaveNoLZW = 0x20
 };
 
 /* `optimizations`. The first three change the open document too. */
 enum {
-  kPDSaveMergeFonts = 0x1,
-  kPDSaveRemoveDuplicates = 0x2,
+  kPDSaveMergeFonts = 0x1,       /* merge embedded subsets of the same font */
+  kPDSaveRemoveDuplicates = 0x2, /* keep one of several equal objects */
+  /* compress page contents with Flate; small streams that several pages share are copied for each */
   kPDSaveConsolidateBackgrounds = 0x4,
-  kPDSaveHybrid = 0x8, /* readers that know no object streams see the document too */
-  kPDSaveDecodeASCII85 = 0x10,
-  kPDSaveCompressStreams = 0x20,
-  kPDSaveReencodeLZW = 0x40
+  kPDSaveHybrid = 0x8,           /* readers that do not know object streams can open the document too */
+  kPDSaveDecodeASCII85 = 0x10,   /* store streams without their ASCII85 filter */
+  kPDSaveCompressStreams = 0x20, /* compress streams that have no filter */
+  kPDSaveReencodeLZW = 0x40      /* compress LZW streams with Flate instead */
 };
 
-/* Makes an object report where it was written. */
+/* What `offerPositions` receives: reportPosition(obj, 1) makes the save call `written` for that object, and
+ * reportPosition(obj, 0) takes that back. */
 typedef struct PDSavePositionsRec {
   uint32_t size;
   BXBool (*reportPosition)(KelObj obj, BXBool on);
@@ -47,16 +61,18 @@ typedef struct PDDocSaveParamsRec {
   void* monitorData;
   BXCancelProc cancel;
   void* cancelData;
-  uint16_t major; /* 0: the document's version. Files get 1.3 to 1.6, so 1.7 is written as 1.6 */
+  /* The PDF version of a full save; 0: the document's version. It is limited to 1.3 (1.5 with object streams)
+   * to 1.6, so 1.7 becomes 1.6. */
+  uint16_t major;
   uint16_t minor;
   uint32_t compression;
   uint32_t optimizations;
 
-  uint32_t revisions; /* so many earlier updates are cut off before an incremental one is appended */
-  /* Called for each object that was told to report its position. */
+  uint32_t revisions; /* how many earlier updates to cut off before an incremental one is appended */
+  /* Called for each object that was chosen with reportPosition, except those that go into object streams. */
   void (*written)(KelObj obj, uint32_t offset, uint32_t length, void* clientData);
   void* writtenData;
-  /* Called before anything is written, to choose those objects. */
+  /* Called before anything is written, to choose the objects of which `written` is told. */
   void (*offerPositions)(const PDSavePositionsRec* offer, void* clientData);
   void* offerData;
   uint16_t plainMetadata;  /* writes a read-only XMP packet, without padding */
@@ -64,9 +80,9 @@ typedef struct PDDocSaveParamsRec {
 } PDDocSaveParamsRec;
 
 /* Saves the document to `path`, or to its own file when that is NULL. `flags` are kPDSave flags; `fileSys`
- * and `monitor` may be NULL. A file that exists is replaced in one step, when the new one is complete, so a
- * save that fails leaves it as it was. Raises kBXErrNotPermitted, the errors of files, and kBXErrBadParameter
- * for a new document without a path. */
+ * and `monitor` may be NULL. A full save replaces an existing file in one step, when the new one is complete.
+ * An incremental save appends to the file, and cuts the update off again if it fails. Raises
+ * kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a path. */
 TOVK_API void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                         const BXProgressMonitorProcs* monitor, void* monitorData);
 /* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled, and

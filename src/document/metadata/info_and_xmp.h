@@ -11,7 +11,7 @@
 namespace tovk {
 
 /* Returns the document's XMP, parsed or built from the information dictionary; null if the packet is
- * damaged. The document owns it. */
+ * damaged. Raises if the catalog's Metadata entry is not a stream. The document owns it. */
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc);
 /* Returns the information dictionary, creating it if necessary. */
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc);

@@ -1,5 +1,5 @@
-/* Handles PrinterGroups: markers in a recorded page for objects that matter only to a printer, namely
- * PostScript XObjects, trap networks and OPI objects. */
+/* Handles PrinterGroups. Through them, a display list that is replayed into this port also delivers what only
+ * a printer needs: PostScript XObjects, trap networks and OPI objects. */
 #include "graphics/interpreter/printer_groups.h"
 
 #include "printing/port/print_port.h"

@@ -15,7 +15,7 @@ namespace tovk {
 class RamFile {
  public:
   static constexpr int64_t usualLimit = 4 << 20;
-  static std::atomic<int64_t> limit; /* in bytes; 0: none */
+  static std::atomic<int64_t> limit; /* in bytes; 0: unlimited */
 
   int64_t length();
   size_t read(void* buffer, size_t count, int64_t offset);
