@@ -44,10 +44,10 @@ typedef struct BRCalGray {
   float white[3], black[3], gamma;
 } BRCalGray;
 typedef struct BRCalRGB {
-  float white[3], black[3], matrix[9], gamma[3]; /* X Y Z of red, of green, of blue */
+  float white[3], black[3], matrix[9], gamma[3]; /* `matrix`: X, Y, Z of red, of green, of blue */
 } BRCalRGB;
 typedef struct BRCalLab {
-  float white[3], black[3], range[4]; /* lowest and highest a, lowest and highest b */
+  float white[3], black[3], range[4]; /* `range`: lowest and highest a, lowest and highest b */
 } BRCalLab;
 
 /* Gets the built-in or installed profile that has exactly this description. */
@@ -80,8 +80,8 @@ TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
  * CMYK. Returns 'bPro' when there is none. Raises when memory runs out. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 /* Chooses a working space by the description of its profile; one that begins with "Monitor RGB - " stands for
- * the monitor's. One that no profile of that family has selects the default. Returns 'gen ' for another
- * selector or a NULL description. Raises when memory runs out. */
+ * the monitor's. If no profile for this selector has the description, the default is chosen. Returns 'gen '
+ * for another selector or a NULL description. Raises when memory runs out. */
 TOVK_API BRError BRSetWorkingSpace(int32_t selector, const char* description);
 /* Sets `same` to 1 when both profiles describe the same colors, and to 0 otherwise, also on failure. */
 TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);
@@ -143,7 +143,7 @@ TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
 
 /* ---- An engine of the client's own ----
  *
- * TOVKInitFriends (tovk/tovk.h) offers the methods of the color engine, under the interface name
+ * TOVKInitFriends (tovk/library.h) offers the methods of the color engine, under the interface name
  * "UMVInterface2". All pixels, also those that the library draws, go through four of them:
  *
  * - "MakeColorTransform", "ApplyTransform" and "UnReferenceTransform", of the types of the functions above;
@@ -154,11 +154,11 @@ TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
  * library's; BRProfileData says what is in them. */
 
 typedef struct BRSampleChannel {
-  void* base;       /* of the first pixel */
+  void* base;       /* the sample of the first pixel */
   ptrdiff_t stride; /* bytes from one pixel to the next */
 } BRSampleChannel;
 
-/* Where the 16-bit samples of each component lie. They fill their range. */
+/* Where the 16-bit samples of each component lie. 0 is a component's lowest value, 65,535 its highest. */
 typedef struct BRSampleLayout {
   uint32_t components;
   BRSampleChannel channels[64];

@@ -35,11 +35,11 @@ typedef struct DCTEncodeRec {
   uint32_t size;
   uint16_t columns, rows;
   uint8_t colors;
-  float qFactor;                     /* scales the quantization: 1 is medium quality, less is better */
-  uint16_t hSamples[4], vSamples[4]; /* sampling factors; all count as 1 if the first is 0 */
-  uint8_t colorTransform;
-  uint16_t hasDensity; /* 0: no pixel density is written */
-  uint16_t densityUnit, xDensity, yDensity;
+  float qFactor;                            /* scales the quantization: 1 is medium quality, less is better */
+  uint16_t hSamples[4], vSamples[4];        /* sampling factors; all count as 1 if the first is 0 */
+  uint8_t colorTransform;                   /* as in DCTDecodeInfoRec */
+  uint16_t hasDensity;                      /* 0: no pixel density is written */
+  uint16_t densityUnit, xDensity, yDensity; /* as in DCTDecodeInfoRec */
   uint8_t progressive;
   uint16_t progression; /* 1 to 4: which sequence of scans a progressive file gets */
 } DCTEncodeRec;
@@ -57,10 +57,10 @@ typedef struct JPXDecodeInfoRec {
   uint8_t hasResolution;
   float resolutionX, resolutionY; /* pixels per inch */
   uint32_t channels;              /* for an image with a palette: the palette's columns */
-  uint16_t colorTransform;
-  uint8_t sampleBits;     /* bits of each sample that the stream delivers */
-  uint16_t colorMethod;   /* 0 unknown, 1 an enumerated color space, 2 an ICC profile */
-  uint8_t enumColorSpace; /* the number that JPEG 2000 gives the enumerated space */
+  uint16_t colorTransform;        /* whether the first three components are stored transformed, as YCbCr */
+  uint8_t sampleBits;             /* bits of each sample that the stream delivers */
+  uint16_t colorMethod;           /* 0 unknown, 1 an enumerated color space, 2 an ICC profile */
+  uint8_t enumColorSpace;         /* the number that JPEG 2000 gives the enumerated space */
   /* The client frees `iccData` and `paletteTable` with BXfree. */
   uint32_t iccSize; /* in bytes */
   void* iccData;
@@ -91,10 +91,10 @@ typedef struct JPXEncodePaletteRec {
 typedef struct JPXEncodeRec {
   uint32_t size;
   uint16_t reserved;
-  uint16_t colorTransform;
+  uint16_t colorTransform; /* whether to store three components transformed, as YCbCr */
   uint16_t encodeLosslessly;
   uint32_t width, height, colors, bitsPerComponent;
-  uint32_t quality;   /* 1 to 100 */
+  uint32_t quality;   /* 1 to 100, the best; 0 means 100 */
   uint32_t rateValue; /* if not 0, the target size in bits per pixel, used in place of `quality` */
   uint32_t tileWidth, tileHeight;
   /* The largest width or height of the lowest resolution level, in pixels; 0: the default. */

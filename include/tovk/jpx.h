@@ -8,7 +8,7 @@
 
 #include "tovk/pde/objects.h"
 
-/* The methods of ISO/IEC 15444-2. */
+/* How a JPEG 2000 file describes a color space. */
 typedef enum JPXColorSpaceType {
   kJPXColorSpaceUnknown,
   kJPXColorSpaceEnumerated,
@@ -19,7 +19,7 @@ typedef enum JPXColorSpaceType {
 
 /* Only CIELab (14) and CIEJab (19) fill more than the first field. */
 typedef struct JPXCSEnumAttrs {
-  uint32_t colorSpace; /* its number in ISO/IEC 15444-2 */
+  uint32_t colorSpace; /* the number that JPEG 2000 gives the color space, such as 16 for sRGB */
   BXBool isStandardIlluminant;
   /* The characters of its name, such as 0x443530 for D50, or 0x43540000 plus a color temperature in kelvins.
    */

@@ -25,7 +25,8 @@
 
 typedef struct KelDocRec* KelDoc;
 
-/* Compare values with KelObjEqual or KelObjCmp, not by their fields. All bytes zero: the null object. */
+/* Compare values with KelObjEqual or KelObjCmp, not by their fields. A value whose bytes are all zero is the
+ * null object. */
 typedef struct KelObj {
   uint8_t type;
   uint8_t indirect;
@@ -60,7 +61,7 @@ TOVK_API KelObj KelNewFloat(KelDoc doc, BXBool indirect, float value);
 /* A real, from a 16.16 number. It is stored as a float. */
 TOVK_API KelObj KelNewFixed(KelDoc doc, BXBool indirect, BXFixed value);
 
-/* The type of the object; of the referenced one for a reference, which is loaded for it. */
+/* The type of the object. An indirect object that is not in memory yet is loaded for this. */
 TOVK_API KelType KelObjGetType(KelObj obj);
 /* Whether the object has a number of its own. */
 TOVK_API BXBool KelObjIsIndirect(KelObj obj);
@@ -117,9 +118,10 @@ TOVK_API const char* KelStringValue(KelObj obj, int32_t* length);
 /* A copy of the bytes, followed by two zero bytes; free it with BXfree. `length` may be NULL. */
 TOVK_API char* KelCopyStringValue(KelObj obj, int32_t* length);
 /* Copies at most `size` bytes and returns `buffer`. It adds no zero byte, and overwrites the rest of the
- * buffer. `*length` is the length of the whole string; `buffer` may be NULL to ask only for that. */
+ * buffer. Stores the length of the whole string in `length`, which must not be NULL; `buffer` may be NULL to
+ * ask only for that. */
 TOVK_API char* KelStringValueSafe(KelObj obj, char* buffer, int32_t size, int32_t* length);
-/* Whether a save writes the string in hexadecimal form. Returns `hex`. */
+/* Sets whether a save writes the string in hexadecimal form. Returns `hex`. */
 TOVK_API BXBool KelStringSetHexFlag(KelObj obj, BXBool hex);
 /* Whether the string is written in hexadecimal form. */
 TOVK_API BXBool KelStringGetHexFlag(KelObj obj);
@@ -155,8 +157,8 @@ TOVK_API void KelDictRemove(KelObj dict, BXAtom key);
 TOVK_API void KelDictRemoveKey(KelObj dict, KelObj key);
 /* Like KelDictRemove, but with the key as text. */
 TOVK_API void KelDictRemoveKeyString(KelObj dict, const char* key);
-/* Marks or unmarks a key as weak. A weak reference does not keep its object in a saved file, and a save that
- * collects garbage drops a direct value under a weak key. */
+/* Marks or unmarks a key as weak. A save that collects garbage leaves out the direct values under weak keys,
+ * and the indirect objects to which only weak references lead. */
 TOVK_API void KelDictSetWeakReference(KelObj dict, const char* key, BXBool weak);
 /* Whether the key is marked as weak. */
 TOVK_API BXBool KelDictIsWeakReference(KelObj dict, const char* key);
@@ -191,10 +193,12 @@ TOVK_API BXBool KelArrayIsWeakReference(KelObj array, int32_t index);
 /* ---- Streams ---- */
 
 enum {
-  KelStmModeRaw,        /* the bytes as they are stored */
-  KelStmModeDecrypted,  /* decrypted, still encoded by the stream's filters */
-  KelStmModeDecoded,    /* the data itself */
-  KelStmModeRawOwnData, /* the same three, never from the external file that the stream may name */
+  KelStmModeRaw,       /* the bytes as they are stored */
+  KelStmModeDecrypted, /* decrypted, still encoded by the stream's filters */
+  KelStmModeDecoded,   /* the data itself */
+  /* The same three forms of the data in the stream itself. If the stream's F entry names an external file,
+   * the modes above read that file instead. */
+  KelStmModeRawOwnData,
   KelStmModeDecryptedOwnData,
   KelStmModeDecodedOwnData
 };
@@ -204,11 +208,11 @@ enum {
  * direct dictionary that becomes the stream's, or the null object. With `encode`, `length` bytes (-1: all)
  * are encoded by the filters that `attributes` names, with `encodeParams` as their parameters; otherwise the
  * rest of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
- * kBXErrSourceTooShort. */
+ * kBXErrSourceTooShort when the source has fewer bytes than `length`. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);
-/* Like KelNewStream, but with 64-bit positions. With `byReference` nothing is copied: the source is read
- * whenever the data is needed, and must stay open that long. */
+/* Like KelNewStream, but with 64-bit positions. With `byReference`, a source that can seek is not copied: it
+ * is read whenever the data is needed, and must stay open until the document is closed. */
 TOVK_API KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode,
                                KelObj attributes, KelObj encodeParams, int64_t length, BXBool byReference);
 /* Replaces the data and the dictionary of a stream; the arguments are those of KelNewStream. Pass
@@ -221,8 +225,9 @@ TOVK_API KelObj KelStreamDict(KelObj stream);
 TOVK_API int32_t KelStreamLength(KelObj stream);
 /* Like KelStreamLength, but with 64 bits. */
 TOVK_API int64_t KelStreamLength64(KelObj stream);
-/* The offset of the data in the file that holds it; in a PDF file, counted from its "%PDF-". Raises
- * kBXErrFileTooBig from 2 GiB on. */
+/* The offset of the data in the document's file, counted from its "%PDF-". For data that is not in that file
+ * yet, it is the offset in the temporary file or the source that holds it. Raises kBXErrFileTooBig from 2 GiB
+ * on. */
 TOVK_API int32_t KelStreamPos(KelObj stream);
 /* Like KelStreamPos, but with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
@@ -238,14 +243,15 @@ typedef BXBool (*KelObjEnumProc)(KelObj first, KelObj second, void* clientData);
 /* Calls the procedure for each entry of a container, which it may change meanwhile. Returns 0 when the
  * procedure stopped it. Objects of other types have no entries. */
 TOVK_API BXBool KelObjEnum(KelObj obj, KelObjEnumProc procedure, void* clientData);
-/* A copy in `target`, which may be the object's own document. With `copyReferences` the indirect objects that
- * it refers to are copied too, each once; without, the copy shares them, which works only within a
- * document. */
+/* A copy in `target`, which may be the object's own document. It is indirect if the object is. With
+ * `copyReferences` the indirect objects that the object refers to are copied too, each once. Without, the
+ * copy refers to the same objects; in another document, it has null in their place. */
 TOVK_API KelObj KelObjCopy(KelObj obj, KelDoc target, BXBool copyReferences);
 /* Frees an object; references to it read as null from then on. Raises kBXErrObjectRefuses for an acquired
  * one. Objects need not be destroyed: they end with their document. */
 TOVK_API void KelObjDestroy(KelObj obj);
-/* Protects an object: it survives the library's own clean-up, and cannot be destroyed. Calls are counted. */
+/* Protects an object until KelObjRelease: it cannot be destroyed, and a save that collects garbage keeps it.
+ * Calls are counted. */
 TOVK_API void KelObjAcquire(KelObj obj);
 /* Undoes one KelObjAcquire. Raises kBXErrAlreadyReleased when there was none. */
 TOVK_API void KelObjRelease(KelObj obj);
@@ -281,7 +287,8 @@ TOVK_API void KelObjRemoveFromCollection(KelObj obj);
 TOVK_API KelObjCollection KelObjGetCollection(KelObj obj);
 /* Whether the object is in a collection, as every object from an object stream of the file is. */
 TOVK_API BXBool KelObjIsCompressed(KelObj obj);
-/* Whether a save may put the object into an object stream. True at first for indirect objects but streams. */
+/* Whether a save may put the object into an object stream. At first it may do so with every indirect object
+ * that is not a stream. */
 TOVK_API BXBool KelObjGetCompressibility(KelObj obj);
 /* Allows or forbids a save to put the object into an object stream. Forbidding it takes the object out of
  * its collection. */
@@ -289,15 +296,17 @@ TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* ---- Documents ---- */
 
-enum { KelDocCreateInfo = 1 }; /* KelDocCreate: also an information dictionary */
-enum { KelDocOpenRepair = 1 }; /* KelDocOpenParams.flags: rebuild a damaged file */
+/* A flag of KelDocCreate: make an information dictionary too. */
+enum { KelDocCreateInfo = 1 };
+/* A flag of KelDocOpenParams: if the file is damaged, search it for its objects. */
+enum { KelDocOpenRepair = 1 };
 
 typedef struct KelDocOpenParams {
   size_t size; /* sizeof(KelDocOpenParams) */
   uint32_t flags;
   BXFileSys fileSys; /* NULL: the default file system */
   BXPathName path;
-  const char* header; /* NULL: "%PDF-" */
+  const char* header; /* the text that begins the file's header; NULL: "%PDF-" */
   BXFile file;        /* an open file to read instead of the path, which may then be NULL; it stays open */
 } KelDocOpenParams;
 
@@ -331,57 +340,78 @@ TOVK_API BXBool KelDocEnumIndirect(KelDoc doc, KelObjEnumProc procedure, void* c
  * temporary file. A lower value than the current one is ignored. */
 TOVK_API void KelSetMaxDocStorage(int32_t bytes);
 
-/* The ends of the file's revisions, newest first. Like all offsets of a PDF file, here and below, they count
- * from its "%PDF-". Each lies one byte behind "%%EOF". */
+/* Receives the end of a revision of the file, and returns 0 to stop. `position` is the offset after "%%EOF"
+ * and one byte of white space, if that follows. Like all offsets of a PDF file, here and below, it counts
+ * from "%PDF-". */
 typedef BXBool (*KelDocEOFProc)(KelDoc doc, uint32_t position, void* clientData);
 typedef BXBool (*KelDocEOFProc64)(KelDoc doc, uint64_t position, void* clientData);
 
-/* Calls the procedure with the end offset of each revision. Returns 0 when the procedure stopped it. Raises
- * kBXErrBadParameter for a document without a file. */
+/* Calls the procedure for each revision of the file, newest first. Returns 0 when the procedure stopped it.
+ * Raises kBXErrBadParameter for a document without a file, and kBXErrFileError for a file from 2 GiB on. */
 TOVK_API BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData);
 /* Like KelDocEnumEOFs, but with 64-bit offsets. */
 TOVK_API BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData);
-/* Whether an indirect object's bytes in the file begin inside one of the ranges. `ranges` holds `count`
- * numbers, in pairs of start and end, neither of which belongs to the range. False for an object that was
- * changed. Raises kBXErrBadParameter for a direct object. */
+/* Whether an indirect object's bytes in the file begin inside one of the ranges. For an object in an object
+ * stream, the bytes of that stream count. `ranges` holds `count` numbers, in pairs of start and end, neither
+ * of which belongs to the range. False for an object that was changed. Raises kBXErrBadParameter for a direct
+ * object. */
 TOVK_API BXBool KelDocObjIsWithinRange(KelObj obj, const int32_t* ranges, int32_t count);
 /* Like KelDocObjIsWithinRange, but with 64-bit offsets. */
 TOVK_API BXBool KelDocObjIsWithinRange64(KelObj obj, const int64_t* ranges, int32_t count);
 
 /* ---- Saving ---- */
 
+/* What a save does. Without KelSaveFlagFull it is an update: it appends the changed objects to the file. */
 enum {
-  KelSaveFlagCollectGarbage = 0x0001,   /* leave out what nothing refers to; changes the document */
-  KelSaveFlagFull = 0x0002,             /* a whole new file; otherwise an update is appended */
-  KelSaveFlagAdopt = 0x0004,            /* go on with the written file */
-  KelSaveFlagHybrid = 0x0010,           /* object streams that older readers can do without */
-  KelSaveFlagKeepXref = 0x0020,         /* KelDocSaveToFile: write cross-reference data */
-  KelSaveFlagNoXref = 0x0040,           /* no cross-reference data, unless there are object streams */
-  KelSaveFlagForceIncremental = 0x0080, /* append even when the version changed */
-  KelSaveFlagDecodeASCII85 = 0x0200,    /* remove a leading ASCII85Decode from streams */
-  KelSaveFlagCompressStreams = 0x0400,  /* compress streams without a filter, except metadata */
-  KelSaveFlagReencodeLZW = 0x0800,      /* replace LZWDecode by FlateDecode */
-  KelSaveFlagUpdateFile = 0x1000,       /* write the changed objects into a separate file */
-  KelSaveFlagChainUpdates = 0x2000      /* add to that file only what changed since its last save */
+  /* A full save leaves out the objects that nothing refers to. With KelSaveFlagAdopt they are destroyed in
+   * the document too. */
+  KelSaveFlagCollectGarbage = 0x0001,
+  KelSaveFlagFull = 0x0002, /* write a whole new file */
+  /* The document goes on with the written file, which must stay open until the document is closed. An update
+   * implies this flag unless KelSaveFlagForceIncremental is set. With KelSaveFlagNoXref or
+   * KelSaveFlagUpdateFile it is ignored. */
+  KelSaveFlagAdopt = 0x0004,
+  /* A full save that writes object streams makes a hybrid-reference file, which readers older than PDF 1.5
+   * can open too. */
+  KelSaveFlagHybrid = 0x0010,
+  KelSaveFlagKeepXref = 0x0020, /* only for KelDocSaveToFile: write cross-reference data */
+  KelSaveFlagNoXref = 0x0040,   /* a full save without object streams writes no cross-reference data */
+  /* Append an update even if the document's version is no longer that of its file. */
+  KelSaveFlagForceIncremental = 0x0080,
+  KelSaveFlagDecodeASCII85 = 0x0200,   /* remove ASCII85Decode where it is a stream's first filter */
+  KelSaveFlagCompressStreams = 0x0400, /* compress streams without a filter, except metadata */
+  KelSaveFlagReencodeLZW = 0x0800,     /* replace LZWDecode by FlateDecode */
+  /* Write the changed objects into a separate file, with no copy of the document's own file before them. The
+   * `file` of the save must be neither NULL nor the document's own. */
+  KelSaveFlagUpdateFile = 0x1000,
+  /* With KelSaveFlagUpdateFile: the file has the changes up to the last such save; append the later ones. */
+  KelSaveFlagChainUpdates = 0x2000
 };
 
 typedef struct KelDocSaveParams {
-  size_t size;          /* sizeof(KelDocSaveParams) */
-  const char* header;   /* NULL: the header line of the document's version */
-  const void* cryptKey; /* the key of the document's encryption dictionary; NULL: the file is not encrypted */
-  uint32_t cryptKeyLength;
-  const void* monitorProcs; /* a progress monitor's procedures, or NULL */
-  void* monitorData;
-  int32_t cryptVersion; /* the V of the encryption dictionary; 0 means 1 */
+  size_t size; /* sizeof(KelDocSaveParams) */
+  /* The first line of a new file, without its line end; NULL: "%PDF-" and the document's version. */
+  const char* header;
+  /* The key of the document's encryption dictionary. With NULL, a full save writes the file unencrypted, and
+   * an update is encrypted like its file. */
+  const void* cryptKey;
+  uint32_t cryptKeyLength;  /* in bytes */
+  const void* monitorProcs; /* a BXProgressMonitorProcs, or NULL */
+  void* monitorData;        /* the client data of those procedures */
+  int32_t cryptVersion;     /* the V of the encryption dictionary; 0 means 1 */
 } KelDocSaveParams;
 
-/* KelDocSaveWithParams, except that it writes NO cross-reference data unless KelSaveFlagKeepXref is set.
- * Readers have to repair such a file. */
+/* Like KelDocSaveWithParams, but with KelSaveFlagNoXref UNLESS KelSaveFlagKeepXref is set. Readers have to
+ * repair a file without cross-reference data. */
 TOVK_API void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
-/* Writes the objects to an open file, which stays the caller's; with NULL, an update is appended to the
- * document's own. For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and
- * fonts. Raises kBXErrBadParameter for a key without an encryption dictionary, and kBXErrNeedsFullSave when
- * an update cannot hold the changes. */
+/* Writes the objects to an open file, which stays the caller's; NULL stands for the document's own file.
+ * `params` may be NULL. A full save to a file that is not empty puts a new file in its place, and `file`
+ * still reads the old one. An update can only be appended to the document's own file or to a copy of it,
+ * unless KelSaveFlagUpdateFile is set.
+ *
+ * For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and fonts. Raises
+ * kBXErrBadParameter for a key without an encryption dictionary, and kBXErrNeedsFullSave when an update
+ * cannot hold the changes. */
 TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 
 /* ---- Encryption ---- */

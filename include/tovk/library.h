@@ -10,8 +10,8 @@
 #include "tovk/bx.h"
 
 /* Memory procedures of a client, called from any thread. Blocks must be aligned to 16 bytes. `reallocate` and
- * `available` may be NULL. The process takes the first procedures that a TOVKInit brings while no thread is
- * started, and keeps them; all others are ignored. */
+ * `available`, which returns how many bytes are left, may be NULL. The process takes the first procedures
+ * that a TOVKInit brings while no thread is started, and keeps them; all others are ignored. */
 typedef struct BXMemProcs {
   void* (*allocate)(void* clientData, size_t size);
   void* (*reallocate)(void* clientData, void* pointer, size_t size);
@@ -20,7 +20,8 @@ typedef struct BXMemProcs {
   void* clientData;
 } BXMemProcs;
 
-/* Told about each step of each plug-in: 0 handshake, 1 to 3 the phases, 4 unloading. Both may be NULL. */
+/* `before` is called before each step of each plug-in, and `failed` when the step fails. Both may be NULL.
+ * `phase` is 0 for the handshake, 1 to 3 for the phases (tovk/plugin.h) and 4 for unloading. */
 typedef struct BXExtensionPhaseReporter {
   void (*before)(BXExtension extension, int32_t phase, void* clientData);
   void (*failed)(BXExtension extension, int32_t phase, BXErrorCode error, void* clientData);
@@ -37,13 +38,14 @@ typedef struct TOVKInitRec {
   size_t size; /* sizeof(TOVKInitRec) */
   uint32_t flags;
   void* resourceModule;     /* ignored: the texts of errors are built in */
-  const char16_t** folders; /* font and CMap folders */
+  const char16_t** folders; /* the paths of further folders with fonts and CMaps */
   int32_t folderCount;
   const BXMemProcs* memory;
   void* reserved;
   const BXExtensionPhaseReporter* plugInReporter;
   const char16_t** secondFolders; /* ignored */
-  const char16_t* fontPath; /* a file that keeps the index of installed fonts from start to start; or NULL */
+  /* The path of a file that keeps the index of the installed fonts for later starts, or NULL. */
+  const char16_t* fontPath;
   const char16_t* secondFontPath; /* ignored */
 } TOVKInitRec;
 

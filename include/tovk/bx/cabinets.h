@@ -6,10 +6,10 @@
  * leads through another value than a cabinet stores nothing.
  *
  * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put
- * raises. When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes
- * the key. The functions that get a value return the default (or NULL) when there is no such entry of that
- * type, and for a NULL cabinet or key. Other functions, BXCabGetType among them, raise kBXErrBadParameter for
- * those. */
+ * raises. When a put stores nothing, a cabinet stays the caller's, and the other values are freed. A NULL
+ * string, binary, text or cabinet removes the key. The functions that get a value return the default (or
+ * NULL) when there is no such entry of that type, and for a NULL cabinet or key. Other functions,
+ * BXCabGetType among them, raise kBXErrBadParameter for those. */
 #ifndef TOVK_BX_CABINETS_H
 #define TOVK_BX_CABINETS_H
 
@@ -136,8 +136,8 @@ TOVK_API void BXCabMakeEmpty(BXCab cabinet);
 /* Removes the inner cabinets that are empty; with `recursive` at all levels. */
 TOVK_API void BXCabDestroyEmpties(BXCab cabinet, BXBool recursive);
 
-/* Calls `procedure` for each entry: numbers first, in their order, then the other names. It may change the
- * cabinet. */
+/* Calls `procedure` for each entry, first for those whose keys are numbers, in numeric order. The procedure
+ * may change the cabinet. */
 TOVK_API void BXCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clientData);
 /* The same as BXCabEnum. */
 TOVK_API void BXConstCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clientData);
@@ -165,12 +165,13 @@ TOVK_API void BXCabMunge(BXCab destination, BXCab source, int32_t mode);
 typedef struct BXCabEntryRec {
   const char* key; /* NULL ends the array */
   int16_t type;
-  int32_t value;       /* a bool, an int, an atom, the length of a binary, the script of a text */
+  /* The value of a bool, int or atom; the length of a binary; the script of a text. */
+  int32_t value;
   const void* pointer; /* the characters of a string or text, the bytes of a binary */
-  double number;       /* a double, uns, int64 or uns64 */
+  double number;       /* the value of a double, uns, int64 or uns64 */
 } BXCabEntryRec;
 
-/* Returns a new cabinet with copies of the entries. */
+/* Returns a new cabinet with copies of the entries. Raises kBXErrBadParameter for pointers and cabinets. */
 TOVK_API BXCab BXCabFromEntryList(const BXCabEntryRec* entries);
 
 /* Takes over a path name, and stores it in a form that survives BXCabWriteToStream. A client's file system

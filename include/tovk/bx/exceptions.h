@@ -28,12 +28,12 @@
 typedef struct BXExceptionFrame BXExceptionFrame;
 
 /* Called with an error that reached its frame. When it returns, the error goes on to the next frame. When it
- * leaves by a jump or an exception, its frame is still there to be popped. */
+ * leaves by a jump or an exception, its frame is still there to be popped. The returned number is ignored. */
 typedef uintptr_t (*BXExceptionHandler)(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
 
 struct BXExceptionFrame {
   BXExceptionFrame* previous;
-  BXExceptionHandler handler; /* NULL: resume at the jump buffer */
+  BXExceptionHandler handler; /* NULL: an error jumps to `jump` */
   uint32_t extra;
   BXErrorCode code;
   jmp_buf jump;
@@ -80,14 +80,16 @@ TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
 /* What a handler can ask for. */
 enum {
-  kBXWarningHeader = 1,   /* a file's header names no version that there is */
+  kBXWarningHeader = 1,   /* a file's header has no valid version */
   kBXWarningFile = 2,     /* a damaged or odd file, while it is opened or saved */
-  kBXWarningDocument = 8, /* document information, metadata, print replacements */
+  kBXWarningDocument = 8, /* document information, metadata, OPI dictionaries */
   kBXWarningContent = 16, /* page contents */
   kBXWarningFont = 32
 };
 
-/* The four words and the record depend on the warning. */
+/* `first` is the number of the warning within its type. `second` is the KelDoc; `third` and `fourth` are the
+ * number and the generation of the object concerned. Each is 0 when there is none. `information` is a
+ * PDContentWarning (tovk/pd/drawing.h) for kBXWarningContent; for other types it is not meant for clients. */
 typedef void (*BXWarningProc)(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third,
                               uintptr_t fourth, const void* information, void* clientData);
 

@@ -55,17 +55,17 @@ TOVK_API void BXHFTServerDestroy(BXHFTServer server);
  * version up to theirs. */
 TOVK_API HFT BXGetHFTByNameAndVersion(BXAtom name, uint32_t version);
 
-/* Returns a table of the server whose selectors are all unset and replaceable. Raises kBXErrBadParameter for
- * a missing or short descriptor. */
+/* Returns a new table of the server, with selectors that are all unset and replaceable. Raises
+ * kBXErrBadParameter for a missing or short descriptor. */
 TOVK_API HFT HFTNew(BXHFTServer server, const HFTDescriptor* descriptor);
 /* Like HFTNew, for a table that has no version. */
 TOVK_API HFT HFTNewSimple(BXHFTServer server, int32_t selectorCount);
 /* Unsets all selectors. The memory stays until the library stops, so a late call raises and does not
  * crash. */
 TOVK_API void HFTDestroy(HFT table);
-/* False for NULL and after HFTDestroy. */
+/* Whether the table can be used: 0 for NULL and after HFTDestroy. */
 TOVK_API BXBool HFTIsValid(HFT table);
-/* -1 for a table that has none or is not valid. */
+/* The version of the table; -1 when it has none or is not valid. */
 TOVK_API int32_t HFTGetVersion(HFT table);
 /* Puts a procedure into a selector; with kHFTEntryReplaceable it can be replaced again. Raises
  * kBXErrSelectorNotReplaceable, also for a selector that the table does not have. */
@@ -73,7 +73,7 @@ TOVK_API void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure
 /* Like HFTReplaceEntry, on behalf of a plug-in. The replacement is undone when the plug-in is unloaded. */
 TOVK_API void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
                                 uint32_t flags);
-/* Takes one replacement back, also one that was replaced since. */
+/* Undoes the replacement by `procedure`, even if another procedure has replaced that since. */
 TOVK_API void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedure);
 /* The procedure that this one replaced, for a replacement that adds to it; NULL when there is none. */
 TOVK_API BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure);
@@ -85,7 +85,8 @@ TOVK_API int32_t BXCodeClass(int32_t code);
 
 typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);
 
-/* Calls the procedure for each plug-in until it returns 0, and returns that plug-in; else NULL. */
+/* Calls the procedure for each plug-in until it returns 0, and returns that plug-in; else NULL. With
+ * `onlyLiving`, plug-ins that were unloaded are left out. */
 TOVK_API BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving);
 /* Copies the name of the plug-in's file, cut to `size` bytes with the terminator. Returns the length of the
  * whole name, without the terminator. */

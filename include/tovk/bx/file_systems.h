@@ -8,7 +8,8 @@
 
 /* Every file is reached through a file system: a record of procedures. NULL means the default one, the
  * machine's own. A client may supply others; a record may stop early (its size says where) and leave any
- * procedure NULL, and functions that need it then fail with kBXErrNotImplemented.
+ * procedure NULL, and functions that need it then fail with kBXErrNotImplemented. What a procedure has to do
+ * is said at the function with nearly the same name, here or in tovk/bx/files.h.
  *
  * A path name is an opaque handle of the file system that made it, and is released there. Strings that these
  * functions return are freed with BXfree. Those that return a BXErrorCode return 0 for success. */
@@ -19,10 +20,11 @@ typedef struct BXFileSysItemPropsRec BXFileSysItemPropsRec;
 
 typedef struct BXPlatformPathRec {
   BXAtom type;
-  void* data; /* of type Cstring: zero-terminated text */
+  void* data; /* for the type "Cstring": zero-terminated text */
 } BXPlatformPathRec;
 typedef BXPlatformPathRec* BXPlatformPath;
 
+/* The `length` bytes from `offset` on, which counts from the start of the file. */
 typedef struct BXFileRange {
   int32_t offset;
   int32_t length;
@@ -43,27 +45,29 @@ struct BXFileSysRec {
   int32_t (*write)(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
 
   BXErrorCode (*remove)(BXPathName path);
-  /* Of an open file, whose handle it may replace. */
+  /* Gives an open file another path, and may replace its handle. */
   BXErrorCode (*rename)(BXMDFile* handle, BXPathName oldPath, BXPathName newPath);
   BXBool (*isSameFile)(BXMDFile handle, BXPathName openPath, BXPathName otherPath);
-  BXErrorCode (*getName)(BXPathName path, char* buffer, int32_t size); /* the last component */
+  BXErrorCode (*getName)(BXPathName path, char* buffer, int32_t size); /* the last component of the path */
   BXPathName (*getTempPathName)(BXPathName near);
   BXPathName (*copyPathName)(BXPathName path);
   char* (*diPathFromPath)(BXPathName path, BXPathName relativeTo);
   BXPathName (*pathFromDIPath)(const char* text, BXPathName relativeTo);
   void (*disposePathName)(BXPathName path);
   BXAtom (*getFileSysName)(void);
-  uint32_t (*getStorageFreeSpace)(BXPathName path); /* the largest number when there is more */
+  uint32_t (*getStorageFreeSpace)(BXPathName path); /* in bytes; 0xFFFFFFFF when there are more */
   BXErrorCode (*flushVolume)(BXPathName path);
 
-  /* Files whose bytes arrive in pieces. */
-  uint32_t (*getFileFlags)(BXMDFile handle);
+  /* For files whose bytes arrive in pieces, which the client hands over with BXFilePushData. */
+  uint32_t (*getFileFlags)(BXMDFile handle); /* kBXFileSlow and the flags listed with it */
   void (*reserved1)(void);
   void (*reserved2)(void);
   void (*reserved3)(void);
-  void (*yield)(BXMDFile handle); /* lets the source run while a read waits */
+  void (*yield)(BXMDFile handle); /* called again and again while a read waits for bytes */
+  /* Asks for ranges of the file without waiting for them. A call with a `count` of 0 only tells which `file`
+   * to pass to BXFilePushData. */
   BXErrorCode (*mreadRequest)(BXMDFile handle, BXFile file, const BXFileRange* ranges, int32_t count);
-  uint32_t (*getStatus)(BXMDFile handle); /* bit 0: the user stopped the transfer */
+  uint32_t (*getStatus)(BXMDFile handle); /* bit 0 is 1 when the user has stopped the transfer */
 
   BXPathName (*createPathName)(BXAtom type, const void* data, const void* second);
   BXPathName (*acquireFileSysPath)(BXPathName path, BXFileSys target);
@@ -74,7 +78,7 @@ struct BXFileSysRec {
   BXBool (*nextFolderItem)(BXFolderIterator iterator, BXFileSysItemPropsRec* properties, BXPathName* item);
   void (*destroyFolderIterator)(BXFolderIterator iterator);
 
-  uint32_t (*setMode)(BXMDFile handle, uint32_t value, uint32_t mask); /* returns the flags as they were */
+  uint32_t (*setMode)(BXMDFile handle, uint32_t value, uint32_t mask); /* returns all flags as they were */
   char* (*urlFromPath)(BXPathName path);
   BXPathName (*acquireParent)(BXPathName path);
   BXErrorCode (*createFolder)(BXPathName path);
@@ -92,7 +96,7 @@ struct BXFileSysRec {
   void (*releasePlatformPath)(BXPlatformPath path);
   BXErrorCode (*getNameAsText)(BXPathName path, BXText text);
   BXErrorCode (*displayTextFromPath)(BXPathName path, BXText text);
-  void (*rangeArrived)(int32_t offset, int32_t length, uint32_t zero);
+  void (*rangeArrived)(int32_t offset, int32_t length, uint32_t zero); /* called after BXFilePushData */
   BXBool (*canSetEOF)(BXMDFile handle, int32_t end);
   BXErrorCode (*diPathFromPathEx)(BXPathName path, BXPathName relativeTo, BXText text);
   BXPathName (*pathFromDIPathEx)(BXText text, BXPathName relativeTo);
@@ -128,9 +132,10 @@ TOVK_API void BXSetTempFileSys(BXFileSys fileSys);
 /* Lets this thread find a file system by its name, until `owner` (a plug-in, or NULL) is unloaded. Returns 0
  * when the name is taken. */
 TOVK_API BXBool BXFileRegisterFileSys(BXExtension owner, BXFileSys fileSys);
-/* Returns 0 when the file system was not registered. `owner` is ignored. */
+/* Undoes BXFileRegisterFileSys. `owner` is ignored. Returns 0 when the file system was not registered. */
 TOVK_API BXBool BXFileUnregisterFileSys(BXExtension owner, BXFileSys fileSys);
-/* NULL when none has that name. The default one is called "Unix". */
+/* Returns the file system that this thread has registered under the name, or NULL. The default one is always
+ * found, as "Unix". */
 TOVK_API BXFileSys BXFileGetFileSysByName(BXAtom name);
 
 /* Returns a path name of the default file system for UTF-8 text. A relative path is made absolute. The file
@@ -146,12 +151,14 @@ TOVK_API BXPathName BXFileSysCreatePathName(BXFileSys fileSys, BXAtom type, cons
 TOVK_API BXPathName BXFileSysCopyPathName(BXFileSys fileSys, BXPathName path);
 /* Frees a path name; the file stays. */
 TOVK_API void BXFileSysReleasePathName(BXFileSys fileSys, BXPathName path);
-/* Returns the path name of the folder; NULL when there is none. */
+/* Returns the path name of the folder that holds the file or folder `path`; NULL when there is none. */
 TOVK_API BXPathName BXFileSysAcquireParent(BXFileSys fileSys, BXPathName path);
-/* Returns a path name of `target` for the same file. Where that takes a copy, the copy has a temporary name,
- * and the caller removes it. */
+/* Returns a path name of the file system `target` for the same file. If that is not `fileSys`, the file is
+ * copied to a temporary name, and the caller removes the copy. A client's file system can avoid this with its
+ * acquireFileSysPath procedure. */
 TOVK_API BXPathName BXFileSysAcquireFileSysPath(BXFileSys fileSys, BXPathName path, BXFileSys target);
-/* Copies the last component of the path, with a terminator. */
+/* Copies the last component of the path, with a terminator. Returns an error code when that takes more than
+ * `size` bytes. */
 TOVK_API BXErrorCode BXFileSysGetNameFromPath(BXFileSys fileSys, BXPathName path, char* buffer, int32_t size);
 /* Stores the last component of the path in the caller's `text`. */
 TOVK_API BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path, BXText text);
@@ -197,8 +204,9 @@ TOVK_API void* BXPlatformPathGetPOSIXPathPtr(BXPlatformPath path);
 /* Always NULL. */
 TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXAtom type);
 
-/* Returns an unused name in the folder of `near`, or of the thread's temporary files for NULL; NULL when
- * there is none. The default file system reserves it by creating an empty file, which the caller removes. */
+/* Returns an unused path name in the folder of `near`; for NULL, in the thread's folder for temporary
+ * files. Returns NULL when no file can be made there. The default file system creates the file, empty, and
+ * the caller removes it. */
 TOVK_API BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near);
 /* The thread's folder for temporary files, not a copy; NULL when none was set. */
 TOVK_API BXPathName BXFileSysGetDefaultTempPath(void);
@@ -222,13 +230,13 @@ TOVK_API void BXFileSysGetTypeAndCreator(BXFileSys fileSys, BXPathName path, uin
                                          uint32_t* creator);
 /* Returns 0 when a client's file system offers the operation for this item. */
 TOVK_API BXErrorCode BXFileSysCanPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation);
-/* Has the file system perform it. */
+/* Has the file system perform the operation. It defines the operations and their `parameters`. */
 TOVK_API BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation,
                                               BXCab parameters);
 
 /* ---- Folders and item properties ---- */
 
-/* Fields beyond the size are neither read nor written. */
+/* Fields beyond the size are neither read nor written. Dates are in local time. */
 struct BXFileSysItemPropsRec {
   uint32_t size; /* sizeof(BXFileSysItemPropsRec) */
   BXBool isThere;
@@ -239,9 +247,9 @@ struct BXFileSysItemPropsRec {
   BXTimeRec creationDate;
   BXBool modDateKnown;
   BXTimeRec modDate;
-  uint32_t fileSize;
-  uint32_t fileSizeHigh;
-  int32_t folderSize; /* number of items; -1 not counted */
+  uint32_t fileSize;     /* the low 32 bits of the size in bytes */
+  uint32_t fileSizeHigh; /* the high 32 bits */
+  int32_t folderSize;    /* the number of items in a folder; -1 when they were not counted */
   uint32_t creatorCode;
   uint32_t typeCode;
 };

@@ -9,25 +9,26 @@
 enum {
   kBXFileRead = 0x1,
   kBXFileWrite = 0x2,
-  kBXFileCreate = 0x4, /* makes a missing file, and empties an old one unless it is in memory */
-  kBXFileSequential = 0x8,
-  kBXFileTemporary = 0x40 /* gone when it is closed */
+  kBXFileCreate = 0x4,     /* makes a missing file; empties an old one, but not on BXGetRamFileSys */
+  kBXFileSequential = 0x8, /* a hint: the file is read from start to end */
+  kBXFileTemporary = 0x40  /* the file is deleted when it is closed */
 };
 
-/* What getFileFlags returns. */
+/* What the getFileFlags procedure of a file system returns. */
 enum {
-  kBXFileSlow = 0x1,
-  kBXFileServedInPieces = 0x2,
-  kBXFileTakesRequests = 0x4, /* several ranges in one request */
-  kBXFilePushed = 0x8         /* the bytes arrive through BXFilePushData */
+  kBXFileSlow = 0x1,           /* reading takes long, as over a network */
+  kBXFileServedInPieces = 0x2, /* some bytes may still have to arrive */
+  kBXFileTakesRequests = 0x4,  /* mreadRequest can be called */
+  kBXFilePushed = 0x8          /* with kBXFileTakesRequests: the bytes arrive through BXFilePushData */
 };
 
 /* Mode flags, for BXFileSetMode. */
 enum {
-  kBXFileNoYield = 0x1,
-  kBXFileNoReadAhead = 0x2,
-  kBXFileNoWait = 0x4,    /* a read of missing bytes raises "Bytes not ready." */
-  kBXFileNoRequest = 0x8, /* with kBXFileNoWait: and does not ask for them */
+  kBXFileNoYield = 0x1,     /* with kBXFileNoWait: a read of missing bytes does not call `yield` */
+  kBXFileNoReadAhead = 0x2, /* BXFileMReadRequest does nothing */
+  kBXFileNoWait = 0x4,      /* a read of missing bytes raises kBXErrBytesNotReady and does not wait */
+  kBXFileNoRequest = 0x8,   /* with kBXFileNoWait: such a read does not ask for the bytes */
+  /* The bytes that have arrived can be read even after the user has stopped the transfer. */
   kBXFileReadWhenStopped = 0x1000
 };
 

@@ -4,7 +4,8 @@
 
 #include "tovk/bx/types.h"
 
-/* Any procedure may be NULL, but values and texts are only reported when all of them are there. */
+/* Any procedure may be NULL, but values and texts are only reported when the last five are all there. The
+ * values count up from 0 to the duration, in steps of any size. The text stays the library's. */
 typedef struct BXProgressMonitorProcs {
   size_t size; /* sizeof(BXProgressMonitorProcs) */
   void (*beginOperation)(void* clientData);

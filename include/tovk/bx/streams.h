@@ -16,12 +16,12 @@ typedef void (*BXStmSeekProc)(int64_t position, void* clientData);
 typedef int64_t (*BXStmLengthProc)(void* clientData);
 
 typedef struct BXProcStmRdExRec {
-  size_t size; /* of the fields that are set */
+  size_t size; /* sizeof(BXProcStmRdExRec) */
   BXStmReadProc read;
   BXStmDestroyProc destroy; /* called when the stream is closed; may be NULL */
-  BXStmSeekProc seek;       /* or NULL */
+  BXStmSeekProc seek;       /* moves to a position, counted from the start; may be NULL */
   BXStmLengthProc length; /* the length in bytes; needed when KelNewStream64 takes the stream by reference */
-  uint32_t bufferSize;    /* 0 is 65,536 */
+  uint32_t bufferSize;    /* in bytes; 0 means 65,536 */
 } BXProcStmRdExRec;
 
 /* Reads a file from its start. The file stays the caller's and must outlive the stream. A buffer size of 0 is

@@ -132,14 +132,14 @@ TOVK_API void BXTextReplaceASCII(BXText text, const char* target, BXText replace
 /* Replaces each character that occurs in the ASCII string `badCharacters`. */
 TOVK_API void BXTextReplaceBadChars(BXText text, const char* badCharacters, char replacement);
 
-/* What BXTextFilter can do. */
+/* What BXTextFilter can do. Placeholders are parts of the text such as "%5.2f" and "%NAME%". */
 enum {
   kBXTextFilterNone = 0,
   kBXTextFilterLineEnds = 1, /* every line end becomes CR LF */
   kBXTextFilterUpperCase = 2,
-  kBXTextFilterMaskLetters = 3,      /* letters become X and x, placeholders stay */
-  kBXTextFilterUpperCaseFormat = 4,  /* upper case, placeholders stay */
-  kBXTextFilterMnemonics = 5,        /* the marks of menu shortcuts go */
+  kBXTextFilterMaskLetters = 3,      /* letters become X or x, except in placeholders */
+  kBXTextFilterUpperCaseFormat = 4,  /* upper case, except in placeholders */
+  kBXTextFilterMnemonics = 5,        /* removes the "&" that marks the shortcut in a menu label */
   kBXTextFilterNarrow = 6,           /* fullwidth forms become ASCII */
   kBXTextFilterOneLine = 7,          /* every line end becomes a space */
   kBXTextFilterPseudoLanguage = 1000 /* a mock translation that stays readable */
@@ -150,11 +150,14 @@ TOVK_API void BXTextFilter(BXText text, int16_t filter);
 /* The same as kBXTextFilterLineEnds. */
 TOVK_API void BXTextNormalizeEndOfLine(BXText text);
 
-/* Replaces every %expression% of the text by its value, and clears the text's language and country. Names in
- * an expression are entries of the cabinet; with NULL they are empty. */
+/* Replaces every %expression% of the text by its value, as in "Page %number + 1% of %count%", and clears the
+ * text's language and country. Names in an expression are entries of the cabinet; with NULL they are empty.
+ * Most operators are those of C, and "." joins two texts. "%%" stands for a percent sign. */
 TOVK_API void BXTextEval(BXText text, BXCab cabinet);
 
-/* A procedure that expressions can call: a pointer entry whose type name is "BXTextEvalProc". */
+/* A procedure that expressions can call by name, as in "f(x: 1)": a pointer entry of the cabinet whose type
+ * name is "BXTextEvalProc". `arguments` has a text under each name, and stays the library's. The library
+ * frees the returned text, which may be NULL. */
 typedef BXText (*BXTextEvalProc)(BXCab arguments);
 
 #endif
