@@ -125,7 +125,7 @@ enum {
   kPDCharTypeDigit = 0x8,
   kPDCharTypePunctuation = 0x10,
   kPDCharTypeHyphen = 0x20,
-  kPDCharTypeIgnorable = 0x40, /* a soft hyphen, or the hyphen that joins two lines */
+  kPDCharTypeIgnorable = 0x40, /* a soft hyphen, the hyphen of a word cut by a line end, or a tatweel */
   kPDCharTypeLigature = 0x80,
   kPDCharTypeSpace = 0x100,
   kPDCharTypeComma = 0x200,
@@ -140,9 +140,13 @@ enum {
 /* How the code of a glyph became text. */
 enum {
   kPDCharMapped = 0,
+  /* Only with the `encoding` of PDDocCreateWordFinder: replacement text, and text without a font, is stored
+   * as its Unicode value, or as a space where that does not fit into a byte. */
   kPDCharRawCode = 1,
-  kPDCharReplaced = 2,   /* the output encoding lacks the character */
-  kPDCharWithoutText = 5 /* the font gives no text: a one-byte code is kept, others become U+100000 + code */
+  kPDCharReplaced = 2, /* the output encoding lacks the character, and has a space in its place */
+  /* The font gives no text for the code. In Unicode text a one-byte code stands for itself, and others become
+   * U+100000 + code; in one-byte text the low byte of the code is kept. */
+  kPDCharWithoutText = 5
 };
 
 /* Returns the length in bytes, at most 255. A longer word comes in pieces with no space between them. */
@@ -171,32 +175,43 @@ enum { /* group 0 */
        kPDWordHasIgnorable = 0x40,
        kPDWordStartsWithPunctuation = 0x100,
        kPDWordEndsWithPunctuation = 0x200,
-       kPDWordHasUnmapped = 0x400,
+       kPDWordHasUnmapped = 0x400, /* a character is kPDCharTypeUnmapped */
        kPDWordBeforeSpace = 0x800,
-       kPDWordRotated = 0x1000,
-       kPDWordVertical = 0x2000,
-       kPDWordCutInString = 0x4000, /* versions 1 and 2: the word ends at punctuation or a gap in a string */
-       kPDWordBeforeLineBreak = 0x8000 /* not set where a tagged paragraph merely wraps */
+       kPDWordRotated = 0x1000,  /* see PDWordIsRotated */
+       kPDWordVertical = 0x2000, /* the word runs up or down the page */
+       /* Only with versions 1 and 2: within one string, the word ends at punctuation or at a gap. */
+       kPDWordCutInString = 0x4000,
+       /* A line break follows. Not set where a paragraph of a tagged document merely wraps. */
+       kPDWordBeforeLineBreak = 0x8000
 };
 enum { /* group 1 */
+       /* Never set in the words of a finder. */
        kPDWordAfterForcedBreak = 0x1,
+       /* PDWordGetCharEncFlags gives another value than kPDCharMapped for one of the bytes. */
        kPDWordHasEncodingProblem = 0x2,
-       kPDWordReversed = 0x4, /* the word runs to the left, or down */
-       kPDWordUnicode = 0x8,
-       kPDWordHasOffsetInfo = 0x10,
+       kPDWordReversed = 0x4,       /* the word runs to the left, or down */
+       kPDWordUnicode = 0x8,        /* the text is UTF-16 */
+       kPDWordHasOffsetInfo = 0x10, /* the finder was made without noCharOffsetInfo */
+       /* The next word may belong to this one, which was ended only by something like a change of font or its
+        * greatest length, or with versions 1 and 2 by punctuation. */
        kPDWordTouchesNext = 0x100,
        kPDWordTurnedToBlock = 0x200, /* a single character that was given the direction of its neighbors */
+       /* A line break follows, and the last character is an ideograph or kana. */
        kPDWordLineEndsInIdeograph = 0x400,
+       /* The character offsets do not grow evenly, so PDWordGetCharOffsetEx must be asked for each byte.
+        * Otherwise each character of the word has one or two bytes, and its code on the page one or two, as
+        * the next two attributes tell. */
        kPDWordIrregularOffsets = 0x800,
-       kPDWordTwoOffsetsPerChar = 0x1000,
-       kPDWordTwoBytesPerChar = 0x2000,
+       kPDWordTwoOffsetsPerChar = 0x1000, /* codes of two bytes */
+       kPDWordTwoBytesPerChar = 0x2000,   /* characters of two bytes */
+       /* The word is an artifact of a tagged page, or comes from replacement text (ActualText). */
        kPDWordArtifactOrReplaced = 0x4000,
        kPDWordLastOnLine = 0x8000
 };
 enum { /* group 2 */
        kPDWordBeforeSpaceOrGap = 0x2000,
-       kPDWordVerticalWriting = 0x4000,
-       kPDWordRightToLeft = 0x8000
+       kPDWordVerticalWriting = 0x4000, /* the font's writing mode is vertical */
+       kPDWordRightToLeft = 0x8000      /* read backwards along its line, as Hebrew and Arabic are */
 };
 
 /* Returns the attributes of group 0. */
@@ -225,7 +240,8 @@ TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character
 /* ---- Places ----
  * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. */
 
-/* Returns nonzero when the word is parallel to no edge of the page. */
+/* Returns nonzero when the word, or a part of it, is parallel to no edge of the page, and when the word
+ * changes its direction. */
 TOVK_API BXBool PDWordIsRotated(PDWord word);
 /* Returns the number of quads that cover the word. There are several when it changes direction, or goes on in
  * the next line. */

@@ -54,7 +54,8 @@ TOVK_API PDAction PDActionPaste(PDDoc doc, PDActionClipboardData* data);
 /* Frees what PDActionCopy returned. NULL is ignored. */
 TOVK_API void PDActionDestroyClipboardData(PDActionClipboardData* data);
 
-/* Copies and pastes one subtype. Every procedure but GetType may be NULL; `data` is what Copy returned. */
+/* Copies and pastes one subtype. Every procedure but GetType may be NULL, but without CanCopy and CanPaste
+ * the answer to these two questions is no. `data` is what Copy returned. */
 typedef struct PDActionHandler PDActionHandler;
 struct PDActionHandler {
   uint32_t size; /* sizeof(PDActionHandler) */
@@ -65,7 +66,8 @@ struct PDActionHandler {
   BXBool (*CanPaste)(PDActionHandler* handler, PDDoc doc, void* data);
   PDAction (*Paste)(PDActionHandler* handler, PDDoc doc, void* data);
   void (*DestroyData)(PDActionHandler* handler, void* data);
-  void (*Destroy)(PDActionHandler* handler); /* when it is replaced, or the library stops on the thread */
+  /* Called when another handler replaces this one, and when the library stops on the thread. */
+  void (*Destroy)(PDActionHandler* handler);
 };
 
 /* Registers it for the calling thread, in place of an earlier handler of the subtype. The record stays the
@@ -83,7 +85,8 @@ typedef BXBool (*PDURLRichProc)(int32_t page, PDAnnot annot, const char* address
 /* Reports the URI actions of all annotations in page order, each action once. A relative address is joined to
  * the document's base address. Returns 0 when the procedure stopped it. */
 TOVK_API BXBool PDDocEnumURL(PDDoc doc, PDURLProc procedure, void* clientData);
-/* The same with the place of each address; an action that annotations share is reported for each of them. */
+/* The same with the page index and the annotation of each address; an action that annotations share is
+ * reported for each of them. */
 TOVK_API BXBool PDDocEnumURLRich(PDDoc doc, PDURLRichProc procedure, void* clientData);
 
 #endif

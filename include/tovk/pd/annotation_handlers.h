@@ -12,22 +12,26 @@ typedef struct PDAnnotInfo {
   int32_t layer; /* lower layers are drawn first; -1: not drawn */
 } PDAnnotInfo;
 
+/* The layer of an annotation for which no handler gives a PDAnnotInfo. */
 enum { kPDAnnotDefaultLayer = 0x20000 };
-enum { kPDAnnotTakesSequenceNumber = 0x1 }; /* a result of GetFlags */
+/* The bit of GetFlags that makes PDPageGetAnnotSequence count the annotation. */
+enum { kPDAnnotTakesSequenceNumber = 0x1 };
 
-/* Every procedure but GetType may be NULL. */
+/* Every procedure but GetType may be NULL. Without CanExport, CanImport and CanDraw the answer is yes;
+ * without CanCopy and CanPaste it is no. */
 typedef struct PDAnnotHandler PDAnnotHandler;
 struct PDAnnotHandler {
   uint32_t size; /* sizeof(PDAnnotHandler) */
   void* clientData;
   BXAtom (*GetType)(PDAnnotHandler* handler); /* the subtype that it serves */
-  /* May return NULL. The record is given back to DeleteInfo. */
+  /* Returns the annotation's layer, or NULL for kPDAnnotDefaultLayer. DeleteInfo gets the record back. */
   PDAnnotInfo* (*GetInfo)(PDAnnotHandler* handler, PDAnnot annot, PDPage page);
   void (*DeleteInfo)(PDAnnotHandler* handler, PDAnnotInfo* info);
   /* Whether the annotation goes along when notes are exported or imported. */
   BXBool (*CanExport)(PDAnnotHandler* handler, PDAnnot annot, KelObj copy);
   BXBool (*CanImport)(PDAnnotHandler* handler, PDDoc doc, PDPage page, PDAnnot annot);
-  BXBool (*CanDraw)(PDAnnotHandler* handler, PDAnnot annot); /* asked when printing, not on a screen */
+  /* Whether the annotation is printed. Not called for drawing on a screen. */
+  BXBool (*CanDraw)(PDAnnotHandler* handler, PDAnnot annot);
   uint32_t (*GetFlags)(PDAnnotHandler* handler, PDAnnot annot);
   /* `page` and `center` are those of the caller and may be NULL. `data` is what Copy returned. */
   BXBool (*CanCopy)(PDAnnotHandler* handler, PDPage page, PDAnnot annot);
@@ -35,9 +39,13 @@ struct PDAnnotHandler {
   BXBool (*CanPaste)(PDAnnotHandler* handler, PDPage page, const BXFixedPoint* center, void* data);
   PDAnnot (*Paste)(PDAnnotHandler* handler, PDPage page, const BXFixedPoint* center, void* data);
   void (*DestroyData)(PDAnnotHandler* handler, void* data);
-  void (*Destroy)(PDAnnotHandler* handler); /* when the library stops on the thread */
+  /* Called when the library stops on the thread, but not when another handler replaces this one. */
+  void (*Destroy)(PDAnnotHandler* handler);
   void* reserved;
-  /* The form to draw in place of the normal appearance. `rect` may be NULL; `mode` is 1 or 2. */
+  /* Returns the form XObject to draw in place of the normal appearance. When printing, the null object leaves
+   * the annotation out. On a screen, the null object keeps the normal appearance, and an annotation that has
+   * none is not drawn. `rect` is the annotation's rectangle, or NULL when the call only asks whether there is
+   * a form. `mode` is 1 when the page contents are drawn too, and 2 when only form fields are. */
   KelObj (*GetAppearance)(PDAnnotHandler* handler, PDAnnot annot, const BXFixedRect* rect, uint32_t mode);
 };
 
@@ -59,7 +67,7 @@ TOVK_API PDAnnotClipboardData* PDAnnotCopy(PDPage page, PDAnnot annot);
 /* Whether PDAnnotPaste would be accepted. Never raises. */
 TOVK_API BXBool PDAnnotCanPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
 /* Adds an annotation to the page. A link is centered on `center`, or on the crop box when that is NULL.
- * Raises kBXErrCannotPaste without data, and kBXErrTransferNotPermitted for a link that is refused. */
+ * Raises kBXErrCannotPaste without data, and kBXErrTransferNotPermitted for a link that may not be pasted. */
 TOVK_API PDAnnot PDAnnotPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
 /* Frees what PDAnnotCopy returned. NULL is ignored. */
 TOVK_API void PDAnnotDestroyClipboardData(PDAnnotClipboardData* data);

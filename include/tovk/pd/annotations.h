@@ -91,8 +91,8 @@ TOVK_API void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color);
 TOVK_API int32_t PDAnnotGetTitle(PDAnnot annot, char* buffer, int32_t size);
 /* Sets the title to `length` bytes of PDF text. NULL or an empty title removes it. */
 TOVK_API void PDAnnotSetTitle(PDAnnot annot, const char* title, int32_t length);
-/* The date of the last change. Returns 0 when it is no PDF date, or when there is none: then `date` is not
- * touched. */
+/* The date of the last change, in the time zone that it names. Returns 0, and leaves `date` as it is, when
+ * there is none or the text is not a PDF date. */
 TOVK_API BXBool PDAnnotGetDate(PDAnnot annot, BXTimeRec* date);
 /* Sets the date of the last change. NULL removes it. */
 TOVK_API void PDAnnotSetDate(PDAnnot annot, const BXTimeRec* date);
@@ -117,7 +117,7 @@ typedef struct PDLinkAnnotBorder {
   int32_t hCornerRadius, vCornerRadius; /* read as 0, and not written */
   int32_t width;                        /* in points; 0: no border */
   int32_t dashCount;                    /* 0: solid */
-  BXFixed dashes[kPDAnnotMaxDashes];
+  BXFixed dashes[kPDAnnotMaxDashes];    /* the lengths of dashes and gaps in turn, in points */
 } PDLinkAnnotBorder;
 
 /* Reads BS, or else Border; the default is a solid line of width 1. */

@@ -51,13 +51,15 @@ typedef struct PDColorCalRec {
   BXFixed redGamma, greenGamma, blueGamma;
 } PDColorCalRec;
 
-/* Keeps a calibration. Returns 0, and keeps the old one, when a chromaticity is impossible, a gamma is not
- * positive or the primaries lie on one line. Raises kBXErrBadParameter for NULL, as does the getter. */
+/* Stores a calibration for PDPrefGetColorCal; drawing does not use it. Returns 0, and keeps the old one, when
+ * a chromaticity is impossible, a gamma is not positive or the primaries lie on one line. Raises
+ * kBXErrBadParameter for NULL, as does the getter. */
 TOVK_API BXBool PDPrefSetColorCal(const PDColorCalRec* calibration);
 /* Copies the calibration that was last accepted. Returns 0 when there is none. */
 TOVK_API BXBool PDPrefGetColorCal(PDColorCalRec* calibration);
 
-/* Forgets the thread's color settings (all but black point compensation) and the spaces made from them. */
+/* Sets the thread's working spaces and the use of output intents back to their defaults, and frees cached
+ * color spaces. A working space that was turned off stays off. */
 TOVK_API void PDClearCaches(void);
 
 /* ---- What a page uses ----
@@ -65,7 +67,7 @@ TOVK_API void PDClearCaches(void);
  * The results come from the page's resources, whether its content uses them or not. Damaged resources are
  * skipped. All raise kBXErrBadParameter for an invalid page. */
 
-/* Whether the page has a constant alpha below 1, a blend mode or a soft mask. */
+/* Whether the page has a constant alpha below 1, a blend mode other than Normal, or a soft mask. */
 TOVK_API BXBool PDPageHasTransparency(PDPage page, BXBool includeAnnotations);
 
 typedef struct PDPageInkRec {
@@ -80,7 +82,9 @@ typedef BXBool (*PDPageEnumInksProc)(const PDPageInkRec* ink, void* clientData);
 enum {
   kPDWalkAnnotations = 0x1, /* also the appearances of annotations */
   kPDWalkForPrinting = 0x2, /* annotations and alternate images as they are printed, not as they are shown */
-  kPDWalkFormFieldsOnly = 0x4, /* when printing: only if the page has form fields or the like */
+  /* With the other two flags: look at annotations only if one of them is a form field, a Screen annotation or
+   * typewriter text. */
+  kPDWalkFormFieldsOnly = 0x4,
 };
 
 /* Calls `procedure` once for each ink, until it returns 0: first the process inks of the device color spaces

@@ -41,9 +41,10 @@ typedef struct PDDocOpenParams {
   BXFile file; /* an open file to read instead of the path; it must outlive the document */
   PDAuthProc authorize;
   void* clientData;
-  BXFileSys updateFileSys;
-  BXPathName updatePath; /* an update file with changes to the document, which need not exist yet; or NULL.
-                          * One that cannot be read raises kBXErrDamaged */
+  BXFileSys updateFileSys; /* the file system of `updatePath`; NULL: the default one */
+  /* NULL, or the path of an update file (kPDSaveUpdateFile), whose changes are applied to the document. The
+   * file need not exist yet. A damaged one raises kBXErrDamaged. */
+  BXPathName updatePath;
 } PDDocOpenParams;
 
 /* Returns a new document without pages and without a file. Close it with PDDocClose. */

@@ -17,8 +17,9 @@
 
 #include "tovk/pd/types.h"
 
-/* The information of a warning of type kBXWarningContent. Its second to fourth words are the KelDoc, and the
- * number and generation of the content stream (0 when that is not known). */
+/* What a BXWarningProc gets as `information` for a warning of type kBXWarningContent. Its arguments `second`
+ * to `fourth` are then the KelDoc, and the object number and generation of the content stream (0 when that is
+ * not known). */
 typedef struct PDContentWarning {
   uint32_t count; /* 1 */
   BXErrorCode code;
@@ -46,7 +47,7 @@ typedef struct PDPixelBuffer {
   int32_t paletteCount;   /* 1 to 256 */
 } PDPixelBuffer;
 
-/* For PDPrefSetAntialiasLevel. */
+/* What PDPrefSetAntialiasLevel can smooth. */
 enum { kPDAntialiasText = 0x1, kPDAntialiasLineArt = 0x2, kPDAntialiasImages = 0x10, kPDAntialiasAll = 0x13 };
 
 /* ---- What to draw ---- */
@@ -59,32 +60,43 @@ enum {
    * lie over them. Paths that lie over an XObject stay covered by it. */
   kPDDrawSkipXObjects = 0x4,
   kPDDrawXObjectsOnly = 0x8,
-  /* A port that ends with an error is not reported. Also turns the two flags above off. */
+  /* Do not report an error of the port that is drawn into. Also turns off the two flags above. */
   kPDDrawIgnorePortError = 0x10,
   /* In a file that is still arriving, drawing ends quietly at the first content stream, font or image whose
    * data have not arrived. Without this flag it waits for them. */
   kPDDrawWithoutWaiting = 0x20,
-  kPDDrawAnnotations = 0x40,
-  kPDDrawForPrinting = 0x80,          /* with form fields, and annotations only as they print */
-  kPDDrawOverprintPreview = 0x100,    /* simulate overprint and spot inks */
-  kPDDrawAnnotationsOnly = 0x200,     /* when printing: form fields without the contents */
-  kPDDrawProgressiveImages = 0x400,   /* no effect: images always come at full quality */
-  kPDDrawDeviceDependent = 0x800,     /* no effect on pixel buffers: text is never hinted */
-  kPDDrawDropPageClips = 0x1000,      /* ignore rectangular clips within 37 points of the crop box */
-  kPDDrawPrinterMarks = 0x2000,       /* TrapNet and PrinterMark annotations too */
-  kPDDrawConvertComposite = 0x4000,   /* convert simulated inks for a CMYK target too */
-  kPDDrawForPrinter = 0x8000,         /* as kPDDrawForPrinting */
-  kPDDrawPlaced = 0x10000,            /* a page with transparency is always one transparency group */
-  kPDDrawNoBuiltFonts = 0x200000,     /* build no temporary fonts for a plain printer */
-  kPDDrawNoEmbeddedFonts = 0x400000,  /* nor install embedded ones for it */
-  kPDDrawNotifyChange = 0x800000,     /* tell listeners that the contents changed, before and after */
-  kPDDrawNeverComposite = 0x2000000,  /* simulate no inks; when printing, no page group either */
-  kPDDrawPrintColors = 0x4000000,     /* treat colors as printing does, but not annotations */
-  kPDDrawStamps = 0x8000000,          /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawAnnotations = 0x40, /* draw the annotations too */
+  /* Draw as for paper: with the form fields and, if kPDDrawAnnotations is set, the other annotations, as far
+   * as they are to be printed. This flag and kPDDrawForPrinter are the "printing flags". */
+  kPDDrawForPrinting = 0x80,
+  kPDDrawOverprintPreview = 0x100, /* simulate overprint and spot inks */
+  /* Leave out the page's contents. With a printing flag, form fields are drawn; without one, nothing. */
+  kPDDrawAnnotationsOnly = 0x200,
+  kPDDrawProgressiveImages = 0x400, /* no effect: images always come at full quality */
+  kPDDrawDeviceDependent = 0x800,   /* no effect on pixel buffers: text is never hinted */
+  kPDDrawDropPageClips = 0x1000,    /* ignore rectangular clips within 37 points of the crop box */
+  kPDDrawPrinterMarks = 0x2000,     /* draw TrapNet and PrinterMark annotations, else left out */
+  /* When inks are simulated on a CMYK target: convert the result to the target's color space, instead of
+   * copying the CMYK values as they are. */
+  kPDDrawConvertComposite = 0x4000,
+  kPDDrawForPrinter = 0x8000, /* as kPDDrawForPrinting */
+  kPDDrawPlaced = 0x10000,    /* a page with transparency is always one transparency group */
+  /* A printer without PostScript shows text in installed fonts, so the library installs temporary ones for
+   * it. These flags forbid those that it builds from glyph outlines, and those that it copies from embedded
+   * fonts. */
+  kPDDrawNoBuiltFonts = 0x200000,
+  kPDDrawNoEmbeddedFonts = 0x400000,
+  /* Send the notification PageContentsDidChange before and after the drawing. */
+  kPDDrawNotifyChange = 0x800000,
+  /* Never simulate inks. With a printing flag, also do not draw the page as one transparency group. */
+  kPDDrawNeverComposite = 0x2000000,
+  kPDDrawPrintColors = 0x4000000, /* treat colors as with a printing flag, but annotations as without */
+  /* With a printing flag: draw stamps, watermarks and 3D annotations even without kPDDrawAnnotations. */
+  kPDDrawStamps = 0x8000000,
   kPDDrawZeroWidthLines = 0x10000000, /* every stroke as thin as the device can draw */
-  kPDDrawPrinterProfile = 0x40000000  /* when printing: colors go through the printer's profile */
+  kPDDrawPrinterProfile = 0x40000000  /* with a printing flag: convert colors through the printer's profile */
 };
-/* With kPDDrawPrinterProfile: so does the white of the paper. */
+/* With kPDDrawPrinterProfile: convert the white of the paper through that profile too. */
 #define kPDDrawPaperThroughProfile 0x80000000u
 
 typedef struct PDPageDrawParams {
@@ -137,13 +149,15 @@ TOVK_API BXBool PDPageGetPalette(PDPage page, void* displayContext, uint8_t pale
 
 /* ---- Into memory ---- */
 
+/* The `smoothFlags`. */
 enum { kPDSmoothText = 0x1, kPDSmoothLineArt = 0x2, kPDSmoothImages = 0x4 };
 
-/* Draws the pixels of `destRect` into `buffer`, whose rows are padded to four bytes, and returns the size of
- * the image; with a NULL buffer only the size. Pixels outside the page stay as they are, so clear the buffer
- * first. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or DeviceCMYK (8 bits). An `updateRect` of zeros
- * counts as NULL. Needs the permission to export the document. Raises kBXErrBadParameter for a buffer that is
- * too small or an image beyond 2 GB, and kBXErrDrawingFailed when the page could not be finished. */
+/* Draws a part of the page into `buffer`, whose rows are padded to four bytes, and returns the size of the
+ * image in bytes; with a NULL buffer it only returns the size. `destRect` is that part in pixels, after
+ * `matrix`; `flags` are kPDDraw flags. Pixels outside the page stay as they are, so clear the buffer first.
+ * `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or DeviceCMYK (8 bits). An `updateRect` of zeros counts
+ * as NULL. Needs the permission to export the document. Raises kBXErrBadParameter for a buffer that is too
+ * small or an image beyond 2 GB, and kBXErrDrawingFailed when the page could not be finished. */
 TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
                                             const FloatRect* updateRect, uint32_t smoothFlags,
                                             BXAtom colorSpace, int32_t bitsPerComponent,
@@ -160,8 +174,9 @@ typedef struct PDDrawProcs {
 } PDDrawProcs;
 
 /* Draws the page into a port whose matrix the caller has set; a NULL port draws nothing. `scale` is the zoom,
- * which decides what text is too small to read. `drawProcs` may be NULL. kPDDrawPlaced is added to `flags`.
- * Raises kBXErrNotPermitted unless the document may be exported. */
+ * 1 for 100 %, or 0 to take it from the port's matrix. It decides what text is too small to read, see
+ * PDPrefSetGreekLevel. `drawProcs` may be NULL. kPDDrawPlaced is added to `flags`. Raises kBXErrNotPermitted
+ * unless the document may be exported. */
 TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
                                        uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
                                        void* cancelData);
@@ -192,13 +207,15 @@ typedef struct PDThumbCreationRec {
   const uint8_t* lookup;    /* the components of each color; NULL for a thumbnail that is not indexed */
 } PDThumbCreationRec;
 
-/* Draws each page of the range at most 106 pixels wide and high, and stores that as its thumbnail. A NULL
- * `creation` is DeviceRGB; `monitor` may be NULL. A page that cannot be drawn keeps what it had. Raises
- * kBXErrBadParameter for a bad range or record, and kBXErrNotPermitted. */
+/* Draws the pages `first` to `last` (or kPDLastPage, kPDAllPages), each at most 106 pixels wide and high, and
+ * stores the images as their thumbnails. A NULL `creation` is DeviceRGB; `monitor` may be NULL. A page that
+ * cannot be drawn keeps what it had. Raises kBXErrBadParameter for a bad range or record, and
+ * kBXErrNotPermitted. */
 TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);
-/* Removes the thumbnails of the range; `monitor` may be NULL. Raises as PDDocCreateThumbs does. */
+/* Removes the thumbnails of the pages `first` to `last`; `monitor` may be NULL. Raises as PDDocCreateThumbs
+ * does. */
 TOVK_API void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                 void* monitorData);
 /* Whether the page has a Thumb entry; the image is not read. */

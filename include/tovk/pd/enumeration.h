@@ -53,8 +53,9 @@ typedef struct ContentEnumMonitor {
 } ContentEnumMonitor;
 
 /* Walks the contents of the page, then the appearances of its annotations, as far as the document's optional
- * content shows them. Damaged operators are skipped and noted on the document. Returns 0. Through the checked
- * table of plug-ins it returns the refusal instead, and calls nothing, when copying is not permitted. */
+ * content shows them. Damaged operators are skipped and noted on the document. Returns 0. Only a plug-in
+ * that calls it through the function table "PDModel" can get another result: when the document does not
+ * permit copying, nothing is called and the result is not 0. */
 TOVK_API int32_t PDPageEnumContents(PDPage page, const ContentEnumMonitor* monitor, void* clientData);
 
 typedef struct PDContentEnumParams {

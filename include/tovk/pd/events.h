@@ -39,21 +39,21 @@ typedef enum PDPagesChange {
 typedef enum PDOCChange {
   kPDOCGroupCreated, /* only the notification after the change carries the group */
   kPDOCGroupChanged,
-  kPDOCGroupReplaced,
+  kPDOCGroupReplaced, /* content now depends on another group (PDDocReplaceOCG) */
   kPDOCGroupDestroyed,
   kPDOCConfigCreated = 6,
   kPDOCConfigChanged,
   kPDOCConfigDestroyed,
-  kPDOCFlattened
+  kPDOCFlattened /* all optional content became ordinary content (PDDocFlattenOC) */
 } PDOCChange;
 
 /* Which setting of an optional content context changes. */
 typedef enum PDOCContextChange {
-  kPDOCContextStates, /* the notification's data is a NULL-terminated array of the groups concerned */
-  kPDOCContextDrawEnumType,
-  kPDOCContextNonOCDrawing,
-  kPDOCContextIntent,
-  kPDOCContextInitialized
+  kPDOCContextStates,       /* the notification's data is a NULL-terminated array of the groups concerned */
+  kPDOCContextDrawEnumType, /* see PDOCContextSetOCDrawEnumType */
+  kPDOCContextNonOCDrawing, /* see PDOCContextSetNonOCDrawing */
+  kPDOCContextIntent,       /* see PDOCContextSetIntent */
+  kPDOCContextInitialized   /* all states are set anew (PDOCContextInit) */
 } PDOCContextChange;
 
 #endif

@@ -15,18 +15,22 @@
 /* Takes over the conversion between file specifications and paths for the file systems of a client. */
 typedef struct PDFileSpecHandlerRec {
   uint32_t size; /* sizeof(PDFileSpecHandlerRec) */
+  /* Returns a file specification for `path`, relative to the file `relativeTo` unless that is NULL; the
+   * null object when there can be none. */
   KelObj (*newFromPath)(void* clientData, PDDoc doc, BXPathName path, BXPathName relativeTo);
+  /* Returns the path of a file specification, which the caller releases; NULL: the library converts it
+   * itself. */
   BXPathName (*acquirePath)(void* clientData, PDFileSpec spec, BXPathName relativeTo);
   void* reserved;
   BXFileSys fileSys; /* what PDFileSpecGetFileSys returns for this handler's specifications */
 } PDFileSpecHandlerRec;
 
-/* PDRegisterFileSpecHandlerByName under the file system's own name. */
+/* As PDRegisterFileSpecHandlerByName, with the name of `fileSys`. */
 TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler,
                                         void* clientData);
 /* Registers a handler, in place of an earlier one, for specifications that name `fileSysName` in documents on
  * `fileSys` (NULL: the default one). The record must live until the library stops. Raises kBXErrBadParameter
- * for a wrong size. */
+ * for a NULL record or a wrong size. */
 TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
                                               const PDFileSpecHandlerRec* handler, void* clientData);
 /* Whether the file specification is a string or a dictionary. */
@@ -40,7 +44,8 @@ TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
 TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);
 /* The FS entry, or else the name of the file system of the document's file. */
 TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);
-/* The file system that PDFileSpecGetFileSysName names; NULL when no handler is registered for that name. */
+/* The file system that PDFileSpecGetFileSysName names. NULL for URL, and for another name than that of the
+ * document's own file system when no handler is registered for it. */
 TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec);
 /* Copies the path as the document has it, cut to `size` bytes with a terminator, and returns its whole
  * length. `buffer` may be NULL. */

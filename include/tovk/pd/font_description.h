@@ -9,7 +9,7 @@ enum {
   kLogFontFixedPitch = 0x01,
   kLogFontVariablePitch = 0x02,
   kLogFontFamilyRoman = 0x10,  /* with serifs */
-  kLogFontFamilySwiss = 0x20,  /* without */
+  kLogFontFamilySwiss = 0x20,  /* without serifs */
   kLogFontFamilyModern = 0x30, /* monospaced */
   kLogFontFamilyScript = 0x40,
   kLogFontFamilyDecorative = 0x50
@@ -17,7 +17,7 @@ enum {
 
 typedef struct LOGFONTA {
   int32_t lfHeight, lfWidth, lfEscapement, lfOrientation;
-  int32_t lfWeight; /* 400 is regular, 700 bold; 0 for any */
+  int32_t lfWeight; /* 400 is regular, 700 bold; a search takes 0 as 400 */
   uint8_t lfItalic, lfUnderline, lfStrikeOut;
   uint8_t lfCharSet; /* a host encoding, or 2 for symbols */
   uint8_t lfOutPrecision, lfClipPrecision, lfQuality;

@@ -12,7 +12,8 @@
  *
  * In the printer, a PDF font is represented by one or more PostScript fonts, its "components". A simple
  * font has one component, and keeps its character codes. A Type 0 font becomes CID-keyed fonts whose codes
- * are glyph numbers, or at LanguageLevel 1 simple fonts of 256 glyphs each.
+ * are glyph numbers. At LanguageLevel 1, and when its program is a name-keyed CFF font, it becomes simple
+ * fonts of 256 glyphs each.
  *
  * After each call that sends something, the client's `printerMemory` holds an estimate of the printer
  * memory that was used, in bytes. */

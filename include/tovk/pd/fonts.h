@@ -70,9 +70,9 @@ TOVK_API BXBool PDFontWasFauxed(PDFont font);
 
 enum {
   kPDFontRealized = 1,           /* a font program has been chosen */
-  kPDFontSubstitutionFailed = 2, /* none fits: every code shows a bullet */
-  kPDFontSubstituted = 4,        /* it is a substitute under another name */
-  kPDFontDefaultSubstitute = 8   /* it is the default font */
+  kPDFontSubstitutionFailed = 2, /* no font program fits, so every code shows a bullet */
+  kPDFontSubstituted = 4,        /* the chosen program has another name than the font */
+  kPDFontDefaultSubstitute = 8   /* the chosen program is the default substitute */
 };
 /* Returns those flags; 0 until the font is first drawn or printed. */
 TOVK_API uint32_t PDFontGetRealizedFlags(PDFont font);
