@@ -13,9 +13,10 @@
  *     }
  *     BXFileSysReleasePathName(NULL, path);
  *
- * Documents and pages belong to the thread that opened them. What is acquired or opened is released or closed
- * as often. Beside the errors that its comment names, any function may raise kBXErrOutOfMemory, an error of
- * reading the file, and kBXErrBadParameter for a NULL, closed or foreign handle. */
+ * Documents and pages belong to the thread that opened them. For each call that opens or acquires something,
+ * make one that closes or releases it. Beside the errors that its comment names, any function may raise
+ * kBXErrOutOfMemory, an error of reading the file, and kBXErrBadParameter for a NULL, closed or foreign
+ * handle. */
 #ifndef TOVK_PD_H
 #define TOVK_PD_H
 

@@ -11,15 +11,21 @@
 #include "tovk/pd/types.h"
 
 enum {
-  kPDInsertBookmarks = 0x0001, /* under a new top-level bookmark with the source's file name */
-  kPDInsertThreads = 0x0002,   /* article threads */
-  kPDInsertAll = 0x1000        /* all pages, whatever the range says, with bookmarks and named destinations */
+  /* Copy all bookmarks of the source, under a new top-level bookmark that has the source's file name as its
+   * title. A target without pages gets them without that bookmark. */
+  kPDInsertBookmarks = 0x0001,
+  /* Copy the article threads, with their beads on the inserted pages. */
+  kPDInsertThreads = 0x0002,
+  /* Insert all pages of the source, whatever `startPage` and `numPages` are, and copy its bookmarks and named
+   * destinations too. */
+  kPDInsertAll = 0x1000
 };
 
-/* Copies `numPages` pages (or kPDAllPages) of the source, starting at `startPage`, and inserts them after
- * page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers and tags
- * come with them. Links to pages that are not copied lead nowhere; links by name work only with kPDInsertAll.
- * A copied font that the target has already is merged with the target's. Page labels are not copied.
+/* Copies `numPages` pages (kPDAllPages: up to the last) of the source, starting at `startPage`, and inserts
+ * them after page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers
+ * and tags come with them. Links to pages that are not copied lead nowhere; links by name work only with
+ * kPDInsertAll. A copied font that the target has already is merged with the target's. Page labels are not
+ * copied.
  *
  * Form fields join the target's form. A field of the same full name keeps its value and gains the widgets; a
  * widget of another field type is left out, which is noted on the document.

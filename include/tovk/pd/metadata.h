@@ -8,7 +8,7 @@
 
 /* What a viewer shows beside the pages. */
 enum {
-  kPDPageModeNone = 0,
+  kPDPageModeNone = 0, /* the document does not say; setting it removes the entry */
   kPDPageModeUseNone = 1,
   kPDPageModeUseThumbs = 2,
   kPDPageModeUseOutlines = 3,
@@ -19,7 +19,7 @@ enum {
 
 /* How a viewer arranges the pages. */
 enum {
-  kPDLayoutNone,
+  kPDLayoutNone, /* the document does not say; setting it removes the entry */
   kPDLayoutSinglePage,
   kPDLayoutOneColumn,
   kPDLayoutTwoColumnLeft,
@@ -60,9 +60,9 @@ TOVK_API void PDDocRemoveOpenAction(PDDoc doc);
  * client's own. Values are PDF text strings, not UTF-8: PDFDocEncoding, or UTF-16 after a byte order mark, so
  * they may contain zero bytes. BXTextFromSizedPDText and BXTextGetPDTextCopy convert them. */
 
-/* Copies a value, cut to `size` bytes with a terminator, and returns the number of bytes copied. With a NULL
- * buffer it returns the whole length; 0 when there is no such entry. Where the XMP metadata is newer, its
- * value is returned. */
+/* Copies at most `size` - 1 bytes of a value and a zero, and returns the number of bytes copied, without the
+ * zero. With a NULL buffer it returns the whole length. Returns 0 when there is no such entry. Where the XMP
+ * metadata is newer, its value is returned. */
 TOVK_API int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size);
 /* Stores `length` bytes, in the information dictionary and in the XMP metadata. Does nothing in a document
  * that was created with kPDDocCreateNoMetadata. */

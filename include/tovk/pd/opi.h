@@ -1,5 +1,5 @@
 /* OPI dictionaries, as a print client's `opiProc` gets them. Such a dictionary describes the original of a
- * low-resolution proxy image. The fields correspond to the keys in the PDF standard. A field that has a
+ * low-resolution proxy image. The fields correspond to the keys of the dictionary. A field that has a
  * bit in `present` is valid only if that bit is set. Lists are in the order of the file. */
 #ifndef TOVK_PD_OPI_H
 #define TOVK_PD_OPI_H
@@ -84,7 +84,7 @@ typedef struct PDOPI20Info {
   float size[2];
   PDFileSpec file;
   int32_t inkKind;
-  const PDOPIInk* inks; /* only if inkKind is kPDOPIMonochrome */
+  const PDOPIInk* inks; /* NULL unless inkKind is kPDOPIMonochrome */
   int32_t numInks;
   BXBool overprint;
   int32_t includedSize[2];

@@ -24,9 +24,9 @@ TOVK_API void PDPageRelease(PDPage page);
 /* Inserts an empty page after the page of index `after`; kPDBeforeFirstPage puts it first and kPDLastPage
  * last. The page is returned acquired: release it. Raises kBXErrBadParameter for an index out of range. */
 TOVK_API PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox);
-/* Deletes the pages `first` to `last`, both included. `last` may be kPDLastPage, `first` kPDAllPages, and
- * `monitor` NULL. Page labels and logical structure are updated; links to the pages lead nowhere. Raises
- * kBXErrBadParameter for a bad range, and kBXErrNotPermitted. */
+/* Deletes the pages `first` to `last`, both included. `last` may be kPDLastPage. When `first` is kPDAllPages,
+ * all pages are deleted. `monitor` may be NULL. Page labels and logical structure are updated; links to the
+ * pages lead nowhere. Raises kBXErrBadParameter for a bad range, and kBXErrNotPermitted. */
 TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                void* clientData);
 
@@ -196,6 +196,7 @@ TOVK_API BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAt
 
 /* ---- Tokens of page contents ---- */
 
+/* Values of PDPageStmToken.type. A name, an operator or a delimiter is a kPDTokenText. */
 enum { kPDTokenNone = 0, kPDTokenInteger = 1, kPDTokenReal = 2, kPDTokenText = 4, kPDTokenString = 5 };
 
 enum { kPDTokenHexadecimal = 0x1 };  /* a token's flag: the string was written in hexadecimal */
@@ -205,17 +206,19 @@ typedef struct PDPageStmToken {
   uint32_t size; /* ignored */
   uint32_t type; /* kPDTokenNone at the end of the data */
   uint32_t flags;
-  int32_t value;   /* of a number; reals are BXFixed */
-  char text[256];  /* a name with its slash, an operator, a delimiter, or the bytes of a string */
-  uint32_t length; /* bytes in `text` */
+  int32_t value; /* the value of an integer; the value of a real, as a BXFixed */
+  /* The bytes of a string, without a terminator. A kPDTokenText is terminated, and cut to 255 bytes; a name
+   * begins with its slash. */
+  char text[256];
+  uint32_t length; /* the number of bytes in `text`, without the terminator */
 } PDPageStmToken;
 
-/* Receives a string that does not fit into PDPageStmToken::text. */
+/* Receives a string of 256 bytes or more. `bytes` are only valid during the call. */
 typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* clientData);
 
 /* Reads the next token of decoded page contents, and returns the number of bytes taken. A string of 256 bytes
- * or more goes to `overflow`, or is cut when that is NULL. Raises kBXErrUnknownPageToken, and
- * kBXErrOutOfRange for a real that no BXFixed holds. */
+ * or more goes to `overflow` instead of the token; when `overflow` is NULL, the token gets its first 256
+ * bytes. Raises kBXErrUnknownPageToken, and kBXErrOutOfRange for a real that no BXFixed holds. */
 TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow,
                                    void* clientData, PDPageStmToken* token);
 

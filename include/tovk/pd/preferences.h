@@ -56,7 +56,8 @@ TOVK_API BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 TOVK_API void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on);
 /* Sets whether installed fonts may stand in for fonts that are not embedded; on by default. */
 TOVK_API void PDPrefSetUseLocalFonts(BXBool on);
-/* The same as BXPurgeMemory. */
+/* Empties the library's caches until `bytes` bytes of memory are available or nothing is left, as
+ * BXPurgeMemory does. */
 TOVK_API void PDFreeMemory(size_t bytes);
 /* Whether ICCBased color spaces with `family` components (1, 3 or 4) are drawn and printed as DeviceGray,
  * DeviceRGB or DeviceCMYK. */

@@ -22,11 +22,14 @@ typedef struct PrintPageRange {
   int32_t code;
 } PrintPageRange;
 
-/* Values of `annotMode`: which annotations are printed. */
+/* Values of `annotMode`: which annotations are printed, unless their own flags forbid it. */
 enum {
-  kPDPrintNoAnnots = 0, /* form fields are still printed */
+  /* Only form fields, Screen annotations, and FreeText annotations with the intent FreeTextTypewriter. */
+  kPDPrintNoAnnots = 0,
   kPDPrintAllAnnots = 1,
+  /* Stamp and Watermark annotations, and those that kPDPrintNoAnnots prints. */
   kPDPrintStampsAndFields = 2,
+  /* The same as kPDPrintNoAnnots, but the GetAppearance of annotation handlers gets the mode 2, not 1. */
   kPDPrintFieldsOnly = 3
 };
 
@@ -43,16 +46,20 @@ enum {
 
 /* Values of the policy fields: when fonts, procsets and other resources are sent to the printer. */
 enum {
-  kPDSendInSetup = 0, /* once per job; a resource that only one page uses is sent with that page */
-  kPDSendWithPage = 1,
+  kPDSendInSetup = 0,  /* once per job; a resource that only one page uses is sent with that page */
+  kPDSendWithPage = 1, /* anew with each page that uses it */
   /* The printer is assumed to have the font or the procsets. Other resources are written wherever a page uses
    * them. */
   kPDSendNever = 2,
-  kPDSendAtFirstUse = 3, /* fonts only, from LanguageLevel 2 */
+  /* A font is sent when text first uses it; at LanguageLevel 1, with each page. For fonts only. */
+  kPDSendAtFirstUse = 3,
+  /* A font is sent with each page that uses it. Any other resource is sent with the first such page, and
+   * removed after the last. */
   kPDSendInPageSetup = 4
 };
 
-/* Values of `compositeFontMode`. With any other value, nothing is sent for the font. */
+/* Values of `compositeFontMode`. With any other value, the font is not sent, and kBXErrFontDownloadFailed is
+ * noted on the document. */
 enum {
   kPDSendSubstituteFonts = 0, /* download the substitute fonts that rendering uses */
   kPDUsePrinterFonts = 1      /* use the printer's fonts; needs LanguageLevel 2 */
@@ -91,16 +98,17 @@ typedef struct DeviceMediaRec {
   uint32_t reserved2[3];
   uint32_t tileNoOffsetX; /* if nonzero, tileOffsetX is ignored */
   uint32_t tileNoOffsetY; /* if nonzero, tileOffsetY is ignored */
-  int32_t tileColumns;
-  int32_t tileRows;
-  int32_t tileOffsetX; /* moves the page right on the medium */
-  int32_t tileOffsetY; /* moves the page down on the medium */
+  int32_t tileColumns;    /* the number of tiles side by side */
+  int32_t tileRows;       /* the number of tiles one above the other */
+  int32_t tileOffsetX;    /* moves the page right on the medium */
+  int32_t tileOffsetY;    /* moves the page down on the medium */
   uint32_t imageableWidth;
   uint32_t imageableHeight;
   uint32_t imageableLeft;
   uint32_t imageableTop; /* the lower edge of the imageable area, despite the name */
   uint32_t tileMargin;   /* added to both offsets */
-  int32_t tileRotation;  /* in degrees */
+  /* How far the page is turned, in degrees clockwise, instead of by its own Rotate. A multiple of 90. */
+  int32_t tileRotation;
   uint32_t reserved3[2];
   double deviceValue; /* not used */
 } DeviceMediaRec;
@@ -147,11 +155,11 @@ typedef struct PrintParamsRec {
   uint32_t size;              /* sizeof(PrintParamsRec) */
   PrintPageRange* pageRanges; /* NULL: all pages. The job changes the array; fill it anew for another job. */
   int32_t numPageRanges;
-  BXBool shrinkToFit;
-  BXBool expandToFit;     /* counts only with shrinkToFit */
-  BXBool rotateAndCenter; /* as autoRotate and center together */
-  int16_t annotMode;      /* which annotations are printed */
-  int16_t annotFlagMode;
+  BXBool shrinkToFit;     /* reduce pages that are larger than the medium */
+  BXBool expandToFit;     /* also enlarge smaller pages; without effect unless shrinkToFit is set */
+  BXBool rotateAndCenter; /* has the effect of autoRotate and center together */
+  int16_t annotMode;      /* which annotations are printed: a kPDPrint value */
+  int16_t annotFlagMode;  /* 1, with kPDPrintTrapNetworks and kPDPrintPrinterMarkAnnots if wanted */
   /* If 0, the library writes nothing itself, and only calls the client's callbacks. */
   BXBool emitDocStructure;
   int32_t psLevel;  /* the LanguageLevel, 1 to 3 */
@@ -182,28 +190,29 @@ typedef struct PrintParamsRec {
   BXBool trueTypeOption;     /* send TrueType fonts as Type 42 fonts, not converted to Type 1 */
   float scale;               /* percent; 0 means 100 */
   BXBool externalData;       /* the printer may open the files that image streams name */
-  BXBool emitHalftones;
-  BXBool emitPSXObjects;   /* copy the document's own PostScript into the job; only for trusted files */
-  BXBool center;           /* center each page on the medium */
-  BXBool decodedJPEG2000;  /* send JPEG 2000 images at full resolution, even if the printer's is lower */
-  BXBool emitHalftonesAlt; /* not used */
-  BXFixedRect boundingBox; /* for the DSC comments; if all 0, the boxes of the pages are used */
-  BXBool fontNameOption;   /* downloaded fonts keep the names that the document gives them */
-  BXBool usePageMatrix;    /* pages are only turned upright, not placed on a medium */
+  BXBool emitHalftones;      /* send the document's halftones */
+  BXBool emitPSXObjects;     /* copy the document's own PostScript into the job; only for trusted files */
+  BXBool center;             /* center each page on the medium */
+  BXBool decodedJPEG2000;    /* send JPEG 2000 images at full resolution, whatever rasterResolution is */
+  BXBool emitHalftonesAlt;   /* not used */
+  BXFixedRect boundingBox;   /* for the DSC comments; if all 0, the boxes of the pages are used */
+  BXBool fontNameOption;     /* downloaded fonts keep the names that the document gives them */
+  BXBool usePageMatrix;      /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;
   uint16_t reserved2;
   /* The part of each page to print, in user space units, which then count as points. NULL: the crop box. */
   BXFixedRect* pageArea;
-  BXBool clipEPSToBBox; /* clip an EPS file to its bounding box; needs emitDSC */
-  BXBool emitTransfer;  /* this and the next two send the document's functions of that kind */
-  BXBool emitBlackGeneration;
-  BXBool emitUndercolorRemoval;
-  uint16_t compositeFontMode; /* for Chinese, Japanese and Korean fonts that are not embedded */
+  BXBool clipEPSToBBox;         /* clip an EPS file to its bounding box; needs emitDSC */
+  BXBool emitTransfer;          /* send the document's transfer functions */
+  BXBool emitBlackGeneration;   /* send the document's black-generation functions */
+  BXBool emitUndercolorRemoval; /* send the document's undercolor-removal functions */
+  uint16_t compositeFontMode;   /* for Chinese, Japanese and Korean fonts that are not embedded */
   BXBool noFontSubstitution; /* if the printer lacks a CID font, leave its text out instead of substituting */
   BXBool emitSCSA;           /* send ICC-based color spaces as device spaces */
-  BXBool combineTransfer;    /* the device's own transfer function follows the document's */
-  BXBool type5HalftonesAtLevel1;  /* send halftones with a screen per colorant even at LanguageLevel 1 */
-  BXBool generatedMasks;          /* if colors are converted to a profile, send color keys as stencil masks */
+  BXBool combineTransfer;    /* apply the device's own transfer function after the document's, not instead */
+  BXBool type5HalftonesAtLevel1; /* send halftones with a screen per colorant even at LanguageLevel 1 */
+  /* If colors are converted to a profile, send an image's color key mask as a stencil mask. */
+  BXBool generatedMasks;
   BXBool refuseUnseparableImages; /* with separationsEPS, fail on an image that cannot be separated */
   int16_t tileMode;               /* any value but kPDTileNever needs deviceMedia */
   DeviceMediaRec* deviceMedia;
@@ -211,14 +220,16 @@ typedef struct PrintParamsRec {
 
   BXBool useColorMgmtMethod; /* convert colors on the host, to the profile named in colorMgmtMethod */
   char colorMgmtMethod[256];
-  int32_t colorMgmtValue; /* the atom of the device's process color model, such as DeviceCMYK */
+  int32_t colorMgmtValue; /* the device's color model: the atom of DeviceRGB or DeviceCMYK; else gray */
   BXBool useVMPerPage;    /* download each glyph only when it is first used */
   BXBool simulateOverprint;
   int32_t flattenOption;
   BXBool useGlobalVM;   /* define fonts in global VM, so that they outlive their page */
   BXBool crdWorkaround; /* disable setcolorrendering */
   uint32_t reserved3;
-  int32_t mediaWidth; /* this and mediaHeight are set in the job's copy when a medium is selected */
+  /* When a job asks for a medium (`setPageSize`), the library stores its size in points here, in the job's
+   * copy of the record, for `pageSetupProc` to read. */
+  int32_t mediaWidth;
   int32_t mediaHeight;
   /* These two are in dots per inch. The first is for everything that is printed as an image, the second
    * for shadings below LanguageLevel 3. On flattened pages, `flattenerSettings` override both. */
@@ -249,7 +260,9 @@ typedef struct PrintParamsRec {
   uint32_t irtMode;  /* only shown in the comment that lists the job's settings */
   BXBool type2Fonts; /* send CID-keyed TrueType fonts as CIDFontType 2, not converted */
   uint16_t reserved7[5];
-  BXBool fitToImageable; /* fit pages into the imageable area, even if its margins are uneven */
+  /* Counts when `shrinkToFit` is set, and `emitDSC` and `setPageSize` are not. Pages are then fitted into the
+   * imageable area of `deviceMedia`. If 0, the smaller of two opposite margins is used on both sides. */
+  BXBool fitToImageable;
   uint16_t reserved8;
 } PrintParamsRec;
 

@@ -14,14 +14,14 @@
 
 #include "tovk/pd/types.h"
 
-/* Fields that are 0 leave the choice to the printer. */
+/* A field that is 0 has its default: portrait orientation, and the printer's own colors and paper. */
 typedef struct TOVKPrinterSettings {
   uint32_t size; /* sizeof(TOVKPrinterSettings) */
   BXBool landscape;
   BXBool monochrome;  /* raster pages are gray */
   int32_t paperWidth; /* width and length in portrait orientation, in tenths of a millimeter */
   int32_t paperLength;
-  int32_t scale; /* percent */
+  int32_t scale; /* percent; 0 means 100 */
 } TOVKPrinterSettings;
 
 /* Plug-ins can also print with selector 274 of the table "CoreTool", which scales each page to fit the paper:

@@ -164,9 +164,9 @@ struct PrintClientRec {
   PDFontDownloadContext fontDownloadContext; /* from PDFontDownloadContextCreate */
   uint32_t printerMemory;                    /* bytes that the last font operation took in the printer */
 
-  /* Called before each page and after the last one. `position` counts the pages of one copy from 1. While
-   * a page is flattened, `position` and `count` are -1 and `percent` runs from 0 to 1. Returns nonzero to
-   * cancel. */
+  /* Called before each page and after the last one. `position` counts the pages of one copy from 1, up to
+   * `count`, and `percent` runs from 0 to 100 in each copy. While a page is flattened, `position` and `count`
+   * are -1 and `percent` runs from 0 to 1. Returns nonzero to cancel. */
   BXBool (*progressProc)(int32_t position, int32_t count, float percent, uintptr_t reserved1,
                          uintptr_t reserved2, void* progressData);
   void* progressData;
@@ -185,8 +185,8 @@ TOVK_API void PDDocPrintPages(PrintClientRec* client);
 
 /* ---- In one call ---- */
 
-/* A value of `outputMode`: pages are sent as images, even to a PostScript printer. They are PWG raster, also
- * in `outputFile`, unless the printer takes only PostScript. */
+/* A value of `outputMode`: each page is sent as an image, even to a PostScript printer. The job is then PWG
+ * raster, or PostScript if the printer takes nothing else. `outputFile` receives the same. */
 enum { kTOVKPrintAsImage = 2 };
 
 typedef struct TOVKPrintParamsRec {
@@ -211,8 +211,8 @@ typedef struct TOVKPrintParamsRec {
   const char* driverName;             /* not used on this platform */
   const char* portName;               /* not used on this platform */
   const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
-  /* Counted from 0; if either is negative, all pages are printed. A PostScript job prints the ranges in
-   * `params` instead, if there are any. */
+  /* The first and the last page to print, counted from 0. If either is negative, all pages are printed. A
+   * PostScript job prints the ranges in `params` instead, if there are any. */
   int32_t firstPage;
   int32_t lastPage;
   uint32_t shrinkToFit;
@@ -223,7 +223,9 @@ typedef struct TOVKPrintParamsRec {
   uint32_t emitHalftones;
   uint32_t reverseOrder;
   int32_t outputMode; /* kTOVKPrintAsImage, or a value for params->compositeFontMode */
-  int32_t quality;    /* of flattening: 1 (images only) to 5 (most vectors); 0 for params->flattenerLevel */
+  /* How pages with transparency are flattened: from 1 (more becomes images) to 5 (more stays vectors). 0
+   * means params->flattenerLevel. */
+  int32_t quality;
   uint32_t simulateOverprint;
   BXBool (*abortProc)(PDDoc doc, void* abortData); /* returns nonzero to cancel */
   void* abortData;
@@ -236,9 +238,9 @@ typedef struct TOVKPrintParamsRec {
  * inch; with `printToFile`, the result is kBXErrNotPermitted. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
-/* Prints to a PostScript or EPS file, which is created or overwritten. `path` belongs to the temporary file
- * system and stays the caller's; NULL `params` are the defaults. Raises what TOVKPrintDoc would return, and
- * the errors of the file system. */
+/* Prints to a PostScript or EPS file, which is created or overwritten. `path` must be a path of the temporary
+ * file system (BXGetTempFileSys), and stays the caller's. NULL `params` mean the defaults. Raises what
+ * TOVKPrintDoc would return, and the errors of the file system. */
 TOVK_API void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params);
 
 /* Registers an external print client for the whole process, from any thread. The library only stores the

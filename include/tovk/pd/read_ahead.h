@@ -1,7 +1,6 @@
 /* For documents whose file the client delivers in pieces, as in a download (kBXFileServedInPieces). These
- * functions ask the client for bytes before they are needed. The first three use the hint tables of a
- * linearized file. On a local file all do nothing.
- */
+ * functions ask the client for bytes before they are needed. The first three need the hint tables of a
+ * linearized file, and do nothing for any other file. On a local file all do nothing. */
 #ifndef TOVK_PD_READ_AHEAD_H
 #define TOVK_PD_READ_AHEAD_H
 

@@ -94,8 +94,9 @@ typedef struct PDCryptFilterProcs {
   uint32_t size; /* sizeof(PDCryptFilterProcs) */
   /* Returns whether data under this filter may be read. */
   bool (*authorize)(KelDoc doc, BXAtom filter);
-  /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. Like a
-   * document's key, it is that of PDDocGetNewSecurityData, which for reading a file is the file's own. */
+  /* Stores a pointer to the filter's key, which the handler owns, and returns its length in bytes. The key
+   * must belong to the settings that PDDocGetNewSecurityData returns during the call. While the library asks
+   * for the keys to read a file, those are the file's own settings. */
   int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key);
   /* Describes the filter in `info`, a record that begins with its size in bytes as a uint32_t. The library
    * never calls it. The standard handler ignores `first` and `second`, and clears the rest of the record. */
@@ -119,7 +120,8 @@ typedef struct PDCryptHandlerRec {
   void (*validateSecurityData)(PDDoc doc, void* data);
   /* Stores in `data` a copy of the security data of the next save. The library never calls it. */
   BXBool (*updateSecurityData)(PDDoc doc, void* ignored, void** data);
-  /* Stores a new copy of the document's key, and its length in bytes. */
+  /* Stores a new copy of the document's key, and its length in bytes. As with `getKey` above, the key must
+   * belong to the settings that PDDocGetNewSecurityData returns during the call. */
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
   /* Writes the handler's entries into the encryption dictionary of a save. With V 4, the file is encrypted by
    * the crypt filters that it writes there: CF, StmF and StrF. */
@@ -130,7 +132,8 @@ typedef struct PDCryptHandlerRec {
   void (*freeCryptData)(PDDoc doc, uint8_t* key);
   /* Called in place of newCryptData; also stores the algorithm's version (V of the encryption dictionary). */
   void (*newCryptDataEx)(PDDoc doc, uint8_t** key, int32_t* length, int32_t* version);
-  int32_t (*permRequest)(PDDoc doc, int32_t object, int32_t operation, const void* authData); /* 0: granted */
+  /* Returns what PDDocPermRequest is to return: kPDPermGranted, or the reason why not. */
+  int32_t (*permRequest)(PDDoc doc, int32_t object, int32_t operation, const void* authData);
   void* reserved15;
   void* reserved16;
   void (*freeSecurityData)(PDDoc doc, void* data);
@@ -150,7 +153,7 @@ enum { kPDCryptRC4 = 2, kPDCryptAES = 6 };
  *
  * - `cryptMethod` counts only with `revision` 4. Without that, the file gets RC4.
  * - A password is used only when both its flags are set. If its `new...` flag is 0, the earlier password
- * stays.
+ * stays; if only its `has...` flag is 0, the password is removed.
  * - Without an owner password, whoever can open the file is its owner, and `permissions` restrict nobody. */
 typedef struct StdSecData {
   uint32_t size; /* sizeof(StdSecData) */
@@ -162,11 +165,11 @@ typedef struct StdSecData {
   char ownerPassword[256];
   uint32_t permissions;     /* kPDPermPrint and the bits after it */
   int32_t keyLength;        /* in bytes, 5 to 16; always 16 in revision 4 */
-  int32_t revision;         /* 4; anything less becomes 2 or 3, by the key length */
+  int32_t revision;         /* 4; a lower one becomes 2 for a 5-byte key, and 3 for any other */
   uint16_t encryptMetadata; /* 0 leaves the XMP metadata readable; revision 4 only */
   uint16_t reserved;
   int32_t cryptMethod;        /* kPDCryptRC4 or kPDCryptAES */
-  uint16_t embeddedFilesOnly; /* all else stays readable; revision 4 only */
+  uint16_t embeddedFilesOnly; /* encrypts nothing but embedded files; revision 4 only */
 } StdSecData;
 
 /* ---- The security of the open document ---- */
@@ -201,9 +204,9 @@ TOVK_API int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operati
 
 /* The handler of the next save; BXAtomNull when that save will not encrypt. */
 TOVK_API BXAtom PDDocGetNewCryptHandler(PDDoc doc);
-/* Chooses the handler of the next save. It starts with its default settings, unless it already protects the
- * document; BXAtomNull removes the encryption. Raises kBXErrBadParameter for a name that is not registered.
- */
+/* Chooses the handler of the next save. If it already protects the document, its present settings stay;
+ * otherwise it starts with its default settings. BXAtomNull removes the encryption. Raises
+ * kBXErrBadParameter for a name that is not registered. */
 TOVK_API void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler);
 /* Like PDDocSetNewCryptHandler, with client data for the handler. */
 TOVK_API void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom handler, void* clientData);
@@ -216,16 +219,18 @@ TOVK_API void* PDDocNewSecurityData(PDDoc doc);
 TOVK_API void PDDocSetNewSecurityData(PDDoc doc, const void* data);
 /* The settings of the next save, which the document owns; NULL when that save will not encrypt. */
 TOVK_API void* PDDocGetNewSecurityData(PDDoc doc);
-/* Returns whether the next save encrypts, and then stores for each kPDPermObj and kPDPermOpr whether it will
- * be allowed. Both pointers may be NULL. */
+/* Returns whether the next save encrypts. If it does, (*matrix)[object][operation] becomes 1 for each
+ * kPDPermOpr that the saved file will allow on a kPDPermObj, and 0 for the others. `version` receives a
+ * number that the handler gives its matrix: 3 for "Standard". Both pointers may be NULL. */
 TOVK_API BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
 /* Sets the method of a crypt filter: V2, AESV2 or None. Call it before PDDocSetNewCryptFilterData. Raises
  * kBXErrUnsupportedCipher and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom method);
-/* Copies the key of a crypt filter, which then goes before that of the security handler. Raises
- * kBXErrBadParameter beyond 16 bytes, and kBXErrNotPermitted. */
+/* Sets the key of a crypt filter to a copy of `key`, which is used in place of the security handler's. Raises
+ * kBXErrBadParameter for a key of more than 16 bytes, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length);
-/* Names the crypt filters of streams and of strings. Raises kBXErrNotPermitted. */
+/* Sets the crypt filters that encrypt streams and strings by default (StmF and StrF). Raises
+ * kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter);
 /* Whether data under this crypt filter may be read. Always true for Identity and without encryption. */
 TOVK_API bool PDCryptAuthorizeFilterAccess(PDDoc doc, BXAtom filter);
@@ -238,7 +243,8 @@ TOVK_API bool PDCryptAuthorizeFilterAccess(PDDoc doc, BXAtom filter);
 typedef struct PDPermHandlerRec {
   uint32_t size; /* sizeof(PDPermHandlerRec) */
   BXBool (*applies)(PDDoc doc, KelObj entry);
-  int32_t (*request)(PDDoc doc, int32_t object, int32_t operation, const void* authData); /* 0: granted */
+  /* Returns what PDDocPermRequest is to return: kPDPermGranted, or the reason why not. */
+  int32_t (*request)(PDDoc doc, int32_t object, int32_t operation, const void* authData);
   void (*release)(PDDoc doc);
 } PDPermHandlerRec;
 

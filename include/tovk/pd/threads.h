@@ -28,7 +28,8 @@ TOVK_API void PDDocRemoveThread(PDDoc doc, int32_t index);
 
 /* ---- Threads ---- */
 
-/* An empty thread that is not listed yet. Raises kBXErrNotPermitted when the document may not be modified. */
+/* Returns a new, empty thread that the document does not list yet. Raises kBXErrNotPermitted when the
+ * document may not be modified. */
 TOVK_API PDThread PDThreadNew(PDDoc doc);
 /* Destroys only the thread's dictionary; for a listed thread use PDDocRemoveThread. */
 TOVK_API void PDThreadDestroy(PDThread thread);
@@ -51,12 +52,13 @@ TOVK_API void PDThreadSetInfo(PDThread thread, const char* key, const char* valu
 
 /* ---- Beads ---- */
 
-/* A ring of one bead on the page. Raises kBXErrNotPermitted when the document may not be modified. */
+/* Returns a new bead on the page, which is alone in its ring. Raises kBXErrNotPermitted when the document may
+ * not be modified. */
 TOVK_API PDBead PDBeadNew(PDPage page, const BXFixedRect* rect);
 /* Takes the bead out of its ring and off its page, and destroys it. */
 TOVK_API void PDBeadDestroy(PDBead bead);
-/* Puts `newBead` into the ring after `bead`. A bead of another thread, or of a ring with other beads, leaves
- * that first. Raises kBXErrBadBead unless they are two beads of one document. */
+/* Puts `newBead` into the ring after `bead`. If `newBead` is in another thread, or in a ring with other
+ * beads, it is taken out first. Raises kBXErrBadBead unless they are two beads of one document. */
 TOVK_API void PDBeadInsert(PDBead bead, PDBead newBead);
 /* Whether the object is a dictionary with a rectangle. */
 TOVK_API BXBool PDBeadIsValid(PDBead bead);
@@ -66,13 +68,14 @@ TOVK_API BXBool PDBeadEqual(PDBead bead, PDBead other);
 TOVK_API KelObj PDBeadGetKelObj(PDBead bead);
 /* The object as a bead. Raises kBXErrBadBead when it is not a valid one. */
 TOVK_API PDBead PDBeadFromKelObj(KelObj obj);
-/* The next bead of the ring: the first follows the last. The null object for the null object. */
+/* The next bead of the ring: the first follows the last. Returns the null object for the null object. */
 TOVK_API PDBead PDBeadGetNext(PDBead bead);
-/* The previous bead of the ring: the last precedes the first. The null object for the null object. */
+/* The previous bead of the ring: the last precedes the first. Returns the null object for the null
+ * object. */
 TOVK_API PDBead PDBeadGetPrev(PDBead bead);
 /* The thread that the bead's ring belongs to, or the null object. */
 TOVK_API PDThread PDBeadGetThread(PDBead bead);
-/* Its place in its thread, from 0; -1 when it has none. */
+/* The bead's place in its thread, from 0; -1 when it belongs to no thread. */
 TOVK_API int32_t PDBeadGetIndex(PDBead bead);
 /* The page that the bead lies on; release it with PDPageRelease. `doc` is the bead's document. NULL when that
  * page has been deleted. */

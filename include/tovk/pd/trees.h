@@ -1,5 +1,5 @@
-/* Name trees and number trees: sorted maps from strings or integers to objects (ISO 32000-1, 7.9.6
- * and 7.9.7). They belong to their document, and are never freed. */
+/* Name trees and number trees: sorted maps from strings or integers to objects. They belong to their
+ * document, and are never freed. */
 #ifndef TOVK_PD_TREES_H
 #define TOVK_PD_TREES_H
 

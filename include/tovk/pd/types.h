@@ -19,6 +19,6 @@ typedef KelObj PDViewDest;
 typedef KelObj PDTrans;
 
 typedef struct PDThumbRec* PDThumb;
-typedef struct PDOCContextRec* PDOCContext; /* which optional content shows */
+typedef struct PDOCContextRec* PDOCContext; /* says which optional content is visible */
 
 #endif

@@ -11,22 +11,25 @@
 #include "tovk/pde/system_fonts.h"
 
 typedef struct PDWatermarkParamsRec {
-  uint32_t size; /* sizeof(PDWatermarkParamsRec) */
-  int32_t firstPage;
-  int32_t lastPage;                         /* may be kPDLastPage */
-  BXBool onTop;                             /* 0: under the page's contents */
-  float scale;                              /* 0 means 1 */
-  float rotation;                           /* in degrees, counterclockwise, on the page as it is shown */
-  float opacity;                            /* up to 1; 0 means 1 */
-  BXFixed horizontalOffset, verticalOffset; /* from the center of the crop box, to the right and up */
+  uint32_t size;     /* sizeof(PDWatermarkParamsRec) */
+  int32_t firstPage; /* counted from 0; kPDAllPages for all pages */
+  int32_t lastPage;  /* gets the watermark too; may be kPDLastPage */
+  BXBool onTop;      /* whether the watermark lies over the page's contents, and not under them */
+  float scale;       /* 0 means 1 */
+  float rotation;    /* in degrees, counterclockwise, on the page as it is shown */
+  float opacity;     /* above 0, up to 1 for an opaque watermark; 0 means 1 */
+  /* How far the watermark's center lies to the right of the center of the crop box, and above it, on the page
+   * as it is shown. In units of the page. */
+  BXFixed horizontalOffset, verticalOffset;
 } PDWatermarkParamsRec;
 
 typedef struct PDWatermarkTextParamsRec {
   uint32_t size; /* sizeof(PDWatermarkTextParamsRec) */
   BXText text;
-  PDSysFont font;         /* required; see PDFindSysFont */
-  PDSysEncoding encoding; /* NULL: the font's default one, or glyph IDs where that lacks a character */
-  BXFixed fontSize;       /* in points; above 0 */
+  PDSysFont font; /* required; see PDFindSysFont */
+  /* NULL: the font's default encoding, or glyph IDs if that lacks a character of the text. */
+  PDSysEncoding encoding;
+  BXFixed fontSize; /* in points; above 0 */
   PDColorValueRec color;
 } PDWatermarkTextParamsRec;
 

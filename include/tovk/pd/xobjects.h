@@ -45,7 +45,7 @@ typedef struct PDImageAttrRecord {
   BXBool interpolate;
   BXBool hasDecode;
   BXFixed decode[kPDImageDecodeValues]; /* the first values of Decode; the rest is 0 */
-  BXAtom colorSpaceName;                /* the family; 0 without a color space */
+  BXAtom colorSpaceName; /* the color space's family, such as DeviceRGB; 0 without a color space */
   BXBool isIndexed;
   int32_t hival; /* the highest index of an Indexed space */
   KelObj colorSpace;
