@@ -89,8 +89,8 @@ TOVK_API PDEColorSpace PDEColorSpaceCreate(BXAtom family, const PDEColorSpaceDat
 TOVK_API BXAtom PDEColorSpaceGetName(PDEColorSpace space);
 /* Stores the name or array that describes the color space. */
 TOVK_API void PDEColorSpaceGetKelObj(PDEColorSpace space, KelObj* obj);
-/* Returns how many values a color has; in a Pattern space with a base, those of the base. Raises
- * kBXErrUnknownPDEColorSpace for a space that is unknown or malformed. */
+/* Returns how many values a color has. In a Pattern space they are those of its base, or 1 without a base.
+ * Raises kBXErrUnknownPDEColorSpace for a space that is unknown or malformed. */
 TOVK_API int32_t PDEColorSpaceGetNumComps(PDEColorSpace space);
 /* Returns the family of the base of an Indexed or Pattern space; BXAtomNull without one. Other spaces raise
  * kBXErrUnknownPDEColorSpace. */

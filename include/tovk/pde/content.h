@@ -6,25 +6,25 @@
 
 /* PDEContentAttrs.flags */
 enum {
-  kPDESetCacheDevice = 0x1, /* a glyph procedure with d1 */
-  kPDESetCharWidth = 0x2,   /* a glyph procedure with d0 */
+  kPDESetCacheDevice = 0x1, /* the content is a glyph procedure that begins with the operator d1 */
+  kPDESetCharWidth = 0x2,   /* the content is a glyph procedure that begins with the operator d0 */
   kPDEFormMatrix = 0x4      /* `matrix` is set */
 };
 
 typedef struct PDEContentAttrs {
   uint32_t flags;
-  BXFixed cacheDevice[8]; /* the operands of d0 or d1 */
-  int32_t formType;
-  BXFixedRect bbox;
-  BXFixedMatrix matrix;
-  KelObj XUID;
+  BXFixed cacheDevice[8]; /* the operands of d0 (the first 2 values) or d1 (the first 6) */
+  int32_t formType;       /* not used */
+  BXFixedRect bbox;       /* the BBox of a form */
+  BXFixedMatrix matrix;   /* the Matrix of a form */
+  KelObj XUID;            /* the XUID entry of a form, or the null object; it is not written */
 } PDEContentAttrs;
 
 /* Flags of PDEContentToKelObj. */
 enum {
   kPDEContentToPage = 0x001,
   kPDEContentToForm = 0x002,      /* the stream gets Subtype, BBox and Matrix */
-  kPDEContentToCharProc = 0x004,  /* the stream begins with d0 or d1 */
+  kPDEContentToCharProc = 0x004,  /* the stream begins with d1 if kPDESetCacheDevice is set, else with d0 */
   kPDEContentOmitInitial = 0x080, /* parameters that have their initial value are not written */
   kPDEContentBareShadings = 0x100 /* sh is not put between BX and EX */
 };
@@ -78,10 +78,14 @@ TOVK_API int32_t PDEContentGetResources(PDEContent content, int32_t kind, PDEObj
  * a name, `destination` keeps its own. */
 TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* source);
 
-/* Inserts a page of any document as a form of `doc`, then a form for each annotation that is not hidden.
- * `annotTypes` lists the annotation subtypes to include, and ends in BXAtomNull; all are included when it is
- * NULL or `flags` has kPDEAllAnnots. A NULL `matrix` is the identity, and a NULL `box` the page's media
- * box. The page's layers become layers of `doc`, in their present states. */
+/* Inserts a page of any document as a form of `doc`, then a form for each annotation that has a normal
+ * appearance and is not hidden. `annotTypes` lists the annotation subtypes to include, and ends in
+ * BXAtomNull; all are included when it is NULL or `flags` has kPDEAllAnnots.
+ *
+ * The page is placed upright, as its Rotate entry says, with the lower left corner of its crop box at the
+ * origin; then `matrix` applies, unless it is NULL. The page's content is clipped to `box`, in the page's own
+ * user space, or to the media box when `box` is NULL. The page's layers become layers of `doc`, in their
+ * present states. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);

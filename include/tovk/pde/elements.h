@@ -9,7 +9,7 @@ enum { kPDEBeforeFirst = -1, kPDEAfterLast = 0x7FFFFFFF };
 
 /* Flags of PDEElementCopy. */
 enum {
-  kPDECopyForClip = 0x1, /* paths and text lose their graphics state */
+  kPDECopyForClip = 0x1, /* the copies of paths and texts have no graphics state, as in a clip */
   kPDECopyClipping = 0x2 /* the copy shares the element's clip; otherwise it has none */
 };
 

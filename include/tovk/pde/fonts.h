@@ -7,12 +7,13 @@
 /* PDEFontAttrs.fontKind */
 enum { kPDEFontKindType1 = 1, kPDEFontKindTrueType, kPDEFontKindCIDType0, kPDEFontKindComposite };
 
-/* Atoms are BXAtomNull, and numbers 0, where the font says nothing. */
+/* Atoms are BXAtomNull, and numbers 0, where the font says nothing. The numbers from `fontBBox` to `avgWidth`
+ * are in thousandths of the font size. */
 typedef struct PDEFontAttrs {
   BXAtom name;
-  BXAtom type;    /* the Subtype */
-  BXAtom charSet; /* Roman for a nonsymbolic font */
-  BXAtom encoding;
+  BXAtom type;          /* the Subtype */
+  BXAtom charSet;       /* Roman for a nonsymbolic font; always 0 from PDSysFontGetAttrs */
+  BXAtom encoding;      /* the name of the encoding or CMap */
   uint32_t flags;       /* the Flags of the font descriptor */
   BXFixedRect fontBBox; /* plain integers from PDEFontGetAttrs, but BXFixed from PDSysFontGetAttrs */
   int16_t missingWidth;
@@ -25,19 +26,19 @@ typedef struct PDEFontAttrs {
   int16_t leading;
   int16_t maxWidth;
   int16_t avgWidth;
-  int16_t italicAngle;
-  BXAtom cidFontType;
-  int16_t wMode;
-  BXAtom psName;       /* only system fonts have this name */
-  BXAtom platformName; /* only system fonts have this name */
-  BXAtom lang;
-  BXAtom registry;
+  int16_t italicAngle; /* in degrees, negative for a font that leans to the right */
+  BXAtom cidFontType;  /* the Subtype of the CIDFont in a Type 0 font */
+  int16_t wMode;       /* 1 for vertical writing, else 0 */
+  BXAtom psName;       /* the PostScript name of a system font; BXAtomNull for other fonts */
+  BXAtom platformName; /* a system font's full name in its own code page, if it is not ASCII */
+  BXAtom lang;         /* the Lang of a CIDFont's descriptor */
+  BXAtom registry;     /* this and the next two fields are the character collection of a CIDFont */
   BXAtom ordering;
-  int32_t supplement;
-  int32_t cantEmbed;
-  BXAtom deltaEncoding;
-  uint32_t protection;
-  int32_t fontKind;
+  int32_t supplement;   /* -1 for a system font without a character collection */
+  int32_t cantEmbed;    /* not 0 for a system font that must not be embedded */
+  BXAtom deltaEncoding; /* always BXAtomNull */
+  uint32_t protection;  /* for a system font, kPDEFontNoEmbedding and kPDEFontNoEditableEmbedding */
+  int32_t fontKind;     /* one of kPDEFontKind..., or 0 for any other font */
 } PDEFontAttrs;
 
 /* How a font is made from a system font (see tovk/pde/new_fonts.h). The library adds the flags that
@@ -46,7 +47,8 @@ enum {
   kPDEFontCreateEmbed = 0x001,
   /* Embed only the glyphs that a document uses. Implies kPDEFontCreateEmbed. */
   kPDEFontCreateSubset = 0x002,
-  /* Makes it an error to ask for embedding too. */
+  /* Raise kBXErrBadParameter if another flag asks for embedding. The font is embedded all the same if its
+   * encoding needs that (see PDSysFontGetCreateFlags). */
   kPDEFontCreateNoEmbedding = 0x004,
   /* Text is given as two-byte glyph IDs: the encoding is Identity-H or Identity-V. */
   kPDEFontCreateGlyphIDs = 0x008,
@@ -76,11 +78,12 @@ TOVK_API void PDEFontGetAttrs(PDEFont font, PDEFontAttrs* attrs, uint32_t size);
 TOVK_API BXBool PDEFontIsMultiByte(PDEFont font);
 /* Whether the descriptor of the font's own dictionary has a font program. */
 TOVK_API BXBool PDEFontIsEmbedded(PDEFont font);
-/* Stores the widths of the 256 codes of a simple font; those of a Type 3 font are in its own glyph space.
- * Raises kBXErrBadParameter for a Type 0 font, and when the dictionary has no usable widths. */
+/* Stores the widths of the 256 codes of a simple font, in thousandths of the font size; those of a Type 3
+ * font are in its own glyph space. Raises kBXErrBadParameter for a Type 0 font, and when the dictionary has
+ * no usable widths. */
 TOVK_API void PDEFontGetWidths(PDEFont font, int16_t widths[256]);
-/* Returns the advance of `length` bytes of codes, as PDETextAdd takes them; in vertical writing it is
- * negative. */
+/* Returns the advance of `length` bytes of codes, which are as PDETextAdd takes them, in thousandths of the
+ * font size. In vertical writing it is negative. */
 TOVK_API int32_t PDEFontSumWidths(PDEFont font, const void* codes, int32_t length);
 /* Returns the number of bytes of the first code in `codes`, which are as PDETextAdd takes them. */
 TOVK_API int16_t PDEFontGetNumCodeBytes(PDEFont font, const void* codes, int32_t length);
@@ -98,8 +101,8 @@ TOVK_API uint32_t PDEFontTranslateGlyphIdsToUnicode(PDEFont font, const void* co
 /* PDEFontCreateParams.paramFlags */
 enum {
   kPDEFontParamsDescribeStandardFont = 0x001, /* write widths and descriptor for one of the standard 14 too */
-  kPDEFontParamsOmitWidths = 0x008,
-  kPDEFontParamsOpenType = 0x100 /* the compact program is an OpenType font */
+  kPDEFontParamsOmitWidths = 0x008,           /* write no Widths array, even if `widths` is given */
+  kPDEFontParamsOpenType = 0x100 /* a program with CFF outlines is an OpenType font, not bare CFF data */
 };
 
 /* What is not given is NULL, 0 or the null object. Streams are read from where they stand, and left open. */
@@ -113,18 +116,21 @@ typedef struct PDEFontCreateParams {
   const char* const* encoding; /* 256 glyph names for Differences, NULL where a code keeps its name */
   BXAtom encodingName;         /* the base encoding or the CMap; BXAtomNull for none */
   BXStm fontStm;               /* the font program */
-  /* The bytes of the program. A Type 1 program has three parts; `length2` is 0 for a compact one. */
+  /* The lengths in bytes of the three parts of a Type 1 program. For a TrueType, OpenType or CFF program,
+   * `length1` is the whole length and the others are 0. */
   int32_t length1, length2, length3;
-  BXBool hasDW; /* the fields from here to `w2` go into the CIDFont dictionary */
+  /* The entries DW, W, DW2 and W2 of a CIDFont. `dw` and `dw2` are ignored unless `hasDW` and `hasDW2` are
+   * set. */
+  BXBool hasDW;
   int32_t dw;
   KelObj w;
   BXBool hasDW2;
   int32_t dw2[2];
   KelObj w2;
-  int32_t toUnicodeLength; /* -1: to the end of the stream */
-  BXStm toUnicodeStm;
-  BXStm cidToGidMapStm;
-  const uint8_t* panose; /* 12 bytes; this and the next two fields go into a CIDFont's descriptor */
+  int32_t toUnicodeLength; /* the bytes to read from `toUnicodeStm`, or -1 to read it to its end */
+  BXStm toUnicodeStm;      /* the ToUnicode CMap */
+  BXStm cidToGidMapStm;    /* the CIDToGIDMap of a CIDFont */
+  const uint8_t* panose;   /* 12 bytes; this and the next two fields go into a CIDFont's descriptor */
   KelObj fd;
   BXStm cidSetStm;
   uint32_t paramFlags;

@@ -41,8 +41,8 @@ TOVK_API PDEShading PDEShadingCreateFromQELShade(void* shade, KelDoc doc, const 
 /* Stores the shading's dictionary or stream. */
 TOVK_API void PDEShadingGetKelObj(PDEShading shading, KelObj* obj);
 
-/* Returns an element for a PostScript XObject, or NULL when that fails. The library keeps and copies the
- * stream, but never interprets it. */
+/* Returns an element for a PostScript XObject, or NULL when `*stream` is the null object. The library keeps
+ * and copies the stream, but never interprets it. */
 TOVK_API PDEPS PDEPSCreateFromKelObj(const KelObj* stream);
 /* For old clients: returns NULL. */
 TOVK_API PDEPS PDEPSCreate(const void* attrs, uint32_t attrsSize, BXStm stream, const uint8_t* data,

@@ -23,7 +23,8 @@ typedef struct PDEGlyphText {
   int32_t numCharacters;
 } PDEGlyphText;
 
-/* Glyphs whose characters the ToUnicode CMap cannot tell. */
+/* Neighboring glyphs that stand for neighboring characters in a way that the ToUnicode CMap cannot express,
+ * such as two glyphs for one character. */
 typedef struct PDEGlyphCluster {
   int32_t firstGlyph;
   int32_t numGlyphs;
@@ -46,8 +47,9 @@ TOVK_API void PDETextAddGlyphs(PDEText text, uint32_t flags, int32_t index, cons
                                const BXFixedMatrix* matrix);
 
 /* For clients that write content streams themselves: adds the glyphs to those that are embedded in any
- * document, and their characters to the ToUnicode CMap. Returns the clusters, to be freed with
- * PDEReleaseSpan, or NULL when there are none. Raises as PDETextAddGlyphs does. */
+ * document, and their characters to the ToUnicode CMap. Returns the clusters, for which the client writes
+ * ActualText, or NULL when there are none. Free the list with PDEReleaseSpan. Raises as PDETextAddGlyphs
+ * does. */
 TOVK_API PDEGlyphClusterList* PDEFontAddGlyphs(PDEFont font, const PDEGlyphText* glyphs);
 /* Frees the list. NULL is ignored. */
 TOVK_API void PDEReleaseSpan(PDEGlyphClusterList* list);

@@ -25,7 +25,7 @@ enum { kPDEMaxDashes = 11 };
 
 typedef struct PDEDash {
   BXFixed phase;
-  int32_t count; /* 0: a solid line */
+  int32_t count; /* the number of lengths; 0 for a solid line */
   BXFixed lengths[kPDEMaxDashes];
 } PDEDash;
 
@@ -41,12 +41,13 @@ typedef struct PDEGraphicState {
   BXFixed flatness;
   int32_t lineCap;
   int32_t lineJoin;
-  BXAtom renderIntent;    /* 0 or BXAtomNull: not set */
+  BXAtom renderIntent;    /* 0 or BXAtomNull when no rendering intent is set */
   PDEExtGState extGState; /* may be NULL */
 } PDEGraphicState;
 
-/* Fills a whole record with black in DeviceGray, line width 1 and miter limit 10. The record holds a
- * reference to each of its two color spaces, which the caller releases. */
+/* Stores the default graphics state: black in DeviceGray, line width 1, miter limit 10, all else 0. The
+ * record holds a reference to each of its two color spaces, which the caller releases. Raises
+ * kBXErrBadParameter when `size` is less than sizeof(PDEGraphicState). */
 TOVK_API void PDEDefaultGState(PDEGraphicState* state, uint32_t size);
 
 /* ---- ExtGStates ----

@@ -12,7 +12,7 @@ enum {
   kPDEImageExternal = 0x01, /* an XObject; otherwise inline */
   kPDEImageIsMask = 0x02,
   kPDEImageInterpolate = 0x04,
-  kPDEImageHaveDecode = 0x08,
+  kPDEImageHaveDecode = 0x08, /* `decode` is set */
   kPDEImageIsIndexed = 0x10,
   kPDEImageMaskedByPosition = 0x20, /* Mask is a stream */
   kPDEImageMaskedByColor = 0x40     /* Mask is an array */
@@ -26,8 +26,8 @@ typedef struct PDEImageAttrs {
   int32_t width;
   int32_t height;
   int32_t bitsPerComponent;
-  BXFixed decode[8];
-  BXAtom intent; /* BXAtomNull: none */
+  BXFixed decode[8]; /* the first 8 values of Decode; PDEImageGetDecodeArray gives all */
+  BXAtom intent;     /* the rendering intent (Intent), or BXAtomNull when there is none */
 } PDEImageAttrs;
 
 /* Returns an element that paints an image XObject. An image mask is painted in `color` of `space`; for other
@@ -49,7 +49,8 @@ TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize,
 TOVK_API void PDEImageGetAttrs(PDEImage image, PDEImageAttrs* attrs, uint32_t size);
 /* Whether the image is an XObject. */
 TOVK_API BXBool PDEImageIsKelObj(PDEImage image);
-/* Stores the stream, the dictionary of a parsed inline image, or the null object. `obj` may be NULL. */
+/* Stores the stream of an XObject, or the dictionary of an inline image that was parsed; for an inline image
+ * that PDEImageCreate made, the null object. `obj` may be NULL. */
 TOVK_API void PDEImageGetKelObj(PDEImage image, KelObj* obj);
 /* Returns the color space of the decoded data, borrowed. For an image mask, returns the space that the mask
  * is painted in, or NULL. */
@@ -92,7 +93,8 @@ TOVK_API void PDEImageGetData(PDEImage image, uint32_t flags, void* buffer);
  * encoded ones. Decoded data for a JPEG, JBIG2 or JPEG 2000 image is stored with FlateDecode; an alpha
  * channel inside the old JPEG 2000 data is lost. */
 TOVK_API void PDEImageSetData(PDEImage image, uint32_t flags, const void* data, int32_t encodedLength);
-/* Opens the data of an XObject; close it with BXStmClose. */
+/* Opens the data of an XObject; close it with BXStmClose. With kPDEImageEncodedData it comes as it is stored,
+ * but that of a 16-bit image is always decoded. */
 TOVK_API BXStm PDEImageGetDataStm(PDEImage image, uint32_t flags);
 /* Replaces the data of an XObject, and its filters unless `filters` is NULL. Takes over `stream` and closes
  * it. */
@@ -117,14 +119,14 @@ enum { kPDEMaxJPXComponents = 24 };
 
 /* All zero for an image that cannot be read. */
 typedef struct PDEImageJPXAttrs {
-  uint32_t filled;
-  int32_t width;
+  uint32_t filled; /* 1 if the image could be read */
+  int32_t width;   /* sizes are in pixels */
   int32_t height;
   uint32_t tileWidth;
   uint32_t tileHeight;
-  int32_t highestResolution;
+  int32_t highestResolution; /* the number of resolution levels */
   int32_t numComponents;
-  int32_t depths[kPDEMaxJPXComponents];
+  int32_t depths[kPDEMaxJPXComponents]; /* the bits per sample of each component */
   int32_t reserved[24];
 } PDEImageJPXAttrs;
 

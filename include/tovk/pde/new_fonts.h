@@ -48,12 +48,12 @@ TOVK_API PDEFont PDEFontCreateFromGVFont(void* gvFont, uint32_t flags, BXAtom na
                                          const BXFixed* designVector);
 
 typedef struct PDEFontSysFontParams {
-  uint32_t size; /* sizeof(PDEFontSysFontParams) */
-  uint32_t flags;
-  BXAtom name; /* the BaseFont, or BXAtomNull (not 0) for the name of the system font */
+  uint32_t size;  /* sizeof(PDEFontSysFontParams) */
+  uint32_t flags; /* kPDEFontCreate flags */
+  BXAtom name;    /* the BaseFont, or BXAtomNull (not 0) for the name of the system font */
   uint32_t reserved;
-  int32_t codePage; /* 0: none */
-  BXAtom cmapName;  /* 0 or BXAtomNull: none */
+  int32_t codePage; /* as for PDSysEncodingCreateFromCodePage, or 0 to use `cmapName` */
+  BXAtom cmapName;  /* a predefined CMap, or 0 or BXAtomNull for the built-in encoding */
 } PDEFontSysFontParams;
 
 /* As PDEFontCreateFromSysFontAndEncoding, with the encoding of the code page, or else of the CMap, or else
@@ -69,7 +69,8 @@ enum { kPDEFontNeedsWidths = 0x10000, kPDEFontNeedsToUnicode = 0x20000, kPDEFont
 TOVK_API uint32_t PDEFontGetCreateNeedFlags(PDEFont font);
 
 /* Embeds the program in `doc`: a subset under a tagged name if the font was created so. Then writes the
- * pending widths and ToUnicode CMap. Also embeds a font of a document after PDEFontSetSysFont.
+ * pending widths and ToUnicode CMap. Also embeds a font of a document after PDEFontSetSysFont. A NULL `doc`
+ * stands for the font's own document.
  *
  * Raises kBXErrFontNotEmbeddable when the font's license forbids it, and kBXErrBadParameter when `doc` has
  * no text in the font and PDEFontAddGlyphs was not called. After an error the work stays pending. */
@@ -85,9 +86,9 @@ TOVK_API void PDEFontEmbedNowDontSubset(PDEFont font, KelDoc doc);
 TOVK_API void PDEFontCreateWidthsNow(PDEFont font, KelDoc doc);
 /* Another name for PDEFontCreateWidthsNow. */
 TOVK_API void PDEFontGetWidthsNow(PDEFont font, KelDoc doc);
-/* Writes the pending ToUnicode CMap into the copy of the font dictionary in `doc`. Does nothing while
- * embedding is pending, since embedding writes the CMap. Raises kBXErrBadParameter when `doc` has no text in
- * the font. */
+/* Writes the pending ToUnicode CMap into the copy of the font dictionary in `doc`; a NULL `doc` stands for
+ * the font's own document. Does nothing while embedding is pending, since embedding writes the CMap. Raises
+ * kBXErrBadParameter when `doc` has no text in the font. */
 TOVK_API void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc);
 
 /* ---- The system font and the encoding of a font ---- */

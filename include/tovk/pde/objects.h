@@ -3,8 +3,10 @@
  * These rules hold for every PDE function. "Create" and "Acquire" functions return a reference that the
  * caller gives back with PDERelease; "Get" functions return a borrowed one, unless they say otherwise. A
  * handle may be cast to PDEObject, and that of an element to PDEElement. A NULL handle or one of another type
- * raises kBXErrWrongPDEObjectType; a missing pointer or a bad index raises kBXErrBadParameter. Records are
- * passed with their size: a shorter record is cut, a longer one is filled with zeros.
+ * raises kBXErrWrongPDEObjectType; a missing pointer or a bad index raises kBXErrBadParameter.
+ *
+ * Records are passed with their size in bytes, normally `sizeof` the record. With a smaller size, the last
+ * fields are not stored, and count as 0 when the library reads the record.
  *
  * Objects belong to the thread that made them. They outlive their document: when it closes, what they need of
  * it is copied into a scratch document of the library. */
@@ -105,7 +107,8 @@ TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
  * referenced get private copies of their document objects, as if the document had closed. NULL is ignored. */
 TOVK_API void PDEPurgeCache(PDDoc doc);
 
-/* Stores a preference of the thread, which is 0 at first. Returns false for an unknown key or a NULL `value`.
+/* Stores a preference of the thread: 0 when it is off, as at first, and any other value when it is on.
+ * Returns false for an unknown key or a NULL `value`. These are the keys:
  *
  * OptimizeForSpeed: content is written without temporary files, and is compressed faster but less.
  *
@@ -120,9 +123,11 @@ TOVK_API BXBool PDEPrefSet(BXAtom key, const uint16_t* value);
 
 /* Receives a piece of text about `object`, valid during the call. */
 typedef void (*PDEObjectDumpProc)(PDEObject object, const char* text, void* clientData);
+/* `record` is a PDEGraphicState of `size` bytes, valid during the call. `references` tells how often elements
+ * and text runs use it. */
 typedef void (*PDEAttrEnumProc)(const void* record, uint32_t references, uint16_t size, void* clientData);
 
-/* Describes an object, and what it holds down to `depth` levels. */
+/* Describes an object and what it holds, down to `depth` levels; the object itself is the first level. */
 TOVK_API void PDEObjectDump(PDEObject object, int32_t depth, PDEObjectDumpProc procedure, void* clientData);
 /* Describes every living object of the thread: a way to find leaks. */
 TOVK_API void PDELogDump(PDEObjectDumpProc procedure, void* clientData);
@@ -151,7 +156,9 @@ TOVK_API KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirec
  */
 typedef struct PDEFilterSpec {
   KelObj decodeParms; /* a dictionary, or the null object */
-  KelObj encodeParms; /* the null object: encode with `decodeParms` */
+  /* Parameters for encoding, which are not stored in the file. If they are the null object, `decodeParms` are
+   * used for encoding too. */
+  KelObj encodeParms;
   BXAtom name;
   int32_t padding;
 } PDEFilterSpec;

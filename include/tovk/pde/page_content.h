@@ -26,15 +26,16 @@ TOVK_API BXBool PDPageSetPDEContentFlags(PDPage page, uint32_t flags);
 
 enum { kPDEMaxPageFilters = 4 };
 
-/* Stores the filters with which the page's content will be written; at first they are those of its Contents.
- * Unless `filters` is NULL, `*filters` must have room for kPDEMaxPageFilters names. Returns false when the
- * content is not cached. */
+/* Stores the number and the names of the filters with which the page's content will be written. At first they
+ * are the first two filters of its first content stream. Unless `filters` is NULL, `*filters` must point to
+ * an array of kPDEMaxPageFilters names, which the function fills. Returns false when the content is not
+ * cached. */
 TOVK_API BXBool PDPageGetPDEContentFilters(PDPage page, int32_t* count, BXAtom** filters);
 /* Sets the filters with which the page's content will be written, at most kPDEMaxPageFilters. Returns false
  * when the content is not cached. */
 TOVK_API BXBool PDPageSetPDEContentFilters(PDPage page, int32_t count, const BXAtom* filters);
 
-/* `page` is NULL when it no longer exists. */
+/* Receives a content and its page. `page` is NULL when the page no longer exists. */
 typedef void (*PDPagePDEContentProc)(PDPage page, PDEContent content);
 
 /* Registers `procedure` to be called when another client changes a content that `self` holds. */

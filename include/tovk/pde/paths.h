@@ -23,10 +23,12 @@ enum { kPDEInvisible = 0x0, kPDEStroke = 0x1, kPDEFill = 0x2, kPDEEoFill = 0x4 }
 
 /* Returns an empty, invisible path with the identity matrix and no graphics state. */
 TOVK_API PDEPath PDEPathCreate(void);
-/* Appends a PDEPathSegment with as many of the numbers as it has operands. */
+/* Appends a PDEPathSegment. Its operands are taken from the numbers in the order x1, y1, x2, y2, x3, y3,
+ * whatever they mean: the width of a rectangle is `x2`. The other numbers are ignored. */
 TOVK_API void PDEPathAddSegment(PDEPath path, uint32_t segment, BXFixed x1, BXFixed y1, BXFixed x2,
                                 BXFixed y2, BXFixed x3, BXFixed y3);
-/* Returns the length of the data in bytes, and copies up to `size` of them unless `data` is NULL. */
+/* Returns the length of the data in bytes. Unless `data` is NULL, also fills its `size` bytes: with as much
+ * of the data as fits, then with zeros. */
 TOVK_API uint32_t PDEPathGetData(PDEPath path, int32_t* data, uint32_t size);
 /* Replaces the path's data by a copy of `size` bytes. Data that is empty, has an unknown segment or ends
  * inside a segment raises kBXErrBadParameter. */

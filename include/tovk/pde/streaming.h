@@ -22,13 +22,14 @@ TOVK_API void PDEReaderClose(PDEReader reader);
 TOVK_API PDEWriter PDEWriterCreateFromPDPage(PDPage page);
 /* Returns a writer of a new stream of `doc`. PDEWriterToKelObj hands out the stream. */
 TOVK_API PDEWriter PDEWriterCreateFromKelDoc(KelDoc doc);
-/* Like PDEWriterCreateFromKelDoc, with the attributes of a form. NULL `attrs` stands for a record of
- * zeros. */
+/* Like PDEWriterCreateFromKelDoc. `attrs` has the BBox and the Matrix for a stream that PDEWriterToKelObj
+ * makes a form; NULL stands for a record of zeros. */
 TOVK_API PDEWriter PDEWriterCreateFromKelDocEx(KelDoc doc, const PDEContentAttrs* attrs, uint32_t size);
 /* Writes an element at once. After an error, or after PDEWriterToKelObj, raises kBXErrBadParameter. */
 TOVK_API void PDEWriterPut(PDEWriter writer, PDEElement element);
 /* Ends the writing, and stores the stream and its resources as PDEContentToKelObj does. If the writer was
- * made for a page, that page is not changed. `reserved` is not read. */
+ * made for a page, that page is not changed. Of the `flags` of PDEContentToKelObj, only kPDEContentToForm has
+ * an effect. `reserved` is not read. */
 TOVK_API void PDEWriterToKelObj(PDEWriter writer, uint32_t flags, uintptr_t reserved,
                                 const PDEFilterArray* filters, KelObj* stream, KelObj* resources);
 /* Releases the writer. A writer that was made for a page first replaces the page's contents, unless it has

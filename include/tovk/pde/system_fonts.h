@@ -64,7 +64,7 @@ typedef struct PDSysFontInfo {
   BXAtom name;
   BXAtom type;     /* the Subtype that a PDEFont made from it has by default */
   BXAtom charSet;  /* Roman for a Latin text font, else BXAtomNull */
-  BXAtom encoding; /* as in its attributes */
+  BXAtom encoding; /* the default encoding or CMap; BXAtomNull for the built-in one */
   int16_t wMode;
 } PDSysFontInfo;
 
@@ -92,7 +92,7 @@ TOVK_API void PDSysFontGetType0Widths(PDSysFont font, KelDoc doc, BXBool* hasDW,
                                       BXBool* hasDW2, int32_t* dw2, KelObj* w2);
 
 typedef struct PDSysFontPlatformData {
-  uint32_t size;         /* of this record; 0, like all else, for a font that lies in no file */
+  uint32_t size; /* sizeof(PDSysFontPlatformData). For a font that is not in a file, all fields are 0 */
   LOGFONTA* description; /* points to `logFont` */
   uint32_t reserved[2];
   LOGFONTA logFont; /* the face name is in the host encoding */

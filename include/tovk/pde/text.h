@@ -11,7 +11,7 @@
 enum {
   kPDETextRun = 0x1,
   kPDETextChar = 0x2,
-  kPDETextPageSpace = 0x4, /* advances are mapped through the run's matrix */
+  kPDETextPageSpace = 0x4, /* advances are in the space of the content, not in text space */
   kPDETextGetBounds = 0x8  /* boxes hold the whole font box of every glyph, not only its advance */
 };
 
@@ -45,7 +45,7 @@ TOVK_API PDEText PDETextCreate(void);
 TOVK_API void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void* codes, int32_t length,
                          PDEFont font, const PDEGraphicState* state, uint32_t stateSize,
                          const PDETextState* textState, uint32_t textStateSize, const BXFixedMatrix* matrix);
-/* Removes `count` runs or characters. */
+/* Removes up to `count` runs, or exactly `count` characters. */
 TOVK_API void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count);
 /* Replaces the codes of a run, or overwrites its bytes from a character on. `codes` are in the form in which
  * they are stored and PDETextGetText returns them. For a font with kPDEFontCreateTwoByteCodes that form is
@@ -74,7 +74,8 @@ TOVK_API int32_t PDETextGetText(PDEText text, uint32_t flags, int32_t index, voi
 TOVK_API PDEFont PDETextGetFont(PDEText text, uint32_t flags, int32_t index);
 /* Sets the font of a run. Its codes stay as they are. */
 TOVK_API void PDETextRunSetFont(PDEText text, int32_t run, PDEFont font);
-/* Stores the graphics state of a run. Raises kBXErrBadParameter when there is none, as in a clip. */
+/* Stores the graphics state of a run. Raises kBXErrBadParameter when it has none, as in a clip or after
+ * PDETextAdd with a NULL `state`. */
 TOVK_API void PDETextGetGState(PDEText text, uint32_t flags, int32_t index, PDEGraphicState* state,
                                uint32_t size);
 /* Sets the graphics state of a run. */
@@ -106,7 +107,7 @@ TOVK_API void PDETextRunSetStrokeMatrix(PDEText text, int32_t run, const BXFixed
 /* Stores how far a run or character moves the text position: in text space, or with kPDETextPageSpace in the
  * space of the content. */
 TOVK_API void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
-/* Like PDETextGetAdvance, but text space is taken for a font size of 1. */
+/* Like PDETextGetAdvance, but divides an advance in text space by the font size and the horizontal scale. */
 TOVK_API void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
 /* Stores the upright box around a run or character. */
 TOVK_API void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box);
@@ -149,7 +150,8 @@ TOVK_API void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFi
 TOVK_API void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix);
 /* Returns the length of the run's codes in bytes. */
 TOVK_API int32_t PDETextItemGetTextLen(PDETextItem item);
-/* Returns the length of the run's codes in bytes, and copies up to `size` bytes of them. */
+/* Returns the length of the run's codes in bytes. Unless `buffer` is NULL, also fills its `size` bytes: with
+ * as many of the codes as fit, then with zeros. */
 TOVK_API int32_t PDETextItemCopyText(PDETextItem item, void* buffer, uint32_t size);
 /* Replaces all codes, which are as for PDETextReplaceChars; NULL empties the run. */
 TOVK_API void PDETextItemReplaceText(PDETextItem item, const void* codes, int32_t length);

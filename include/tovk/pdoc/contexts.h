@@ -29,8 +29,9 @@ TOVK_API PDOCContext PDOCContextNewWithInitialState(PDDoc doc);
 TOVK_API PDOCContext PDOCContextNewWithOCDisabled(PDDoc doc);
 /* A new context with the same states and settings, and an empty membership stack. */
 TOVK_API PDOCContext PDOCContextMakeCopy(PDOCContext context);
-/* Sets all states anew and empties the membership stack. `other` is read only for kPDOCInitFromContext, and
- * `config` only for kPDOCInitFromConfig; when that one is NULL the states stay. */
+/* Sets all states anew and empties the membership stack. kPDOCInitFromContext copies the states and settings
+ * of `other`, and kPDOCInitFromConfig takes the states and the intents of `config`; if that argument is NULL,
+ * the states stay as they are. The other arguments are ignored. */
 TOVK_API void PDOCContextInit(PDOCContext context, PDOCContextInitMode mode, PDOCContext other,
                               PDOCConfig config);
 /* Frees a context that the client made. Does nothing for NULL and for a document's own context. */

@@ -33,9 +33,10 @@ TOVK_API BXBool PDOCMDsAreCurrentlyVisible(const PDOCMD* memberships, PDOCContex
  * drawing to their defaults. Returns 0, with no group changed, when it finds no such states. */
 TOVK_API BXBool PDOCMDsMakeContentVisible(const PDOCMD* memberships, PDOCContext context);
 
-/* The annotation's membership; NULL when it has none or is not valid. */
+/* The annotation's membership; NULL when there is none, and when `annot` is not a valid annotation. */
 TOVK_API PDOCMD PDAnnotGetOCMD(PDAnnot annot);
-/* Whether the context draws the annotation, by its membership and the draw type; its flags play no part. */
+/* Whether the context draws the annotation, by its membership and the draw type; its flags play no part. True
+ * for an annotation without a membership. */
 TOVK_API BXBool PDAnnotIsCurrentlyVisible(PDAnnot annot, PDOCContext context);
 
 #endif

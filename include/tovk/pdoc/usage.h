@@ -5,8 +5,8 @@
 
 #include "tovk/pdoc/types.h"
 
-/* What only the host knows. Set each callback for the calling thread with PDPrefSet, under the key named
- * here. Without its callback a usage category changes nothing. */
+/* The library asks the host for what it cannot know itself. Set each callback for the calling thread with
+ * PDPrefSet, under the key named here. Without its callback a usage category changes nothing. */
 
 /* "OCZoomProc": the current magnification; 1.0 is 100%. */
 typedef float (*PDOCZoomProc)(PDDoc doc);

@@ -16,10 +16,10 @@ typedef struct PDSMCRefRec* PDSMCRef;
 typedef struct PDSMCInfo {
   uint32_t size; /* sizeof(PDSMCInfo), set by the caller */
   int32_t mcid;
-  BXBool inPage; /* in the page's own content; otherwise in `stm` */
-  KelObj stm;
-  KelObj stmOwner;
-  KelObj page;
+  BXBool inPage;   /* whether it is in the page's own content; otherwise it is in `stm` */
+  KelObj stm;      /* the stream that has the sequence, such as a form; the null object if `inPage` is set */
+  KelObj stmOwner; /* the object to which `stm` belongs, such as an annotation, or the null object */
+  KelObj page;     /* the dictionary of the page that shows it */
 } PDSMCInfo;
 
 /* ---- Reading kids ----
@@ -85,7 +85,8 @@ TOVK_API void PDSElementReplaceKid(PDSElement element, KelObj oldKid, KelObj new
 
 /* Gives `container`, a PDEContainer or a PDEBeginContainer, the MCID, and returns a reference that the caller
  * destroys. Raises kBXErrBadParameter for another element and for an MCID that is negative or above
- * 1,048,576; kBXErrBadStructure when the container has an MCID already. */
+ * 1,048,576; kBXErrBadStructure when the container has an MCID already; kBXErrBadStructureParameter for
+ * optional content. */
 TOVK_API PDSMCRef PDSMCRefCreate(PDEElement container, KelDoc doc, int32_t mcid);
 /* Releases the result of PDSMCRefCreate. NULL is ignored. */
 TOVK_API void PDSMCRefDestroy(PDSMCRef reference);

@@ -16,7 +16,8 @@ typedef KelObj PDSAttrObj; /* a dictionary or a stream */
 typedef KelObj PDSClassMap;
 typedef KelObj PDSRoleMap;
 
-/* New kids go after the kid with a given index, or at one of these places. */
+/* Values of `insertAfter`. Any other value is the index of the kid after which the new one goes; an index
+ * beyond the last kid counts as kPDSAfterLast. */
 enum { kPDSBeforeFirst = -1, kPDSAfterLast = 0x7FFFFFFF };
 
 #endif

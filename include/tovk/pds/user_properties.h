@@ -8,6 +8,7 @@
 
 /* `ancestor` is the nearest enclosing element with user properties, or the null object. */
 typedef BXBool (*PDSUserPropertiesElementProc)(PDSElement element, PDSElement ancestor, void* clientData);
+/* `property` is a dictionary with the entries N (name), V (value), F (formatted value) and H (hidden). */
 typedef BXBool (*PDSUserPropertyDictProc)(KelObj property, void* clientData);
 /* The texts are valid only during the call. */
 typedef BXBool (*PDSUserPropertyTextProc)(BXText name, BXText value, void* clientData);
