@@ -341,7 +341,11 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   }
   if (!(flags & KelSaveFlagFull)) {
     if (!params.cryptKey) request.key = doc->crypt.current.key;
-    if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
+    if (!file || file == doc->file) {
+      require(
+          !(flags & KelSaveFlagUpdateFile)); /* its sections do not lead on to those of the document's file */
+      return KelDocAppendUpdate(doc, request);
+    }
     bool isCopy =
         flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
     require(isCopy, err::needsFullSave); /* an update can only be appended to a copy of the document's file */

@@ -492,6 +492,10 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
   const std::string bytes = bytesOf(folder / "other.pdf");
   EXPECT_RAISE(err::fileExists, save(doc, folder / "other.pdf", kPDSaveUpdateFile));
   EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
+
+  const std::string own = bytesOf(folder / "file.pdf");
+  EXPECT_RAISE(err::badParameter, KelDocSaveWithParams(doc.kel(), nullptr, KelSaveFlagUpdateFile, nullptr));
+  EXPECT_EQ(bytesOf(folder / "file.pdf"), own);
 }
 
 TEST(Save, NamesTheCauseOfAFailure) {

@@ -155,7 +155,10 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
     word_.attrEx |= kPDWordHasEncodingProblem;
   }
   size_t at = word_.length;
-  word_.attr |= PDWordCharTypeFromClass(type, at == 0);
+  uint16_t attr = PDWordCharTypeFromClass(type, at == 0);
+  /* Other ignorable characters are hyphens that join a word across lines; a tatweel stands within a line. */
+  if (character.is(kCharTatweel)) attr &= ~kPDWordBeforeLineBreak;
+  word_.attr |= attr;
   word_.textHash = word_.textHash * 31 + character.code;
   word_.length += encoded.length;
 
@@ -212,7 +215,7 @@ void WordWriter::setEnding(const PDTextRunChar& last, uint32_t ending) {
   if (ending & kCutInString) word_.attr |= kPDWordCutInString;
   if (chars_[word_.length - 1].type & kPDCharTypePunctuation) word_.attr |= kPDWordEndsWithPunctuation;
 
-  if (!(word_.attr & kPDWordHasIgnorable) && !(ending & kLineEnds)) return;
+  if (!(word_.attr & kPDWordBeforeLineBreak) && !(ending & kLineEnds)) return;
   word_.attrEx |= kPDWordLastOnLine;
   if (list.inStructureOrder && !chain.runOf(last).isArtifact && !(ending & kHardLineEnd)) return;
   word_.attr |= kPDWordBeforeLineBreak;
