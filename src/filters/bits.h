@@ -1,4 +1,5 @@
-/* Reading and writing bits of a stream, most significant bit first, as all filters of PDF order them. */
+/* Reading and writing bits of a stream, most significant bit first, as the LZW, CCITTFax and JBIG2 filters
+ * need them. */
 #pragma once
 
 #include "support/streams/stream.h"

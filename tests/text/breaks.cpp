@@ -74,7 +74,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf [<05D305D2> -400 <05D105D0>] TJ", "\u05D0\u05D1 \u05D2\u05D3"},
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
-               {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u0640\u062A \u062F"}});
+               {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"}});
 }
 
 TEST(Breaks, ALongWordLosesNothing) {

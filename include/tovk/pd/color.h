@@ -1,4 +1,5 @@
-/* How the calling thread manages color, the inks and the transparency of pages, and PDF functions. */
+/* The color management settings of the calling thread, which inks and transparency a page uses, and
+ * evaluating PDF functions. */
 #ifndef TOVK_PD_COLOR_H
 #define TOVK_PD_COLOR_H
 
@@ -7,18 +8,18 @@
 
 /* ---- Working spaces ----
  *
- * A working space says what DeviceRGB or DeviceCMYK colors mean where the document does not. DeviceGray
- * colors are drawn as they are: the working space for gray is that of kPDPixelsGray buffers, and of
- * transparency groups that blend in DeviceGray. */
+ * A working space says what DeviceRGB or DeviceCMYK colors mean where the document does not. On screen,
+ * DeviceGray colors are drawn without a working space. The working space for gray is the color space of
+ * kPDPixelsGray buffers, and of transparency groups that blend in DeviceGray. */
 
-/* Sets a working space from ICC data, which is copied. NULL turns the working space off, and the output
- * intent with it: colors of that family are then plain device colors, and CMYK is drawn with the built-in
- * profile. Returns 0 or an error of the color engine; 'bPro' for data that is no profile of the family.
- * Raises kBXErrBadParameter for a negative length, or NULL with a length. */
+/* Sets the working space for gray from ICC data, which is copied. NULL turns it off; DeviceGray then uses no
+ * output intent either. Returns 0 or an error of the color engine; 'bPro' when the data is not a gray
+ * profile. Raises kBXErrBadParameter for a negative length, or NULL with a length. */
 TOVK_API BRError PDPrefSetWorkingGray(const void* iccData, int32_t length);
 /* As PDPrefSetWorkingGray, for DeviceRGB. */
 TOVK_API BRError PDPrefSetWorkingRGB(const void* iccData, int32_t length);
-/* As PDPrefSetWorkingGray, for DeviceCMYK. */
+/* As PDPrefSetWorkingGray, for DeviceCMYK. When it is off, DeviceCMYK is converted with the built-in
+ * profile. */
 TOVK_API BRError PDPrefSetWorkingCMYK(const void* iccData, int32_t length);
 
 /* As PDPrefSetWorkingGray, with a profile of the color engine. The caller keeps its own reference. */
@@ -101,7 +102,7 @@ TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc
  * object that is no valid function. */
 TOVK_API void PDApplyFunction(KelObj function, const float* inputs, float* outputs);
 
-/* A function of the graphics manager. */
+/* A PDF function (sampled, exponential, stitching or calculator) as an object of the graphics layer, QEL. */
 typedef struct QELFunctionRec* QELFunction;
 
 /* Writes `function` into `doc` as a new dictionary or stream; NULL gives the null object. Raises

@@ -164,7 +164,7 @@ TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const B
                                             const BXFixedRect* destRect, void* buffer, int32_t bufferSize,
                                             BXCancelProc cancel, void* cancelData);
 
-/* ---- Into a port of the graphics manager ---- */
+/* ---- Into a port of the graphics layer, QEL ---- */
 
 /* Callbacks of a client that draws into a port. */
 typedef struct PDDrawProcs {

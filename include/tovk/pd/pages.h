@@ -26,7 +26,8 @@ TOVK_API void PDPageRelease(PDPage page);
 TOVK_API PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox);
 /* Deletes the pages `first` to `last`, both included. `last` may be kPDLastPage. When `first` is kPDAllPages,
  * all pages are deleted. `monitor` may be NULL. Page labels and logical structure are updated; links to the
- * pages lead nowhere. Raises kBXErrBadParameter for a bad range, and kBXErrNotPermitted. */
+ * pages lead nowhere. Raises kBXErrBadParameter for a bad range, and kBXErrNotPermitted when pages may not be
+ * deleted. */
 TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                void* clientData);
 
@@ -89,10 +90,11 @@ TOVK_API void PDPageGetDefaultMatrix(PDPage page, BXFixedMatrix* matrix);
 TOVK_API void PDPageGetFlippedMatrix(PDPage page, BXFixedMatrix* matrix);
 
 /* ---- Page resources and contents, as objects ----
- * These need the permission to modify the document, and raise kBXErrNotPermitted. */
+ * These raise kBXErrNotPermitted when the document may not be modified. */
 
 /* Stores `resource` under `name` in a category such as "Font", replacing any resource of that name. Inherited
- * resources are copied to the page first; a Resources object that pages share is changed for all of them. */
+ * resources are copied to the page first. If the page's own Resources is an object that other pages use too,
+ * it changes for all of them. */
 TOVK_API void PDPageAddKelResource(PDPage page, const char* category, const char* name, KelObj resource);
 /* Removes a resource from the page's own Resources; inherited resources stay. A missing resource is not an
  * error. */
@@ -109,7 +111,8 @@ TOVK_API void PDPageRemoveKelContents(PDPage page);
 
 /* Returns a new label for PDDocSetPageLabel. `style` is the atom of "D" (decimal), "R" or "r" (Roman), "A" or
  * "a" (letters), or BXAtomNull for no number; other names are stored, and give no number either. `prefix` is
- * a PDF text string, or NULL. Raises kBXErrBadParameter for a `start` below 1. */
+ * a PDF text string, or NULL. `start` is the number in the label of the range's first page. Raises
+ * kBXErrBadParameter for a `start` below 1. */
 TOVK_API PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t prefixLength,
                                     int32_t start);
 /* Returns the object as a label. Raises kBXErrBadParameter unless it is a dictionary. */
@@ -125,15 +128,16 @@ TOVK_API BXAtom PDPageLabelGetStyle(PDPageLabel label);
 /* Returns the prefix, a PDF text string, and stores its length in bytes. The document owns the bytes, as with
  * KelStringValue. Returns NULL when there is no prefix. */
 TOVK_API const char* PDPageLabelGetPrefix(PDPageLabel label, int32_t* length);
-/* The number of the first page of the label's range. */
+/* The number in the label of the range's first page; 1 by default. */
 TOVK_API int32_t PDPageLabelGetStart(PDPageLabel label);
 /* Returns the label in force on a page, and stores the index where its range begins unless `first` is NULL.
  * For a page without a label it returns the null object and stores -1. */
 TOVK_API PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first);
-/* Begins a range at the page, or replaces the one that begins there. Raises kBXErrNotPermitted. */
+/* Begins a range at the page, or replaces the one that begins there. Raises kBXErrNotPermitted when the
+ * document may not be modified. */
 TOVK_API void PDDocSetPageLabel(PDDoc doc, int32_t index, PDPageLabel label);
 /* Removes the label set on a page, so that the range before it continues there. On page 0 the label becomes
- * plain decimal numbering. Raises kBXErrNotPermitted. */
+ * plain decimal numbering. Raises kBXErrNotPermitted when the document may not be modified. */
 TOVK_API void PDDocRemovePageLabel(PDDoc doc, int32_t index);
 /* Writes the page's label, such as "iv", in the host encoding, cut to `size` bytes with the terminator, and
  * returns its length. With a NULL buffer it returns the whole length. A page without a label gets its page

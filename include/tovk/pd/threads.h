@@ -1,8 +1,10 @@
 /* Article threads. A thread leads the reader through a ring of beads, each a rectangle on a page.
  *
  * Threads and beads are dictionaries: they belong to their document and are never released. The null object
- * stands for none. Functions that need a thread raise kBXErrBadThread for anything else. In a damaged file a
- * ring may never come back to its first bead, so a walk of your own must remember the beads that it has seen.
+ * stands for none. Functions that need a thread raise kBXErrBadThread for an object that is not a
+ * dictionary, except PDThreadGetInfo, which returns 0, and PDThreadDestroy, which does not check. In a
+ * damaged file a ring may never come back to its first bead, so a walk of your own must remember the beads
+ * that it has seen.
  */
 #ifndef TOVK_PD_THREADS_H
 #define TOVK_PD_THREADS_H

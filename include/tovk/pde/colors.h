@@ -108,10 +108,10 @@ TOVK_API void PDEColorSpaceGetCTable(PDEColorSpace space, uint8_t* table);
  * be converted is black. Does nothing when a pointer is NULL. */
 TOVK_API void PDEColorSpecTosRGBValues(PDEColorSpec color, BXFixed* red, BXFixed* green, BXFixed* blue);
 
-/* Creates a color space from one of the graphics manager (QEL, the layer that draws). `space` stays the
+/* Creates a color space from one of the graphics layer, QEL. `space` stays the
  * caller's. Raises kBXErrBadParameter for a space that PDF cannot express. */
 TOVK_API PDEColorSpace PDEColorSpaceCreateFromQELColorSpace(void* space);
-/* Returns the equivalent color space of the graphics manager, with a reference that the caller owns. Returns
+/* Returns the equivalent color space of the graphics layer, with a reference that the caller owns. Returns
  * NULL for a Pattern space. */
 TOVK_API void* PDEColorSpaceGetQELColorSpace(PDEColorSpace space);
 

@@ -35,7 +35,7 @@ TOVK_API KelObj* PDEXObjectGetKelObj(PDEXObject xObject, KelObj* stream);
 /* Returns an element that paints a shading dictionary over its whole clip. The element has no graphics state
  * yet. */
 TOVK_API PDEShading PDEShadingCreateFromKelObj(const KelObj* shading, const BXFixedMatrix* matrix);
-/* Like PDEShadingCreateFromKelObj for a shading of the graphics manager (QEL, the layer that draws). Its
+/* Like PDEShadingCreateFromKelObj for a shading of the graphics layer, QEL. Its
  * dictionary is made in `doc`. */
 TOVK_API PDEShading PDEShadingCreateFromQELShade(void* shade, KelDoc doc, const BXFixedMatrix* matrix);
 /* Stores the shading's dictionary or stream. */

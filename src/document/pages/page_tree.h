@@ -44,7 +44,8 @@ int32_t PDPageNumFromKelObjInternal(KelObj page);
 /* Inserts `page` after the page at index `insertAfter`; -1 inserts at the front. */
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
 
-/* Returns how often a page object occurs in the tree: once, unless the file is damaged. */
+/* Returns how often the page tree lists `page`: 0 if it is not in the tree, and more than 1 only in a damaged
+ * file. */
 int32_t PDPageTreeCountUses(PDDoc doc, KelObj page);
 
 struct RemovedPage {

@@ -8,8 +8,8 @@ namespace tovk {
 
 struct PlacedCode {
   ShownCode shown;
-  /* The text position of this glyph in user space, including the text rise. In vertical writing, subtract
-   * `shown.origin` to get the glyph's own origin. */
+  /* The text position of this glyph in user space, including the text rise. In vertical writing, the glyph's
+   * own origin is this point minus `shown.origin`, mapped to user space with IPTextGetRenderingMatrix. */
   graphics::Point origin;
 };
 
@@ -22,7 +22,9 @@ struct PlacedString {
 };
 
 struct IETextArgs {
-  String bytes; /* the whole codes of all strings, cleaned by PDFontTrimLineEnds (layout.h) */
+  /* The bytes of all strings, without an incomplete last character code. In simple fonts, PDFontTrimLineEnds
+   * has removed or replaced tabs, NULs and line ends that have no glyph. */
+  String bytes;
   Vector<PlacedCode> codes;
   Vector<PlacedString> strings;
   std::vector<graphics::Glyph> glyphs; /* the font's glyphs for `codes`; filled only for painting */

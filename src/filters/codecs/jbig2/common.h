@@ -68,7 +68,7 @@ class JBIG2ByteReader {
     return value;
   }
   uint32_t number(int bytes) { return bits(8 * bytes); }
-  /* Reads one coordinate of an adaptive pixel. */
+  /* Reads one coordinate of an adaptive template (AT) pixel, relative to the pixel being decoded. */
   int8_t offset() { return static_cast<int8_t>(bits(8)); }
 
   /* Skips the rest of a partly read byte, and returns the remaining data. */

@@ -1,5 +1,5 @@
-/* Writes images by the color separation conventions for LanguageLevel 1, which are known by the number
- * 5044. Samples have 8 bits and 0 means full ink, except in the four CMYK rows of `paintimage`. */
+/* Writes images by the color separation conventions for LanguageLevel 1 that Technical Note 5044 describes.
+ * Samples have 8 bits and 0 means full ink, except in the four CMYK rows of `paintimage`. */
 #include <algorithm>
 
 #include "printing/port/images/plate_images.h"
@@ -69,7 +69,7 @@ void paintGrays(PSOutput& out, const Samples& samples, const char* op) {
   paint(out, samples, {"tempstr"}, "{currentfile tempstr readhexstring pop} bind", op);
 }
 
-/* Paints one colorant of the image with `customcolorimage`. When overprinting, plates to which the
+/* Paints one colorant of the image with `customcolorimage`. When overprinting, process plates to which the
  * colorant contributes no ink are left untouched. */
 void paintCustomColor(PDPSPrintPortImpl& port, const PlacedImage& placed, const ColorSpaceRef& inks,
                       size_t ink) {

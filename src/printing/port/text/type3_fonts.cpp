@@ -22,8 +22,8 @@ void EmitType3Font(PSOutput& out, PDFont font, const Matrix& fontMatrix) {
       "FontName currentdict end\ndefinefont pop\n");
 }
 
-/* Returns the glyph name for a code. Unnamed codes and overlong names get ".c<code>", so that ".notdef" is
- * never redefined. */
+/* Returns the glyph name for a code. A code without a name gets ".c<code>", so that ".notdef" is never
+ * redefined. So does a name over 127 bytes, the limit of PostScript names. */
 String glyphNameOf(PDFont font, uint8_t code) {
   constexpr size_t longestName = 127;
   const char* given = PDFontEncodingArray(font, true).GetName(code);
@@ -94,7 +94,7 @@ std::optional<GlyphRun> PrintDownloadType3Glyphs(PDPSPrintPortImpl& port, const 
 }  // namespace
 
 bool PDPSPrintPortImpl::ShowType3(const IETextInstance& text, Type3Source& glyphs) {
-  constexpr double largestGlyphUnit = 2e4; /* in points */
+  constexpr double largestGlyphUnit = 2e4; /* in points: the longest that one unit of glyph space may be */
   const Matrix glyph = glyphs.fontMatrix() * text.matrix * state().matrix;
   if (std::max(std::hypot(glyph.a, glyph.b), std::hypot(glyph.c, glyph.d)) > largestGlyphUnit ||
       !isWithinPrinterLimits(text, state().matrix))
