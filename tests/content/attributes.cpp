@@ -161,7 +161,8 @@ TEST(Attributes, OfImages) {
   EXPECT_EQ(PDEImageGetFilterArray(found.get(), &filters), 1);
   EXPECT_EQ(filters.spec[0].name, atoms::FlateDecode);
 
-  const PDEIndexedData indexed = {0, deviceGray(), 255, std::string(256, 'x').c_str(), 256};
+  const std::string table(256, 'x');
+  const PDEIndexedData indexed = {0, deviceGray(), 255, table.c_str(), 256};
   const PDEColorSpaceData data = {.indexed = &indexed};
   const auto palette = own(PDEColorSpaceCreate(atoms::Indexed, &data));
   EXPECT_EQ(std::pair(PDEColorSpaceGetHiVal(palette.get()), PDEColorSpaceGetBase(palette.get())),

@@ -60,10 +60,12 @@ TEST(ColorManagement, FindsWorkingSpacesByTheDescriptionsOfTheirProfiles) {
     BRString description;
     ASSERT_EQ(BRGetWorkingSpaceProfile(selector, &profile), 0u);
     ASSERT_EQ(BRProfileDescription(profile, &description), 0u);
-    ASSERT_EQ(BRProfileFromDescription(&found, description), 0u) << textOf(description);
+    const BRError error = BRProfileFromDescription(&found, description);
+    const std::string name = textOf(description);
+    ASSERT_EQ(error, 0u) << name;
     BXBool same = false;
     BRProfilesMatch(profile, found, &same);
-    EXPECT_TRUE(same) << textOf(description);
+    EXPECT_TRUE(same) << name;
     for (const BRProfile each : {profile, found}) BRUnReferenceProfile(each);
   }
 }
