@@ -206,6 +206,20 @@ TEST(UpdateFile, IsRefusedWhenItIsNone) {
   EXPECT_EQ(opened.integer(4), 11);
 }
 
+/* The document's first revision lacks its "%%EOF", and the update has one for a table at the same offset. */
+TEST(UpdateFile, DoesNotEndARevisionOfTheDocument) {
+  std::string text = ThreeRevisions().text;
+  text.replace(text.find("%%EOF"), 5, "%?EOF");
+  OpenedText opened(text, false);
+  const auto tableOf = [](const std::string& file) { return file.find("\nxref") + 1; };
+  const std::string header = "%PDFUpdate-1.6\n";
+  const size_t padding = tableOf(text) - tableOf(updateText("/Root 1 0 R", header));
+  const std::string update = updateText("/Root 1 0 R", header + std::string(padding, ' '));
+  ASSERT_EQ(tableOf(update), tableOf(text));
+  EXPECT_TRUE(merge(opened.doc, update));
+  EXPECT_FALSE(KelDocDropRevisions(opened.doc, opened.doc->file, 2));
+}
+
 /* Each of these streams holds all that follow: together far more than the file. */
 TEST(UpdateFile, CannotMultiplyItsData) {
   ThreeRevisions file;

@@ -12,14 +12,15 @@ namespace {
 constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 /* While the scope lasts, the document reads the update file. The update is also set as `output`, so that
- * its objects are decrypted with the document's key (see KelDocDataIsPlain). */
+ * its objects are decrypted with the document's key (see KelDocDataIsPlain). The document's sections are set
+ * aside, or one of them could be linked to an EOF record of the update, which ends with the scope. */
 class UpdateScope {
  public:
-  UpdateScope(KelDoc doc, IOStm update)
-      : doc_(doc), input_(doc->input), output_(doc->output), eofRecords_(std::move(doc->eofRecords)) {
+  UpdateScope(KelDoc doc, IOStm update) : doc_(doc), input_(doc->input), output_(doc->output) {
     doc->input = doc->output = update;
     doc->newEncrypt = doc->encrypt;
-    doc->eofRecords.clear();
+    std::swap(doc->sections, sections_);
+    std::swap(doc->eofRecords, eofRecords_);
     std::swap(doc->endstreams, endstreams_);
     /* References in the update may lead to the objects that the update adds. Afterwards `firstNewNumber`
      * keeps references in the document's own file from leading to them. */
@@ -29,7 +30,8 @@ class UpdateScope {
     doc_->input = input_;
     doc_->output = output_;
     doc_->newEncrypt = kelNullObj;
-    doc_->eofRecords = std::move(eofRecords_);
+    std::swap(doc_->sections, sections_);
+    std::swap(doc_->eofRecords, eofRecords_);
     std::swap(doc_->endstreams, endstreams_);
     doc_->firstNewNumber = firstNewNumber_;
   }
@@ -37,6 +39,7 @@ class UpdateScope {
  private:
   KelDoc doc_;
   IOStm input_, output_;
+  decltype(KelDocument::sections) sections_;
   decltype(KelDocument::eofRecords) eofRecords_;
   KnownEndstreams endstreams_;
   uint32_t firstNewNumber_;
