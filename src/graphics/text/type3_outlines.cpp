@@ -45,8 +45,9 @@ bool Type3Outlines::add(uint8_t code, const CompiledContent& procedure) {
   return true;
 }
 
-/* Reads a glyph procedure into `shape`. Returns false unless it consists of d1 and at most one mark,
- * optionally preceded by cm operators. */
+/* Reads a glyph procedure into `shape`. Returns false for more than one mark, a mark after Q, a mark that is
+ * neither a filled path nor a small image mask, a color without d1, and any operator that could change the
+ * shape in another way. */
 bool Type3Outlines::readShape(const CompiledContent& procedure, Shape& shape) {
   bool marked = false, restored = false, colorless = false;
   for (const Instruction& instruction : procedure.instructions) {
