@@ -5,9 +5,9 @@
 
 #include "tovk/pde/content.h"
 
-/* Returns the page's content, or NULL when it cannot be parsed. Give it back with PDPageReleasePDEContent,
- * not PDERelease. After a save, or after the page is changed by other functions, the content stays usable but
- * is no longer tied to the page. */
+/* Returns the page's content, or NULL when it cannot be parsed, or damage hides a part of it. Give it back
+ * with PDPageReleasePDEContent, not PDERelease. After a save, or after the page is changed by other
+ * functions, the content stays usable but is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
 /* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. */
 TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);
