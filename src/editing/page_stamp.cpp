@@ -79,7 +79,8 @@ String repeated(std::string_view word, size_t times) {
 /* Adds `value` to a category of `resources` under a name that is free there: `stem` and a number. */
 String addResource(KelObj resources, BXAtom category, const char* stem, KelObj value) {
   const KelObj present = KelDictGet(resources, category);
-  const KelObj entries = isDict(present) ? indirectCopy(present) : KelNewDict(KelObjGetDoc(resources), true, 1);
+  const KelObj entries =
+      isDict(present) ? indirectCopy(present) : KelNewDict(KelObjGetDoc(resources), true, 1);
   KelDictPut(resources, category, entries);
   String name;
   for (int32_t number = 0; name.empty() || !isNull(KelDictGetKeyString(entries, name.c_str())); ++number)

@@ -1,5 +1,5 @@
-/* Puts a form over or under the contents of pages. It gets a content stream of its own, and the page's streams
- * stay as they are, so a page whose contents are damaged can be marked too. */
+/* Puts a form over or under the contents of pages. It gets a content stream of its own, and the page's
+ * streams stay as they are, so a page whose contents are damaged can be marked too. */
 #pragma once
 
 #include "content/geometry.h"

@@ -16,8 +16,8 @@ bool isInside(const BXFixedRect& box, const BXFixedRect& outer) {
                               box.bottom >= outer.bottom && box.top <= outer.top);
 }
 
-/* Returns what the element may paint. For text this is more than its bounding box, since fonts may state a box
- * that is too small. */
+/* Returns what the element may paint. For text this is more than its bounding box, since fonts may state a
+ * box that is too small. */
 BXFixedRect reachOf(PDEElementRec& element) {
   BXFixedRect box = element.bbox();
   if (const PDEText text = PDEObjectAs<PDETextRec>(&element))
@@ -53,7 +53,8 @@ void clipTo(const PDEDoubleRect& box, const Vector<ElementRef>& elements) {
 }  // namespace
 
 std::optional<PDEDoubleRect> boxForContent(const PDEFormRec& form, const PDEContentRec& content) {
-  const PDEDoubleRect stated = PDEKelArrayToRect(entryOf(form.kelObj(), atoms::BBox)).value_or(PDEDoubleRect{});
+  const PDEDoubleRect stated =
+      PDEKelArrayToRect(entryOf(form.kelObj(), atoms::BBox)).value_or(PDEDoubleRect{});
   const BXFixedRect old = PDERectToFixed(stated);
   Vector<ElementRef> beyond;
   forEachLeaf(content.elements, [&](PDEElementRec& element) {
