@@ -22,7 +22,7 @@ namespace {
 HFTTableRecord* recordOf(HFT table) { return table ? reinterpret_cast<HFTTableRecord*>(table[0]) : nullptr; }
 
 /* The entry of a selector, or null when there is none. */
-HFTEntryRecord* entryOf(HFT table, int32_t selector) {
+HFTEntryRecord* selectorEntry(HFT table, int32_t selector) {
   HFTTableRecord* record = recordOf(table);
   if (!record || !record->valid || selector < 1 || selector > static_cast<int32_t>(record->entries.size()))
     return nullptr;
@@ -38,7 +38,7 @@ void HFTResetEntries(HFTTableRecord& table) {
 }
 
 void install(HFT table, int32_t selector, BXProcedure procedure, BXExtension client, uint32_t flags) {
-  HFTEntryRecord* entry = entryOf(table, selector);
+  HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry) return;
   entry->earlier.push_back({table[selector], entry->client, entry->flags});
   entry->client = client;
@@ -47,7 +47,7 @@ void install(HFT table, int32_t selector, BXProcedure procedure, BXExtension cli
 }
 
 void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
-  HFTEntryRecord* entry = entryOf(table, selector);
+  HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry || entry->earlier.empty()) return;
   if (table[selector] == procedure) {
     const HFTEarlierEntry& before = entry->earlier.back();
@@ -151,18 +151,18 @@ void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint
 }
 
 bool HFTIsEntryPresent(HFT table, int32_t selector) {
-  return entryOf(table, selector) && table[selector] != nullptr;
+  return selectorEntry(table, selector) && table[selector] != nullptr;
 }
 
 bool HFTEntryIsReplaceable(HFT table, int32_t selector) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   return entry && entry->flags & kHFTEntryReplaceable;
 }
 
 /* `earlier` lists the procedures that a selector had before its present one. Building the table already
  * puts HFTEntryStub there, so a client has replaced the procedure only if the list has two or more. */
 bool HFTEntryIsReplacedByClient(HFT table, int32_t selector) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   return entry && entry->earlier.size() >= 2;
 }
 
@@ -291,7 +291,7 @@ void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedure) {
 }
 
 BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry) return nullptr;
   BXProcedure present = table[selector];
   for (auto earlier = entry->earlier.rbegin(); earlier != entry->earlier.rend(); ++earlier) {

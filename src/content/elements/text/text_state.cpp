@@ -19,7 +19,7 @@ ExactTextState textStateFromClient(const PDETextState* given, size_t size) {
   if (!given) return PDETextDefaultState;
   const PDETextState record = takeRecord(given, size);
   return {.wasSetFlags = record.wasSetFlags,
-          .renderMode = record.renderMode & textInvisible,
+          .renderMode = static_cast<TextRenderMode>(record.renderMode & 3),
           .charSpacing = shortDecimal(record.charSpacing),
           .wordSpacing = shortDecimal(record.wordSpacing),
           .fontSize = record.fontSize != 0 ? shortDecimal(record.fontSize) : PDETextDefaultState.fontSize,
@@ -31,7 +31,7 @@ void giveTextState(const ExactTextState& state, PDETextState* record, size_t siz
   const PDETextState rounded = {.wasSetFlags = state.wasSetFlags,
                                 .charSpacing = BXFloatToFixed(state.charSpacing),
                                 .wordSpacing = BXFloatToFixed(state.wordSpacing),
-                                .renderMode = state.renderMode,
+                                .renderMode = static_cast<int32_t>(state.renderMode),
                                 .fontSize = BXFloatToFixed(state.fontSize),
                                 .hScale = BXFloatToFixed(state.hScale),
                                 .textRise = BXFloatToFixed(state.textRise)};

@@ -26,7 +26,7 @@ Vector<KelObj> printedAppearances(PDPage page, const PrintParamsRec& params, PDO
 /* The inputs for drawing a page on any kind of printer. */
 struct PageToPrint {
   PDPage page;
-  ContentRef content;
+  CompiledContentRef content;
   const PrintParamsRec& params;
   PDOCContext ocContext;
   BXStm stm = nullptr; /* the output stream of a PostScript job, else null */
@@ -41,7 +41,7 @@ struct PageToPrint {
 
 /* Returns the inputs for drawing the job's current page or, if `page` is null, a standalone form or
  * pattern cell. */
-PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, ContentRef content);
+PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, CompiledContentRef content);
 
 /* Returns `params.pageArea` if set, otherwise the page's clip box, in points. */
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params);

@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-PageToPrint pageToPrint(PrintJob& job, PDPage page, ContentRef content) {
+PageToPrint pageToPrint(PrintJob& job, PDPage page, CompiledContentRef content) {
   PageToPrint result{page, std::move(content), job.params, job.ocContext.get(), job.stm()};
   if (job.port->conversionSpace()->profile) result.outputIntent = job.port->conversionSpace();
   if (job.client.cancelQueryProc) {
