@@ -9,6 +9,7 @@
 #include "document/globals.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
+#include "support/extensions/extension_unload.h"
 #include "support/files/file_system.h"
 
 namespace tovk {
@@ -135,7 +136,7 @@ void PDRegisterFileSpecHandlerByName(BXAtom name, BXFileSys fileSys, const PDFil
   edge([&] {
     require(handler && handler->size >= 4 && handler->size <= 65535);
     fileSys = orDefault(fileSys);
-    RegisteredFileSpecHandler entry = {name, fileSys, handler, clientData};
+    RegisteredFileSpecHandler entry = {name, fileSys, handler, clientData, currentPlugIn()};
     if (auto* known = const_cast<RegisteredFileSpecHandler*>(findHandler(fileSys, name))) {
       *known = entry;
     } else {

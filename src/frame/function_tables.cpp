@@ -6,6 +6,7 @@
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/errors.h"
+#include "support/extensions/extension_unload.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -13,8 +14,7 @@ namespace tovk {
 struct HftState : BXAlloc {
   /* All servers in order of creation, including destroyed ones. */
   Vector<std::unique_ptr<BXHFTServerRec>> servers;
-  Vector<HFTTable> retired;     /* destroyed tables, which plug-ins may still call through */
-  BXExtension client = nullptr; /* the plug-in of the innermost HFTClientScope */
+  Vector<HFTTable> retired; /* destroyed tables, which plug-ins may still call through */
 };
 
 namespace {
@@ -116,7 +116,7 @@ void BXHFTServerDisable(BXHFTServer server) {
  * to the server's owner, not to the plug-in that asked. */
 HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
   if (!provide) return nullptr;
-  HFTClientScope scope(server.owner);
+  const PlugInScope scope(server.owner);
   return provide(&server, version, server.clientData);
 }
 
@@ -177,7 +177,7 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
       .provideSecond = provideSecond,
       .destroySecond = destroySecond,
       .clientData = clientData,
-      .owner = state.client,
+      .owner = currentPlugIn(),
       .registered = true,
   });
   state.servers.push_back(std::move(server));
@@ -201,10 +201,6 @@ BXHFTServer HFTServerOf(const void* clientData) {
     if (server->registered && server->clientData == clientData) return server.get();
   return nullptr;
 }
-
-HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}
-HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
-BXExtension HFTCurrentClient() { return block().hft->client; }
 
 void HFTClientUnload(BXExtension client) {
   for (const auto& server : block().hft->servers) {
@@ -280,7 +276,7 @@ void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExt
   if (!table) return;
   edge([&] {
     require(HFTEntryIsReplaceable(table, selector), err::selectorNotReplaceable);
-    if (!client) client = block().hft->client;
+    if (!client) client = currentPlugIn();
     inBothTables(table, [&](HFT each) { install(each, selector, procedure, client, flags); });
   });
 }

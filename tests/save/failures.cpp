@@ -48,6 +48,9 @@ struct Flaky {
       *error = err::fileIO;
       return 0;
     };
+    record.setPos64 = [](BXMDFile handle, int64_t position) {
+      return written.count(handle) && fails(false) ? err::fileIO : real.setPos64(handle, position);
+    };
     record.hardFlush = [](BXMDFile handle) { return fails() ? err::fileIO : real.hardFlush(handle); };
     record.replace = [](BXMDFile handle, BXPathName path, BXPathName target) {
       if (fails()) return err::fileIO;
