@@ -1,7 +1,7 @@
 #include "editing/forms/field_joiner.h"
 
+#include "document/pages/deleted_annots.h"
 #include "document/text_strings.h"
-#include "editing/merge/field_kids.h"
 #include "objects/walks/deep_equal.h"
 
 namespace tovk {

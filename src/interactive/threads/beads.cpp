@@ -74,6 +74,27 @@ void destroyWithoutUnlinking(PDBead bead) {
   KelObjDestroy(bead);
 }
 
+void removeBeadsOfDeletedPages(PDDoc doc) {
+  const KelObj threads = threadsOf(doc);
+  for (int32_t i = lengthOf(threads); i-- > 0;) {
+    const PDThread thread = KelArrayGet(threads, i);
+    Vector<PDBead> kept = beadsOf(thread), lost;
+    std::erase_if(kept, [&](PDBead bead) {
+      const bool isLost = isNull(entryOf(bead, atoms::P));
+      if (isLost) lost.push_back(bead);
+      return isLost;
+    });
+    if (lost.empty()) continue;
+    if (kept.empty()) {
+      PDDocRemoveThread(doc, i);
+      continue;
+    }
+    startThreadAt(thread, kept.front());
+    for (size_t n = 0; n < kept.size(); ++n) linkBeads(kept[n], kept[(n + 1) % kept.size()]);
+    for (PDBead bead : lost) KelObjDestroy(bead);
+  }
+}
+
 void PDDocFixBeadThreadLinks(PDDoc doc) {
   for (PDThread thread : elementsOf(threadsOf(doc))) {
     if (!thread.indirect) continue; /* a bead cannot refer to a direct object */
