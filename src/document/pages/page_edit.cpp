@@ -70,12 +70,12 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   return PDDocAcquirePage(&doc, after + 1);
 }
 
-/* Appends the page's annotations to `annots`. Content streams are not destroyed, since pages may share them.
+/* Content streams are not destroyed, since pages may share them.
  * The next full save drops the unreferenced ones. */
-void removePage(PDDoc doc, int32_t index, Vector<KelObj>& annots) {
+void removePage(PDDoc doc, int32_t index, DeletedAnnots& annots) {
   const auto [page, stillInTree] = PDPageTreeRemovePage(doc, index);
   if (stillInTree || !page.indirect || !isDict(page)) return;
-  for (KelObj annot : elementsOf(arrayOf(page, atoms::Annots))) annots.push_back(annot);
+  annots.add(page);
   KelObjDestroyUnacquired(page, true);
 }
 
@@ -90,7 +90,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   BXNotifyDocWillDeletePages(doc, first, last);
   BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
   Vector<int32_t> sharedSymbols;
-  Vector<KelObj> annots;
+  DeletedAnnots annots(doc);
   int32_t removed = 0;
   BXErrorCode code = attempt([&] {
     ProgressScope progress(monitor, clientData, last - first + 1);
@@ -105,7 +105,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   if (removed > 0) {
     BXErrorCode labels = attempt([&] { PDDocShiftPageLabelsForDelete(doc, last - removed + 1, removed); });
     if (!code) code = labels;
-    BXErrorCode notes = attempt([&] { destroyDeletedAnnots(doc, std::move(annots)); });
+    BXErrorCode notes = attempt([&] { annots.destroy(); });
     if (!code) code = notes;
   }
   PDDocRenumberPageRecords(doc);
