@@ -58,7 +58,10 @@ bool hasExportValuesByKid(KelObj field) {
          isName(KelDictGetInherited(field, atoms::FT), atomFromText("Btn"));
 }
 
-DeletedAnnots::DeletedAnnots(PDDoc doc) : doc_(doc) { SharedAnnotsCache::of(doc, &cacheKey); }
+/* Drops the cache if the document has changed since the last deletion. */
+DeletedAnnots::DeletedAnnots(PDDoc doc) : doc_(doc) {
+  ignoreErrors([&] { SharedAnnotsCache::of(doc, &cacheKey); });
+}
 
 void DeletedAnnots::add(KelObj page) {
   for (KelObj annot : elementsOf(arrayOf(page, atoms::Annots)))

@@ -44,6 +44,7 @@ struct ThreadPositions {
   };
 
   void add(CPDPageAnnotInfo& info, PDAnnot root) {
+    const auto forgetUnfinished = onFailure([&] { *this = {}; });
     int32_t count = 0;
     for (PDAnnot annot = root;;) {
       places.insert_or_assign(KelObjIdentity(annot), Place{counts.size(), count});
@@ -67,12 +68,16 @@ ThreadPosition threadPosition(PDPage page, PDAnnot annot) {
   static const char key = 0;
   const auto info = CPDPageAnnotInfoCache::AcquireInfo(page);
   auto& known = UntilChange<ThreadPositions>::of(PDPageGetDoc(page), &key);
-  const uint64_t identity = KelObjIdentity(annot);
-  if (!known.places.contains(identity)) known.add(*info, threadRoot(*info, annot));
-  const ThreadPositions::Place place = known.places.at(identity);
+  auto place = known.places.find(KelObjIdentity(annot));
+  if (place == known.places.end()) {
+    known.add(*info, threadRoot(*info, annot));
+    const ThreadPositions::Place first = {known.counts.size() - 1, 0}; /* of a note that no reply index has */
+    place = known.places.try_emplace(KelObjIdentity(annot), first).first;
+  }
   /* The root of the thread, when it is `annot` itself, counts even if PDAnnotIsCountedReply rejects it. */
-  const bool countsAsRoot = place.countedBefore == 0 && !PDAnnotIsCountedReply(annot);
-  return {place.countedBefore, known.counts[place.thread] + countsAsRoot};
+  const auto [thread, index] = place->second;
+  const bool countsAsRoot = index == 0 && !PDAnnotIsCountedReply(annot);
+  return {index, known.counts[thread] + countsAsRoot};
 }
 
 }  // namespace

@@ -47,9 +47,10 @@ class ListedGroups {
     Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
     /* A single question is answered sooner by the array itself. */
     if (!std::exchange(members.wasAsked, true)) return OCArrayContains(array, group.dict);
-    if (!std::exchange(members.isRead, true))
+    if (!members.isRead)
       for (KelObj element : elementsOf(array))
         if (KelObjHasEntry(element)) members.groups.insert(KelObjIdentity(element));
+    members.isRead = true;
     return members.groups.contains(KelObjIdentity(group.dict));
   }
 
