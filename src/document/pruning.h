@@ -1,5 +1,5 @@
-/* Taking nodes out of a tree whose nodes link to their parents, such as the fields of a form. An ancestor that is
- * left without kids goes too. Nothing is changed here but the arrays given to removeElements. */
+/* Taking nodes out of a tree whose nodes link to their parents, such as the fields of a form. An ancestor
+ * that is left without kids goes too. Nothing is changed here but the arrays given to removeElements. */
 #pragma once
 
 #include "objects/walks/guarded_walks.h"

@@ -1,5 +1,5 @@
-/* A document part that holds something computed from the document's objects. It starts anew when any of them has
- * changed, so asking in a loop takes linear time. */
+/* A document part that holds something computed from the document's objects. It starts anew when any of them
+ * has changed, so asking in a loop takes linear time. */
 #pragma once
 
 #include "document/document.h"
