@@ -112,7 +112,50 @@ bool removeItem(Session& session, Document& document) { return takeItem(session,
 bool cutItem(Session& session, Document& document) { return takeItem(session, document, true, true); }
 bool copyItem(Session& session, Document& document) { return takeItem(session, document, true, false); }
 
-/* A layer comes along into another document. */
+/* ---- Changing the objects that items use ---- */
+
+enum class Part { value, mask, opacity };
+
+/* Returns a number that tells the object from others; 0 when the item has none that can be changed. */
+int objectOf(const Item& item, Part part) {
+  if (part == Part::mask) return item.mask;
+  if (part == Part::opacity) return item.opacity == 100 ? 0 : item.opacity;
+  return item.kind == Kind::image || item.kind == Kind::form ? item.value : 0;
+}
+
+/* Whether no other item of the document and none in the clipboard uses the object, since those would change
+ * too. The other document may have a copy, which must stay as it is. */
+bool isUsedOnce(Session& session, Document& document, const Item& item, Part part) {
+  const int object = objectOf(item, part);
+  const auto usesIt = [&](const Item& other) { return objectOf(other, part) == object; };
+  std::ptrdiff_t uses = std::ranges::count_if(session.clipboard, usesIt, &Clip::item);
+  for (const Page& page : document.model.pages) uses += std::ranges::count_if(page.items, usesIt);
+  return object && uses == 1;
+}
+
+void changeObject(Session& session, Document& document, Place place, Part part) {
+  Item& item = itemAt(document, place);
+  editPage(document, place.page, [&](PDEContent content, KelObj) {
+    const PDEElement element = PDEContentGetElem(content, place.item);
+    switch (part) {
+      case Part::value: return changeValue(element, item.kind, item.value = session.newNumber());
+      case Part::mask: return changeMask(element, item.mask = session.newNumber());
+      case Part::opacity: return changeOpacity(element, item.opacity = 1 + session.random.below(99));
+    }
+  });
+}
+
+Part anyPart(Session& session) { return static_cast<Part>(session.random.below(3)); }
+
+bool changeItem(Session& session, Document& document) {
+  const Part part = anyPart(session);
+  const Place place =
+      anyItem(session, document, [&](const Item& item) { return isUsedOnce(session, document, item, part); });
+  if (place.page >= 0) changeObject(session, document, place, part);
+  return place.page >= 0;
+}
+
+/* A layer comes along into another document. What was pasted is often adapted to its new place. */
 bool paste(Session& session, Document& document) {
   const int page = anyPage(session, document);
   if (page < 0 || session.clipboard.empty()) return false;
@@ -120,57 +163,16 @@ bool paste(Session& session, Document& document) {
   const auto clip = session.clipboard.begin() + index;
   const Item item = clip->item;
   const int at = session.random.below(pageAt(document, page).items.size() + 1);
-  if (session.random.oneIn(2)) {
+  if (session.random.oneIn(3)) {
     insert(document, page, at, item, Held<PDEElement>(PDEElementCopy(clip->element, 0)));
   } else {
     insert(document, page, at, item, clip->element);
     session.clipboard.erase(clip);
   }
   if (!item.layer.empty()) document.model.layers.insert(*session.layers.find(item.layer));
+  const Part part = anyPart(session);
+  if (isUsedOnce(session, document, item, part)) changeObject(session, document, {page, at}, part);
   return true;
-}
-
-/* Changes an object that only this one item of the document uses. Another document or the clipboard may have
- * a copy, which must stay as it is. */
-template <class Change>
-bool changeObject(Session& session, Document& document, const std::function<int(const Item&)>& objectOf,
-                  Change change) {
-  std::map<int, int> uses;
-  for (const Page& page : document.model.pages)
-    for (const Item& item : page.items) ++uses[objectOf(item)];
-  for (const Clip& clip : session.clipboard) ++uses[objectOf(clip.item)];
-  const Place place = anyItem(session, document,
-                              [&](const Item& item) { return objectOf(item) && uses[objectOf(item)] == 1; });
-  if (place.page < 0) return false;
-  editPage(document, place.page, [&](PDEContent content, KelObj) {
-    change(PDEContentGetElem(content, place.item), itemAt(document, place));
-  });
-  return true;
-}
-
-bool changeItem(Session& session, Document& document) {
-  const auto objectOf = [](const Item& item) {
-    return item.kind == Kind::image || item.kind == Kind::form ? item.value : 0;
-  };
-  return changeObject(session, document, objectOf, [&](PDEElement element, Item& item) {
-    item.value = session.newNumber();
-    changeValue(element, item.kind, item.value);
-  });
-}
-
-bool changeMaskOfItem(Session& session, Document& document) {
-  return changeObject(session, document, &Item::mask, [&](PDEElement element, Item& item) {
-    item.mask = session.newNumber();
-    changeMask(element, item.mask);
-  });
-}
-
-bool changeOpacityOfItem(Session& session, Document& document) {
-  const auto objectOf = [](const Item& item) { return item.opacity == 100 ? 0 : item.opacity; };
-  return changeObject(session, document, objectOf, [&](PDEElement element, Item& item) {
-    item.opacity = 1 + session.random.below(99);
-    changeOpacity(element, item.opacity);
-  });
 }
 
 bool setOpacityOfItem(Session& session, Document& document) {
@@ -206,16 +208,10 @@ bool purgeCache(Session&, Document& document) {
 
 }  // namespace
 
-const std::vector<Step> contentSteps = {{"add an item", 20, addItem},
-                                        {"add a tagged item", 5, addTaggedItem},
-                                        {"remove an item", 5, removeItem},
-                                        {"cut an item", 6, cutItem},
-                                        {"copy an item", 6, copyItem},
-                                        {"paste", 14, paste},
-                                        {"change an image or a form", 8, changeItem},
-                                        {"change a mask", 4, changeMaskOfItem},
-                                        {"change an opacity", 4, changeOpacityOfItem},
-                                        {"set an opacity", 4, setOpacityOfItem},
-                                        {"hold a content", 5, holdContent},
-                                        {"let contents go", 2, letContentsGo},
-                                        {"purge the cache", 1, purgeCache}};
+const std::vector<Step> contentSteps = {
+    {"add an item", 20, addItem},       {"add a tagged item", 5, addTaggedItem},
+    {"remove an item", 5, removeItem},  {"cut an item", 6, cutItem},
+    {"copy an item", 6, copyItem},      {"paste", 14, paste},
+    {"change an item", 14, changeItem}, {"set an opacity", 4, setOpacityOfItem},
+    {"hold a content", 5, holdContent}, {"let contents go", 2, letContentsGo},
+    {"purge the cache", 1, purgeCache}};
