@@ -170,7 +170,10 @@ struct KelState : BXAlloc {
   Vector<uint32_t> atomHashes; /* KelNames::hash of each of those atoms */
   KelFileSpecProc fileSpec = nullptr;
   void (*willClose)(KelDoc doc) = nullptr; /* called before any document closes; may be null */
-  Vector<KelFilterRec> filters;            /* registered in addition to the standard ones */
+  /* Called before a full save drops the objects that the document no longer uses. `dropped` has a flag for
+   * each object number. May be null. */
+  void (*willDrop)(KelDoc doc, const Vector<uint8_t>& dropped) = nullptr;
+  Vector<KelFilterRec> filters; /* registered in addition to the standard ones */
   /* Id words (see value.h) of the strings whose bytes were most recently returned to a caller. These
    * strings stay in memory. */
   std::array<uint32_t, 16> recentStrings = {};

@@ -8,6 +8,8 @@
 #include "document/structure/parent_tree.h"
 #include "editing/small_documents.h"
 #include "interactive/entries.h"
+#include "objects/streams/stream.h"
+#include "tovk/pde/page_content.h"
 
 namespace tovk {
 namespace {
@@ -343,6 +345,37 @@ TEST(Merging, ReplacingKeepsThePageAndAddsNewNotes) {
   EXPECT_EQ(show(at(page, "Annots/2/P")) + show(at(page, "Contents/New")) + show(at(page, "Rotate")),
             "p0true0");
   EXPECT_TRUE(isStream(onPage(target, 1, "Contents")));
+}
+
+/* An editor that shows a page leaves its parsed content in the cache. */
+TEST(Merging, AReplacedPageShowsItsNewContents) {
+  const auto taggedPage = [](const std::string& text) {
+    return TestDoc({{1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>"},
+                    {2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>"},
+                    {3, "<</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R>>"},
+                    {4, streamOf("", "/P <</MCID 0>> BDC " + text + " EMC")},
+                    {5, "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>"},
+                    {6, "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>"}});
+  };
+  const auto plainPage = [](const std::string& text) {
+    return TestDoc(withPages("", {"/Contents 10 0 R"}, {{10, streamOf("", text)}}));
+  };
+  const struct {
+    TestDoc target, source;
+  } cases[] = {{taggedPage("0 0 1 1 re f"), plainPage("0 0 2 2 re f")},
+               {taggedPage("0 0 1 1 re f"), taggedPage("0 0 2 2 re f")},
+               {plainPage("0 0 1 1 re f"), taggedPage("0 0 2 2 re f")}};
+  for (const auto& [target, source] : cases) {
+    const AcquiredPDPage page(target, 0);
+    PDPageAcquirePDEContent(page, nullptr);
+    PDPageReleasePDEContent(page, nullptr);
+    PDDocReplacePages(target, 0, source, 0, 1, false, nullptr, nullptr, nullptr, nullptr);
+    std::string contents(1000, ' ');
+    const IOStm data = KelStreamGetDataStm(onPage(target, 0, "Contents"), KelStmModeDecoded);
+    contents.resize(data->Read(contents.data(), contents.size()));
+    EXPECT_NE(contents.find("0 0 2 2 re"), contents.npos) << contents;
+    EXPECT_EQ(contents.find("MCID"), contents.npos) << contents;
+  }
 }
 
 TEST(Merging, AReplacedPageHasTheSizesOfItsNewContents) {

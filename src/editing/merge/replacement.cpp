@@ -65,7 +65,8 @@ void replacePage(PDMergeCtx& context, const Replacement& range, int32_t offset) 
   PDPageSetInheritedBoxes(target, to, boxes);
   PDDocRefreshPageRecordBoxes(target, to);
   const AcquiredPDPage page(target, range.first + offset);
-  PDPageContentsChanged(page);
+  /* Before anything asks for the page's content again: it must not get the old one from a cache. */
+  PDPageNotifyContentsDidChangeEx(page, false);
   unlessDamaged([&] { PDSPageRemoveStructParents(page); });
 }
 
