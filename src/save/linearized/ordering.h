@@ -134,6 +134,7 @@ struct LinOrdering {
 
   Mode mode;
   bool outlinesFirst = false; /* the document opens with its outlines shown */
+  uint64_t changeCount = 0;   /* the document's changeCount when the layout was complete */
   ObjInfoMap records;
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
