@@ -360,6 +360,23 @@ TEST(Save, TheOldestEncryptionStays) {
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetEncryptDict(again.kel()), atoms::Perms)), KelTypeString);
 }
 
+/* A Crypt filter without parameters stands for Identity, but some readers take it for the default filter. */
+TEST(Save, StreamsThatAreNotEncryptedSaySo) {
+  const Folder folder;
+  const OpenDoc doc(newSample());
+  const KelObj dict = KelNewDict(doc.kel(), false, 0);
+  KelDictPutKeyString(dict, "Filter", KelNewNameFromString(doc.kel(), false, "Crypt"));
+  const IOStm data = BXMemReadStmNew("in clear", 8);
+  KelDictPutKeyString(PDDoc(doc)->catalog, "Clear",
+                      KelNewStreamInternal(doc.kel(), data, 0, false, dict, kelNullObj, -1, false));
+  protect(doc, "user", "owner", 4, 16);
+  save(doc, folder / "file.pdf");
+  const std::string bytes = bytesOf(folder / "file.pdf");
+  const size_t place = bytes.find("in clear");
+  ASSERT_NE(place, bytes.npos);
+  EXPECT_NE(bytes.substr(place - 150, 150).find("/Name/Identity"), bytes.npos);
+}
+
 TEST(Save, MetadataMayStayInClear) {
   Folder folder;
   std::string path = folder / "file.pdf";
