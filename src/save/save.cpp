@@ -210,7 +210,7 @@ bool KelDocKeyMatches(KelDoc doc, const KelDocCryptKey& key) {
 }
 
 void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& monitor) {
-  const uint64_t changes = doc->changeCount;
+  const ChangeWatch watch(doc);
   saver.prepare();
   {
     ProgressMonitorScope scope(monitor);
@@ -219,8 +219,7 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
     saver.Save();
     output.Finish();
   }
-  /* The file may have only half of what the client's procedures changed meanwhile. */
-  require(doc->changeCount == changes, err::objectRefuses);
+  watch.check();
 }
 
 }  // namespace
@@ -228,8 +227,7 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
   require(doc && file && !doc->output && (!full || file != doc->file));
-  require(!request.linearization || request.linearization->changeCount == doc->changeCount,
-          err::objectRefuses);
+  if (request.linearization) request.linearization->watch->check();
   checkUnlocked(doc);
   bool adopts = adoptsFile(request);
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);

@@ -160,13 +160,15 @@ TEST(SaveFailure, TheDocumentDoesNotChangeMeanwhile) {
         PDPageRelease(PDDocCreatePage(edit.doc, 0, {0, 99 << 16, 99 << 16, 0}));
       else if (edit.kind == 1)
         PDDocDeletePages(edit.doc, 0, 0, nullptr, nullptr);
-      else
+      else if (edit.kind == 2)
         changeSample(edit.doc, 0, "meanwhile");
+      else /* as reading may do */
+        KelDocSetDirty(edit.doc->kel, true);
     });
     return false;
   };
   for (uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
-    for (int kind = 0; kind < 3; ++kind) {
+    for (int kind = 0; kind < 4; ++kind) {
       for (int calls : {1, 4, 15}) {
         SCOPED_TRACE(testing::Message() << "flags " << flags << ", kind " << kind << ", calls " << calls);
         const Folder folder;
@@ -183,11 +185,12 @@ TEST(SaveFailure, TheDocumentDoesNotChangeMeanwhile) {
         params.cancelData = &edit;
         const BXErrorCode code = attempt([&] { PDDocSaveWithParams(doc, &params); });
         if (code) {
+          EXPECT_LT(kind, 3);
           EXPECT_EQ(code, err::objectRefuses);
           EXPECT_TRUE(bytesOf(path) == bytes);
           save(doc, "", flags);
         }
-        EXPECT_TRUE(code || edit.refused || edit.calls > 0);
+        EXPECT_TRUE(code || edit.refused || edit.calls > 0 || kind == 3);
         EXPECT_TRUE(describe(OpenDoc(path).kel()) == describe(doc.kel()));
       }
     }

@@ -2,7 +2,7 @@
  * the client's procedures change the document, which would no longer fit the layout. */
 #pragma once
 
-#include "objects/document.h"
+#include "save/change_watch.h"
 #include "save/progress_monitor.h"
 #include "support/memory.h"
 
@@ -33,9 +33,9 @@ class PDLinMonitor {
   };
 
   void report(int32_t value) {
-    const uint64_t changes = doc_->changeCount;
+    const ChangeWatch watch(doc_);
     monitor_.SetCurrValue(value);
-    require(doc_->changeCount == changes, err::objectRefuses);
+    watch.check();
   }
 
   KelDoc doc_;
