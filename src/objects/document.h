@@ -113,7 +113,6 @@ struct KelDocument {
   /* After an attempt to unload values freed nothing: the next attempt waits until `storage` exceeds this
    * number of bytes. Otherwise 0. */
   int64_t purgeFailedAt = 0;
-  bool tempFailed = false;    /* a write to the temporary storage failed */
   bool copyingToTemp = false; /* stream data is being copied to the temporary storage */
   uint32_t loading = 0;       /* depth of nested object loads */
   File tempFile;
@@ -318,7 +317,7 @@ IOStm KelDocGetTempReadStm(KelDoc doc);
 IOStm KelDocGetTempWriteStm(KelDoc doc);
 /* Appends a value to the temporary storage and returns the offset of the value there. */
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
-/* Flushes the temporary storage. After an error no value of the document is unloaded any more. */
+/* Flushes the temporary storage: what was written can then be read back. */
 void KelDocFlushTemp(KelDoc doc);
 BXFile KelDocGetTempFile(KelDoc doc);
 /* Whether `stream` is the document's input, one of the streams of its temporary storage, or neither. */

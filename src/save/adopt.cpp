@@ -63,7 +63,8 @@ void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
 
 /* Marks every object as unchanged. */
 void KelDocClearSaveMarks(KelDoc doc) {
-  forEachKnownEntry(doc, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
+  forEachKnownEntry(
+      doc, [](KelIndirectEntry* entry) { entry->flags &= ~(kelEntryModified | kelEntryInUpdateFile); });
   KelDocLookupIndirect(doc, 0)->flags &= ~kelEntryModified;
   KelDocForEachDirect(doc, [](KelObjEntry* entry) {
     entry->flags &= ~kelEntryModified;

@@ -269,6 +269,7 @@ void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t s
   edge([&] {
     PDDocReleaseLinFileRec(&checked(target));
     PDDocReleaseLinFileRec(&checked(source));
+    const DocHold holdTarget(target), holdSource(source); /* the client's procedures may close them */
     PDDocRequirePerm(target, kPDPermObjPage, kPDPermOprInsert);
     checkPageSource(target, source);
     const PDInsertPagesRec request = {

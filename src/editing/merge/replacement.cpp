@@ -122,6 +122,7 @@ void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t so
   edge([&] {
     PDDocRequirePerm(&checked(target), kPDPermObjPage, kPDPermOprReplace);
     checkPageSource(target, &checked(source));
+    const DocHold holdTarget(target), holdSource(source); /* the client's procedures may close them */
     PDPageTreePrepareChange(target);
     require(startPage >= 0 && sourceStartPage >= 0);
     const int32_t room = PDDocGetNumPages(target) - startPage;
