@@ -186,7 +186,6 @@ DocumentSave::Kind DocumentSave::chooseKind() {
 /* Sets the modification date in the information dictionary and the XMP. Damage in either does not stop a
  * save. */
 void DocumentSave::updateMetadata() {
-  if (doc_.creationFlags & kPDDocCreateNoMetadata) return;
   BXTimeRec now;
   char text[64];
   if (!BXGetLocalTimeRec(&now)) return;
