@@ -36,6 +36,9 @@ constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 thread_local const SaveOptimizers* optimizers = nullptr;
 
+/* The V of an encryption dictionary. */
+int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms::V, 0); }
+
 /* While the scope lasts, the document can be neither closed nor saved again. */
 class SavingScope {
  public:
@@ -85,9 +88,11 @@ class DocumentSave {
     require(handler || doc_.security.next.handler == BXAtomNull);
     return handler;
   }
-  void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
-    HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
+  /* Returns the version of the key: `given`, unless the handler chooses one. */
+  int32_t takeKey(const RegisteredCryptHandler& handler, int32_t given) {
+    HandlerKey key(&doc_, *handler.record, given);
     request_.setKey(kel_, static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
+    return key.version;
   }
 
   PDDocRec& doc_;
@@ -164,11 +169,13 @@ void DocumentSave::findTarget() {
   adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
 }
 
-/* A save to the document's own file is incremental if an update can express all changes. */
+/* A save to the document's own file is incremental if an update can express all changes. Raises notPermitted
+ * for new security settings unless the file allows to change its own. */
 DocumentSave::Kind DocumentSave::chooseKind() {
   const auto& security = doc_.security;
   const bool newSecurity =
       security.next.handler != security.current.handler || security.next.data != security.current.data;
+  if (newSecurity) PDDocRequirePerm(&doc_, kPDPermObjDocument, kPDPermOprSecure);
   const bool toUpdateFile = params_.flags & kPDSaveUpdateFile;
   if (toUpdateFile) {
     require(!isOwnFile_);
@@ -176,7 +183,7 @@ DocumentSave::Kind DocumentSave::chooseKind() {
   } else if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) {
     return whole;
   }
-  if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, kel_->encrypt);
+  if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, versionOf(kel_->encrypt));
   if (toUpdateFile) return updateFile;
   bool keep = params_.flags & kPDSaveKeepIncremental;
   bool otherVersion = params_.major && KelVersion{params_.major, params_.minor} != kel_->fileVersion;
@@ -240,12 +247,18 @@ void DocumentSave::makeEncryptDict() {
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }
   KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
+  const int32_t versionBefore = versionOf(encrypt);
+  KelDictRemove(encrypt, atoms::V);
+  writeNewCryptFilters(doc_, encrypt);
   if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) {
     PermissionScope mayChooseFilters(&doc_, kPDPermObjDocument, kPDPermOprSecure);
     fill(&doc_, encrypt);
   }
+  /* A handler may leave V to the library. If it writes another one, nobody could decrypt the file. */
+  const int32_t version = takeKey(*handler, KelDictGetIntOrDefault(encrypt, atoms::V, versionBefore));
+  if (!KelDictKnown(encrypt, atoms::V)) KelDictPut(encrypt, atoms::V, KelNewInteger(kel_, false, version));
+  require(versionOf(encrypt) == version, err::unsupportedCipher);
   takeNewCryptFilters(doc_, *handler->record, encrypt);
-  takeKey(*handler, encrypt);
 }
 
 void DocumentSave::write(Kind kind) {

@@ -260,6 +260,8 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
       EXPECT_RAISE(err::passwordNeeded, contentsOf(path, "user"));
       expectSame(path, changed, "other");
       PDDocSetNewCryptHandler(again, BXAtomNull);
+      EXPECT_RAISE(err::notPermitted, save(again, folder / "copy.pdf"));
+      PDDocAuthorize(again, kPDPermOwner, "others");
       save(again, folder / "copy.pdf");
       expectSame(folder / "copy.pdf", changed);
       EXPECT_EQ(describe(again.kel()), changed) << "the document is still the encrypted one";
