@@ -72,6 +72,7 @@ class DocumentSave {
   enum Kind { whole, update, updateFile };
 
   void findTarget();
+  void checkOwnFile();
   Kind chooseKind();
   void optimize();
   void updateMetadata();
@@ -167,6 +168,21 @@ void DocumentSave::findTarget() {
   require(doc_.file || !isOwnFile_);
   target_ = isOwnFile_ ? PathName(doc_.file) : PathName(params_.path, params_.fileSys);
   adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
+  const bool replacesAnything = params_.path && params_.flags & (kPDSaveFull | kPDSaveLinearized);
+  if (isOwnFile_ && !replacesAnything) checkOwnFile();
+}
+
+/* Raises fileChanged if another program has saved something in the place of the document's file. What it
+ * saved would be lost. */
+void DocumentSave::checkOwnFile() {
+  require(kel_->fileMark.fits(doc_.file), err::fileChanged);
+  bool isReplaced = false; /* also if the file system cannot tell */
+  unlessDamaged([&] {
+    BXFileSysItemPropsRec there = {sizeof there};
+    isReplaced = !BXFileSysGetItemProps(target_.GetFileSys(), target_.Get(), &there) && there.isThere &&
+                 !BXFileIsSame(doc_.file, target_.Get(), target_.GetFileSys());
+  });
+  require(!isReplaced, err::fileChanged);
 }
 
 /* A save to the document's own file is incremental if an update can express all changes. Raises notPermitted
@@ -321,8 +337,10 @@ void DocumentSave::saveInto(NewFile& file) {
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
   if (kel_->file == file.Get()) {
     doc_.linearized.reset();
-    BXFile old = std::exchange(doc_.file, file.Release());
-    if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+    const BXFile old = std::exchange(doc_.file, file.Release());
+    const bool removesOld = doc_.isTemporary && !isOwnFile_; /* else it was replaced */
+    doc_.isTemporary &= isOwnFile_;
+    if (std::exchange(doc_.ownsFile, true)) removesOld ? BXFileCloseAndRemove(old) : BXFileClose(old);
   }
   if (code) BXRaise(code);
 }
@@ -366,6 +384,7 @@ void DocumentSave::writeUpdateFile() {
     require(!flushed, flushed);
     last.path = target_;
     last.length = BXFileGetEOF64(file);
+    if (!params_.path) doc_.savedChanges = kel_->changeCount;
   });
   const BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
   require(!code && !closed, code ? code : closed);
