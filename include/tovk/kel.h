@@ -298,8 +298,11 @@ TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* A flag of KelDocCreate: make an information dictionary too. */
 enum { KelDocCreateInfo = 1 };
-/* A flag of KelDocOpenParams: if the file is damaged, search it for its objects. */
-enum { KelDocOpenRepair = 1 };
+/* Flags of KelDocOpenParams. */
+enum {
+  KelDocOpenRepair = 1,         /* if the file is damaged, search it for its objects */
+  KelDocOpenExternalStreams = 2 /* as kPDDocOpenExternalStreams in tovk/pd/documents.h */
+};
 
 typedef struct KelDocOpenParams {
   size_t size; /* sizeof(KelDocOpenParams) */

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "objects/collection.h"
+#include "objects/file_mark.h"
 #include "objects/names.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
@@ -140,6 +141,9 @@ struct KelDocument {
 
   uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
   uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
+
+  FileMark fileMark;            /* `file` as it was when it was opened or saved */
+  bool readsOtherFiles = false; /* the client allowed streams to have their data in other files */
 };
 
 }  // namespace tovk

@@ -208,6 +208,7 @@ void KelAdoption::takeFile() {
   doc_->file = from.file;
   ++doc_->changeCount; /* caches may hold streams that read the old file */
   doc_->headerOffset = from.headerOffset;
+  std::swap(doc_->fileMark, from.fileMark);
   std::swap(doc_->input, from.input);
   std::swap(doc_->sections, from.sections);
   std::swap(doc_->eofRecords, from.eofRecords);

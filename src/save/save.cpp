@@ -176,6 +176,10 @@ void checkUnlocked(KelDoc doc) {
   require(!isEncrypted || key.version || !key.empty(), err::notAuthorized);
 }
 
+/* Raises if the file that the document reads from was cut off or rewritten since it was opened. What can no
+ * longer be read would be missing from the saved file. */
+void requireSource(KelDoc doc) { require(!doc->file || doc->fileMark.isIn(doc->file), err::fileChanged); }
+
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
   if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
   if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
@@ -229,6 +233,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   require(doc && file && !doc->output && (!full || file != doc->file));
   if (request.linearization) request.linearization->watch->check();
   checkUnlocked(doc);
+  requireSource(doc);
   bool adopts = adoptsFile(request);
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
@@ -251,6 +256,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     saver = makeSaver(doc, output, request);
     write(*saver, doc, *output, *request.monitor);
   }
+  requireSource(doc); /* which may have changed during the save */
   std::optional<KelAdoption> adoption;
   if (adopts) adoption.emplace(doc, *saver, file, full);
   if (request.finish) request.finish();

@@ -341,6 +341,8 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   KelDocOpenParams params = {};
   params.size = sizeof params;
   params.path = path;
+  KelDoc strange = KelDocOpenWithParams(&params);
+  params.flags = KelDocOpenExternalStreams;
   KelDoc doc = KelDocOpenWithParams(&params);
   auto dataOf = [](KelDoc doc, const char* name) {
     KelObj stream =
@@ -349,6 +351,7 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
     EXPECT_EQ(all(KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)), "own");
     return decodedData(stream);
   };
+  EXPECT_EQ(dataOf(strange, "documents/beside"), "") << "without the client's permission";
   EXPECT_EQ(dataOf(doc, "documents/beside"), "data of documents/beside");
   EXPECT_EQ(dataOf(doc, "documents/data/../data/below"), "data of documents/data/below");
   for (const char* forbidden :
@@ -358,6 +361,7 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   EXPECT_EQ(dataOf(doc, "nowhere"), "");
   EXPECT_EQ(dataOf(TestDoc(), "documents/beside"), ""); /* a new document lies nowhere */
   KelSetFileSpecProc(nullptr);
+  KelDocClose(strange);
   KelDocClose(doc);
   BXFileSysReleasePathName(nullptr, path);
   fs::remove_all(folder);

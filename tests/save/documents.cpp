@@ -263,6 +263,8 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
       EXPECT_RAISE(err::passwordNeeded, contentsOf(path, "user"));
       expectSame(path, changed, "other");
       PDDocSetNewCryptHandler(again, BXAtomNull);
+      EXPECT_RAISE(err::notPermitted, save(again, folder / "copy.pdf"));
+      PDDocAuthorize(again, kPDPermOwner, "others");
       save(again, folder / "copy.pdf");
       expectSame(folder / "copy.pdf", changed);
       EXPECT_EQ(describe(again.kel()), changed) << "the document is still the encrypted one";
@@ -485,8 +487,12 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     OpenDoc updated(openWithUpdate(path, first, password));
     EXPECT_TRUE(describe(updated.kel()) == inFirst);
     EXPECT_EQ(infoOf(updated, "Title"), "new");
+    EXPECT_TRUE(PDDocGetFlags(updated) & kPDDocModified);
+    PDDocSync(updated); /* the changes of the update file are not lost */
+    EXPECT_EQ(infoOf(updated, "Title"), "new");
 
     PDDocSetInfo(updated, "Subject", "more", 4);
+    EXPECT_RAISE(err::badParameter, PDDocSync(updated));
     PDDocSave(updated, kPDSaveUpdateFile, nullptr, nullptr, nullptr, nullptr); /* into the one it came with */
     updated.close();
     OpenDoc again(openWithUpdate(path, first, password));
@@ -561,6 +567,27 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
 TEST(Save, NamesTheCauseOfAFailure) {
   Folder folder;
   EXPECT_RAISE(err::fileNotFound, save(OpenDoc(newSample()), folder / "missing/file.pdf"));
+}
+
+/* A client keeps a document in memory, in a file whose name it has forgotten. */
+TEST(Save, ATemporaryFileIsReplacedByATemporaryOne) {
+  const Folder folder;
+  save(OpenDoc(newSample()), folder / "file.pdf");
+  const std::string bytes = bytesOf(folder / "file.pdf");
+  const BXFileSys memory = BXGetRamFileSys();
+  const PathName path(BXFileSysGetTempPathName(memory, nullptr), memory, false, true);
+  const File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  BXFileWrite(file.Get(), bytes.data(), static_cast<int32_t>(bytes.size()));
+  OpenDoc doc(PDDocOpenFromBXFile(file.Get(), nullptr, false));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull}}) {
+    changeSample(doc, 0, "changed");
+    save(doc, "", flags);
+  }
+  PDDocCopyToFile(doc, Path(folder / "copy.pdf"), nullptr, nullptr, nullptr);
+  EXPECT_NE(bytesOf(folder / "copy.pdf").find("changed"), std::string::npos);
+  doc.close();
+  BXFile left = nullptr;
+  EXPECT_EQ(BXFileSysOpenFile64(memory, path.Get(), kBXFileRead, &left), err::fileNotFound);
 }
 
 TEST(Save, ReplacesAFileThatTheCallerOpenedForWriting) {

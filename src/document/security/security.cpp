@@ -72,11 +72,13 @@ void takeKeyOfFile(PDDocRec& doc, const PDCryptHandlerRec& handler) {
   takeKey(doc, handler, KelDocGetEncryptDict(doc.kel));
 }
 
+/* Sets the document's permission word if it opens without a password. It does not do so just because the
+ * handler grants the request: a handler may restrict only some operations, and leave passwords to
+ * `authorize`. */
 bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
-  if (auto request = TOVK_CRYPT_PROC(&handler, permRequest)) {
-    return request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
-  }
-  return (handler.authorize(&doc, nullptr, kPDPermOpen) & (kPDPermOpen | kPDPermOwner)) != 0;
+  auto request = TOVK_CRYPT_PROC(&handler, permRequest);
+  if (request && request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) != kPDPermGranted) return false;
+  return (PDDocAuthorize(&doc, kPDPermOpen, nullptr) & (kPDPermOpen | kPDPermOwner)) != 0;
 }
 
 }  // namespace
@@ -130,9 +132,7 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
   doc->security.current = {handler->name, handler->clientData, newData ? newData(doc, encrypt) : nullptr};
   doc->security.next = doc->security.current;
 
-  if (opensWithoutPassword(*doc, *handler->record)) {
-    PDDocAuthorize(doc, kPDPermOpen, nullptr);
-  } else {
+  if (!opensWithoutPassword(*doc, *handler->record)) {
     require(authorize && authorize(doc, clientData) &&
                 (doc->security.permissionWord & (kPDPermOpen | kPDPermOwner)) != 0,
             err::passwordNeeded);

@@ -59,7 +59,8 @@ int32_t effectiveRotate(KelObj page) {
 }  // namespace
 
 void checkPageSource(PDDoc target, PDDoc source) {
-  if (source != target && PDDocGetNewCryptHandler(source) != BXAtomNull) {
+  if (source == target) return;
+  if (PDDocGetNewCryptHandler(source) != BXAtomNull) {
     require(!PDDocPermRequest(source, kPDPermObjDocument, kPDPermOprSecure, nullptr) &&
                 !PDDocPermRequest(source, kPDPermObjPage, kPDPermOprModify, nullptr),
             err::notPermitted);

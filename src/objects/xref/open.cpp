@@ -450,6 +450,7 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     const auto undo = onFailure([&] { KelDocClose(doc); });
     KelDocSetFile(doc, file.Get());
     doc->ownedFile = file;
+    doc->readsOtherFiles = params->flags & KelDocOpenExternalStreams;
     KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
     return doc;
   });
