@@ -25,21 +25,6 @@ Vector<BXAtom> filtersOfPage(KelObj page) {
   return names;
 }
 
-bool PDPageHasPieceInfo(KelObj page) { return KelDictKnown(page, atoms::PieceInfo); }
-
-/* Sets the page's LastModified to now. Applications that keep private data in PieceInfo tell by this date
- * that the page has changed. */
-void PDPageSetLastModified(KelObj page) {
-  const KelDoc doc = KelObjGetDoc(page);
-  const PDEKelDocDirtyGuard guard(doc);
-  BXTimeRec now;
-  BXGetLocalTimeRec(&now);
-  char date[100];
-  PDFormatDateString(now, date, sizeof date);
-  KelDictPutKeyString(page, "LastModified",
-                      KelNewString(doc, false, date, static_cast<int32_t>(strlen(date))));
-}
-
 bool mayChangeContents(PDPagesChange change) {
   return change == kPDPagesReplaced || change == kPDPagesRotated ||
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
@@ -52,6 +37,18 @@ auto pageOf(KelObj dict) {
 }
 
 }  // namespace
+
+void updateLastModified(KelObj page) {
+  if (!KelDictKnown(page, atoms::PieceInfo)) return;
+  const KelDoc doc = KelObjGetDoc(page);
+  const PDEKelDocDirtyGuard guard(doc);
+  BXTimeRec now;
+  BXGetLocalTimeRec(&now);
+  char date[100];
+  PDFormatDateString(now, date, sizeof date);
+  KelDictPutKeyString(page, "LastModified",
+                      KelNewString(doc, false, date, static_cast<int32_t>(strlen(date))));
+}
 
 PagePDEContentCache::PagePDEContentCache() {
   const auto undo = onFailure([&] { listen(BWExtensionMgrUnregisterNotification); });
@@ -224,7 +221,7 @@ void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
   const Vector<GStateRef> replaced = takeOwnResources(*content, page->doc->kel);
   if (!entry->holders.empty())
     entry->borrowed.insert(entry->borrowed.end(), replaced.begin(), replaced.end());
-  if (PDPageHasPieceInfo(entry->page)) PDPageSetLastModified(entry->page);
+  updateLastModified(entry->page);
   entry->changed = false;
   entry->lastUse = ++useCounter_;
   PDEContentSetPage(content.get(), entry->page);

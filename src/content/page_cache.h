@@ -90,4 +90,8 @@ class PagePDEContentCache : public BXAlloc {
 /* Like PDPageAcquirePDEContent, but raises an error instead of returning null. */
 PDEContent PDPageAcquirePDEContentCanRaise(PDPage page, BXExtension self);
 
+/* Sets LastModified of a page dictionary that has PieceInfo to now. Applications that keep private data in
+ * PieceInfo tell by this date that the page has changed. */
+void updateLastModified(KelObj page);
+
 }  // namespace tovk

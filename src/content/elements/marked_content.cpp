@@ -106,7 +106,7 @@ PDEContent PDEContainerGetContent(PDEContainer container) {
 }
 
 void PDEContainerSetContent(PDEContainer container, PDEContent content) {
-  edge([&] { checked(container).content = checkedOrNull(content); });
+  edge([&] { checked(container).setContent(checkedOrNull(content)); });
 }
 
 BXText PDEContainerGetXAPMetadata(PDEContainer container) {

@@ -62,9 +62,8 @@ void PDEContentParser::opEndText() {
   if (object.disturbed || object.levels != levels_.size()) return PDEParserMarkPainting();
   const size_t before = object.clip->elements.size();
   if (clipList().size() <= before + hasClipText) return;
-  const auto group = PDEObjectCreate<PDEGroupRec>();
+  const auto group = PDEObjectCreate<PDEGroupRec>(newContent(clipList().from(before)));
   group->clip = object.clip;
-  group->content = newContent(clipList().from(before));
   setClip(clipList().prefix(before).with(ElementRef(group.get())));
 }
 
@@ -116,7 +115,7 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   } else {
     /* The CTM is folded into the run's matrix, so the line width must be scaled by it. */
     const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
-    item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
+    item->gstate = scalesLines ? scaledGraphics(state_.ctm.scale()) : graphics();
     PDEParserMarkPainting();
     if (!pendingText_) {
       pendingText_ = PDEObjectCreate<PDETextRec>();

@@ -66,6 +66,7 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
                        const BXFixedRect* box) {
   edge([&] {
     auto& elements = checked(content).elements;
+    const auto position = static_cast<ptrdiff_t>(positionAfter(after, elements.size()));
     require(doc);
     const KelObj pageObj = checked(page).page;
     BXFixedMatrix upright;
@@ -84,7 +85,6 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
         forms.push_back(form);
     }
     registerLayers(page->doc, copyMap);
-    elements.insert(elements.begin() + static_cast<ptrdiff_t>(positionAfter(after, elements.size())),
-                    forms.begin(), forms.end());
+    elements.insert(elements.begin() + position, forms.begin(), forms.end());
   });
 }

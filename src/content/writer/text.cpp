@@ -1,5 +1,6 @@
 /* Writes text. A text object (BT ... ET) stays open until an operator is needed that is not allowed inside
  * it. Consecutive strings are joined into one. */
+#include "content/elements/inheritance.h"
 #include "content/writer/writer.h"
 
 namespace tovk {
@@ -39,6 +40,7 @@ bool endsInsideCode(const PDEFontRec& font, std::string_view codes) {
 }  // namespace
 
 uint32_t ownTextParameters(const ExactTextState& state) {
+  if (!(state.wasSetFlags & inheritsUnset)) return ~0u;
   uint32_t own = state.wasSetFlags;
   for (const TextParameter& parameter : textParameters)
     if (state.*parameter.field != PDETextDefaultState.*parameter.field) own |= parameter.bit;

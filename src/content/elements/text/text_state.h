@@ -34,8 +34,10 @@ inline PDEDoubleMatrix fontMatrixOf(const ExactTextState& state) {
 }
 
 /* Converts a client's record of `size` bytes. A null `given` means the default state; a font size or a
- * horizontal scale of 0 means the default value. */
-ExactTextState textStateFromClient(const PDETextState* given, size_t size);
+ * horizontal scale of 0 means the default value. Numbers that the client has not changed since it got them
+ * from `present` keep their exact values. */
+ExactTextState textStateFromClient(const PDETextState* given, size_t size,
+                                   const ExactTextState& present = PDETextDefaultState);
 /* Fills a client's record of `size` bytes. Numbers beyond the range of 16.16 are clamped. */
 void giveTextState(const ExactTextState& state, PDETextState* record, size_t size);
 
