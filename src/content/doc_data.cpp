@@ -1,5 +1,6 @@
 #include "content/doc_data.h"
 
+#include "content/fonts/font.h"
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
 #include "content/page_cache.h"
@@ -7,6 +8,8 @@
 #include "document/document.h"
 #include "objects/document.h"
 #include "support/notifications.h"
+#include "support/warnings.h"
+#include "tovk/pde/new_fonts.h"
 
 namespace tovk {
 namespace {
@@ -91,11 +94,21 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
+/* Sends a warning for each new font whose program the client has not embedded in the document. */
+void warnOfMissingPrograms(KelDoc doc, Map<uint64_t, KelObj>& fontsToEmbed) {
+  std::erase_if(fontsToEmbed,
+                [](const auto& font) { return isNull(font.second) || !isNull(fontFileOf(font.second)); });
+  for (const auto& [identity, font] : fontsToEmbed)
+    BXWarningDispatch(kBXWarningFont, kPDEFontNotEmbeddedWarning, reinterpret_cast<uintptr_t>(doc),
+                      static_cast<uintptr_t>(KelObjGetID(font)), KelObjGetGeneration(font), nullptr);
+}
+
 /* Resets the object cache if the document will continue with the saved file: the save drops unreferenced
  * objects, which may include cached copies. */
 void documentWillSave(PDDoc doc, void* params, void*) {
   const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
   PDEDocData* data = findDocData(doc->kel);
+  if (data) warnOfMissingPrograms(doc->kel, data->cache.fontsToEmbed);
   if (data && (save.flags & kPDSaveAdopt || !save.path)) PDEObjCacheReset(data->cache);
 }
 

@@ -33,6 +33,7 @@ void PDEObjCacheDropDestroyed(PDEObjCache& cache) {
   for (const auto& [object, obj] : cache.pdeToKel)
     if (isNull(obj)) destroyed.push_back(object);
   for (const PDEObject object : destroyed) PDEObjCacheRemove(cache, object);
+  std::erase_if(cache.fontsToEmbed, [](const auto& font) { return isNull(font.second); });
 }
 
 PDEObject PDEObjCacheLookup(KelObj obj, PDEType type) {

@@ -18,6 +18,9 @@ struct PDEObjCache {
   HashMap<PDEObject, KelObj> pdeToKel;
   /* The used codes of each font whose widths, ToUnicode CMap or font program are still to be written. */
   HashMap<PDEObject, PDEFontCodeUse> fontCodeUse;
+  /* The dictionaries of new fonts whose program was still to be embedded when they came into the document, by
+   * their identity. */
+  Map<uint64_t, KelObj> fontsToEmbed;
 };
 
 /* Empties the cache, except for the fonts in `fontCodeUse`: their pending work can still be done later. */
