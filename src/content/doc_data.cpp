@@ -1,6 +1,7 @@
 #include "content/doc_data.h"
 
 #include "content/copied_layers.h"
+#include "content/fonts/font.h"
 #include "content/kel_utilities.h"
 #include "content/page_cache.h"
 #include "content/state.h"
@@ -10,6 +11,8 @@
 #include "objects/lifetime.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
+#include "support/warnings.h"
+#include "tovk/pde/new_fonts.h"
 
 namespace tovk {
 namespace {
@@ -143,6 +146,19 @@ void documentWillDrop(KelDoc doc, const Vector<uint8_t>& dropped) {
   PDEObjCacheForget(data->cache, [&](KelObj obj) { return losesValue(obj, dropped); });
 }
 
+/* Sends a warning for each new font whose program the client has not embedded in the document. */
+void warnOfMissingPrograms(KelDoc doc, Map<uint64_t, KelObj>& fontsToEmbed) {
+  std::erase_if(fontsToEmbed,
+                [](const auto& font) { return isNull(font.second) || !isNull(fontFileOf(font.second)); });
+  for (const auto& [identity, font] : fontsToEmbed)
+    BXWarningDispatch(kBXWarningFont, kPDEFontNotEmbeddedWarning, reinterpret_cast<uintptr_t>(doc),
+                      static_cast<uintptr_t>(KelObjGetID(font)), KelObjGetGeneration(font), nullptr);
+}
+
+void documentWillSave(PDDoc doc, void*, void*) {
+  if (PDEDocData* data = findDocData(doc->kel)) warnOfMissingPrograms(doc->kel, data->cache.fontsToEmbed);
+}
+
 void documentDidSave(PDDoc doc, BXErrorCode, void*) {
   if (PDEDocData* data = doc ? findDocData(doc->kel) : nullptr) PDEObjCacheForget(data->cache, isNull);
 }
@@ -194,6 +210,7 @@ void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
 void PDEDocDataInit() {
   kelState().willClose = kelDocCloses;
   kelState().willDrop = documentWillDrop;
+  BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr, 0);
   BXNotificationRegister(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr, firstPriority);
   BXNotificationRegister(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain), nullptr, 0);
 }
@@ -201,6 +218,8 @@ void PDEDocDataInit() {
 void PDEDocDataTerm() {
   kelState().willClose = nullptr;
   kelState().willDrop = nullptr;
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave),
+                                       nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain),
                                        nullptr);

@@ -72,6 +72,7 @@ void PDEObjCacheForget(PDEObjCache& cache, const std::function<bool(KelObj)>& is
   for (const auto& [object, known] : cache.pdeToKel)
     if (isGone(known.obj)) gone.push_back(object);
   for (const PDEObject object : gone) PDEObjCacheRemove(cache, object);
+  std::erase_if(cache.fontsToEmbed, [&](const auto& font) { return isGone(font.second); });
 }
 
 PDEObject PDEObjCacheLookup(KelObj obj, PDEType type) {

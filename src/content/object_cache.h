@@ -29,6 +29,9 @@ struct PDEObjCache {
   uint64_t lastChange = 0;
   /* The used codes of each font whose widths, ToUnicode CMap or font program are still to be written. */
   HashMap<PDEObject, PDEFontCodeUse> fontCodeUse;
+  /* The dictionaries of new fonts whose program was still to be embedded when they came into the document, by
+   * their identity. */
+  Map<uint64_t, KelObj> fontsToEmbed;
 };
 
 /* Empties the cache, except for the fonts in `fontCodeUse`: their pending work can still be done later. */

@@ -125,9 +125,10 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   constexpr char16_t firstSpecial = 0xFFF0;
   if (!textCMap_) return {};
   String16 text = textIn(textCMap_, shown.code, shown.length);
-  /* For a simple font (`names_` is set), retry with a code length of 2: many producers write two-byte
-   * codes in the ToUnicode CMap of such a font. */
-  if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)))
+  /* For a simple font (`names_` is set), retry with a code length of 2, if the CMap knows such a code: many
+   * producers write two-byte codes in the ToUnicode CMap of such a font. */
+  if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)) &&
+      PDCodeReader(textCMap_).length(bytesOf(shown.code, 2)) == 2)
     text = textIn(textCMap_, shown.code, 2);
   if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();
   return text;
