@@ -10,8 +10,8 @@
 
 #include "tovk/pd/types.h"
 
-/* Values of PrintPageRange.code: which pages of the range are printed. Odd and even refer to page numbers
- * counted from 1. Any other value prints every second page, starting with `first`. */
+/* Values of PrintPageRange.code: which pages of the range are printed. 0 means all of them too. Odd and even
+ * refer to page numbers counted from 1. Any other value prints every second page, starting with `first`. */
 enum { PrintRangeAll = -3, PrintRangeOdd = -4, PrintRangeEven = -5 };
 
 /* A range of pages, counted from 0 and including `last`. If `last` is negative or too large, the range ends
