@@ -233,6 +233,9 @@ TEST(PrintJob, ReportsAnyWriteThatFailsAndAnyErrorOfAFontProcedure) {
   }
   TestJob job(doc);
   job.params.fontPolicyType1 = kPDSendAtFirstUse;
+  job.client.fontDownloadQueryProc = [](auto...) -> BXBool { BXRaise(err::badParameter); };
+  EXPECT_RAISE(err::badParameter, job.run());
+  job.client.fontDownloadQueryProc = nullptr;
   job.client.downloadFontProc = [](auto...) -> BXBool { BXRaise(kPDPrintRaiseToStop); };
   EXPECT_RAISE(kPDPrintRaiseToStop, job.run()); /* a page that ends among its marks is not complete */
 }

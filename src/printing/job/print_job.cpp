@@ -128,10 +128,21 @@ void run(PrintJob& job) {
 }
 
 }  // namespace
+
+BXErrorCode printPages(PrintClientRec& client, const std::optional<graphics::Rect>& sheet) {
+  const auto job = std::make_unique<PrintJob>(&client);
+  job->sheet = sheet;
+  run(*job);
+  return job->cancelled ? 0 : job->pageFailure;
+}
+
 }  // namespace tovk
 
 using namespace tovk;
 
 void PDDocPrintPages(PrintClientRec* client) {
-  edge([&] { run(*std::make_unique<PrintJob>(client)); });
+  edge([&] {
+    require(client);
+    if (const BXErrorCode failure = printPages(*client)) BXRaise(failure);
+  });
 }
