@@ -7,7 +7,7 @@
 #include "printing/job/comments.h"
 #include "printing/job/controller.h"
 #include "printing/job/placement.h"
-#include "printing/port/page/page.h"
+#include "printing/pages/page.h"
 #include "printing/port/print_port.h"
 #include "support/notifications.h"
 

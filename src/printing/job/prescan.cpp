@@ -6,7 +6,7 @@
 #include "graphics/drawing/page_run.h"
 #include "objects/type_tests.h"
 #include "printing/job/controller.h"
-#include "printing/port/page/page.h"
+#include "printing/pages/page.h"
 #include "tovk/pd/pages.h"
 
 namespace tovk {

@@ -5,7 +5,7 @@
 #include "graphics/error_codes.h"
 #include "graphics/interpreter/bounds.h"
 #include "printing/job/params.h"
-#include "printing/port/page/page.h"
+#include "printing/pages/page.h"
 #include "printing/printers/raster_page.h"
 #include "support/files/error_codes.h"
 #include "tovk/pd/pages.h"

@@ -1,4 +1,4 @@
-#include "printing/port/page/annotations.h"
+#include "printing/pages/annotations.h"
 
 #include "document/document.h"
 #include "document/preferences.h"

@@ -1,7 +1,7 @@
 #include "document/document.h"
 #include "graphics/interpreter/run_budget.h"
-#include "printing/port/page/annotations.h"
-#include "printing/port/page/page.h"
+#include "printing/pages/annotations.h"
+#include "printing/pages/page.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
