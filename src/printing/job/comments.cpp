@@ -3,8 +3,8 @@
 
 #include "document/document.h"
 #include "graphics/interpreter/bounds.h"
-#include "printing/job/controller.h"
 #include "printing/job/placement.h"
+#include "printing/job/print_job.h"
 #include "support/notifications.h"
 #include "support/text/unicode.h"
 #include "support/time/clock.h"

@@ -5,7 +5,7 @@
 #include "document/pages/page.h"
 #include "graphics/drawing/page_run.h"
 #include "objects/type_tests.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "printing/pages/page.h"
 #include "tovk/pd/pages.h"
 

@@ -11,7 +11,7 @@
 #include <functional>
 
 #include "graphics/interpreter/print_port.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "printing/port/print_state.h"
 
 namespace tovk {

@@ -2,10 +2,10 @@
  * driver (printer::Printer) writes. */
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
-#include "printing/job/controller.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
-#include "printing/job/print_doc.h"
+#include "printing/job/print_job.h"
+#include "printing/job/print_to_file.h"
 #include "printing/printers/printer_job.h"
 #include "support/strings.h"
 

@@ -1,11 +1,11 @@
-#include "printing/job/print_doc.h"
+#include "printing/job/print_to_file.h"
 
 #include <mutex>
 
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
-#include "printing/job/controller.h"
 #include "printing/job/params.h"
+#include "printing/job/print_job.h"
 #include "printing/printers/eps_preview.h"
 #include "printing/printers/printer_job.h"
 #include "support/streams/kinds.h"
