@@ -166,7 +166,6 @@ void dropParsedContents(PrintJob& job) {
 
 void run(PrintJob& job) {
   checkRequest(job);
-  PDPrefSetOverprintPrinting(job.params.simulateOverprint);
   choosePages(job);
   if (job.pages.empty()) return;
   auto dropCaches = onExit([&] { dropParsedContents(job); });

@@ -214,7 +214,7 @@ Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const 
   };
   Flattening result;
   result.transparency = any(PDPageObjHasTransparency);
-  result.overprint = PDPrintGetOverprintSetting() && any(PDPageObjHasOverprint) &&
+  result.overprint = params.simulateOverprint && any(PDPageObjHasOverprint) &&
                      (params.flattenOption != kPDFlattenOverprintOfSpotsOnly || !spotsOf(owners).empty());
   return result;
 }
