@@ -126,7 +126,7 @@ void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
 BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {
     const TOVKPrintParamsRec print = completed(given);
-    if (!static_cast<BXBool>(print.printToFile)) return printOnPrinter(doc, print);
+    if (!isOn(print.printToFile)) return printOnPrinter(doc, print);
     WinPrintFile(doc, print);
     if (!TOVK_HAS_FIELD(given, pageHeight)) return;
     given->pageWidth = print.pageWidth;

@@ -85,14 +85,14 @@ bool mishandlesColorRendering(const WinPrintRec& job) {
 void takeRequest(PrintParamsRec& params, const WinPrintRec& job) {
   constexpr uint32_t highLevel = 80;
   const TOVKPrintParamsRec& request = job.request;
-  params.shrinkToFit = static_cast<BXBool>(request.shrinkToFit);
-  params.annotMode = params.annotFlagMode = static_cast<BXBool>(request.printAnnots) != 0;
+  params.shrinkToFit = isOn(request.shrinkToFit);
+  params.annotMode = params.annotFlagMode = isOn(request.printAnnots);
   params.psLevel = request.psLevel < 1 ? 2 : request.psLevel;
-  params.binaryOK = static_cast<BXBool>(request.binaryOK);
-  params.emitHalftones = params.emitHalftonesAlt = static_cast<BXBool>(request.emitHalftones);
-  params.reverseOrder = static_cast<BXBool>(request.reverseOrder);
+  params.binaryOK = isOn(request.binaryOK);
+  params.emitHalftones = params.emitHalftonesAlt = isOn(request.emitHalftones);
+  params.reverseOrder = isOn(request.reverseOrder);
   params.compositeFontMode = static_cast<uint16_t>(request.outputMode);
-  params.simulateOverprint = static_cast<BXBool>(request.simulateOverprint);
+  params.simulateOverprint = isOn(request.simulateOverprint);
   params.flattenerLevel = flattenerLevelOf(request.quality, params.flattenerLevel);
   params.highFlattenerLevel = params.flattenerLevel >= highLevel;
   params.scale *= static_cast<float>(job.printer->settings().scale) / 100;
