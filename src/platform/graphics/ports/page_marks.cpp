@@ -61,7 +61,10 @@ class GroupSpaces {
     uint8_t pixel[mostComponents], converted[mostComponents];
     const auto convertTo = [&](const ColorSpaceRef& space) {
       const Converter converter(from ? from : color.space, {space, {}}, options);
-      from ? converter.ConvertColors(pixel, converted, 1) : converter.one(color.values.data(), converted);
+      if (from)
+        converter.ConvertColors(pixel, converted, 1);
+      else
+        converter.one(color.values.data(), converted);
       std::ranges::copy(converted, pixel);
       from = space;
     };
