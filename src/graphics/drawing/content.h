@@ -89,7 +89,8 @@ struct RunOptions {
   /* Paper size in points, for fixed-print watermarks; 0 when unknown. */
   uint32_t pageWidth = 0, pageHeight = 0;
   /* Display lists replayed into the port before the contents and before each annotation, to set its matrix
-   * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark. Either may be empty. */
+   * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark, which may then lie outside
+   * the crop box. Either may be empty. */
   CQELDisplayListPort contentsList, fixedPrintList;
   /* Called before each annotation, with callbacks.monitorData. Returning false skips this annotation and
    * all later ones. */
