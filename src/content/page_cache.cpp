@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "content/own_resources.h"
 #include "content/parser/parse.h"
 #include "content/writer/write.h"
 #include "document/document.h"
@@ -69,7 +70,7 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     dropPages(doc, -1, INT32_MAX, self);
   };
   const BXNotifyDocWillSaveExProc willSave = [](PDDoc doc, void*, void* self) {
-    dropPages(doc, -1, INT32_MAX, self);
+    static_cast<PagePDEContentCache*>(self)->dropIdle(doc);
   };
   const BXNotifyPageContentsDidChangeProc contentsChanged = [](PDPage page, void* self) {
     static_cast<PagePDEContentCache*>(self)->changedFromOutside(page);
@@ -130,7 +131,7 @@ PDEContent PagePDEContentCache::acquire(PDPage page, BXExtension client) {
     entry->flags = kPDEContentToPage;
     entry->changed = entry->suspended = false;
   }
-  entry->holders.push_back({client, page});
+  entry->holders.push_back({client, page, entry->content.get()});
   entry->lastUse = ++useCounter_;
   return entry->content.get();
 }
@@ -139,12 +140,15 @@ int32_t PagePDEContentCache::release(PDPage page, BXExtension client) {
   const bool wasDeleted = attempt([&] { checked(page); }) != 0;
   const auto letGo = [&](PageContentEntry& entry) {
     const auto holder =
-        std::find_if(entry.holders.begin(), entry.holders.end(), [&](const PageContentHolder& one) {
+        std::find_if(entry.holders.rbegin(), entry.holders.rend(), [&](const PageContentHolder& one) {
           return one.client == client && (!wasDeleted || one.handle == page);
         });
-    if (holder == entry.holders.end()) return false;
-    entry.holders.erase(holder);
-    if (entry.holders.empty()) entry.retired.clear();
+    if (holder == entry.holders.rend()) return false;
+    entry.holders.erase(std::next(holder).base());
+    if (entry.holders.empty()) {
+      entry.retired.clear();
+      entry.borrowed.clear();
+    }
     return true;
   };
   if (wasDeleted) {
@@ -196,13 +200,27 @@ void PagePDEContentCache::forgetUnused() {
                 [](const auto& pair) { return !pair.second->content && pair.second->holders.empty(); });
 }
 
+/* Raises badParameter if the content that the client acquired last is stale. Its edits would be lost. */
+void PagePDEContentCache::requireCurrent(PDPage page, BXExtension client) const {
+  const auto found = entries_.find(keyOf(checked(page).doc, page->page));
+  if (found == entries_.end()) return;
+  const PageContentEntry& entry = *found->second;
+  const auto holder = std::find_if(entry.holders.rbegin(), entry.holders.rend(),
+                                   [&](const PageContentHolder& one) { return one.client == client; });
+  require(holder == entry.holders.rend() || holder->held == entry.content.get());
+}
+
 void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
+  requireCurrent(page, client);
   const Entry entry = find(page);
   if (!entry) return;
   const ContentRef content = entry->content;
   PDEFilters filters;
   for (BXAtom name : entry->filters) filters.push_back({.name = name});
   putIntoPage(writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters), entry->page);
+  const Vector<GStateRef> replaced = takeOwnResources(*content, page->doc->kel);
+  if (!entry->holders.empty())
+    entry->borrowed.insert(entry->borrowed.end(), replaced.begin(), replaced.end());
   updateLastModified(entry->page);
   entry->changed = false;
   entry->lastUse = ++useCounter_;

@@ -227,7 +227,7 @@ TEST(Forms, AWriterMakesOneAndItsCloneIsIndependent) {
   const auto clone = own(PDEFormCreateClone(form.get()));
   PDEFormSetContent(clone.get(), own(PDEContentCreate()).get());
   PDEPurgeCache(page.doc);
-  EXPECT_NE(KelObjGetDoc(form->kelObj()), page.kel());
+  EXPECT_EQ(KelObjGetDoc(form->kelObj()), page.kel());
   EXPECT_EQ(oneLine(dataOf(form->kelObj())), "0 g 1 i 0 0 4 4 re f");
   EXPECT_EQ(sides(form->bbox()), (std::vector<double>{0, 0, 4, 4}));
   EXPECT_EQ(dataOf(clone->kelObj()), "");

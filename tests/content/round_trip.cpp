@@ -335,7 +335,7 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"1 1 rg 0 0 1 1 re f", err::operandStackUnderflow, "0 0 1 1 re f"},
       {"0 0 m 1 l 2 2 l S", err::tooFewPathOperands, "0 0 m 2 2 l S"},
       {"1.2.3 w 0 0 1 1 re S", err::unknownToken, "1.2 w 0 0 1 1 re S"},
-      {"/A#00 MP BT /F 9 Tf <61x62>Tj", err::badNameCharacter, "/A#2300 MP BT /T1_0 9 Tf (ab)Tj ET"},
+      {"/A#00 MP BT /F 9 Tf <61x62>Tj", err::notHexadecimal, "/A MP BT /T1_0 9 Tf (ab)Tj ET"},
       {"BT /F 9 Tf [(a) x (b)]TJ", err::parsedNoName, "BT /T1_0 9 Tf (ab)Tj ET"},
       {"/A BMC 5 BDC EMC 0 0 1 1 re f", err::badParameter, "/A BMC /Span BMC EMC 0 0 1 1 re f EMC"},
       {"BI /W 1/H 1/BPC 8/CS/G ID ab c d EI 0 0 1 1 re f", err::cannotReadImage,

@@ -21,6 +21,13 @@ constexpr uint32_t pack(std::string_view name) {
   return packed;
 }
 
+/* Returns the mode of a Tr operand; any other number means to fill. */
+TextRenderMode renderModeOf(int32_t operand) {
+  return operand >= 0 && operand <= static_cast<int>(TextRenderMode::clip)
+             ? static_cast<TextRenderMode>(operand)
+             : TextRenderMode::fill;
+}
+
 /* Returns how many bytes the elements of `contents` may take. That follows from what the file holds: a few
  * kilobytes that expand to millions of elements are no page. */
 size_t budgetFor(KelObj contents) {
@@ -45,8 +52,9 @@ struct PDEContentParser::Operator {
 
 const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_view name) {
   using P = PDEContentParser&;
-  static constexpr auto operators = [] {
-    // clang-format off
+  static constexpr auto operators =
+      [] {
+        // clang-format off
     std::array table = {
       Operator{"m",   [](P p) { p.PDEParserAddPathSegment(kPDEMoveTo); }},
       Operator{"l",   [](P p) { p.PDEParserAddPathSegment(kPDELineTo); }},
@@ -99,7 +107,7 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"Tw",  [](P p) { p.changeText(kPDEWordSpacingWasSet).wordSpacing = p.operands_.popNumber(); }},
       Operator{"Tz",  [](P p) { p.changeText(kPDEHScaleWasSet).hScale = p.operands_.popNumber(); }},
       Operator{"Ts",  [](P p) { p.changeText(kPDETextRiseWasSet).textRise = p.operands_.popNumber(); }},
-      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = p.operands_.popInteger(); }},
+      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = renderModeOf(p.operands_.popInteger()); }},
       Operator{"TL",  [](P p) { p.state_.leading = p.operands_.popNumber(); }},
       Operator{"Tf",  [](P p) { p.opFont(); }},
       Operator{"Td",  [](P p) { p.moveLine(p.operands_.popPoint()); }},
@@ -126,11 +134,11 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"BX",  [](P p) { p.opBeginCompatibility(); }},
       Operator{"EX",  [](P p) { p.opEndCompatibility(); }},
     };
-    // clang-format on
-    std::sort(table.begin(), table.end(),
-              [](const Operator& a, const Operator& b) { return a.name < b.name; });
-    return table;
-  }();
+        // clang-format on
+        std::sort(table.begin(), table.end(),
+                  [](const Operator& a, const Operator& b) { return a.name < b.name; });
+        return table;
+      }();
   if (name.size() > longestOperator) return nullptr;
   const uint32_t packed = pack(name);
   const auto found = std::partition_point(operators.begin(), operators.end(),

@@ -4,12 +4,6 @@
 #include "content/parser/parser.h"
 
 namespace tovk {
-namespace {
-
-constexpr int32_t firstClippingMode = 4;
-
-}  // namespace
-
 ExactTextState& PDEContentParser::changeText(uint32_t wasSet) {
   state_.text.wasSetFlags |= wasSet;
   return state_.text;
@@ -101,12 +95,11 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   /* Reject a font that this library assembled from component fonts (`isComposite`; not a Type 0 font). Its
    * dictionary does not name the components, so parsed codes cannot be mapped to glyphs. */
   require(!state_.font->isComposite() || repairs_);
-  const int32_t mode =
-      state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
+  const int mode = static_cast<int>(state_.text.renderMode);
   charge(sizeof(PDETextItemRec) + codes.size());
   const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
   item->tstate = state_.text;
-  item->tstate.renderMode = mode % firstClippingMode;
+  item->tstate.renderMode = static_cast<TextRenderMode>(mode % firstClippingMode);
   PDETextPlacement& position = state_.position;
   item->placement = position;
   item->placement.textMatrix = position.textMatrix * state_.ctm;
@@ -116,7 +109,7 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
     if (!clipText_) clipText_ = PDEObjectCreate<PDETextRec>();
     clipText_->runs.push_back(PDETextItemCopy(*item, kPDECopyForClip));
   }
-  if (mode == textClipOnly) {
+  if (state_.text.renderMode == TextRenderMode::clip) {
     item->gstate = graphics();
     unusedClipText_.push_back({item, saved_.size()});
   } else {

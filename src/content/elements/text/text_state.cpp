@@ -23,7 +23,7 @@ ExactTextState textStateFromClient(const PDETextState* given, size_t size, const
     return value != 0 ? shortDecimal(value) : otherwise;
   };
   return {.wasSetFlags = record.wasSetFlags,
-          .renderMode = record.renderMode & textInvisible,
+          .renderMode = static_cast<TextRenderMode>(record.renderMode & 3),
           .charSpacing = exact(record.charSpacing, present.charSpacing, 0),
           .wordSpacing = exact(record.wordSpacing, present.wordSpacing, 0),
           .fontSize = exact(record.fontSize, present.fontSize, PDETextDefaultState.fontSize),
@@ -35,7 +35,7 @@ void giveTextState(const ExactTextState& state, PDETextState* record, size_t siz
   const PDETextState rounded = {.wasSetFlags = state.wasSetFlags,
                                 .charSpacing = BXFloatToFixed(state.charSpacing),
                                 .wordSpacing = BXFloatToFixed(state.wordSpacing),
-                                .renderMode = state.renderMode,
+                                .renderMode = static_cast<int32_t>(state.renderMode),
                                 .fontSize = BXFloatToFixed(state.fontSize),
                                 .hScale = BXFloatToFixed(state.hScale),
                                 .textRise = BXFloatToFixed(state.textRise)};

@@ -5,18 +5,16 @@
 #pragma once
 
 #include "content/geometry.h"
+#include "graphics/text/render_mode.h"
 #include "tovk/pde/text.h"
 
 namespace tovk {
 
-/* The values of Tr. Modes 4 to 7 are modes 0 to 3 plus clipping; a run stores only 0 to 3, and text that
- * clips is also put into the clip. */
-enum TextRenderMode : int32_t { textFill, textStroke, textFillStroke, textInvisible, textClipOnly = 7 };
-
-/* The fields mean the same as those of PDETextState. */
+/* The fields mean the same as those of PDETextState. A run's mode never clips: text that clips is also put
+ * into the clip. */
 struct ExactTextState {
   uint32_t wasSetFlags = 0;
-  int32_t renderMode = textFill;
+  TextRenderMode renderMode = TextRenderMode::fill;
   double charSpacing = 0;
   double wordSpacing = 0;
   double fontSize = 1;
@@ -27,7 +25,7 @@ struct ExactTextState {
 inline constexpr ExactTextState PDETextDefaultState = {};
 
 inline bool strokes(const ExactTextState& state) {
-  return state.renderMode == textStroke || state.renderMode == textFillStroke;
+  return state.renderMode == TextRenderMode::stroke || state.renderMode == TextRenderMode::fillStroke;
 }
 
 /* Returns the matrix from the em square to text space. */
