@@ -209,7 +209,10 @@ void PDETextItemGetTextState(PDETextItem item, PDETextState* state, uint32_t siz
 }
 
 void PDETextItemSetTextState(PDETextItem item, const PDETextState* state, uint32_t size) {
-  edge([&] { checked(item).tstate = textStateFromClient(state, size, item->tstate); });
+  edge([&] {
+    ExactTextState& present = checked(item).tstate;
+    present = textStateFromClient(state, size, present);
+  });
 }
 
 void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix* matrix) {
