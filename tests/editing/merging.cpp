@@ -299,6 +299,13 @@ TEST(Merging, ReplacingKeepsThePageAndAddsNewNotes) {
   EXPECT_TRUE(isStream(onPage(target, 1, "Contents")));
 }
 
+TEST(Merging, PagesOfANewerVersionStayInTheirDocument) {
+  const TestDoc newer(withPages("/Version/2.0", {""}));
+  insertPages(newer, newer);
+  EXPECT_EQ(PDDocGetNumPages(newer), 2);
+  EXPECT_RAISE(0x4003002F, insertPages(TestDoc(withPages("", {""})), newer));
+}
+
 TEST(Merging, AReplacedPageHasTheSizesOfItsNewContents) {
   const TestDoc target(withPages("", {"/TrimBox[1 1 2 2]/ArtBox[1 1 2 2]/UserUnit 2"}));
   const TestDoc source(withPages("", {"/TrimBox[3 3 4 4]/Group<</I true>>"}));
