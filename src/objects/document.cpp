@@ -231,13 +231,18 @@ KelDoc KelDocCreate(uint32_t flags) {
   });
 }
 
+/* In objects: documents of this size take some megabytes when they are read. */
+constexpr uint32_t largeDocument = 1 << 14;
+
 void KelDocClose(KelDoc doc) {
   if (!doc) return;
   if (kelState().willClose) kelState().willClose(doc);
   KelSuspendScope suspend;
   KelState& state = kelState();
   uint32_t slot = doc->slot;
+  const bool large = doc->indirect.size > largeDocument;
   delete doc;
+  if (large) returnFreedMemory();
   state.slots[slot] = nullptr;
   --state.openCount;
 }

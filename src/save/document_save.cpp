@@ -16,6 +16,7 @@
 #include "objects/error_codes.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
+#include "objects/xref/revisions.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
@@ -32,7 +33,6 @@ namespace tovk {
 namespace {
 
 constexpr KelVersion oldest = {1, 3}, newest = {1, 6}, withObjectStreams = {1, 5};
-constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 thread_local const SaveOptimizers* optimizers = nullptr;
 
@@ -352,9 +352,9 @@ struct LastUpdateFile : DocumentPart {
 };
 
 bool isEmptyOrUpdateFile(BXFile file) {
-  char start[updateHeader.size()];
+  char start[kelUpdateHeader.size()];
   const size_t size = BXFileReadStmNew(file)->Read(start, sizeof start);
-  return size == 0 || std::string_view(start, size) == updateHeader;
+  return size == 0 || std::string_view(start, size) == kelUpdateHeader;
 }
 
 /* Each save appends a cross-reference section to the update file. The section gets a Prev only if the file
@@ -377,7 +377,6 @@ void DocumentSave::writeUpdateFile() {
                          BXFileIsSame(file, last.path.Get(), last.path.GetFileSys());
     request_.flags =
         KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (follows ? KelSaveFlagChainUpdates : 0);
-    request_.header = updateHeader.data();
     auto cutBack = onFailure([&] { BXFileSetEOF64(file, length); });
     KelDocSaveFull(kel_, file, request_);
     const BXErrorCode flushed = BXFileHardFlush(file);

@@ -144,6 +144,18 @@ TEST(KelStreams, DataHeldByReferenceIsAWindowOfItsSource) {
   EXPECT_EQ(source->Tell(), 10u);
 }
 
+TEST(KelStreams, ASourceThatHasBecomeShorterIsNotCutOff) {
+  StreamDoc doc;
+  const File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  const std::string data(50'000, 'x');
+  BXFileWrite(file.Get(), data.data(), static_cast<int32_t>(data.size()));
+  KelObj stream = KelNewStreamInternal(doc, BXFileReadStmNew(file.Get()), 0, true,
+                                       doc.filtered({"FlateDecode"}), kelNullObj, -1, true);
+  EXPECT_EQ(decodedData(stream), data);
+  BXFileSetEOF64(file.Get(), 10);
+  EXPECT_RAISE(err::sourceTooShort, storedData(stream));
+}
+
 TEST(KelStreams, ChangingTheDataKeepsOrReplacesTheDictionary) {
   StreamDoc doc;
   KelObj stream = doc.stream(text, doc.filtered({"FlateDecode"}), true);
@@ -187,6 +199,7 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length 8", "abcdefgh", true), "abcdefgh");
   EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true),
             "an endstream\nendstreams\nend\n");
+  EXPECT_EQ(dataInFile("/Length 99999", "an endstream \r\nendobj\n", true), "an ");
 }
 
 TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {

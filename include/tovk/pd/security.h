@@ -10,7 +10,7 @@
  *     snprintf(data->userPassword, sizeof data->userPassword, "%s", toOpen);
  *     data->newOwnerPassword = data->hasOwnerPassword = 1;
  *     snprintf(data->ownerPassword, sizeof data->ownerPassword, "%s", toChange);
- *     data->permissions = kPDPermPrint | kPDPermCopy;
+ *     data->permissions = kPDPermPrint | kPDPermPrintHighQuality | kPDPermCopy | kPDPermAccessible;
  *     PDDocSetNewSecurityData(doc, data);
  *
  * When the document goes on with the saved file (kPDSaveAdopt), it is restricted like one that was opened
@@ -29,14 +29,15 @@
 enum {
   kPDPermOpen = 0x1,
   kPDPermOwner = 0x2, /* allows everything */
+  /* From revision 3 on, it alone allows only coarse pages: images of 150 dots per inch, and no PostScript. */
   kPDPermPrint = 0x4,
-  kPDPermEdit = 0x8,
-  kPDPermCopy = 0x10,
-  kPDPermEditNotes = 0x20,
-  kPDPermFillForms = 0x100,
-  kPDPermAccessible = 0x200,
-  kPDPermAssemble = 0x400,
-  kPDPermPrintHighQuality = 0x800
+  kPDPermEdit = 0x8,              /* change anything but annotations */
+  kPDPermCopy = 0x10,             /* take out text and pictures */
+  kPDPermEditNotes = 0x20,        /* add and change annotations, and fill in fields */
+  kPDPermFillForms = 0x100,       /* fill in fields, even without kPDPermEditNotes */
+  kPDPermAccessible = 0x200,      /* take out text for screen readers, even without kPDPermCopy */
+  kPDPermAssemble = 0x400,        /* insert, delete and turn pages, even without kPDPermEdit */
+  kPDPermPrintHighQuality = 0x800 /* print at full quality; needs kPDPermPrint */
 };
 
 /* What an operation acts on. */

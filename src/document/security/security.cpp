@@ -9,6 +9,7 @@
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/type_tests.h"
+#include "support/extensions/extension_unload.h"
 
 namespace tovk {
 namespace {
@@ -189,7 +190,7 @@ void PDRegisterCryptHandlerEx(const PDCryptHandlerRec* handler, const char* name
     require(handler && TOVK_HAS_FIELD(handler, authorize) && handler->authorize && name && *name);
     BXAtom atom = BXAtomFromString(name);
     require(!findCryptHandler(atom), err::nameInUse);
-    globals().cryptHandlers.push_back({atom, handler, clientData});
+    globals().cryptHandlers.push_back({atom, handler, clientData, currentPlugIn()});
   });
 }
 
