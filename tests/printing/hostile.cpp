@@ -1,8 +1,14 @@
 /* Files that try to run PostScript of their own, one for each way by which their bytes reach the job,
  * and files with numbers that could stop a printer. */
+#include <sys/resource.h>
+
+#include <ctime>
+
 #include "filters/filters.h"
 #include "filters/image_filters.h"
+#include "graphics/error_codes.h"
 #include "printing.h"
+#include "raises.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -254,6 +260,49 @@ TEST(HostilePrintFiles, KeepTheVisiblePartOfPathsThatReachFarBeyondThePage) {
     SCOPED_TRACE(content);
     expectPrintsAsDrawn(TestDoc(pagesWith({content})), {2});
   }
+}
+
+TEST(HostilePrintFiles, TakeLittleMemoryForTextThatRunsOffThePage) {
+  const auto mostMemory = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+  };
+  const TestDoc doc(pagesWith({"BT /F 30 Tf 5 40 Td (Hi" + std::string(400000, '@') + ") Tj ET"},
+                              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const Picture expected = drawn(doc);
+  const long before = mostMemory();
+  const Printout printout = ghostscript(printed(doc, paramsFor(2)));
+  EXPECT_LT(mostMemory() - before, 300) << "MB";
+  EXPECT_LT(difference(printout.pages.at(0), expected), 0.005);
+}
+
+TEST(HostilePrintFiles, AreSampledCoarselyWhereAFunctionTakesLong) {
+  const TestDoc doc(pagesWith(
+      {"/S sh"},
+      "/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Matrix[100 0 0 100 0 0]/Function 3 0 R>>>>",
+      {{3, pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]",
+                     "{0 " + repeated("3 1 roll ", 20000 * 9) + "}")}}));
+  const clock_t start = clock();
+  const std::string job = printed(doc, paramsFor(3));
+  EXPECT_LT((clock() - start) / CLOCKS_PER_SEC, 5);
+  EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.005);
+}
+
+TEST(HostilePrintFiles, EndNoJobByOnePageThatIsTooComplex) {
+  const std::string shade = "/F Do ";
+  const TestDoc doc(pagesWith(
+      {"0 0 50 50 re f", "0 0 50 50 re f " + repeated(shade, 4000 * shade.size()), "0 0 50 50 re f"},
+      "/XObject<</F 3 0 R>>",
+      {{3, pdfStream("/Subtype/Form/BBox[0 0 100 100]/Resources<</Shading<</S 4 0 R>>>>", "/S sh")},
+       {4,
+        "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N "
+        "1>>>>"}}));
+  TestJob job(doc);
+  EXPECT_RAISE(err::drawingFailed, job.run());
+  const Printout printout = ghostscript(job.text);
+  ASSERT_TRUE(printout.ok && printout.pages.size() == 3) << printout.messages;
+  for (const Picture& page : printout.pages) EXPECT_LT(page.at(25, 25)[0], 99);
 }
 
 TEST(HostilePrintFiles, KeepTheMarksOfAPatternWithAnOversizedBox) {

@@ -40,7 +40,8 @@ TEST(PrintRanges, AreCutToTheDocumentAndTheirParity) {
                {{{-1, 1, PrintRangeEven}}, {1, 3}},
                {{{2, 2, PrintRangeEven}, {3, 3, PrintRangeEven}}, {3}},
                {{{3, 99, PrintRangeAll}, {-7, 0, PrintRangeAll}}, {3, 4, 0}},
-               {{{1, 4, 0}}, {1, 3}},
+               {{{1, 3}}, {1, 2, 3}}, /* the code is left 0 */
+               {{{1, 4, 7}}, {1, 3}},
                {{{INT32_MAX, INT32_MAX, PrintRangeOdd}}, {}}};
   for (auto test : cases) {
     test.ranges.resize(PrintPageRangesNormalize(test.ranges.data(), std::ssize(test.ranges), 4));
@@ -232,6 +233,9 @@ TEST(PrintJob, ReportsAnyWriteThatFailsAndAnyErrorOfAFontProcedure) {
   }
   TestJob job(doc);
   job.params.fontPolicyType1 = kPDSendAtFirstUse;
+  job.client.fontDownloadQueryProc = [](auto...) -> BXBool { BXRaise(err::badParameter); };
+  EXPECT_RAISE(err::badParameter, job.run());
+  job.client.fontDownloadQueryProc = nullptr;
   job.client.downloadFontProc = [](auto...) -> BXBool { BXRaise(kPDPrintRaiseToStop); };
   EXPECT_RAISE(kPDPrintRaiseToStop, job.run()); /* a page that ends among its marks is not complete */
 }

@@ -51,6 +51,19 @@ TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
   EXPECT_LT(mixed[2], 160);
 }
 
+TEST(PrintTransparency, MixesSpotColorsThatOverprintAtEachLevel) {
+  const TestDoc doc(pagesWith({"1 0 0 0 k 0 0 100 50 re f /O gs /G cs 1 sc 20 20 60 60 re f"},
+                              "/ExtGState<</O<</OP true/op true>>>>" + goldInk));
+  for (const int level : {2, 3}) {
+    PrintParamsRec params = paramsFor(level);
+    params.colorMgmtValue = atoms::DeviceCMYK;
+    params.simulateOverprint = true;
+    const Picture page = ghostscript(printed(doc, params)).pages.at(0);
+    EXPECT_GT(page.at(50, 70)[0], 200) << level; /* gold on paper */
+    EXPECT_LT(page.at(50, 30)[0], 100) << level; /* gold on cyan */
+  }
+}
+
 TEST(PrintTransparency, TellsATrappingDeviceOfItsMarksAndOthersSkipThem) {
   const TestDoc doc(pagesWith({"1 0 0 rg 10 10 60 60 re f /H gs 0 0 1 rg 30 30 60 60 re f"}, halfOpaque));
   PrintParamsRec params = paramsFor(3);

@@ -84,6 +84,51 @@ TEST(Printers, AnyOtherGetsRaster) {
   expectSheets(rasterPages(printer.jobs()[0]), doc, {1, 0}, unevenMargins);
 }
 
+TEST(Printers, AreToldThePaperAndThatAJobIsGray) {
+  const TestPrinter printer("image/pwg-raster");
+  TestDoc doc(pagesWith({marks}, resources));
+  const TOVKPrinterSettings a5 = {sizeof a5, false, true, 1480, 2100};
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  request.devMode = &a5;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(printer.ticketEntry("IPP_MEDIA"), "iso_a5_148x210mm");
+  EXPECT_EQ(printer.ticketEntry("IPP_PRINT_COLOR_MODE"), "monochrome");
+}
+
+TEST(Printers, OfSingleSidedSheetsGetNoBlankOneBetweenCopies) {
+  TestDoc doc(pagesWith({marks}, resources));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  PrintParamsRec params = paramsFor(2);
+  params.copies = 3;
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  request.params = &params;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  expectSheets(ghostscript(contentsOfFile(file)).pages, doc, {0, 0, 0});
+}
+
+TEST(Printers, LeaveOutTheLayersThatTheClientTurnsOff) {
+  Objects objects = pagesWith({"/OC /Layer BDC 0 0 50 50 re f EMC"}, "/Properties<</Layer 3 0 R>>",
+                              {{3, "<</Type/OCG/Name(a)>>"}});
+  objects[1] = "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]/D<<>>>>>>";
+  TestDoc doc(objects);
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  PrintParamsRec params = paramsFor(2);
+  for (const bool on : {true, false}) {
+    const OCContextHolder layers(PDOCContextNewWithInitialState(doc));
+    PDOCGSetCurrentState(PDDocGetOCGs(doc)[0], layers.get(), on);
+    params.ocContext = layers.get();
+    TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+    request.params = &params;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    EXPECT_EQ(middleOf(ghostscript(contentsOfFile(file)).pages.at(0), 0).at(25, 25)[0], on ? 0 : 255);
+    request.outputMode = kTOVKPrintAsImage;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    EXPECT_EQ(middleOf(rasterPages(contentsOfFile(file)).at(0), 0).at(25, 25)[0], on ? 0 : 255);
+  }
+}
+
 TEST(Printers, AFaxGetsBlackAndWhite) {
   const TestPrinter printer("image/pwg-raster", false, "WinFax");
   TestDoc doc(pagesWith({"10 10 30 30 re f 0.5 g 50 50 40 40 re f"}));
@@ -324,21 +369,6 @@ TEST(Printers, TemporaryFontsAreRealFilesThatGoWithTheirThread) {
   }).join();
   EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(theirs).parent_path()));
   EXPECT_TRUE(std::filesystem::exists(ours));
-}
-
-/* The first picture of an EPS file's TIFF preview, as the TIFF tools read it. */
-Picture previewOf(const std::string& eps) {
-  uint32_t header[7];
-  memcpy(header, eps.data(), sizeof header);
-  const ScratchFolder folder;
-  std::ofstream(folder / "preview.tif", std::ios::binary) << eps.substr(header[5]);
-  const std::string command = "cd " + folder.path +
-                              " && tiffcp preview.tif,1 mask.tif && tiffcp preview.tif,0 picture.tif && "
-                              "tiff2ps -e picture.tif > picture.eps";
-  EXPECT_EQ(std::system(command.c_str()), 0);
-  const Printout preview = ghostscript(contentsOfFile(folder / "picture.eps"), "-dEPSCrop");
-  EXPECT_EQ(preview.pages.size(), 1u) << preview.messages;
-  return preview.pages.at(0);
 }
 
 TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {

@@ -64,8 +64,7 @@ Picture readPlate(const std::string& bytes, int width, int height) {
 }
 
 /* Smoothing mixes neighbors, so any color between them will do. */
-bool isFoundNear(const Picture& picture, int x, int y, const std::array<int, 3>& color) {
-  constexpr int slack = 24;
+bool isFoundNear(const Picture& picture, int x, int y, const std::array<int, 3>& color, int slack) {
   for (size_t c = 0; c < 3; ++c) {
     int low = 255, high = 0;
     for (int v = std::max(y - 1, 0); v <= std::min(y + 1, picture.height - 1); ++v)
@@ -217,7 +216,7 @@ std::map<std::string, Picture> ghostscriptPlates(const std::string& job) {
   return plates;
 }
 
-Picture drawn(PDDoc doc, int number) {
+Picture drawn(PDDoc doc, int number, uint32_t flags) {
   const AcquiredPDPage page(doc, number);
   BXFixed width, height;
   PDPageGetSize(page, &width, &height);
@@ -228,18 +227,17 @@ Picture drawn(PDDoc doc, int number) {
   BXFixedMatrix matrix;
   PDPageGetFlippedMatrix(page, &matrix);
   PDPrefSetAntialiasLevel(kPDAntialiasAll);
-  PDPageDrawContentsToWindowEx(page, &buffer, nullptr, false, &matrix,
-                               kPDDrawForPrinting | kPDDrawAnnotations, nullptr, nullptr, nullptr);
+  PDPageDrawContentsToWindowEx(page, &buffer, nullptr, false, &matrix, flags, nullptr, nullptr, nullptr);
   return picture;
 }
 
-double difference(const Picture& a, const Picture& b) {
+double difference(const Picture& a, const Picture& b, int slack) {
   if (a.width != b.width || a.height != b.height) return 1;
   int strangers = 0;
   for (int y = 0; y < a.height; ++y)
     for (int x = 0; x < a.width; ++x)
-      strangers +=
-          a.at(x, y) != b.at(x, y) && !(isFoundNear(a, x, y, b.at(x, y)) && isFoundNear(b, x, y, a.at(x, y)));
+      strangers += a.at(x, y) != b.at(x, y) &&
+                   !(isFoundNear(a, x, y, b.at(x, y), slack) && isFoundNear(b, x, y, a.at(x, y), slack));
   return static_cast<double>(strangers) / (a.width * a.height);
 }
 

@@ -9,6 +9,7 @@
 
 #include "document/pdf.h"
 #include "support/streams/stream.h"
+#include "tovk/pd/drawing.h"
 #include "tovk/pd/printing.h"
 
 namespace tovk {
@@ -71,11 +72,11 @@ Printout ghostscript(const std::string& job, const std::string& options = "");
 /* The first page on a device that separates: a picture for each ink, in which black is the full ink. */
 std::map<std::string, Picture> ghostscriptPlates(const std::string& job);
 
-/* Returns the page as the library renders it. */
-Picture drawn(PDDoc doc, int page = 0);
-/* Returns the fraction of pixels whose color is not found near the same place in the other picture. Returns
- * 1 if the pictures differ in size. */
-double difference(const Picture& a, const Picture& b);
+/* Returns the page as the library renders it, with kPDDraw flags. */
+Picture drawn(PDDoc doc, int page = 0, uint32_t flags = kPDDrawForPrinting | kPDDrawAnnotations);
+/* Returns the fraction of pixels whose color is not found near the same place in the other picture. Each
+ * component may be off by `slack`. Returns 1 if the pictures differ in size. */
+double difference(const Picture& a, const Picture& b, int slack = 24);
 
 /* Prints at each LanguageLevel, in binary and in 7-bit form. Expects that Ghostscript runs each job, and that
  * every page looks as the library renders it. */

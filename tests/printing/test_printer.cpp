@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
@@ -77,11 +78,14 @@ std::string contentsOfFile(const std::string& path) {
 TestPrinter::TestPrinter(const char* format, bool color, const std::string& model) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
+  const std::string command = folder_ / "command";
+  std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket";
+  std::filesystem::permissions(command, std::filesystem::perms::owner_all);
   processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
   waitUntil([&] { return std::filesystem::exists(folder_ / "bus"); });
   const int port = freePort();
   processes_.push_back(start("DBUS_SYSTEM_BUS_ADDRESS=" + bus + " ippeveprinter -r off -n localhost -p " +
-                             std::to_string(port) + " -d " + folder_ / "jobs" + " -k -c /bin/true -s " +
+                             std::to_string(port) + " -d " + folder_ / "jobs" + " -k -c " + command + " -s " +
                              (color ? "10,10" : "10") + " -m " + model + " -f " + format + " test"));
   waitUntil([&] { return listens(port); });
   address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
@@ -94,11 +98,33 @@ TestPrinter::~TestPrinter() {
   }
 }
 
+std::string TestPrinter::ticketEntry(const std::string& name) const {
+  waitUntil([&] { return std::filesystem::exists(folder_ / "ticket"); });
+  std::istringstream lines(contentsOfFile(folder_ / "ticket"));
+  for (std::string line; std::getline(lines, line);)
+    if (line.starts_with(name + "=")) return line.substr(name.size() + 1);
+  return "";
+}
+
 std::vector<std::string> TestPrinter::jobs() const {
   std::vector<std::string> documents;
   for (const auto& file : std::filesystem::directory_iterator(folder_ / "jobs"))
     if (file.path().extension() != ".prn") documents.push_back(contentsOfFile(file.path()));
   return documents;
+}
+
+Picture previewOf(const std::string& eps) {
+  uint32_t header[7];
+  memcpy(header, eps.data(), sizeof header);
+  const ScratchFolder folder;
+  std::ofstream(folder / "preview.tif", std::ios::binary) << eps.substr(header[5]);
+  const std::string command = "cd " + folder.path +
+                              " && tiffcp preview.tif,1 mask.tif && tiffcp preview.tif,0 picture.tif && "
+                              "tiff2ps -e picture.tif > picture.eps";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  const Printout preview = ghostscript(contentsOfFile(folder / "picture.eps"), "-dEPSCrop");
+  EXPECT_EQ(preview.pages.size(), 1u) << preview.messages;
+  return preview.pages.at(0);
 }
 
 std::vector<Picture> rasterPages(const std::string& document) {

@@ -33,6 +33,8 @@ class TestPrinter {
   const char* address() const { return address_.c_str(); }
   /* Returns the documents that the printer has received. */
   std::vector<std::string> jobs() const;
+  /* Returns what the last job said apart from its document, such as IPP_MEDIA; empty if it did not. */
+  std::string ticketEntry(const std::string& name) const;
 
  private:
   ScratchFolder folder_;
@@ -42,5 +44,8 @@ class TestPrinter {
 
 /* The pages of PWG raster, each reduced to a pixel for each point. */
 std::vector<Picture> rasterPages(const std::string& document);
+
+/* The first picture of an EPS file's TIFF preview, as the TIFF tools read it. */
+Picture previewOf(const std::string& eps);
 
 }  // namespace tovk

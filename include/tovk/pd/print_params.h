@@ -10,8 +10,8 @@
 
 #include "tovk/pd/types.h"
 
-/* Values of PrintPageRange.code: which pages of the range are printed. Odd and even refer to page numbers
- * counted from 1. Any other value prints every second page, starting with `first`. */
+/* Values of PrintPageRange.code: which pages of the range are printed. 0 means all of them too. Odd and even
+ * refer to page numbers counted from 1. Any other value prints every second page, starting with `first`. */
 enum { PrintRangeAll = -3, PrintRangeOdd = -4, PrintRangeEven = -5 };
 
 /* A range of pages, counted from 0 and including `last`. If `last` is negative or too large, the range ends
@@ -162,8 +162,10 @@ typedef struct PrintParamsRec {
   int16_t annotFlagMode;  /* 1, with kPDPrintTrapNetworks and kPDPrintPrinterMarkAnnots if wanted */
   /* If 0, the library writes nothing itself, and only calls the client's callbacks. */
   BXBool emitDocStructure;
-  int32_t psLevel;  /* the LanguageLevel, 1 to 3 */
-  uint16_t epsMode; /* an EPS file holds the first page of the first range */
+  int32_t psLevel; /* the LanguageLevel, 1 to 3 */
+  /* An EPS file holds the first page of the first range. `scale` and `mirrorMode` have no effect on it, and
+   * its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. */
+  uint16_t epsMode;
 
   uint16_t fontPolicyBase13; /* Courier, Helvetica, Times and Symbol, when not embedded */
   uint16_t fontPolicyEmbedded;

@@ -180,7 +180,8 @@ struct PrintClientRec {
 /* Writes one job. A cancelled job returns normally too: its output stops where it was, and `cancelledProc` is
  * called instead of `endJobProc`. Writes nothing when no page lies in the ranges. Raises kBXErrBadParameter
  * for a record that is not complete, kBXErrNotPermitted, kBXErrWriteError, and whatever the client's
- * callbacks raise. */
+ * callbacks raise. A page that is too complex is printed as far as it was drawn. The job goes on, and raises
+ * kBXErrDrawingFailed when it is complete. */
 TOVK_API void PDDocPrintPages(PrintClientRec* client);
 
 /* ---- In one call ---- */
@@ -192,8 +193,8 @@ enum { kTOVKPrintAsImage = 2 };
 typedef struct TOVKPrintParamsRec {
   uint32_t size;        /* sizeof(TOVKPrintParamsRec) */
   uint32_t printToFile; /* write to outStream, and not to a printer */
-  /* The settings of a PostScript job; NULL means the defaults. Pages that are sent to a printer as raster or
-   * as images ignore them, including `pageRanges`. */
+  /* The settings of a PostScript job; NULL means the defaults. Of these, only `ocContext` counts for pages
+   * that are sent to a printer as raster or as images, and not even `pageRanges`. */
   PrintParamsRec* params;
   BXStm outStream;     /* receives the job, and is not closed */
   uint16_t pageWidth;  /* the medium's width in points, unless params->setPageSize; 0 means 612 */

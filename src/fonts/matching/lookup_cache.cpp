@@ -18,10 +18,10 @@ namespace tovk {
 namespace {
 
 constexpr int32_t fileVersion = 3;
-constexpr size_t longestName = 511, digestSize = sizeof(MD5Context::digest);
+constexpr size_t longestStoredName = 511, digestSize = sizeof(MD5Context::digest);
 constexpr int64_t largestFile = 1 << 26;
 
-bool isStorable(std::string_view name) { return !name.empty() && name.size() <= longestName; }
+bool isStorable(std::string_view name) { return !name.empty() && name.size() <= longestStoredName; }
 
 /* Reads a decimal number and the separator byte after it. */
 int32_t readNumber(BXStmRec& in) {

@@ -48,13 +48,13 @@ class PDContent : public CachedRes {
   Remembered<SpotColorSpaceList> spots_;
 };
 
-using ContentRef = Resource<PDContent>;
+using CompiledContentRef = Resource<PDContent>;
 
 /* Returns the page's shared content. Each thread caches the contents of the last few pages until their
  * document changes. With `keep` false, a newly made content is not added to the cache. */
-ContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
+CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 /* Creates an uncached content for a form XObject or an appearance stream. */
-ContentRef PDContentCreate(PDDoc doc, KelObj stream);
+CompiledContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
 /* Returns the color space in which the page's transparency is blended: the space of the page's group, else
  * the page's output intent. May be empty. */
@@ -89,7 +89,8 @@ struct RunOptions {
   /* Paper size in points, for fixed-print watermarks; 0 when unknown. */
   uint32_t pageWidth = 0, pageHeight = 0;
   /* Display lists replayed into the port before the contents and before each annotation, to set its matrix
-   * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark. Either may be empty. */
+   * or clip. `fixedPrintList` replaces `contentsList` for a fixed-print watermark, which may then lie outside
+   * the crop box. Either may be empty. */
   CQELDisplayListPort contentsList, fixedPrintList;
   /* Called before each annotation, with callbacks.monitorData. Returning false skips this annotation and
    * all later ones. */

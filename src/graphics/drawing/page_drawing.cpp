@@ -33,7 +33,7 @@ class RasterPage {
   const PDPage page_;
   const CQELRasterPort target_;
   RunOptions options_;
-  const ContentRef content_;
+  const CompiledContentRef content_;
   const graphics::Matrix toDevice_;
   uint32_t walk_;            /* kPDWalk options for scanning the page's resources */
   graphics::IntRect pixels_; /* the area to draw, in device pixels */
@@ -64,7 +64,8 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
       walk_ = kPDWalkAnnotations;
   }
   constexpr double roundingError = 0.01; /* in pixels; allows for the rounding of 16.16 matrices */
-  const graphics::Rect area = content_->box & options.bounds.value_or(unboundedRect);
+  const graphics::Rect bounds = options.bounds.value_or(unboundedRect);
+  const graphics::Rect area = options.fixedPrintList ? bounds : content_->box & bounds;
   if (!area.empty())
     pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;
 }

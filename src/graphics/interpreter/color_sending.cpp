@@ -30,9 +30,19 @@ void setPaint(IPMachine& machine, const CQELPaint& paint) {
   machine.port().SetColorServer(paint, {}, machine.state().alphaIsShape);
 }
 
+/* Whether black ink must be sent as the black of DeviceGray, because the port's pixels go to a printer. A
+ * profile makes it a dark gray, which the printer would have to halftone. */
+bool printsOnPaper(const IPMachine& machine) {
+  const graphics::Port::Type type = machine.port().GetPortType();
+  return machine.settings.printing && !machine.settings.overprintPreview &&
+         (type == graphics::Port::plainPrinter || type == graphics::Port::raster);
+}
+
 void SetOnPort(const IEColorRec& color, IPMachine& machine) {
   const ColorSpace& space = *color.space;
-  if (space.Family() != atoms::Pattern)
+  if (color.alpha == 1 && printsOnPaper(machine) && space.IsBlack(color.components.data()))
+    setPaint(machine, constantPaint(deviceColorSpace(1)->space, std::array{0.0f}.data()));
+  else if (space.Family() != atoms::Pattern)
     setPaint(machine, constantPaint(paintSpaceOf(space, machine.state()), color.components.data()));
   else if (color.pattern)
     color.pattern->SetPaintOnPort(color, static_cast<const PatternCS&>(space).underlying.get(), machine);

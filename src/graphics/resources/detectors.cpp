@@ -106,13 +106,23 @@ class SpotCollector : public Detector {
   void collect(const ColorSpace& space) {
     const std::vector<CTAVStringAtom>& colorants = space.space->colorants;
     for (size_t i = 0; i < colorants.size() && !stopped; ++i) {
-      if (!names_.insert(colorants[i].text()).second) continue;
+      if (!names_.insert(colorants[i].text()).second) {
+        preferSeparation(space);
+        continue;
+      }
       const CQELColorSpace spot = space.Family() == atoms::DeviceN
                                       ? separationOf(static_cast<const DeviceNCS&>(space), i)
                                       : space.space;
       if (spot) spots.push_back(spot);
       stopped = spots.size() == limit_;
     }
+  }
+
+  /* A Separation space says how its ink looks. It replaces one that was built from a DeviceN space. */
+  void preferSeparation(const ColorSpace& space) {
+    if (space.Family() != atoms::Separation) return;
+    for (CQELColorSpace& spot : spots)
+      if (spot->colorants == space.space->colorants && !spot->fullInk.empty()) spot = space.space;
   }
 
   const size_t limit_;

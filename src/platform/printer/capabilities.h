@@ -28,7 +28,8 @@ struct Paper {
 struct Capabilities {
   std::string model;
   bool postScript = true;
-  bool raster = true; /* PWG raster */
+  bool raster = true;    /* PWG raster */
+  bool twoSided = false; /* prints on both sides unless asked not to */
   int xDPI = 300;
   int yDPI = 300;
   int bitsPerPixel = 24; /* 1, 8 or 24 */

@@ -52,6 +52,9 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
+  const char* sides = cups().ippGetString(
+      cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), "sides"), 0, nullptr);
+  capabilities.twoSided = sides && std::string_view(sides).starts_with("two-sided");
   return capabilities;
 }
 
@@ -116,18 +119,32 @@ void Connection::readRasterFormat(Capabilities& capabilities) const {
   capabilities.bitsPerPixel = cups().ippContainsString(types, "sgray_8") ? 8 : 1;
 }
 
-void Connection::send(const std::string& title, const char* mimeType, BXStmRec& document) {
+void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& document) {
   http_t* const http = http_.get();
   cups_dest_t* const destination = destination_.get();
+  const char* const title = ticket.title.c_str();
+  int count = 0;
+  cups_option_t* options = nullptr;
+  const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
+  const auto add = [&](const char* name, const char* value) {
+    if (cups().cupsCheckDestSupported(http, destination, info_.get(), name, value))
+      count = cups().cupsAddOption(name, value, count, &options);
+  };
+  const pwg_media_t* media =
+      ticket.paper ? cups().pwgMediaForSize(cupsUnits(ticket.paper->width), cupsUnits(ticket.paper->height))
+                   : nullptr;
+  if (media) add("media", media->pwg);
+  if (ticket.monochrome) add("print-color-mode", "monochrome");
+
   int job = 0;
   const ipp_status_t created =
-      cups().cupsCreateDestJob(http, destination, info_.get(), &job, title.c_str(), 0, nullptr);
+      cups().cupsCreateDestJob(http, destination, info_.get(), &job, title, count, options);
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
   /* Cancel the job on failure, or the printer stays busy. */
   auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
 
-  http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job, title.c_str(),
-                                                      mimeType, 0, nullptr, true);
+  http_status_t status =
+      cups().cupsStartDestDocument(http, destination, info_.get(), job, title, mimeType, 0, nullptr, true);
   char block[1 << 15];
   while (status == HTTP_STATUS_CONTINUE) {
     const size_t size = document.Read(block, sizeof block);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "platform/printer/capabilities.h"
 #include "support/streams/stream.h"
@@ -12,6 +13,13 @@ struct _cups_dinfo_s;
 
 namespace tovk::printer {
 
+/* What the printer is told about a job apart from its document. Printers choose the tray by this. */
+struct JobTicket {
+  std::string title;
+  std::optional<Paper> paper; /* of all pages, in portrait orientation; empty: the printer's default */
+  bool monochrome = false;
+};
+
 class Connection {
  public:
   /* `name` is a queue, an ipp:// or ipps:// address, or null for the default queue. Raises
@@ -21,7 +29,7 @@ class Connection {
   /* Queries the printer. The paper is the one that `settings` request, in portrait orientation. */
   Capabilities capabilities(const PrinterSettings& settings) const;
   /* Prints a complete document. Raises err::writeError when the printer refuses it. */
-  void send(const std::string& title, const char* mimeType, BXStmRec& document);
+  void send(const JobTicket& ticket, const char* mimeType, BXStmRec& document);
 
  private:
   struct Release {

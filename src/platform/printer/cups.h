@@ -6,13 +6,15 @@
 #include <cups/cups.h>
 #include <cups/raster.h>
 
+#include <cmath>
+
 namespace tovk::printer {
 
 /* clang-format off */
 #define TOVK_CUPS_FUNCTIONS(F) \
-  F(cupsCancelDestJob) F(cupsCheckDestSupported) F(cupsConnectDest) F(cupsCopyDestInfo) \
-  F(cupsCreateDestJob) F(cupsFindDestSupported) F(cupsFinishDestDocument) F(cupsFreeDestInfo) \
-  F(cupsFreeDests) F(cupsGetDestMediaBySize) F(cupsGetDestMediaDefault) F(cupsGetDestWithURI) \
+  F(cupsAddOption) F(cupsCancelDestJob) F(cupsCheckDestSupported) F(cupsConnectDest) F(cupsCopyDestInfo) \
+  F(cupsCreateDestJob) F(cupsFindDestDefault) F(cupsFindDestSupported) F(cupsFinishDestDocument) F(cupsFreeDestInfo) \
+  F(cupsFreeDests) F(cupsFreeOptions) F(cupsGetDestMediaBySize) F(cupsGetDestMediaDefault) F(cupsGetDestWithURI) \
   F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
@@ -31,5 +33,6 @@ const Cups& cups();
 
 /* libcups measures paper in hundredths of a millimeter. */
 inline constexpr double cupsUnitsPerPoint = 2540.0 / 72;
+inline int cupsUnits(double points) { return static_cast<int>(std::lround(points * cupsUnitsPerPoint)); }
 
 }  // namespace tovk::printer

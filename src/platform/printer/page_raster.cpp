@@ -12,6 +12,8 @@ using graphics::ColorSpace;
 
 constexpr size_t bandBytes = 16 << 20;
 
+/* The band's space must be calibrated: device colors would be converted by the formulas of the PDF standard,
+ * which make CMYK colors garish. */
 void play(const RasterSheet& sheet, graphics::Surface band) {
   const auto port = TAVMake<graphics::RasterPort>(std::move(band));
   const graphics::Rect printable =
@@ -31,13 +33,15 @@ void forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
   const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(components);
   require(width > 0 && height > 0 && rowBytes <= limits::sampleRowBytes, err::outOfRange);
   const int bandRows = std::clamp(static_cast<int>(bandBytes / rowBytes), 1, height);
+  const graphics::ColorSpaceRef space =
+      ColorSpace::calibrated(components == 3 ? color::Profile::sRgb() : color::Profile::sGray());
   std::vector<uint8_t> pixels, bits;
   for (int top = 0; top < height; top += bandRows) {
     const int bottom = std::min(top + bandRows, height);
     pixels.assign(rowBytes * static_cast<size_t>(bandRows), 255);
     graphics::Surface band;
     band.bounds = {0, top, width, bottom};
-    band.inks.space = ColorSpace::device(components == 3 ? ColorSpace::rgb : ColorSpace::gray);
+    band.inks.space = space;
     band.colors = {{pixels.data(), static_cast<ptrdiff_t>(rowBytes), components}};
     play(sheet, std::move(band));
     for (int y = top; y < bottom; ++y) {
@@ -124,8 +128,7 @@ void PWGRasterWriter::check(bool succeeded) const {
 }
 
 void PWGRasterWriter::write(const RasterSheet& sheet) {
-  const auto units = [](double points) { return static_cast<int>(std::lround(points * cupsUnitsPerPoint)); };
-  pwg_media_t* media = cups().pwgMediaForSize(units(sheet.paper.width), units(sheet.paper.height));
+  pwg_media_t* media = cups().pwgMediaForSize(cupsUnits(sheet.paper.width), cupsUnits(sheet.paper.height));
   const char* type = sheet.bitsPerPixel == 24 ? "srgb_8" : sheet.bitsPerPixel == 8 ? "sgray_8" : "black_1";
   cups_page_header2_t header;
   check(media &&

@@ -50,6 +50,7 @@ std::unique_ptr<Printer> Printer::open(const char* name, const char* outputFile,
   }
   if (wanted.monochrome) capabilities.bitsPerPixel = std::min(capabilities.bitsPerPixel, 8);
   printer->sheet_ = capabilities.paper;
+  printer->choosesPaper_ = wanted.paperWidth > 0 && wanted.paperLength > 0;
   if (wanted.landscape) capabilities.paper = inLandscape(printer->sheet_);
   return printer;
 }
@@ -68,6 +69,7 @@ void Printer::startDoc(const char* title, Pages pages) {
 }
 
 void Printer::setPaper(double width, double height) {
+  choosesPaper_ = true;
   capabilities_.paper = Paper::borderless(width, height);
   sheet_ = settings_.landscape ? Paper::borderless(height, width) : capabilities_.paper;
 }
@@ -96,6 +98,10 @@ void Printer::beginPostScriptPage() {
 void Printer::startPage() {
   ++pageCount_;
   inPage_ = true;
+  if (pageCount_ == 1 && choosesPaper_)
+    paper_ = sheet_;
+  else if (paper_ && (paper_->width != sheet_.width || paper_->height != sheet_.height))
+    paper_.reset();
   if (!raster_) beginPostScriptPage();
   if (pages_ == Pages::asMarks) port_ = TAVMake<PlainPrinterPort>();
 }
@@ -144,7 +150,8 @@ void Printer::endDoc() {
   }
   const IOStm document = spool_->Read();
   if (outputFile_.empty())
-    connection_->send(title_, raster_ ? rasterType : postScriptType, *document);
+    connection_->send({title_, paper_, settings_.monochrome}, raster_ ? rasterType : postScriptType,
+                      *document);
   else
     writeOutputFile(*document);
 }

@@ -56,7 +56,9 @@ class Printer {
   std::string outputFile_;
   PrinterSettings settings_;
   Capabilities capabilities_;
-  Paper sheet_; /* in portrait orientation */
+  Paper sheet_;                /* in portrait orientation */
+  bool choosesPaper_ = false;  /* the settings or setPaper say which paper to use */
+  std::optional<Paper> paper_; /* the chosen paper, if it is the same for all pages so far */
 
   std::string title_;
   std::optional<ScratchStm> spool_;

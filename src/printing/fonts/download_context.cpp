@@ -57,8 +57,10 @@ BXBool PDFontPSStreamFont(BXStm stream, PDFont font, PrintClientRec* client, uin
 }
 
 BXBool PDFontPSCanDownload(PDFont font, PrintClientRec* client) {
-  return !client->params->epsMode || font->isType3() ||
-         GVFontMayDownload(*realizedFontOf(font)->font, *client->params);
+  bool mayDownload = true; /* the text of a damaged font becomes outlines */
+  if (client->params->epsMode && !font->isType3())
+    unlessDamaged([&] { mayDownload = GVFontMayDownload(*realizedFontOf(font)->font, *client->params); });
+  return mayDownload;
 }
 
 BXBool PDFontPSReleaseFont(BXStm stream, PDFont font, BXBool emit, PrintClientRec* client) {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "printing/fonts/font_names.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "tovk/pd/font_download.h"
 
 namespace tovk {

@@ -73,23 +73,27 @@ JobFonts::~JobFonts() {
 
 /* ---- Collecting the fonts of the job ---- */
 
+/* A damaged font does not end the job, but an error of the client's callback does. */
 JobFonts::Record& JobFonts::recordOf(PDFont font) {
-  const auto [place, isNew] = records_.try_emplace(font);
-  Record& record = place->second;
-  if (!isNew) return record;
-  order_.push_back(font);
+  if (const auto known = records_.find(font); known != records_.end()) return known->second;
   PrintClientRec& client = job_.client;
+  Record record;
   record.wasRealized = font->realized != nullptr;
   if (font->realized) font->realized->warnings.Clear();
-  record.supplied =
-      font->isType3() || (policyOfKind(font, job_.params) != kPDSendNever &&
-                          (!client.fontDownloadQueryProc || client.fontDownloadQueryProc(font, &client)));
-  record.isListed = !PDFontIsSubset(font);
-  record.needsPrinterFont =
-      !record.supplied || (record.isListed && client.fontDownloadContext && staysResident(font, job_.params));
-  if (!record.supplied && client.fontDownloadContext)
-    client.fontDownloadContext->residentNames.insert(residentNameOf(font).name);
-  return record;
+  unlessDamaged([&] {
+    record.supplied = font->isType3() || policyOfKind(font, job_.params) != kPDSendNever;
+    record.isListed = !PDFontIsSubset(font);
+  });
+  if (record.supplied && !font->isType3() && client.fontDownloadQueryProc)
+    record.supplied = client.fontDownloadQueryProc(font, &client);
+  unlessDamaged([&] {
+    record.needsPrinterFont = !record.supplied || (record.isListed && client.fontDownloadContext &&
+                                                   staysResident(font, job_.params));
+    if (!record.supplied && client.fontDownloadContext)
+      client.fontDownloadContext->residentNames.insert(residentNameOf(font).name);
+  });
+  order_.push_back(font);
+  return records_.emplace(font, std::move(record)).first->second;
 }
 
 void JobFonts::PrintJobCensusFont(CPDRes& node) {

@@ -3,9 +3,10 @@
 
 #include "document/document.h"
 #include "graphics/interpreter/bounds.h"
-#include "printing/job/controller.h"
 #include "printing/job/placement.h"
+#include "printing/job/print_job.h"
 #include "support/notifications.h"
+#include "support/text/unicode.h"
 #include "support/time/clock.h"
 
 namespace tovk {
@@ -13,13 +14,30 @@ namespace {
 
 using graphics::Rect;
 
-/* Writes the Info entry `key` as a DSC comment. Returns false if the entry is missing or empty. */
+/* Writes a DSC comment. Print queues show its bytes, so a text in Unicode gets a question mark for each
+ * character that ASCII lacks. Returns false for an empty text. */
+bool writeComment(PrintJob& job, const char* comment, std::string_view text) {
+  constexpr size_t longest = 79;
+  String readable(text);
+  if (text.starts_with("\xFE\xFF") || text.starts_with("\xEF\xBB\xBF")) {
+    const TextHolder unicode(BXTextFromSizedPDText(text.data(), static_cast<int32_t>(text.size())));
+    const Owned<char> bytes(static_cast<char*>(BXTextGetUnicodeCopy(unicode.get(), kBXTextUTF8)));
+    readable.clear();
+    for (std::string_view left = bytes.get(); !left.empty();) {
+      const char32_t character = BXUTF8Decode(left);
+      readable += character < 0x80 ? static_cast<char>(character) : '?';
+    }
+  }
+  if (readable.empty()) return false;
+  job.out.print("%%%%%s: %C\n", comment, std::string_view(readable).substr(0, longest));
+  return true;
+}
+
 bool writeInfo(PrintJob& job, const char* comment, const char* key) {
-  char text[80];
+  char text[320];
   int32_t length = 0;
   unlessDamaged([&] { length = PDDocGetInfo(job.doc(), key, text, sizeof text); });
-  if (length > 0) job.out.print("%%%%%s: %C\n", comment, std::string_view(text, static_cast<size_t>(length)));
-  return length > 0;
+  return writeComment(job, comment, {text, static_cast<size_t>(length)});
 }
 
 void writeFileNameAsTitle(PrintJob& job) {
@@ -27,7 +45,7 @@ void writeFileNameAsTitle(PrintJob& job) {
   PDDocGetFileNameText(job.doc(), name.get());
   int32_t length = 0;
   const Owned<char> text(BXTextGetPDTextCopy(name.get(), &length));
-  if (length > 0) job.out.print("%%%%Title: %C\n", std::string_view(text.get(), static_cast<size_t>(length)));
+  writeComment(job, "Title", {text.get(), static_cast<size_t>(length)});
 }
 
 void writeIdentity(PrintJob& job, const BXTimeRec& now) {
@@ -124,8 +142,8 @@ BXTimeRec PrintJobEmitHeader(PrintJob& job) {
 }
 
 void PSEmitTrailer(PrintJob& job) {
-  if (!job.stream) return;
-  if (!job.params.emitDocStructure || !job.params.emitDSC) return job.colors.writeProcessColors(job.out);
+  if (!job.stream || !job.params.emitDocStructure) return;
+  if (!job.params.emitDSC) return job.colors.writeProcessColors(job.out);
   job.out.print("%%%%Trailer\n");
   BXNotifyPSEmitTrailer(job.doc(), job.stm());
   job.colors.writeProcessColors(job.out);

@@ -147,7 +147,10 @@ void DocumentColors::writeCustomColors(PSOutput& out, const PrintPlateListRec* p
       if (components.value_or(color.components) != color.components || !isPrinted(color.name, plates))
         continue;
       if (heading) out.print("%%%%%s:\n", std::exchange(heading, nullptr));
-      components ? PSEmitCustomColor(out, color) : PSEmitColorName(out, color);
+      if (components)
+        PSEmitCustomColor(out, color);
+      else
+        PSEmitColorName(out, color);
     }
   };
   list("DocumentCustomColors", std::nullopt);

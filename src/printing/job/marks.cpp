@@ -226,12 +226,19 @@ void PrintMarksDraw(Port& port, const Rect& pageBox, PDPage page, const PrintCli
   };
   port.NewPath();
   draw(kPDMarkTintStrips, [&] { drawTintStrips(port, bleedBox, platesOf(client)); });
-  draw(kPDMarkRegistration,
-       [&] { compact ? drawSmallTargets(port, trimBox) : drawLargeTargets(port, trimBox); });
+  draw(kPDMarkRegistration, [&] {
+    if (compact)
+      drawSmallTargets(port, trimBox);
+    else
+      drawLargeTargets(port, trimBox);
+  });
   draw(kPDMarkPageInfo, [&] { PrintMarksPageInfo(port, bleedBox, page, client); });
   draw(kPDMarkPageCorners, [&] { drawCornerLines(port, pageBox, shortMarkGap, shortMark); });
   draw(kPDMarkBleedCorners, [&] {
-    compact ? drawCornerAngles(port, bleedBox) : drawCornerLines(port, bleedBox, -markGap, longMark);
+    if (compact)
+      drawCornerAngles(port, bleedBox);
+    else
+      drawCornerLines(port, bleedBox, -markGap, longMark);
   });
   draw(kPDMarkTrimCorners, [&] {
     port.SetOverPrint(true);

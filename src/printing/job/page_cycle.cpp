@@ -1,7 +1,7 @@
 /* Prints one page of a job, from the client's `beginPageProc` to the page trailer. */
 #include "document/document.h"
-#include "printing/job/controller.h"
-#include "printing/port/page/page.h"
+#include "printing/job/print_job.h"
+#include "printing/pages/page.h"
 #include "support/notifications.h"
 
 namespace tovk {

@@ -15,7 +15,7 @@ bool isLeftOut(int64_t page, int32_t code) {
 int32_t PrintPageRangesNormalize(PrintPageRange* ranges, int32_t count, int32_t lastPage) {
   int32_t kept = 0;
   for (int32_t i = 0; i < count; ++i) {
-    const int32_t code = ranges[i].code;
+    const int32_t code = ranges[i].code ? ranges[i].code : PrintRangeAll;
     const bool wholeDocument = count == 1 && ranges[i].first == -1;
     int64_t first = std::max(ranges[i].first, 0);
     int64_t last = ranges[i].last;

@@ -5,9 +5,9 @@
 #include "graphics/drawing/content.h"
 #include "objects/type_tests.h"
 #include "printing/job/comments.h"
-#include "printing/job/controller.h"
 #include "printing/job/placement.h"
-#include "printing/port/page/page.h"
+#include "printing/job/print_job.h"
+#include "printing/pages/page.h"
 #include "printing/port/print_port.h"
 #include "support/notifications.h"
 
@@ -79,7 +79,7 @@ bool clientPlacesPage(const PrintJob& job) { return job.client.pageSetupProc && 
 
 void PSPlacePage(PrintJob& job) {
   if (!job.params.usePageMatrix) {
-    if (!clientPlacesPage(job)) placeOnMedium(job.out, job.page, job.client);
+    if (!clientPlacesPage(job)) placeOnMedium(job.out, job.page, job.client, job.sheet);
   } else if (const auto m = PSPageRotationMatrix(job.page)) {
     job.out.printText("[ %F %F %F %F %F %F ] concat\n", m->a, m->b, m->c, m->d, m->e, m->f);
   }

@@ -31,6 +31,9 @@ FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);
  * Print usage applied. */
 OCContextHolder printingOCContext(PDDoc doc, PDOCContext given = nullptr);
 
+/* Whether a switch of TOVKPrintParamsRec is on. Only the low 16 bits of the field count. */
+inline bool isOn(uint32_t field) { return static_cast<uint16_t>(field) != 0; }
+
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params);
 
 }  // namespace tovk

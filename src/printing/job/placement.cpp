@@ -15,13 +15,15 @@ using graphics::Rect;
 
 enum Fit { keepSize = 0, shrinkOrExpand = 1, shrinkOnly = 2 };
 
-/* The operands of the procset's page placement procedure `ASR`. */
+/* The operands of the procset's page placement procedure `ASR`, and what is written around it. */
 struct Placement {
-  Rect device; /* the area to place the page in; all 0 means the printer's clipping path */
+  double scale = 100; /* percent; `device` is in units of this scale */
+  Rect device;        /* the area to place the page in; all 0 means the printer's clipping path */
   Rect page;
   Fit fit = keepSize;
   int angle = 0;
   bool autoRotate = false, center = false, mirrorH = false, mirrorV = false;
+  Point shift; /* moves the page after it is placed, in the page's own directions */
 };
 
 Rect scaled(const Rect& box, double factor) {
@@ -63,62 +65,111 @@ Rect fittingArea(const PrintParamsRec& params) {
   return {x, y, media.mediaWidth - x, media.mediaHeight - y};
 }
 
-/* Returns the target area for `ASR`, in user space after the job's `scale` is applied. */
-Rect deviceArea(PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
+Rect wholeMedium(const DeviceMediaRec& media) {
+  return {0, 0, static_cast<double>(media.mediaWidth), static_cast<double>(media.mediaHeight)};
+}
+
+bool hasMedium(const PrintParamsRec& params) {
+  return params.deviceMedia && params.deviceMedia->mediaWidth && params.deviceMedia->mediaHeight;
+}
+
+/* Whether the job's comments or its request for a medium give each page a sheet of the page's own size. */
+bool hasOwnSheet(const PrintParamsRec& params) {
+  return !params.tileMode && (params.setPageSize || (params.emitDSC && !params.epsMode));
+}
+
+/* Returns the sheet that a page is printed on, with its lower left corner at the origin. `given` is the
+ * sheet, if the caller knows it. */
+Rect sheetArea(PDPage page, PrintClientRec& client, const std::optional<Rect>& given) {
+  const PrintParamsRec& params = *client.params;
+  if (given && !params.tileMode) return *given;
+  if (hasMedium(params) && !hasOwnSheet(params)) return wholeMedium(*params.deviceMedia);
+  return uprightSheet(PSPageMediaBox(page, client), page);
+}
+
+/* Returns the target area for `ASR`, in points. */
+Rect deviceArea(PDPage page, PrintClientRec& client, const std::optional<Rect>& given) {
   constexpr double inset = 0.25;
   const PrintParamsRec& params = *client.params;
-  const double factor = 100 / params.scale;
-  const DeviceMediaRec* media = params.deviceMedia;
-  if (sheet) return scaled(*sheet, factor);
-  if (params.emitDSC && !params.epsMode)
-    return scaled(uprightSheet(PSPageMediaBox(page, client), page), factor);
-  if (params.setPageSize || !media || !media->mediaWidth || !media->mediaHeight) return {};
-  if (!params.shrinkToFit) return {0, 0, media->mediaWidth * factor, media->mediaHeight * factor};
-  const Rect area = scaled(fittingArea(params), factor);
-  return {area.x0 + inset, area.y0 + inset, area.x1 - inset, area.y1 - inset};
+  const bool knowsSheet = (given && !params.tileMode) || (params.emitDSC && !params.epsMode);
+  if (!knowsSheet && (hasOwnSheet(params) || !hasMedium(params))) return {};
+  if (knowsSheet || !params.shrinkToFit) return sheetArea(page, client, given);
+  const Rect area = fittingArea(params);
+  const double edge = inset * params.scale / 100;
+  return {area.x0 + edge, area.y0 + edge, area.x1 - edge, area.y1 - edge};
 }
 
-void write(PSOutput& out, const Placement& p) {
-  out.printText("%F %F %F %F %F %F %F %F %d %d %s %s %s %s PDF begin PDFVars begin ASR end end\n",
-                p.device.x0, p.device.y0, p.device.x1, p.device.y1, p.page.x0, p.page.y0, p.page.x1,
-                p.page.y1, static_cast<int>(p.fit), p.angle, PSBoolean(p.autoRotate), PSBoolean(p.center),
-                PSBoolean(p.mirrorH), PSBoolean(p.mirrorV));
-}
-
-void PSEmitASR(PSOutput& out, PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
+Placement pagePlacement(PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
   const PrintParamsRec& params = *client.params;
   BXFixedRect cropBox;
   PDPageGetCropBox(page, &cropBox);
-  Placement placement;
+  Placement placement = {.scale = params.scale};
   placement.page = params.pageArea ? toRect(*params.pageArea) : inPoints(cropBox, page);
-  if (placement.page.width() < 0 || placement.page.height() < 0) return;
-  placement.device = deviceArea(page, client, sheet);
+  placement.device = scaled(deviceArea(page, client, sheet), 100 / params.scale);
   if (params.shrinkToFit) placement.fit = params.expandToFit ? shrinkOrExpand : shrinkOnly;
   placement.angle = (360 - pageRotation(page)) % 360;
   placement.autoRotate = params.rotateAndCenter || params.autoRotate;
   placement.center = params.rotateAndCenter || params.center || params.pageArea || params.shrinkToFit;
   placement.mirrorH = params.mirrorMode == kPDMirrorHorizontal || params.mirrorMode == kPDMirrorBoth;
   placement.mirrorV = params.mirrorMode == kPDMirrorVertical || params.mirrorMode == kPDMirrorBoth;
-  if (params.setPageSize && !placement.autoRotate && !placement.center)
+  if (params.setPageSize && !params.tileMode && !placement.autoRotate && !placement.center)
     placement.page = PSPageMediaBox(page, client);
-  if (params.scale != 100) out.printText("%F %F scale\n", params.scale / 100, params.scale / 100);
-  write(out, placement);
+  return placement;
 }
 
-/* Writes the placement of one tile of a page. Tiles are never scaled. */
-void PSEmitTilePlacement(PSOutput& out, PDPage page, const PrintParamsRec& params) {
+/* Returns the placement of one tile of a page. Tiles are never scaled. */
+Placement tilePlacement(PDPage page, const PrintParamsRec& params) {
   const DeviceMediaRec& media = *params.deviceMedia;
-  const int angle = (360 - media.tileRotation % 360) % 360;
-  write(out, {.device = {0, 0, static_cast<double>(media.mediaWidth), static_cast<double>(media.mediaHeight)},
-              .page = params.pageArea ? toRect(*params.pageArea) : pageClipBox(page),
-              .angle = angle});
-
+  const int angle = ((360 - media.tileRotation) % 360 + 360) % 360;
   const Rect area = imageableArea(media);
   const double x = area.x0 + tileOffsetOf(media).x;
   const double y = area.y1 - media.mediaHeight - tileOffsetOf(media).y;
   const Point turned[] = {{x, y}, {y, -x}, {-x, -y}, {-y, x}};
-  const Point offset = turned[angle % 90 == 0 ? angle / 90 : 0];
-  out.printText("%F %F translate\n", offset.x, offset.y);
+  return {.device = wholeMedium(media),
+          .page = params.pageArea ? toRect(*params.pageArea) : pageClipBox(page),
+          .angle = angle,
+          .shift = turned[angle % 90 == 0 ? angle / 90 : 0]};
+}
+
+Placement placementOf(PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
+  return PSPageNeedsTiling(*client.params, page) ? tilePlacement(page, *client.params)
+                                                 : pagePlacement(page, client, sheet);
+}
+
+void PSEmitASR(PSOutput& out, const Placement& p) {
+  if (p.scale != 100) out.printText("%F %F scale\n", p.scale / 100, p.scale / 100);
+  out.printText("%F %F %F %F %F %F %F %F %d %d %s %s %s %s PDF begin PDFVars begin ASR end end\n",
+                p.device.x0, p.device.y0, p.device.x1, p.device.y1, p.page.x0, p.page.y0, p.page.x1,
+                p.page.y1, static_cast<int>(p.fit), p.angle, PSBoolean(p.autoRotate), PSBoolean(p.center),
+                PSBoolean(p.mirrorH), PSBoolean(p.mirrorV));
+  if (!(p.shift == Point{})) out.printText("%F %F translate\n", p.shift.x, p.shift.y);
+}
+
+/* Returns the matrix from the page to the medium that `PSEmitASR` makes the printer use, but without the
+ * mirroring. `device` must not be empty. */
+Matrix ComputePagePlacement(const Placement& p) {
+  const auto turned = [](Point size) { return Point{size.y, size.x}; };
+  const Point device = {p.device.width(), p.device.height()};
+  Point page = {p.page.width(), p.page.height()};
+  if (p.angle % 180 != 0) page = turned(page);
+  if (!(device.x > 0 && device.y > 0 && page.x > 0 && page.y > 0)) return {};
+  int angle = p.angle;
+  if (p.autoRotate && (device.x - device.y) * (page.x - page.y) < 0) {
+    angle += 90;
+    page = turned(page);
+  }
+  double factor = p.fit == keepSize ? 1 : std::min(device.x / page.x, device.y / page.y);
+  if (p.fit == shrinkOnly) factor = std::min(factor, 1.0);
+
+  const Point spare = device - page * factor;
+  const Point middle = {(p.device.x0 + p.device.x1) / 2, (p.device.y0 + p.device.y1) / 2};
+  const Point target = p.center ? middle : middle + Point{-spare.x / 2, spare.y / 2};
+  constexpr Matrix turns[] = {{1, 0, 0, 1}, {0, 1, -1, 0}, {-1, 0, 0, -1}, {0, -1, 1, 0}};
+  const double scale = p.scale / 100;
+  return Matrix{
+             1, 0, 0, 1, p.shift.x - (p.page.x0 + p.page.x1) / 2, p.shift.y - (p.page.y0 + p.page.y1) / 2} *
+         turns[angle / 90 % 4] * Matrix{factor, 0, 0, factor, target.x, target.y} *
+         Matrix{scale, 0, 0, scale, 0, 0};
 }
 
 }  // namespace
@@ -173,9 +224,8 @@ void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client) {
   if (params.epsMode || !params.setPageSize || params.psLevel < 2) return;
   Rect sheet;
   if (params.emitDSC && !client.pageSetupProc) {
-    sheet = params.tileMode
-                ? uprightSheet(params.deviceMedia->mediaWidth, params.deviceMedia->mediaHeight, page)
-                : uprightSheet(PSPageMediaBox(page, client), page);
+    sheet =
+        params.tileMode ? wholeMedium(*params.deviceMedia) : uprightSheet(PSPageMediaBox(page, client), page);
   } else {
     if (params.tileMode) return;
     sheet = uprightSheet(ownMediaBox(page), page);
@@ -198,7 +248,9 @@ Point tileOffsetOf(const DeviceMediaRec& media) {
 bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page) {
   if (params.tileMode != kPDTileLargePages) return params.tileMode == kPDTileAlways;
   const bool hasBox = params.boundingBox.top != params.boundingBox.bottom;
-  const Rect box = hasBox ? inPoints(params.boundingBox, page) : pageClipBox(page);
+  const Rect box = hasBox            ? inPoints(params.boundingBox, page)
+                   : params.pageArea ? uprightSheet(toRect(*params.pageArea), page)
+                                     : uprightSheet(pageClipBox(page), page);
   auto fits = [&](double width, double height) {
     return std::floor(width) <= params.deviceMedia->mediaWidth &&
            std::floor(height) <= params.deviceMedia->mediaHeight;
@@ -207,10 +259,20 @@ bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page) {
 }
 
 void placeOnMedium(PSOutput& out, PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
-  if (PSPageNeedsTiling(*client.params, page))
-    PSEmitTilePlacement(out, page, *client.params);
-  else
-    PSEmitASR(out, page, client, sheet);
+  const Placement placement = placementOf(page, client, sheet);
+  if (placement.page.width() >= 0 && placement.page.height() >= 0) PSEmitASR(out, placement);
+}
+
+Sheet ComputePrintPageMatrix(PDPage page, PrintClientRec& client, const std::optional<Rect>& given) {
+  if (client.params->usePageMatrix) {
+    const Matrix upright = PSPageRotationMatrix(page).value_or(Matrix{});
+    const Rect box = upright.map(pageClipBox(page));
+    return {box.width(), box.height(), upright * Matrix{1, 0, 0, 1, -box.x0, -box.y0}};
+  }
+  const Rect sheet = sheetArea(page, client, given);
+  Placement placement = placementOf(page, client, given);
+  if (placement.device == Rect{}) placement.device = scaled(sheet, 100 / placement.scale);
+  return {sheet.width(), sheet.height(), ComputePagePlacement(placement)};
 }
 
 }  // namespace tovk

@@ -35,4 +35,14 @@ bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page);
 void placeOnMedium(PSOutput& out, PDPage page, PrintClientRec& client,
                    const std::optional<graphics::Rect>& sheet = {});
 
+/* The paper that a page is printed on, for watermarks with a fixed position there. All lengths are in points,
+ * and the origin is the lower left corner. */
+struct Sheet {
+  double width = 0, height = 0;
+  graphics::Matrix fromPage; /* where the page lies, apart from mirroring */
+};
+/* Returns where `placeOnMedium` puts the page. */
+Sheet ComputePrintPageMatrix(PDPage page, PrintClientRec& client,
+                             const std::optional<graphics::Rect>& sheet = {});
+
 }  // namespace tovk

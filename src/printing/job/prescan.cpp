@@ -5,8 +5,8 @@
 #include "document/pages/page.h"
 #include "graphics/drawing/page_run.h"
 #include "objects/type_tests.h"
-#include "printing/job/controller.h"
-#include "printing/port/page/page.h"
+#include "printing/job/print_job.h"
+#include "printing/pages/page.h"
 #include "tovk/pd/pages.h"
 
 namespace tovk {
@@ -15,8 +15,7 @@ namespace {
 bool anyPageIsFlattened(PrintJob& job) {
   return std::any_of(job.pages.begin(), job.pages.end(), [&](int32_t number) {
     const AcquiredPDPage page(job.doc(), number);
-    return flatteningOf(page, printedAppearances(page, job.params, job.ocContext.get()), job.params)
-        .isNeeded();
+    return flatteningOf(page, printedAppearances(pageToPrint(job, page, nullptr)), job.params).isNeeded();
   });
 }
 
@@ -36,10 +35,6 @@ void countForms(PrintJob& job, PDPage page) {
 void PrintJobCensusResource(PrintJob& job, CPDRes& node) {
   switch (node.kind) {
     case ResKind::colorSpace: job.colors.PSCollectSpaceColors(node.object); break;
-    case ResKind::font:
-      job.procsetUsage.text = true;
-      job.fonts.PrintJobCensusFont(node);
-      break;
     case ResKind::image: job.procsetUsage.images = true; [[fallthrough]];
     case ResKind::form:
       if (const KelObj opi = dictOf(node.object, atoms::OPI); !isNull(opi))
@@ -58,10 +53,17 @@ void PrintJobPrescan(PrintJob& job) {
   if (job.params.collectResources && anyPageIsFlattened(job)) job.params.collectResources = false;
   for (const int32_t number : job.pages) {
     const AcquiredPDPage page(job.doc(), number);
-    job.resources.AddPage(page, printedAppearances(page, job.params, job.ocContext.get()));
+    job.resources.AddPage(page, printedAppearances(pageToPrint(job, page, nullptr)));
     if (job.params.collectResources) countForms(job, page);
   }
-  for (CPDRes* node : job.resources.all()) unlessDamaged([&] { PrintJobCensusResource(job, *node); });
+  for (CPDRes* node : job.resources.all()) {
+    if (node->kind == ResKind::font) {
+      job.procsetUsage.text = true;
+      job.fonts.PrintJobCensusFont(*node);
+    } else {
+      unlessDamaged([&] { PrintJobCensusResource(job, *node); });
+    }
+  }
 }
 
 }  // namespace tovk

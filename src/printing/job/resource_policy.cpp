@@ -1,5 +1,5 @@
 /* When a resource is defined in the printer, and when it is undefined again. */
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "printing/port/resources.h"
 
 namespace tovk {

@@ -1,7 +1,7 @@
 /* Writes the prolog and document setup: a comment with the settings, the procsets, and shared resources. */
 #include "printing/fonts/font_setup.h"
-#include "printing/job/controller.h"
 #include "printing/job/global_vm.h"
+#include "printing/job/print_job.h"
 #include "resources/procsets.h"
 #include "support/notifications.h"
 

@@ -3,7 +3,7 @@
 
 #include "document/metadata/info_and_xmp.h"
 #include "platform/xmp/xml_name.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "support/text/unicode.h"
 
 namespace tovk {

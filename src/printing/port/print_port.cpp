@@ -134,6 +134,7 @@ graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
 void PDPSPrintPortImpl::writePage(const std::function<void()>& write) {
   GStackPusher page(*this);
   written() = initialRecord();
+  sampledSteps = 0;
   SetColorServer(QELNewConstantServer(newDeviceSpace(Space::gray), {0}), {}, false);
   write();
   page.finish();

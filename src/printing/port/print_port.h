@@ -11,7 +11,7 @@
 #include <functional>
 
 #include "graphics/interpreter/print_port.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "printing/port/print_state.h"
 
 namespace tovk {
@@ -62,6 +62,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   PSOutput& out;
   bool flattening = false;                /* the page goes through the flattener */
   graphics::ColorSpaceRef flattenerSpace; /* the space of flattened images; written as a device space */
+  double sampledSteps = 0;                /* what the page has spent on sampling functions */
   /* True while writing trapping hints (trapping.h), in which images and shadings become placeholders. */
   bool trappingProxy = false;
   /* The `state` (0 or 1) that the flattener passed to NewTrappingDataPort for the hints being written.

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 
 namespace tovk {
 

@@ -5,7 +5,8 @@
 #include "graphics/error_codes.h"
 #include "graphics/interpreter/bounds.h"
 #include "printing/job/params.h"
-#include "printing/job/placement.h"
+#include "printing/pages/page.h"
+#include "printing/printers/raster_page.h"
 #include "support/files/error_codes.h"
 #include "tovk/pd/pages.h"
 
@@ -30,7 +31,8 @@ struct Preview {
 
 /* Renders what the bounding box of the EPS file holds, at 72 dpi, or less if a side would exceed
  * `largestSide`. */
-Preview drawPreview(PDPage page, const PrintParamsRec& params) {
+Preview drawPreview(PDPage page, PrintClientRec& client) {
+  const PrintParamsRec& params = *client.params;
   const double unit = PDPageGetUserUnitSize(page);
   const graphics::Matrix upright = PSPageRotationMatrix(page).value_or(graphics::Matrix{});
   const graphics::Rect box = pageBoundingBox(params, page).normalised();
@@ -45,12 +47,16 @@ Preview drawPreview(PDPage page, const PrintParamsRec& params) {
   require(static_cast<bool>(port), err::noRasterPort);
   port->SetMatrix(graphics::Matrix{unit, 0, 0, unit, 0, 0} * upright *
                   graphics::Matrix{scale, 0, 0, -scale, -box.x0 * scale, box.y1 * scale});
-  RunOptions options = {.port = port, .flags = kPDDrawForPrinting};
+  RunOptions options = {.port = port, .flags = kPDDrawForPrinting | kPDDrawNeverComposite};
   if (params.annotMode == kPDPrintAllAnnots) options.flags |= kPDDrawAnnotations;
   if (params.annotMode == kPDPrintStampsAndFields) options.flags |= kPDDrawStamps;
   if (params.pageArea) options.bounds = toRect(*params.pageArea);
   const OCContextHolder ocContext = printingOCContext(PDPageGetDoc(page), params.ocContext);
   options.ocContext = ocContext.get();
+  const Sheet sheet = ComputePrintPageMatrix(page, client);
+  const graphics::Matrix toPoints = {unit, 0, 0, unit, 0, 0};
+  placeOnSheet(options, toPoints.inverse()->map(printedArea(page, params)), {sheet.width, sheet.height},
+               toPoints * sheet.fromPage);
   PDPageDrawContentsCore(page, options);
   return preview;
 }
@@ -183,10 +189,10 @@ Bytes EPSWriteTIFF(const Preview& preview) {
 
 }  // namespace
 
-void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, const PrintParamsRec& params) {
+void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, PrintClientRec& client) {
   constexpr size_t headerSize = 32, magic = 0xC6D3D0C5, noChecksum = 0xFFFF;
   Bytes tiff;
-  unlessDamaged([&] { tiff = EPSWriteTIFF(drawPreview(page, params)); });
+  unlessDamaged([&] { tiff = EPSWriteTIFF(drawPreview(page, client)); });
   const size_t length = postScript.Length();
   const size_t padding = tiff.empty() ? 0 : (4 - length % 4) % 4;
   require(headerSize + length + padding + tiff.size() <= UINT32_MAX, err::fileTooBig);

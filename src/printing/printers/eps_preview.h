@@ -3,12 +3,12 @@
 #pragma once
 
 #include "support/streams/stream.h"
-#include "tovk/pd/print_params.h"
+#include "tovk/pd/printing.h"
 
 namespace tovk {
 
 /* Writes the header, `postScript` and the preview to `target`. If the page cannot be rendered, the file is
  * written without a preview. */
-void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, const PrintParamsRec& params);
+void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, PrintClientRec& client);
 
 }  // namespace tovk

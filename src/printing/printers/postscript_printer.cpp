@@ -4,7 +4,8 @@
 #include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
-#include "printing/job/print_doc.h"
+#include "printing/job/print_job.h"
+#include "printing/job/print_to_file.h"
 #include "printing/printers/printer_job.h"
 #include "support/strings.h"
 
@@ -34,10 +35,14 @@ graphics::Rect WinPageSize(PDPage page, PrintClientRec& client) {
                                        : graphics::Rect{0, 0, box.height(), box.width()};
 }
 
+void noteSheet(int32_t, PrintClientRec* client) { jobOf(client).hasSheet = true; }
+
 /* The `pageSetupProc` callback. Selects the paper before the page's `save`, because restoring a paper
  * change would erase the page. */
 BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
   printer::Printer& printer = *jobOf(client).printer;
+  if (!jobOf(client).hasSheet && !printer.capabilities().twoSided) return true;
+  jobOf(client).hasSheet = true;
   const AcquiredPDPage page(client->doc, pageNumber);
   if (client->params->setPageSize) {
     const graphics::Rect size = WinPageSize(page, *client);
@@ -53,6 +58,7 @@ BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
 
 /* The `afterPageProc` callback. Ends the `save` that WinPageStart wrote. */
 void WinEndPage(BXStm stm, int32_t, BXBool, PrintClientRec* client) {
+  if (!std::exchange(jobOf(client).hasSheet, false)) return;
   stm->Flush();
   jobOf(client).printer->write("restore\r\n");
   jobOf(client).printer->endPage();
@@ -61,6 +67,7 @@ void WinEndPage(BXStm stm, int32_t, BXBool, PrintClientRec* client) {
 void WinSetClientProcs(PrintClientRec& client) {
   client.writePrologProc = WinSendSpclPassThrough2;
   client.writeProc = WinSendPassThrough;
+  client.beginPageProc = noteSheet;
   client.pageSetupProc = WinPageStart;
   client.afterPageProc = WinEndPage;
   client.cancelQueryProc = [](PrintClientRec* self) -> BXBool { return WinCallAbortProc(jobOf(self)); };
@@ -78,14 +85,14 @@ bool mishandlesColorRendering(const WinPrintRec& job) {
 void takeRequest(PrintParamsRec& params, const WinPrintRec& job) {
   constexpr uint32_t highLevel = 80;
   const TOVKPrintParamsRec& request = job.request;
-  params.shrinkToFit = static_cast<BXBool>(request.shrinkToFit);
-  params.annotMode = params.annotFlagMode = static_cast<BXBool>(request.printAnnots) != 0;
+  params.shrinkToFit = isOn(request.shrinkToFit);
+  params.annotMode = params.annotFlagMode = isOn(request.printAnnots);
   params.psLevel = request.psLevel < 1 ? 2 : request.psLevel;
-  params.binaryOK = static_cast<BXBool>(request.binaryOK);
-  params.emitHalftones = params.emitHalftonesAlt = static_cast<BXBool>(request.emitHalftones);
-  params.reverseOrder = static_cast<BXBool>(request.reverseOrder);
+  params.binaryOK = isOn(request.binaryOK);
+  params.emitHalftones = params.emitHalftonesAlt = isOn(request.emitHalftones);
+  params.reverseOrder = isOn(request.reverseOrder);
   params.compositeFontMode = static_cast<uint16_t>(request.outputMode);
-  params.simulateOverprint = static_cast<BXBool>(request.simulateOverprint);
+  params.simulateOverprint = isOn(request.simulateOverprint);
   params.flattenerLevel = flattenerLevelOf(request.quality, params.flattenerLevel);
   params.highFlattenerLevel = params.flattenerLevel >= highLevel;
   params.scale *= static_cast<float>(job.printer->settings().scale) / 100;
@@ -135,17 +142,17 @@ PrintParamsRec WinPrintSetup(const WinPrintRec& job) {
 
 FlattenerSettingsRec flattenerSettingsFor(const PrintParamsRec& params) {
   FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
-  settings.options[1] = true;
   settings.strokesAsOutlines = true;
   settings.gradientResolution = static_cast<float>(params.gradientResolution);
   settings.rasterResolution = static_cast<float>(params.rasterResolution);
   return settings;
 }
 
-DeviceMediaRec mediaOf(const printer::Printer& printer) {
+/* Returns the printer's paper, with the client's choice of a tile. */
+DeviceMediaRec mediaOf(const printer::Printer& printer, const DeviceMediaRec* given) {
   const printer::Paper& paper = printer.capabilities().paper;
   const auto whole = [](double points) { return static_cast<uint32_t>(points + 0.01); };
-  DeviceMediaRec media = {};
+  DeviceMediaRec media = given ? *given : DeviceMediaRec{};
   media.mediaWidth = static_cast<int32_t>(whole(paper.width));
   media.mediaHeight = static_cast<int32_t>(whole(paper.height));
   media.imageableLeft = whole(paper.printable.x0);
@@ -153,7 +160,6 @@ DeviceMediaRec mediaOf(const printer::Printer& printer) {
   media.imageableTop = whole(paper.height - paper.printable.y1);
   media.imageableWidth = whole(paper.printable.width());
   media.imageableHeight = whole(paper.printable.height());
-  media.deviceValue = printer.settings().scale;
   return media;
 }
 
@@ -161,9 +167,10 @@ void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
   const LibraryFontProcs fontProcs(client);
   job.printer->startDoc(job.request.docName, printer::Printer::Pages::asPostScript);
   auto abort = onFailure([&] { job.printer->abortDoc(); });
-  PDDocPrintPages(&client);
+  const BXErrorCode pageFailure = printPages(client);
   require(!job.aborted, err::userCanceled);
   job.printer->endDoc();
+  require(!pageFailure, pageFailure);
 }
 
 }  // namespace
@@ -171,7 +178,7 @@ void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
 void WinPrintDoc(WinPrintRec& job) {
   PrintParamsRec params = WinPrintSetup(job);
   FlattenerSettingsRec flattener = flattenerSettingsFor(params);
-  DeviceMediaRec media = mediaOf(*job.printer);
+  DeviceMediaRec media = mediaOf(*job.printer, params.deviceMedia);
   Vector<PrintPageRange> ranges = {{job.firstPage, job.lastPage, PrintRangeAll}};
   if (params.pageRanges && params.numPageRanges > 0)
     ranges.assign(params.pageRanges, params.pageRanges + params.numPageRanges);

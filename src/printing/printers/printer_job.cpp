@@ -48,7 +48,9 @@ bool WinPrintOpenDC(PDDoc doc, const TOVKPrintParamsRec& request, WinPrintRec& j
   job.request = request;
   job.lowResolutionOnly = !allows(doc, kPDPermOprPrintHigh);
   if (job.lowResolutionOnly) PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprPrintLow);
-  job.ocContext = printingOCContext(doc);
+  const PrintParamsRec* params = request.params;
+  job.ocContext =
+      printingOCContext(doc, params && TOVK_HAS_FIELD(params, ocContext) ? params->ocContext : nullptr);
   job.printer = openPrinter(request.deviceName, request.outputFile, request.devMode);
   job.imageMode = job.lowResolutionOnly ||
                   (request.outputMode == kTOVKPrintAsImage && job.printer->capabilities().postScript);

@@ -17,6 +17,9 @@ struct WinPrintRec {
   bool lowResolutionOnly = false; /* the document's permissions forbid high-quality printing */
   bool imageMode = false;         /* pages are rasterized on the host and sent as images */
   bool aborted = false;
+  /* In a PostScript job, whether a sheet is being printed. False for the blank sheet that is offered after a
+   * copy with an odd number of pages, unless the printer prints on both sides. */
+  bool hasSheet = false;
 };
 
 /* Opens the printer and fills in `job`. Returns false if the requested page range is empty. Raises

@@ -2,13 +2,15 @@
 
 #include "document/document.h"
 #include "frame/bindings/qel_records.h"
-#include "graphics/color/profiles.h"
+#include "graphics/color/color_settings.h"
 #include "graphics/drawing/page_drawing.h"
 #include "graphics/error_codes.h"
 #include "graphics/interpreter/bounds.h"
 #include "graphics/interpreter/port_colors.h"
+#include "interactive/annotations/appearance.h"
 #include "printing/error_codes.h"
 #include "printing/port/color/device_space.h"
+#include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
 
 namespace tovk {
@@ -23,13 +25,15 @@ Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
 
 struct PageGeometry {
   Matrix toDevice;
-  Rect pixels;  /* the printable part of the page, in device pixels */
+  Rect page;    /* the printable part of the page, in its user space */
+  Rect pixels;  /* what can be marked, in device pixels: the same, or all that is printable */
   Rect visible; /* the area of `pixels`, in the page's user space */
 };
 
 /* Computes the page-to-device mapping: applies Rotate, turns the page to the paper's orientation, fits it
  * and centers it on the printable area. */
-PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageFit fit) {
+PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageFit fit,
+                             bool marksWholeSheet) {
   BXFixedRect cropBox;
   BXFixedMatrix flipped;
   PDPageGetCropBox(page, &cropBox);
@@ -51,8 +55,8 @@ PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageF
   const Rect printable = toPixels.map(Rect{0, 0, width, height});
   matrix = matrix * translation(std::trunc((printable.width() - placed().width()) / 2) - placed().x0,
                                 std::trunc((printable.height() - placed().height()) / 2) - placed().y0);
-  const Rect pixels = placed() & printable;
-  return {matrix, pixels, unmapBounds(pixels, matrix)};
+  const Rect inPage = placed() & printable, pixels = marksWholeSheet ? printable : inPage;
+  return {matrix, unmapBounds(inPage, matrix), pixels, unmapBounds(pixels, matrix)};
 }
 
 bool WinIsFaxPrinter(const WinPrintRec& job) {
@@ -96,7 +100,8 @@ class PrinterPage {
       : job_(job),
         page_(page),
         options_(options),
-        geometry_(WinPageGeometry(*job.printer, page, options.fit)),
+        hasFixedPrint_(options.flags & kPDDrawAnnotations && hasFixedPrint(page)),
+        geometry_(WinPageGeometry(*job.printer, page, options.fit, hasFixedPrint_)),
         device_(job.printer->port()) {}
 
   void render() {
@@ -127,6 +132,17 @@ class PrinterPage {
     };
     run.callbacks.cancelData = &job_;
     run.ocContext = job_.ocContext.get();
+    if (hasFixedPrint_) {
+      const printer::Capabilities& device = job_.printer->capabilities();
+      const printer::Paper& paper = device.paper;
+      const Matrix toSheet = {72.0 / device.xDPI,
+                              0,
+                              0,
+                              -72.0 / device.yDPI,
+                              paper.printable.x0,
+                              paper.height - paper.printable.y0};
+      placeOnSheet(run, geometry_.page, {paper.width, paper.height}, geometry_.toDevice * toSheet);
+    }
     PDPageDrawContentsCore(page_, run);
     require(!job_.aborted, err::userCanceled);
     require(!port->HasError(), err::drawingFailed);
@@ -141,12 +157,13 @@ class PrinterPage {
     settings->options |= graphics::FlatSettings::strokesAsOutlines;
     if (options_.quality == 1) settings->options |= graphics::FlatSettings::allPictures;
     settings->complexRegionMarks = complexityLevelOf(options_.quality);
-    const CQELColorSpace space =
-        newDeviceSpace(simulatesOverprint() ? qel::ColorSpace::cmyk : qel::ColorSpace::rgb);
+    const CQELColorSpace space = simulatesOverprint() ? PDAcquireColorSettings()->GetWorkingSpace(workingCMYK)
+                                                      : newStandardSpace(qel::ColorSpace::rgb);
     const CQELFlatteningPort recording = QELNewFlatPort(settings, space, geometry_.visible);
     require(static_cast<bool>(recording), err::flatteningFailed);
-    draw(recording, options_.flags);
+    const BXErrorCode failure = unlessDamaged([&] { draw(recording, options_.flags); });
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
+    require(!failure, failure); /* now that a page that is too complex shows what was drawn of it */
   }
 
   /* Returns the height of a band in pixel rows: as many whole inches as fit the memory budget, but at
@@ -169,8 +186,8 @@ class PrinterPage {
     const IntRect area = graphics::pixelsOf(toBands.map(geometry_.pixels));
     const int bits = bandBitsPerPixel(job_);
     int rows = bandRows(area, bits, render.y);
-    const CQELColorSpace space =
-        QELNewBaseColorSpace(bits <= 8 ? qel::ColorSpace::gray : qel::ColorSpace::rgb, calibratedSpaceFlags);
+    const CQELColorSpace space = newStandardSpace(bits <= 8 ? qel::ColorSpace::gray : qel::ColorSpace::rgb);
+    BXErrorCode failure = 0; /* a page that is too complex shows what was drawn of it */
     for (int top = area.y0; top < area.y1;) {
       const IntRect bounds = {area.x0, top, area.x1, std::min(top + rows, area.y1)};
       const CQELImage pixels = QELNewImage({.space = space, .bounds = bounds, .bitsPerPixel = bits});
@@ -185,20 +202,46 @@ class PrinterPage {
       top = bounds.y1;
       band->Erase();
       band->SetMatrix(geometry_.toDevice * toBands);
-      draw(band, options_.flags & ~uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts});
+      if (const BXErrorCode code = unlessDamaged(
+              [&] { draw(band, options_.flags & ~uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts}); }))
+        failure = code;
       band->Flush();
       device_->DrawImage(WinIsFaxPrinter(job_) ? dithered(*pixels) : pixels, *toBands.inverse(), 0);
     }
+    require(!failure, failure);
   }
 
   WinPrintRec& job_;
   const PDPage page_;
   const RasterPageOptions options_;
+  const bool hasFixedPrint_;
   const PageGeometry geometry_;
   const CQELPort device_;
 };
 
 }  // namespace
+
+bool hasFixedPrint(PDPage page) {
+  bool found = false;
+  unlessDamaged([&] {
+    BXFixedRect rect;
+    for (int32_t i = 0; i < PDPageGetNumAnnots(page) && !found; ++i)
+      found = PDAnnotGetRectEx(PDPageGetAnnot(page, i), &rect, 1, 1);
+  });
+  return found;
+}
+
+void placeOnSheet(RunOptions& run, const Rect& page, graphics::Point sheetSize, const Matrix& toSheet) {
+  const std::optional<Matrix> toPage = toSheet.inverse();
+  if (!toPage) return;
+  run.pageWidth = saturate<uint32_t>(sheetSize.x);
+  run.pageHeight = saturate<uint32_t>(sheetSize.y);
+  run.contentsList = QELNewDisplayListPort();
+  run.fixedPrintList = QELNewDisplayListPort();
+  require(run.contentsList && run.fixedPrintList, err::outOfMemory);
+  clipToRect(*run.contentsList, page);
+  run.fixedPrintList->Concat(*toPage);
+}
 
 void WinRenderPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options) {
   PrinterPage(job, page, options).render();

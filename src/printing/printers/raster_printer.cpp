@@ -1,5 +1,6 @@
 /* Printing without generating PostScript: each page is drawn on the printer driver's port. */
 #include "document/document.h"
+#include "printing/job/params.h"
 #include "printing/printers/raster_page.h"
 #include "support/files/file.h"
 #include "support/notifications.h"
@@ -14,10 +15,10 @@ bool WinXeroxQuirk(const WinPrintRec& job) { return modelContains(job, "Xerox");
 RasterPageOptions optionsOf(const WinPrintRec& job) {
   const TOVKPrintParamsRec& request = job.request;
   RasterPageOptions options;
-  options.fit = static_cast<BXBool>(request.shrinkToFit) ? PageFit::shrink : PageFit::keepSize;
+  options.fit = isOn(request.shrinkToFit) ? PageFit::shrink : PageFit::keepSize;
   options.flags = kPDDrawForPrinting;
-  if (static_cast<BXBool>(request.printAnnots)) options.flags |= kPDDrawAnnotations | kPDDrawPrinterMarks;
-  if (static_cast<BXBool>(request.simulateOverprint)) options.flags |= kPDDrawOverprintPreview;
+  if (isOn(request.printAnnots)) options.flags |= kPDDrawAnnotations | kPDDrawPrinterMarks;
+  if (isOn(request.simulateOverprint)) options.flags |= kPDDrawOverprintPreview;
   if (WinXeroxQuirk(job)) options.flags |= kPDDrawNoEmbeddedFonts;
   options.quality = request.quality;
   return options;
@@ -43,7 +44,7 @@ BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
 }  // namespace
 
 void WinRasterPrintPages(WinPrintRec& job) {
-  const bool reversed = static_cast<BXBool>(job.request.reverseOrder);
+  const bool reversed = isOn(job.request.reverseOrder);
   job.printer->startDoc(job.request.docName, printer::Printer::Pages::asMarks);
   auto abort = onFailure([&] { job.printer->abortDoc(); });
   BXErrorCode firstError = 0; /* the remaining pages still print after one fails */

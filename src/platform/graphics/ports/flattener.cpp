@@ -54,6 +54,27 @@ bool FlatteningPort::IsSpotColorCs(const ColorSpace& space) {
 
 namespace {
 
+/* Sorts the page's marks at the given resolution, in pixels per unit. Where very many large marks are to be
+ * rasterized over each other, lowers `scale` instead of working for minutes. */
+PageLayers sortAtAffordableScale(const DisplayListPort& page, const Rect& bounds, double& scale,
+                                 const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots,
+                                 const FlatSettings& settings) {
+  constexpr double mostPaintedPixels = 2e9, least = 0.5;
+  const auto sorted = [&] {
+    const IntRect area =
+        pixelsOf({bounds.x0 * scale, bounds.y0 * scale, bounds.x1 * scale, bounds.y1 * scale});
+    return sortMarks(page, {area, scale, space, spots, settings});
+  };
+  PageLayers layers = sorted();
+  double painted = 0;
+  for (const PageLayers::SortedMark& mark : layers.marks)
+    if (mark.layer != Layer::above && !mark.box.empty())
+      painted += double(mark.box.width()) * mark.box.height();
+  if (layers.pictures.empty() || painted <= mostPaintedPixels || scale <= least) return layers;
+  scale = std::max(scale * std::sqrt(mostPaintedPixels / painted), least);
+  return sorted();
+}
+
 /* Replays a layer on the target and restores the target's state. Returns false when the target has an
  * error. */
 bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
@@ -68,12 +89,10 @@ bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
 
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   if (GetTAVError()) return false;
-  const double scale = std::min({std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
-                                 std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())),
-                                 limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
-  const IntRect page =
-      pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
-  const PageLayers layers = sortMarks(*this, {page, scale, space_, spots_, *settings_});
+  double scale = std::min({std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
+                           std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())),
+                           limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
+  const PageLayers layers = sortAtAffordableScale(*this, bounds_, scale, space_, spots_, *settings_);
 
   /* Clip to `bounds_`, which may be only one tile of the page. The recording holds the whole page, so
    * without the clip its opaque marks would cover the images sent for other tiles. */

@@ -43,6 +43,51 @@ bool isStencil(const Paint& mask) {
   return image && image->picture->parts.bitsPerPixel == 1;
 }
 
+/* The color spaces of the open transparency groups, from the outermost inwards. A color is converted to the
+ * space of the innermost group, and then from each group's space to that of the next group outside. */
+class GroupSpaces {
+ public:
+  void open(const ColorSpaceRef& space, bool isolated) {
+    const bool isOwn = isolated && space && space->family <= ColorSpace::cmyk;
+    spaces_.push_back(isOwn ? space : ColorSpaceRef());
+  }
+  void close() {
+    if (!spaces_.empty()) spaces_.pop_back();
+  }
+  /* Returns the color in `target`, the space of the page. */
+  std::vector<float> convert(const ConstantPaint& color, const ColorSpaceRef& target,
+                             const ColorOptions& options) const {
+    ColorSpaceRef from; /* of `pixel`; null before the first conversion */
+    uint8_t pixel[mostComponents], converted[mostComponents];
+    const auto convertTo = [&](const ColorSpaceRef& space) {
+      const Converter converter(from ? from : color.space, {space, {}}, options);
+      if (from)
+        converter.ConvertColors(pixel, converted, 1);
+      else
+        converter.one(color.values.data(), converted);
+      std::ranges::copy(converted, pixel);
+      from = space;
+    };
+    for (size_t i = spaces_.size(); i-- > 0;)
+      if (spaces_[i]) convertTo(spaces_[i]);
+    if (!from) return ConvertOneColor(color.space, target, color.values, options);
+    convertTo(target);
+    std::vector<float> values;
+    for (int i = 0; i < target->NumColorComponents(); ++i)
+      values.push_back(target->GetRange(i).atByte(pixel[i]));
+    return values;
+  }
+  /* Whether colors of this family are converted to another one on their way to that of the page. */
+  bool change(ColorSpace::Family family, ColorSpace::Family target) const {
+    return std::ranges::any_of(spaces_, [&](const ColorSpaceRef& space) {
+      return space && space->family != family && space->family != target;
+    });
+  }
+
+ private:
+  std::vector<ColorSpaceRef> spaces_; /* null for a group without a space of its own */
+};
+
 /* A port that draws nothing, but records the bounds and kind of each mark (painting operation). */
 class MarkFinder : public StatePort {
  public:
@@ -88,10 +133,12 @@ class MarkFinder : public StatePort {
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                               bool knockout) override {
     asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
+    groupSpaces_.open(space, isolated);
     StatePort::StartTransparencyGroup(bounds, std::move(space), isolated, knockout);
   }
   void EndTransparencyGroup() override {
     if (!asOne_.empty()) asOne_.pop_back();
+    groupSpaces_.close();
     StatePort::EndTransparencyGroup();
   }
 
@@ -114,7 +161,16 @@ class MarkFinder : public StatePort {
     if (color && !isOpaque(*color)) return Kind::transparent;
     const bool isPlain = !color || color->type == Paint::constant;
     if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
+    if (!isPlain && isChangedByGroups(*color)) return Kind::transparent;
     return isPlain ? Kind::plain : Kind::colorful;
+  }
+  /* Whether the colors of an image, shading or pattern look different inside the open groups. The target gets
+   * such a mark in its own colors. Gray is left alone, so that scanned text stays sharp. */
+  bool isChangedByGroups(const Paint& paint) const {
+    ColorSpace::Family family = paper_->family;
+    for (const ColorSpace* space = paint.space.get(); space; space = space->base.get())
+      family = space->family;
+    return family != ColorSpace::gray && groupSpaces_.change(family, paper_->family);
   }
   /* Whether the pattern paints only opaque marks that do not overprint. The result is cached per pattern.
    * Patterns nested more than four deep count as not opaque. */
@@ -176,6 +232,7 @@ class MarkFinder : public StatePort {
 
   const ColorSpaceRef paper_;
   std::vector<bool> asOne_;
+  GroupSpaces groupSpaces_;
   std::vector<size_t> openGroups_;
   std::shared_ptr<std::map<const PatternPaint*, bool>> cells_ =
       std::make_shared<std::map<const PatternPaint*, bool>>();
@@ -278,10 +335,25 @@ struct Selection {
   bool empty() const { return std::ranges::count(marks, true) + std::ranges::count(groups, true) == 0; }
 };
 
-/* A display list that records only the selected marks and groups. */
+/* Whether the space is gray or RGB, and not one of inks. */
+bool isAdditive(const ColorSpace& space) { return space.family <= ColorSpace::rgb; }
+
+/* Whether the color is that of black ink alone. */
+bool isBlackInk(const Paint* paint) {
+  const auto* color = dynamic_cast<const ConstantPaint*>(paint);
+  constexpr float blackInk[] = {0, 0, 0, 1};
+  return color && color->space->family == ColorSpace::cmyk && !color->space->profile && color->alpha() == 1 &&
+         std::equal(blackInk, blackInk + 4, color->values.begin());
+}
+
+/* A display list that records only the selected marks and groups. With `blackIsLight`, opaque marks in black
+ * ink get the black of DeviceGray: on a page in gray or RGB, a profile would make it a dark gray, which a
+ * printer has to halftone. */
 class SomeMarks : public DisplayListPort {
  public:
-  explicit SomeMarks(Selection wanted) : wanted_(std::move(wanted)) {}
+  explicit SomeMarks(Selection wanted, bool blackIsLight = false) : wanted_(std::move(wanted)) {
+    if (blackIsLight) black_ = ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {0});
+  }
 
   void Fill() override {
     mark([&] { DisplayListPort::Fill(); }, endsPath);
@@ -326,13 +398,21 @@ class SomeMarks : public DisplayListPort {
     return next < wanted.size() && wanted[next++];
   }
   void mark(const std::function<void()>& record, PathUse use) {
-    if (takeNext(wanted_.marks, nextMark_))
-      recordMark(record);
-    else if (use == endsPath)
-      NewPath();
+    if (!takeNext(wanted_.marks, nextMark_)) {
+      if (use == endsPath) NewPath();
+      return;
+    }
+    const DrawingState& state = *drawingState();
+    const bool isOpaque = state.alpha == 1 && !state.mask && state.blend == BlendMode::normal;
+    if (!black_ || !isOpaque || !isBlackInk(state.color.get())) return recordMark(record);
+    const PaintRef own = state.color;
+    DisplayListPort::SetColorServer(black_, {}, false);
+    recordMark(record);
+    DisplayListPort::SetColorServer(own, {}, false);
   }
 
   const Selection wanted_;
+  PaintRef black_; /* replaces black ink; may be null */
   size_t nextMark_ = 0, nextGroup_ = 0;
   std::vector<bool> openGroups_; /* whether each open group is selected */
 };
@@ -344,7 +424,10 @@ class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(Selection wanted, const TAVRef<MarkFinder>& finder, const SortOptions& options,
               bool matchesPictures)
-      : SomeMarks(std::move(wanted)), finder_(finder), options_(options), matchesPictures_(matchesPictures) {}
+      : SomeMarks(std::move(wanted), isAdditive(*options.space)),
+        finder_(finder),
+        options_(options),
+        matchesPictures_(matchesPictures) {}
 
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
     if (paint && finder_->isOpaque(*paint)) SomeMarks::SetColorServer(std::move(paint), matrix, alphaIsShape);
@@ -355,8 +438,16 @@ class OpaqueMarks : public SomeMarks {
   }
   void SetAlpha(double, bool) override {}
   void SetBlendingMode(BlendMode) override {}
-  void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { GSave(); }
-  void EndTransparencyGroup() override { GRestore(); }
+  void StartTransparencyGroup(const Rect&, ColorSpaceRef space, bool isolated, bool) override {
+    groupSpaces_.open(space, isolated);
+    lastConversion_ = {};
+    GSave();
+  }
+  void EndTransparencyGroup() override {
+    groupSpaces_.close();
+    lastConversion_ = {};
+    GRestore();
+  }
 
  private:
   bool has(FlatSettings::Options option) const { return options_.settings.options & option; }
@@ -384,12 +475,22 @@ class OpaqueMarks : public SomeMarks {
     if (std::exchange(lastConversion_, conversion) != conversion) {
       ColorOptions options;
       takeColorOptions(state, options);
-      const ColorSpaceRef& space = options_.space;
-      lastMatch_ = ConstantPaint::make(space, ConvertOneColor(color->space, space, color->values, options));
+      lastMatch_ = ConstantPaint::make(options_.space, groupSpaces_.convert(*color, options_.space, options));
     }
     SomeMarks::SetColorServer(lastMatch_, {}, false);
     record();
     SomeMarks::SetColorServer(own, {}, false);
+  }
+
+  /* Whether a glyph can be visible. A string may have a million of them, most of which lie beside the page.
+   */
+  bool isNearPage(const Path& outline, const Matrix& toUser) const {
+    constexpr int margin = 100; /* for a stroke, in pixels */
+    const double scale = options_.scale;
+    const IntRect& area = options_.area;
+    const Rect box = boundsOf(outline, toUser * drawingState()->matrix * Matrix{scale, 0, 0, scale, 0, 0});
+    return box.x1 >= area.x0 - margin && box.x0 <= area.x1 + margin && box.y1 >= area.y0 - margin &&
+           box.y0 <= area.y1 + margin;
   }
 
   /* Records a stroke, as an outline if the settings ask for that. A line of width 0 has no outline and
@@ -425,7 +526,8 @@ class OpaqueMarks : public SomeMarks {
     Path path;
     for (const TextRef& text : texts)
       for (const Glyph& glyph : text->glyphs)
-        if (Path outline; text->font->outline(glyph.id, outline))
+        if (Path outline;
+            text->font->outline(glyph.id, outline) && isNearPage(outline, text->glyphMatrix(glyph) * matrix))
           path.append(outline, text->glyphMatrix(glyph) * matrix);
     NewPath();
     if (mode & showFill) {
@@ -441,6 +543,7 @@ class OpaqueMarks : public SomeMarks {
   const TAVRef<MarkFinder> finder_;
   const SortOptions options_;
   const bool matchesPictures_;
+  GroupSpaces groupSpaces_;
   using Conversion = std::tuple<PaintRef, std::optional<color::Intent>, std::optional<FunctionRef>,
                                 std::optional<FunctionRef>>;
   Conversion lastConversion_;
@@ -551,7 +654,8 @@ PageLayers sortMarks(const DisplayListPort& page, const SortOptions& options) {
   layers.above = opaqueLayer(Layer::above);
   Selection pictured = {.marks = selectionOf(Layer::above, layers, {}).marks};
   pictured.marks.flip();
-  if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(std::move(pictured)));
+  if (!layers.pictures.empty())
+    layers.pictured = pick(page, TAVMake<SomeMarks>(std::move(pictured), isAdditive(*options.space)));
   return layers;
 }
 

@@ -1,7 +1,7 @@
-/* Device color spaces for printing. */
+/* The color spaces of printers. */
 #pragma once
 
-#include "frame/bindings/qel.h"
+#include "graphics/color/profiles.h"
 
 namespace tovk {
 
@@ -11,6 +11,15 @@ inline CQELColorSpace newDeviceSpace(qel::ColorSpace::Family family, uint32_t fl
   CQELColorSpace space = QELNewBaseColorSpace(family, flags);
   require(static_cast<bool>(space), err::outOfMemory);
   return space;
+}
+
+/* Makes sRGB, or gray with the curve of sRGB. CMYK colors converted to such a space look as they would on a
+ * press. The formulas that convert them to a device space make them garish. */
+inline CQELColorSpace newStandardSpace(qel::ColorSpace::Family family) {
+  const bool isGray = family == qel::ColorSpace::gray;
+  const CQELColorSpace space =
+      MakeWorkingSpaceFromUMVProfile(profileFromCode(fourCharacters(isGray ? "sGra" : "sRGB")));
+  return space ? space : newDeviceSpace(family);
 }
 
 }  // namespace tovk

@@ -5,9 +5,9 @@
 
 #include "graphics/resources/pattern.h"
 #include "platform/graphics/paints/replay_paint.h"
+#include "printing/pages/page.h"
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/color_spaces.h"
-#include "printing/port/page/page.h"
 #include "printing/port/print_port.h"
 #include "printing/port/resources.h"
 #include "printing/port/shadings/shadings.h"

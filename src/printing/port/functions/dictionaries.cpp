@@ -13,6 +13,19 @@ using graphics::Interval;
 
 constexpr int samplesOfOneInput = 1024, samplesOfTwoInputs = 256;
 
+/* Returns the number of grid points along each input: fewer for a function that takes long to evaluate.
+ * Charges the page for the work. */
+int gridSizeOf(size_t inputs, int cost, PDPSPrintPortImpl& port) {
+  constexpr double mostSteps = 1 << 25, mostStepsOfPage = 1 << 30;
+  constexpr int least = 16;
+  int size = inputs == 1 ? samplesOfOneInput : samplesOfTwoInputs;
+  const auto steps = [&] { return std::pow(size, inputs) * cost; };
+  while (size > least && steps() > mostSteps) size /= 2;
+  port.sampledSteps += steps();
+  require(port.sampledSteps <= mostStepsOfPage, err::tooComplex);
+  return size;
+}
+
 /* Calls `visit` for each point of a grid over the domain, the first input varying fastest. */
 void forEachGridPoint(std::span<const Interval> domain, int size,
                       const std::function<void(const float*)>& visit) {
@@ -119,10 +132,11 @@ uint32_t sampleOf(double value, Interval range, uint32_t highest) {
   return part > 0 ? static_cast<uint32_t>(std::min(part, 1.0) * highest + 0.5) : 0;
 }
 
-void WriteSampledFunctionDict(PSOutput& out, std::span<const Interval> domain,
-                              std::span<const Interval> range,
+void WriteSampledFunctionDict(PDPSPrintPortImpl& port, std::span<const Interval> domain,
+                              std::span<const Interval> range, int cost,
                               const std::function<void(const float* in, float* out)>& evaluate) {
-  const int size = domain.size() == 1 ? samplesOfOneInput : samplesOfTwoInputs;
+  PSOutput& out = port.out;
+  const int size = gridSizeOf(domain.size(), cost, port);
   out.print("<< /FunctionType 0 /BitsPerSample 8 /Size [");
   for (size_t i = 0; i < domain.size(); ++i) out.print("%d ", size);
   out.print("]\n");
@@ -138,7 +152,7 @@ void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   require(function->GetDimIn() <= 2, err::invalidFunction);
   if (!printerTakes(*function))
     return WriteSampledFunctionDict(
-        out, function->domain, rangeOfResults(*function),
+        port, function->domain, rangeOfResults(*function), function->cost(),
         [&](const float* in, float* results) { function->ApplyFunction(in, results); });
   out.print("<< ");
   writeIntervals(out, "Domain", function->domain);

@@ -23,9 +23,10 @@ void WritePSInline(PDPSPrintPortImpl& port, const graphics::FunctionRef& functio
 /* Writes the function as a LanguageLevel 3 function dictionary. */
 void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function);
 
-/* Writes a sampled function dictionary by sampling `evaluate`, which takes one or two inputs. */
-void WriteSampledFunctionDict(PSOutput& out, std::span<const graphics::Interval> domain,
-                              std::span<const graphics::Interval> range,
+/* Writes a sampled function dictionary by sampling `evaluate`, which takes one or two inputs. `cost` is that
+ * of one evaluation, as graphics::Function::cost counts it. */
+void WriteSampledFunctionDict(PDPSPrintPortImpl& port, std::span<const graphics::Interval> domain,
+                              std::span<const graphics::Interval> range, int cost,
                               const std::function<void(const float* in, float* out)>& evaluate);
 
 /* Writes "/key [low high ...]" and a newline. */

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "platform/graphics/image.h"
-#include "printing/job/controller.h"
+#include "printing/job/print_job.h"
 #include "printing/port/data_writers.h"
 
 namespace tovk {

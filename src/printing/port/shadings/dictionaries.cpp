@@ -36,10 +36,14 @@ std::vector<Interval> domainOf(const Shading& shading) {
 }
 
 /* Writes one sampled function that replaces the shading's functions and yields the converted colors. */
-void WriteSampledShadingFunction(PSOutput& out, const Shading& shading, const ShadingColors& colors) {
-  WriteSampledFunctionDict(out, domainOf(shading), colors.ranges(), [&](const float* in, float* color) {
-    colors.SampleShadingFunction(shading.parts.functions, in, color);
-  });
+void WriteSampledShadingFunction(PDPSPrintPortImpl& port, const Shading& shading,
+                                 const ShadingColors& colors) {
+  int cost = 0;
+  for (const graphics::FunctionRef& function : shading.parts.functions) cost += function->cost();
+  WriteSampledFunctionDict(port, domainOf(shading), colors.ranges(), cost,
+                           [&](const float* in, float* color) {
+                             colors.SampleShadingFunction(shading.parts.functions, in, color);
+                           });
 }
 
 /* Writes the Function entry. The functions are resampled if colors are converted. They are also resampled
@@ -58,7 +62,7 @@ void writeFunctions(PDPSPrintPortImpl& port, const Shading& shading, const Shadi
   out.print("/Function ");
   if (!colors.areUnchanged() || outputs != colors.ranges().size() ||
       !std::all_of(functions.begin(), functions.end(), covers))
-    return WriteSampledShadingFunction(out, shading, colors);
+    return WriteSampledShadingFunction(port, shading, colors);
   if (functions.size() > 1) out.print("[");
   for (const graphics::FunctionRef& function : functions)
     WritePSFunction(port, function, ResKind::shadingFunction);

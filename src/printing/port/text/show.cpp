@@ -109,7 +109,7 @@ void showText(PDPSPrintPortImpl& port, const TextRef& text, graphics::Port::Show
               const Matrix& toUser) {
   if (showsNothing(text, toUser)) return;
   const std::optional<PreparedText> prepared = DownloadTextFonts(port, text, toUser);
-  if (!prepared) return paintOutlines(port, {text}, mode, toUser);
+  if (!prepared) return paintOutlines(port, *text, mode, toUser);
   ShowOp fill(port, *prepared, GlyphUse::fill), stroke(port, *prepared, GlyphUse::stroke);
   if (mode & graphics::Port::showFill) port.Paint(fill);
   if (mode & graphics::Port::showStroke) port.Paint(stroke);
@@ -153,8 +153,7 @@ void PDPSPrintPortImpl::TextClip(const graphics::TextList& texts) {
     NewPath();
     if (!out.inBody()) job.fonts.PrintFlushFontsIfDue();
     if (canMark() && clipInPrinterFonts(*this, texts)) return;
-    addOutlines(*this, texts, {});
-    if (!state().path.empty()) Clip();
+    if (addOutlines(*this, texts)) Clip();
     NewPath();
   });
 }

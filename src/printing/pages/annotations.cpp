@@ -1,4 +1,4 @@
-#include "printing/port/page/annotations.h"
+#include "printing/pages/annotations.h"
 
 #include "document/document.h"
 #include "document/preferences.h"
@@ -9,8 +9,6 @@
 #include "interactive/annotations/appearance.h"
 #include "interactive/annotations/sequence_marker.h"
 #include "objects/type_tests.h"
-#include "printing/job/placement.h"
-#include "printing/port/page/sheet.h"
 #include "printing/port/print_port.h"
 #include "support/geometry/float_geometry.h"
 
@@ -45,14 +43,16 @@ bool ordinaryAnnotPrints(PDAnnot annot, const PrintParamsRec& params) {
   return inMode && (PDAnnotGetFlags(annot) & kPDAnnotPrint || subtype == atoms::Popup);
 }
 
-void chooseAppearance(PrintedAnnot& printed, const PrintParamsRec& params, const Sheet& sheet) {
+void chooseAppearance(PrintedAnnot& printed, const PageToPrint& page) {
+  const PrintParamsRec& params = page.params;
   const PDAnnot annot = printed.annot;
   const std::optional<bool> rule = ruleOfItsKind(annot, params);
   printed.isOrdinary = !rule;
   if (PDAnnotGetFlags(annot) & kPDAnnotHidden || !(rule ? *rule : ordinaryAnnotPrints(annot, params)) ||
       !AnnotHandlerWantsDraw(annot))
     return;
-  printed.isOnSheet = PDAnnotGetRectEx(annot, &printed.rect, sheet.width, sheet.height);
+  printed.isOnSheet = PDAnnotGetRectEx(annot, &printed.rect, saturate<uint32_t>(page.sheet.width),
+                                       saturate<uint32_t>(page.sheet.height));
   const AppearanceMode mode = params.annotMode == kPDPrintFieldsOnly ? withoutContents : withContents;
   KelObj form;
   if (toRect(printed.rect) != graphics::Rect{} &&
@@ -62,20 +62,20 @@ void chooseAppearance(PrintedAnnot& printed, const PrintParamsRec& params, const
 
 /* Returns the annotations that optional content leaves visible, in drawing order. Damaged ones are not
  * printed. */
-Vector<PrintedAnnot> visibleAnnots(PDPage page, const PrintParamsRec& params, PDOCContext ocContext) {
-  const KeepModifiedFlag unchanged(PDDocGetKelDoc(PDPageGetDoc(page)));
+Vector<PrintedAnnot> visibleAnnots(const PageToPrint& page) {
+  const PrintParamsRec& params = page.params;
+  const KeepModifiedFlag unchanged(PDDocGetKelDoc(PDPageGetDoc(page.page)));
   const bool countAll = params.annotMode == kPDPrintAllAnnots || params.annotFlagMode != 1;
   Vector<PDAnnot> annots;
   unlessDamaged([&] {
-    if (PDPageCountDrawableAnnots(page, countAll, params.annotMode == kPDPrintStampsAndFields) > 0)
-      annots = PDPageGetAnnotsInLayerOrder(page);
+    if (PDPageCountDrawableAnnots(page.page, countAll, params.annotMode == kPDPrintStampsAndFields) > 0)
+      annots = PDPageGetAnnotsInLayerOrder(page.page);
   });
-  const Sheet sheet = ComputePrintPageMatrix(page, params);
   Vector<PrintedAnnot> visible;
   for (const PDAnnot annot : annots)
     unlessDamaged([&] {
-      if (PDAnnotIsCurrentlyVisible(annot, ocContext))
-        chooseAppearance(visible.emplace_back(PrintedAnnot{annot}), params, sheet);
+      if (PDAnnotIsCurrentlyVisible(annot, page.ocContext))
+        chooseAppearance(visible.emplace_back(PrintedAnnot{annot}), page);
     });
   return visible;
 }
@@ -96,8 +96,9 @@ void PrintAnnotAppearance(const PageToPrint& page, const graphics::PortRef& targ
   FloatMatrix matrix;
   BXFixedRectToFloatRect(&rect, &printed.rect);
   const uint32_t flags = PDAnnotGetFlags(printed.annot);
-  PDAnnotFitAppearanceToRect(rect, flags, printed.form, 1, pageRotation(page.page), &matrix, nullptr);
-  PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, 1, pageRotation(page.page), nullptr);
+  const int rotation = printed.isOnSheet ? 0 : pageRotation(page.page);
+  PDAnnotFitAppearanceToRect(rect, flags, printed.form, 1, rotation, &matrix, nullptr);
+  PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, 1, rotation, nullptr);
 
   std::optional<OpenPrinterGroup> hooks;
   if (nameOf(printed.annot, atoms::Subtype) == atoms::TrapNet)
@@ -112,15 +113,10 @@ void printSequenceMarker(const PageToPrint& page, const graphics::PortRef& targe
   if (isStream(form)) DrawFormInRect(page, target, form, toMatrix(matrix), toRect(box));
 }
 
-/* Makes the port's user space that of the paper, for an annotation with a fixed position on the paper. */
-void ConcatPrintPageMatrix(const PageToPrint& page, graphics::Port& target) {
-  target.Concat(ComputePrintPageMatrix(page.page, page.params).toPage);
-}
-
 void printAnnot(const PageToPrint& page, const graphics::PortRef& target, const PrintedAnnot& printed) {
   const SavedPortState saved(*target);
   if (printed.isOnSheet)
-    ConcatPrintPageMatrix(page, *target);
+    target->Concat(page.sheet.fromPage.inverse().value_or(graphics::Matrix{}));
   else
     enterPageSpace(page, *target);
   PrintAnnotAppearance(page, target, printed);
@@ -129,15 +125,24 @@ void printAnnot(const PageToPrint& page, const graphics::PortRef& target, const 
 
 }  // namespace
 
-Vector<KelObj> printedAppearances(PDPage page, const PrintParamsRec& params, PDOCContext ocContext) {
+Vector<KelObj> printedAppearances(const PageToPrint& page) {
   Vector<KelObj> forms;
-  for (const PrintedAnnot& printed : visibleAnnots(page, params, ocContext))
+  for (const PrintedAnnot& printed : visibleAnnots(page))
     if (!isNull(printed.form)) forms.push_back(printed.form);
   return forms;
 }
 
+graphics::Rect markedArea(const PageToPrint& page) {
+  graphics::Rect area = printedArea(page.page, page.params);
+  const std::optional<graphics::Matrix> toPage = page.sheet.fromPage.inverse();
+  for (const PrintedAnnot& printed : visibleAnnots(page))
+    if (toPage && printed.isOnSheet && !isNull(printed.form))
+      area = unite(area, toPage->map(toRect(printed.rect).normalised()));
+  return area;
+}
+
 void PrintPageAnnots(const PageToPrint& page, const graphics::PortRef& target) {
-  const Vector<PrintedAnnot> annots = visibleAnnots(page.page, page.params, page.ocContext);
+  const Vector<PrintedAnnot> annots = visibleAnnots(page);
   if (annots.empty()) return;
   PDDoc doc = page.content->doc;
   const int32_t number = PDPageGetNumber(page.page);

@@ -1,7 +1,7 @@
 /* Prints a page's annotations. */
 #pragma once
 
-#include "printing/port/page/page.h"
+#include "printing/pages/page.h"
 
 namespace tovk {
 

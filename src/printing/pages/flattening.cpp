@@ -10,9 +10,9 @@
 #include "objects/type_tests.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
+#include "printing/pages/page.h"
 #include "printing/port/color/device_space.h"
 #include "printing/port/color/halftones.h"
-#include "printing/port/page/page.h"
 #include "printing/port/print_port.h"
 #include "printing/port/trapping.h"
 #include "support/strings.h"
@@ -43,10 +43,11 @@ SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
 
 /* Whether the flattener keeps this spot color separate instead of converting it to process colors. Without
  * a plate list from the client, this needs LanguageLevel 3, at which the PostScript can ask the printer
- * whether it has the colorant. */
-bool getsOwnPlate(const PrintJob& job, const Space& ink) {
+ * whether it has the colorant. Below that, spot colors are separated only to mix those that overprint: the
+ * port then sends the mixture. */
+bool getsOwnPlate(const PrintJob& job, const Space& ink, bool simulatesOverprint) {
   if (job.params.spotToProcess) return false;
-  if (job.plates.empty()) return job.params.psLevel >= 3;
+  if (job.plates.empty()) return job.params.psLevel >= 3 || simulatesOverprint;
   const PrintPlateRec* plate = job.plates.FindPlateForColorSpace(ink);
   return plate && plate->state != kPDPlateToProcess;
 }
@@ -97,10 +98,13 @@ class PageFlattener {
  public:
   PageFlattener(PrintJob& job, PageToPrint page, const Flattening& reason, SpotColorSpaceList spots)
       : job_(job), port_(*job.port), page_(std::move(page)), reason_(reason), events_(port_) {
-    std::copy_if(spots.begin(), spots.end(), std::back_inserter(spots_),
-                 [&](const CQELColorSpace& ink) { return getsOwnPlate(job, *ink); });
     page_.simulatesOverprint = reason.overprint;
     page_.outputIntent = blendingSpace();
+    /* An RGB device has no inks of its own. It would mix a spot color from its alternate space, and not as
+     * the images do. */
+    if (page_.outputIntent->family != Space::rgb)
+      std::copy_if(spots.begin(), spots.end(), std::back_inserter(spots_),
+                   [&](const CQELColorSpace& ink) { return getsOwnPlate(job, *ink, reason.overprint); });
   }
 
   void run() {
@@ -115,7 +119,7 @@ class PageFlattener {
     port_.flattening = true;
     port_.flattenerSpace = page_.outputIntent;
 
-    const graphics::Rect area = printedArea(page_.page, job_.params);
+    const graphics::Rect area = markedArea(page_);
     if (area.empty()) return;
     const int columns = tilesAlong(area.width()), rows = tilesAlong(area.height());
     if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
@@ -131,11 +135,7 @@ class PageFlattener {
   CQELColorSpace blendingSpace() const {
     if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
     const bool hasInks = reason_.overprint || !job_.plates.empty();
-    if (!hasInks && port_.conversionSpace()->family == Space::rgb) {
-      /* Prefer a calibrated RGB space, so that CMYK colors look as they would on a press. */
-      const CQELColorSpace standard = PDGetDefaultRGBColorSpace();
-      return standard ? standard : newDeviceSpace(Space::rgb);
-    }
+    if (!hasInks && port_.conversionSpace()->family == Space::rgb) return newStandardSpace(Space::rgb);
     return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   }
 
@@ -214,7 +214,7 @@ Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const 
   };
   Flattening result;
   result.transparency = any(PDPageObjHasTransparency);
-  result.overprint = PDPrintGetOverprintSetting() && any(PDPageObjHasOverprint) &&
+  result.overprint = params.simulateOverprint && any(PDPageObjHasOverprint) &&
                      (params.flattenOption != kPDFlattenOverprintOfSpotsOnly || !spotsOf(owners).empty());
   return result;
 }
@@ -222,7 +222,7 @@ Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const 
 void PrintPageWithFlattener(PrintJob& job) {
   PDPSPrintPortImpl& port = *job.port;
   const PageToPrint page = pageToPrint(job, job.page, job.content);
-  const Vector<KelObj> appearances = printedAppearances(job.page, job.params, job.ocContext.get());
+  const Vector<KelObj> appearances = printedAppearances(page);
   Flattening reason = flatteningOf(job.page, appearances, job.params);
   reason.allPictures = needsPicturesOnly(job);
 

@@ -1,11 +1,11 @@
-#include "printing/job/print_doc.h"
+#include "printing/job/print_to_file.h"
 
 #include <mutex>
 
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
-#include "printing/job/placement.h"
+#include "printing/job/print_job.h"
 #include "printing/printers/eps_preview.h"
 #include "printing/printers/printer_job.h"
 #include "support/streams/kinds.h"
@@ -19,9 +19,7 @@ constexpr uint16_t letterWidth = 612, letterHeight = 792;
 struct FileJob {
   const TOVKPrintParamsRec& print;
   BXStmRec& target;
-  /* Number of the page that was begun last. `placeOnSheet` resets this to -1, so that it positions each
-   * page once and skips the blank sheet between copies. */
-  int32_t pageToPlace = -1;
+  int32_t lastPage = -1; /* the number of the page that was begun last */
 };
 
 FileJob& fileJobOf(PrintClientRec* client) { return *static_cast<FileJob*>(client->clientData); }
@@ -31,17 +29,7 @@ int32_t writeToFile(const char* bytes, int32_t count, PrintClientRec* client) {
   return count;
 }
 
-void notePage(int32_t page, PrintClientRec* client) { fileJobOf(client).pageToPlace = page; }
-
-BXBool placeOnSheet(BXStm stm, int32_t page, PrintClientRec* client) {
-  FileJob& file = fileJobOf(client);
-  if (std::exchange(file.pageToPlace, -1) != page) return true;
-  PSOutput out(stm, client->params->psLevel, false);
-  const graphics::Rect sheet{0, 0, static_cast<double>(file.print.pageWidth),
-                             static_cast<double>(file.print.pageHeight)};
-  placeOnMedium(out, AcquiredPDPage(client->doc, page), *client, sheet);
-  return true;
-}
+void notePage(int32_t page, PrintClientRec* client) { fileJobOf(client).lastPage = page; }
 
 bool ResidentFontListHas(const TOVKPrintParamsRec& print, std::string_view name) {
   constexpr size_t comparedBytes = 63;
@@ -96,12 +84,15 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   client.writeProc = writeToFile;
   client.fontDownloadQueryProc = needsDownload;
   client.beginPageProc = notePage;
-  if (!params.epsMode && !params.setPageSize) client.pageSetupProc = placeOnSheet;
+  std::optional<graphics::Rect> sheet;
+  if (!params.epsMode && !params.setPageSize)
+    sheet = {0, 0, static_cast<double>(print.pageWidth), static_cast<double>(print.pageHeight)};
   const LibraryFontProcs fontProcs(client);
-  PDDocPrintPages(&client);
-  if (postScript && file.pageToPlace >= 0)
-    EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.pageToPlace), params);
+  const BXErrorCode pageFailure = printPages(client, sheet);
+  if (postScript && file.lastPage >= 0)
+    EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.lastPage), client);
   print.outStream->Flush();
+  require(!pageFailure, pageFailure);
 }
 
 }  // namespace tovk
@@ -135,7 +126,7 @@ void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
 BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {
     const TOVKPrintParamsRec print = completed(given);
-    if (!static_cast<BXBool>(print.printToFile)) return printOnPrinter(doc, print);
+    if (!isOn(print.printToFile)) return printOnPrinter(doc, print);
     WinPrintFile(doc, print);
     if (!TOVK_HAS_FIELD(given, pageHeight)) return;
     given->pageWidth = print.pageWidth;

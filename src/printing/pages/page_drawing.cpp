@@ -1,14 +1,16 @@
 #include "document/document.h"
 #include "graphics/interpreter/run_budget.h"
-#include "printing/job/placement.h"
-#include "printing/port/page/annotations.h"
-#include "printing/port/page/page.h"
+#include "printing/pages/annotations.h"
+#include "printing/pages/page.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
 
-PageToPrint pageToPrint(PrintJob& job, PDPage page, ContentRef content) {
-  PageToPrint result{page, std::move(content), job.params, job.ocContext.get(), job.stm()};
+PageToPrint pageToPrint(PrintJob& job, PDPage page, CompiledContentRef content) {
+  PageToPrint result{page, std::move(content), job.params, job.ocContext.get()};
+  if (page) result.sheet = ComputePrintPageMatrix(page, job.client, job.sheet);
+  result.stm = job.stm();
+  result.failure = &job.pageFailure;
   if (job.port->conversionSpace()->profile) result.outputIntent = job.port->conversionSpace();
   if (job.client.cancelQueryProc) {
     result.cancelProc = [](void* data) -> BXBool { return static_cast<PrintJob*>(data)->askCancel(); };
@@ -49,7 +51,7 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   const BXErrorCode damage = unlessDamaged(
       [&] { require(!PDContentDrawWithOCContext(content, options).interrupted, err::userCanceled); });
   if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
-  require(damage != err::drawingFailed, damage); /* fail the job instead of printing part of a page */
+  if (damage == err::drawingFailed && page.failure) *page.failure = damage;
   if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
 }
 

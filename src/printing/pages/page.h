@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graphics/drawing/content.h"
+#include "printing/job/placement.h"
 #include "tovk/pd/printing.h"
 
 namespace tovk {
@@ -20,19 +21,19 @@ struct Flattening {
 };
 Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const PrintParamsRec& params);
 
-/* Returns the appearance streams of the annotations that will be printed. */
-Vector<KelObj> printedAppearances(PDPage page, const PrintParamsRec& params, PDOCContext ocContext);
-
 /* The inputs for drawing a page on any kind of printer. */
 struct PageToPrint {
   PDPage page;
-  ContentRef content;
+  CompiledContentRef content;
   const PrintParamsRec& params;
   PDOCContext ocContext;
+  Sheet sheet;
   BXStm stm = nullptr; /* the output stream of a PostScript job, else null */
   bool simulatesOverprint = false;
   /* The job's target space for color conversion; null if it has no profile. */
   graphics::ColorSpaceRef outputIntent;
+  /* Receives err::drawingFailed when drawing ends early, so that only a part of the page is printed. */
+  BXErrorCode* failure = nullptr;
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;
   /* Limits the interpreter's work for content and annotations together; if null, each has its own limit. */
@@ -41,10 +42,15 @@ struct PageToPrint {
 
 /* Returns the inputs for drawing the job's current page or, if `page` is null, a standalone form or
  * pattern cell. */
-PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, ContentRef content);
+PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, CompiledContentRef content);
+
+/* Returns the appearance streams of the annotations that will be printed. */
+Vector<KelObj> printedAppearances(const PageToPrint& page);
 
 /* Returns `params.pageArea` if set, otherwise the page's clip box, in points. */
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params);
+/* The same, with the watermarks that have a fixed position on the paper, and may lie beside the page. */
+graphics::Rect markedArea(const PageToPrint& page);
 
 /* Draws the content and annotations, clipped to the printed area, into a port whose units are points.
  * Errors in the content are recorded on the document. Raises err::userCanceled if cancelled. */

@@ -65,6 +65,8 @@ struct _t_PDPrintController : BXAlloc {
 
   Vector<PrintPageRange> ranges;
   PrintPageList pages; /* the pages of one copy, in the order of `ranges` */
+  /* The sheet of paper, in points, when TOVKPrintDoc chooses it; empty: see ComputePrintPageMatrix. */
+  std::optional<graphics::Rect> sheet;
   OCContextHolder ocContext;
   CPDResTree resources;
   DocumentColors colors;
@@ -78,6 +80,9 @@ struct _t_PDPrintController : BXAlloc {
   XMPState xmpState = XMPState::none;
   uint16_t cancelled = 0; /* nonzero if cancelled; `cancelledProc` is called only for the value 1 */
   bool stopped = false;   /* a callback has raised kPDPrintRaiseToStop */
+  /* err::drawingFailed if a page could be drawn only in part, for example because it is too complex. The job
+   * goes on, and reports it at the end. */
+  BXErrorCode pageFailure = 0;
 
   TAVRef<PDPSPrintPortImpl> port;
   JobFonts fonts;
@@ -97,6 +102,10 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
     return currentError().code;
   }
 }
+
+/* PDDocPrintPages for a caller who knows the sheet of paper (see PrintJob::sheet). Does not raise the error
+ * of a page that was drawn only in part, but returns it: the job is complete. */
+[[nodiscard]] BXErrorCode printPages(PrintClientRec& client, const std::optional<graphics::Rect>& sheet = {});
 
 /* ---- The stages, in their order ---- */
 
