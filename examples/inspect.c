@@ -210,6 +210,8 @@ static void setTitle(PDDoc doc, const char* title) {
 }
 
 static void setPasswords(PDDoc doc, const char* user, const char* owner) {
+  if (PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprSecure, NULL) != kPDPermGranted)
+    BXRaise(kBXErrNotPermitted);
   PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
   StdSecData* data = PDDocNewSecurityData(doc);
   data->newUserPassword = data->hasUserPassword = 1;

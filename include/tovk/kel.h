@@ -298,8 +298,11 @@ TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* A flag of KelDocCreate: make an information dictionary too. */
 enum { KelDocCreateInfo = 1 };
-/* A flag of KelDocOpenParams: if the file is damaged, search it for its objects. */
-enum { KelDocOpenRepair = 1 };
+/* Flags of KelDocOpenParams. */
+enum {
+  KelDocOpenRepair = 1,         /* if the file is damaged, search it for its objects */
+  KelDocOpenExternalStreams = 2 /* as kPDDocOpenExternalStreams in tovk/pd/documents.h */
+};
 
 typedef struct KelDocOpenParams {
   size_t size; /* sizeof(KelDocOpenParams) */
@@ -351,6 +354,28 @@ typedef BXBool (*KelDocEOFProc64)(KelDoc doc, uint64_t position, void* clientDat
 TOVK_API BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData);
 /* Like KelDocEnumEOFs, but with 64-bit offsets. */
 TOVK_API BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData);
+
+/* What changed since a revision. Plug-ins get it from selector 328 of the table "CoreTool":
+ *
+ *     void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes)
+ *
+ * Set `revisionEnd` to the end of the revision, as KelDocEnumEOFs64 reports it, and the other fields to 0:
+ * they stay so for a document without a file. Unsaved changes count too. Free the arrays with BXfree; an
+ * empty list is NULL. */
+typedef struct KelObjIDItem {
+  uint32_t number;
+  uint16_t generation;
+} KelObjIDItem;
+
+typedef struct KelRevisionChanges {
+  uint64_t revisionEnd;
+  KelObjIDItem* added;
+  uint32_t addedCount;
+  KelObjIDItem* changed;
+  uint32_t changedCount;
+  KelObjIDItem* removed;
+  uint32_t removedCount;
+} KelRevisionChanges;
 /* Whether an indirect object's bytes in the file begin inside one of the ranges. For an object in an object
  * stream, the bytes of that stream count. `ranges` holds `count` numbers, in pairs of start and end, neither
  * of which belongs to the range. False for an object that was changed. Raises kBXErrBadParameter for a direct
@@ -382,7 +407,8 @@ enum {
   KelSaveFlagCompressStreams = 0x0400, /* compress streams without a filter, except metadata */
   KelSaveFlagReencodeLZW = 0x0800,     /* replace LZWDecode by FlateDecode */
   /* Write the changed objects into a separate file, with no copy of the document's own file before them. The
-   * `file` of the save must be neither NULL nor the document's own. */
+   * `file` of the save must be neither NULL nor the document's own. PDDocOpenParams.updatePath reads such a
+   * file. */
   KelSaveFlagUpdateFile = 0x1000,
   /* With KelSaveFlagUpdateFile: the file has the changes up to the last such save; append the later ones. */
   KelSaveFlagChainUpdates = 0x2000
@@ -390,7 +416,8 @@ enum {
 
 typedef struct KelDocSaveParams {
   size_t size; /* sizeof(KelDocSaveParams) */
-  /* The first line of a new file, without its line end; NULL: "%PDF-" and the document's version. */
+  /* The first line of a new file, without its line end; NULL: "%PDF-" and the document's version, or that of
+   * an update file. */
   const char* header;
   /* The key of the document's encryption dictionary. With NULL, a full save writes the file unencrypted, and
    * an update is encrypted like its file. */

@@ -17,6 +17,7 @@
 #include "tovk/pds.h"
 #include "tovk/pdtextselect.h"
 #include "tovk/pdword.h"
+#include "tovk/text_kinds.h"
 
 /* The version of these headers, as TOVKGetVersion returns that of the library: major << 16 | minor << 8 |
  * revision. */

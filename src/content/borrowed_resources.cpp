@@ -139,7 +139,58 @@ class InnerFormLender {
   size_t steps_ = 0;
 };
 
+/* Returns those of `names` that occur in the content stream. Looks at every slash, also in strings and in the
+ * data of inline images: that is much faster than reading tokens, and a name too many does no harm. */
+Set<String> namesFoundIn(KelObj stream, const Set<String>& names) {
+  constexpr std::string_view delimiters("\0\t\n\f\r ()<>[]{}/%", 16);
+  Set<String> found;
+  const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  int byte = content->GetByte();
+  while (byte >= 0) {
+    const bool beginsName = byte == '/';
+    byte = content->GetByte();
+    if (!beginsName) continue;
+    String name;
+    for (; byte >= 0 && delimiters.find(static_cast<char>(byte)) == delimiters.npos;
+         byte = content->GetByte())
+      name += static_cast<char>(byte);
+    if (name.find('#') != name.npos) return names; /* an escaped name may be any of them */
+    if (names.contains(name)) found.insert(name);
+  }
+  return found;
+}
+
 }  // namespace
+
+void addMissingResources(KelObj stream, KelObj others) {
+  const KelDoc doc = KelObjGetDoc(stream);
+  const KelObj own = entryOf(stream, atoms::Resources);
+  if (!isDict(own) || !isDict(others) || sameBits(own, others)) return;
+  Vector<Entry> missing;
+  Set<String> names;
+  for (const BXAtom category : categories) {
+    const KelObj present = dictOf(own, category);
+    for (const auto& [key, value] : dictEntries(dictOf(others, category))) {
+      if (!isNull(present) && KelDictKnownKey(present, key)) continue;
+      missing.push_back({category, String(KelNameGetString(key)), value});
+      names.insert(missing.back().name);
+    }
+  }
+  if (missing.empty()) return;
+  unlessDamaged([&] { names = namesFoundIn(stream, names); });
+  std::erase_if(missing, [&](const Entry& entry) { return !names.contains(entry.name); });
+  if (missing.empty()) return;
+  /* Other streams may share the dictionary, and find other objects under these names. */
+  const KelObj complete = PDEKelCopyRecursive(doc, own, false);
+  for (const auto& [category, name, value] : missing) {
+    const KelObj present = dictOf(complete, category);
+    if (isNull(present) || present.indirect)
+      KelDictPut(complete, category,
+                 isNull(present) ? KelNewDict(doc, false, 1) : PDEKelCopyRecursive(doc, present, false));
+    KelDictPutKeyString(KelDictGet(complete, category), name.c_str(), PDEResourceValueForDoc(doc, value));
+  }
+  KelDictPut(stream, atoms::Resources, complete);
+}
 
 /* An appearance without Resources gets all the resources, not only those that it names, since it may paint a
  * form that borrows resources too. */
@@ -150,6 +201,7 @@ void giveResourcesToAppearances(KelObj page) {
   InnerFormLender lender(resources);
   for (KelObj stream : appearancesOf(page)) {
     if (isDict(entryOf(stream, atoms::Resources))) {
+      addMissingResources(stream, resources);
       lender.lendTo(stream);
       continue;
     }

@@ -1,12 +1,18 @@
 #include "content/doc_data.h"
 
-#include "content/kel_copy.h"
+#include "content/copied_layers.h"
+#include "content/fonts/font.h"
 #include "content/kel_utilities.h"
 #include "content/page_cache.h"
 #include "content/state.h"
 #include "document/document.h"
+#include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/lifetime.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
+#include "support/warnings.h"
+#include "tovk/pde/new_fonts.h"
 
 namespace tovk {
 namespace {
@@ -24,20 +30,30 @@ Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
   return objects;
 }
 
-bool isScratch(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
+bool isWrapper(const PDERef<PDEObjectRec>& object) { return !KelObjIsNullValue(object->kelObj()); }
 
-/* Moves the KelObjs that the document's PDE objects wrap into the scratch document. All KelObjs are copied
- * before any PDE object is switched to its copy, so that shared sub-objects stay shared. A PDE object
- * whose KelObj cannot be copied wraps the null object from then on. */
-void PDEDocMoveObjectsToScratch(PDEDocData& data) {
-  auto objects = objectsOn(data.liveList);
-  std::erase_if(objects, [](const auto& object) { return KelObjIsNullValue(object->kelObj()); });
+enum class Losses { accepted, refused };
+
+/* Moves the KelObjs that the PDE objects wrap into the scratch document, and registers the copied layers
+ * there. All KelObjs are copied before any PDE object is switched to its copy, so that shared sub-objects
+ * stay shared. A PDE object whose KelObj cannot be copied wraps the null object from then on. If losses are
+ * refused, only damaged objects may end so: any other error is raised, and nothing has changed. */
+void PDEDocMoveObjectsToScratch(PDEDocData& data, const Vector<PDERef<PDEObjectRec>>& objects,
+                                Losses losses) {
   if (objects.empty()) return;
   const KelDoc scratch = PDEGetScratchKelDoc();
   const PDEWriterCopyMap copyMap(scratch);
+  const auto tryTo = [&](auto&& step) {
+    if (losses == Losses::accepted)
+      ignoreErrors(step);
+    else
+      unlessDamaged(step);
+  };
   Vector<KelObj> copies(objects.size());
   for (size_t i = 0; i < objects.size(); ++i)
-    ignoreErrors([&] { copies[i] = objects[i]->PDEObjectCopyKelObjToDoc(scratch); });
+    tryTo([&] { copies[i] = objects[i]->PDEObjectCopyKelObjToDoc(scratch); });
+  tryTo([&] { registerCopiedLayers(copyMap); });
+  for (const auto& [group, copy] : copyMap.copiedGroups()) data.originalGroups[KelObjIdentity(copy)] = group;
   for (size_t i = 0; i < objects.size(); ++i)
     ignoreErrors([&] { objects[i]->PDEObjectSetKelObj(copies[i]); });
 }
@@ -56,11 +72,18 @@ void PDECloseScratchDocIfUnused() {
  * scratch document, unless that is the one closing or the library is shutting down. */
 void documentCloses(KelDoc doc) {
   ContentState& state = contentState();
-  const bool wasScratch = isScratch(doc);
-  if (wasScratch) state.scratch = nullptr;
+  const bool wasScratch = PDEIsScratchKelDoc(doc);
+  if (wasScratch) {
+    state.scratch = nullptr;
+    for (const auto& [other, data] : state.documents) data->originalGroups.clear();
+  }
   if (PDEDocData* data = findDocData(doc)) {
     for (const auto& object : objectsOn(data->liveList)) object->documentCloses();
-    if (!wasScratch && !state.stopping) ignoreErrors([&] { PDEDocMoveObjectsToScratch(*data); });
+    if (!wasScratch && !state.stopping) {
+      auto objects = objectsOn(data->liveList);
+      std::erase_if(objects, [](const auto& object) { return !isWrapper(object); });
+      ignoreErrors([&] { PDEDocMoveObjectsToScratch(*data, objects, Losses::accepted); });
+    }
     for (const auto& object : objectsOn(data->liveList)) {
       ignoreErrors([&] { object->PDEObjectSetKelObj(kelNullObj); });
       PDELiveListMove(*object, nullptr);
@@ -81,6 +104,7 @@ struct CloseHook : DocumentPart {
 };
 
 PDEDocData& PDEDocDataCreate(KelDoc doc) {
+  require(doc);
   if (auto owner = static_cast<PDDoc>(KelDocGetPDDoc(doc)); owner && !owner->closing)
     documentPart<CloseHook>(*owner, &contentState()).doc = doc;
   return *contentState().documents.emplace(doc, std::make_unique<PDEDocData>()).first->second;
@@ -91,25 +115,60 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
-/* Resets the object cache if the document will continue with the saved file: the save drops unreferenced
- * objects, which may include cached copies. */
-void documentWillSave(PDDoc doc, void* params, void*) {
-  const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
-  PDEDocData* data = findDocData(doc->kel);
-  if (data && (save.flags & kPDSaveAdopt || !save.path)) PDEObjCacheReset(data->cache);
+/* Whether the value of `obj` will be gone once the indirect objects flagged in `dropped` are. An object that
+ * no document object holds stays, but may refer to dropped ones. */
+bool losesValue(KelObj obj, const Vector<uint8_t>& dropped) {
+  const auto isDropped = [&](KelObj indirect) {
+    const uint32_t number = indirect.value & kelNumberMask;
+    return number < dropped.size() && dropped[number];
+  };
+  for (KelObj holder = obj; !KelObjIsNullValue(holder); holder = KelObjGetContainer(holder))
+    if (holder.indirect) return isDropped(holder);
+  return !walkTree(obj, [&](KelObj value, Vector<KelObj>& kids) {
+    if (value.indirect) return !isDropped(value);
+    for (KelObj element : elementsOf(value)) kids.push_back(element);
+    if (isDict(value))
+      for (const auto& entry : dictEntries(value)) kids.push_back(entry.value);
+    return true;
+  });
+}
+
+/* Rescues the PDE objects whose KelObjs a full save will drop. All others stay where they are, so that pages
+ * go on sharing them. */
+void documentWillDrop(KelDoc doc, const Vector<uint8_t>& dropped) {
+  PDEDocData* data = findDocData(doc);
+  if (!data) return;
+  auto objects = objectsOn(data->liveList);
+  std::erase_if(objects, [&](const auto& object) {
+    return !isWrapper(object) || !losesValue(object->kelObj(), dropped);
+  });
+  PDEDocMoveObjectsToScratch(*data, objects, Losses::refused);
+  PDEObjCacheForget(data->cache, [&](KelObj obj) { return losesValue(obj, dropped); });
+}
+
+/* Sends a warning for each new font whose program the client has not embedded in the document. */
+void warnOfMissingPrograms(KelDoc doc, Map<uint64_t, KelObj>& fontsToEmbed) {
+  std::erase_if(fontsToEmbed,
+                [](const auto& font) { return isNull(font.second) || !isNull(fontFileOf(font.second)); });
+  for (const auto& [identity, font] : fontsToEmbed)
+    BXWarningDispatch(kBXWarningFont, kPDEFontNotEmbeddedWarning, reinterpret_cast<uintptr_t>(doc),
+                      static_cast<uintptr_t>(KelObjGetID(font)), KelObjGetGeneration(font), nullptr);
+}
+
+void documentWillSave(PDDoc doc, void*, void*) {
+  if (PDEDocData* data = findDocData(doc->kel)) warnOfMissingPrograms(doc->kel, data->cache.fontsToEmbed);
 }
 
 void documentDidSave(PDDoc doc, BXErrorCode, void*) {
-  if (PDEDocData* data = doc ? findDocData(doc->kel) : nullptr) PDEObjCacheDropDestroyed(data->cache);
+  if (PDEDocData* data = doc ? findDocData(doc->kel) : nullptr) PDEObjCacheForget(data->cache, isNull);
 }
 
 void documentWasReadAgain(PDDoc doc, void*) {
   if (PDEDocData* data = findDocData(doc->kel)) data->cache = {};
 }
 
-/* The listeners of clients may edit the document. So documentWillSave runs after them, and documentDidSave
- * before them. */
-constexpr int32_t firstPriority = INT32_MIN, lastPriority = INT32_MAX;
+/* The listeners of clients may edit the document, so documentDidSave runs before them. */
+constexpr int32_t firstPriority = INT32_MIN;
 
 }  // namespace
 
@@ -131,6 +190,15 @@ KelDoc PDEGetScratchKelDoc() {
   return state.scratch->kel;
 }
 
+bool PDEIsScratchKelDoc(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
+
+KelObj PDEDocDataOriginalGroup(KelDoc doc, KelObj copy) {
+  const PDEDocData* data = findDocData(doc);
+  if (!data || !copy.indirect) return kelNullObj;
+  const auto found = data->originalGroups.find(KelObjIdentity(copy));
+  return found == data->originalGroups.end() ? kelNullObj : found->second;
+}
+
 void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
   const KelDoc doc = PDEKelObjGetDoc(obj);
   const auto owner = doc ? static_cast<PDDoc>(KelDocGetPDDoc(doc)) : nullptr;
@@ -141,14 +209,15 @@ void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
 
 void PDEDocDataInit() {
   kelState().willClose = kelDocCloses;
-  BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr,
-                         lastPriority);
+  kelState().willDrop = documentWillDrop;
+  BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr, 0);
   BXNotificationRegister(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr, firstPriority);
   BXNotificationRegister(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain), nullptr, 0);
 }
 
 void PDEDocDataTerm() {
   kelState().willClose = nullptr;
+  kelState().willDrop = nullptr;
   BWExtensionMgrUnregisterNotification(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave),
                                        nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr);
@@ -164,12 +233,11 @@ using namespace tovk;
 
 void PDEPurgeCache(PDDoc doc) {
   edge([&] {
-    if (!doc || isScratch(checked(doc).kel)) return;
+    if (!doc || PDEIsScratchKelDoc(checked(doc).kel)) return;
     contentState().pageCache->dropIdle(doc);
     PDEDocData* data = findDocData(doc->kel);
     if (!data) return;
-    PDEDocMoveObjectsToScratch(*data);
-    data->cache = {};
+    PDEObjCacheReset(data->cache);
   });
 }
 

@@ -52,6 +52,18 @@ inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& m) {
           BXFixedToDouble(m.d), BXFixedToDouble(m.h), BXFixedToDouble(m.v)};
 }
 
+/* Returns the matrix that a client sets in place of `present`. Clients see a matrix in 16.16, so a number
+ * that they have not changed keeps its exact value: 0.001 would otherwise become 66/65536. */
+inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& given, const PDEDoubleMatrix& present) {
+  const BXFixedMatrix seen = PDEMatrixToFixed(present);
+  const auto choose = [](BXFixed number, BXFixed before, double exact) {
+    return number == before ? exact : BXFixedToDouble(number);
+  };
+  return {choose(given.a, seen.a, present.a), choose(given.b, seen.b, present.b),
+          choose(given.c, seen.c, present.c), choose(given.d, seen.d, present.d),
+          choose(given.h, seen.h, present.e), choose(given.v, seen.v, present.f)};
+}
+
 /* Returns `m` preceded by a translation by `offset`. */
 inline PDEDoubleMatrix PDEMatrixTranslate(const PDEDoubleMatrix& m, PDEDoublePoint offset) {
   const PDEDoublePoint origin = m.map(offset);

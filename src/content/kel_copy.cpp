@@ -1,5 +1,6 @@
 #include "content/kel_copy.h"
 
+#include "content/doc_data.h"
 #include "content/resource.h"
 #include "content/state.h"
 #include "objects/dictionary.h"
@@ -80,7 +81,9 @@ PDEWriterCopyMap::~PDEWriterCopyMap() { contentState().copyMap = outer_; }
 
 KelObj PDEWriterCopyMap::PDEWriterCopyMapLookup(KelObj source) const {
   if (PDEKelObjGetDoc(source) == target_) return source;
-  if (const auto found = copies_.find(KelObjIdentity(source)); found != copies_.end()) return found->second;
+  const auto found = copies_.byIdentity.find(KelObjIdentity(source));
+  if (found != copies_.byIdentity.end()) return found->second;
+  if (const KelObj group = PDEDocDataOriginalGroup(target_, source); !isNull(group)) return group;
   for (const PDEObject object : PDEObjCacheLookupAll(source)) {
     const KelObj copy = PDEObjCacheGetKelObj(target_, object);
     if (copy.indirect) return copy;
@@ -90,7 +93,8 @@ KelObj PDEWriterCopyMap::PDEWriterCopyMapLookup(KelObj source) const {
 
 void PDEWriterCopyMap::PDEWriterCopyMapPut(KelObj source, KelObj copy) const {
   if (PDEKelObjGetDoc(source) == target_) return;
-  copies_[KelObjIdentity(source)] = copy;
+  copies_.byIdentity[KelObjIdentity(source)] = copy;
+  if (isDict(source) && nameOf(source, atoms::Type) == atoms::OCG) copies_.groups.push_back({source, copy});
   for (const PDEObject object : PDEObjCacheLookupAll(source))
     static_cast<PDEResource*>(object)->noteCopy(source, copy);
 }

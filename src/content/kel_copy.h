@@ -23,8 +23,15 @@ class PDEWriterCopyMap {
   KelObj PDEWriterCopyMapLookup(KelObj source) const;
   void PDEWriterCopyMapPut(KelObj source, KelObj copy) const;
 
+  KelDoc target() const { return target_; }
+  /* The optional content groups that were copied, each with its copy. */
+  const Vector<std::pair<KelObj, KelObj>>& copiedGroups() const { return copies_.groups; }
+
  private:
-  using Copies = HashMap<uint64_t, KelObj>; /* keyed by KelObjIdentity of the source */
+  struct Copies {
+    HashMap<uint64_t, KelObj> byIdentity; /* keyed by KelObjIdentity of the source */
+    Vector<std::pair<KelObj, KelObj>> groups;
+  };
 
   KelDoc target_;
   PDEWriterCopyMap* outer_;

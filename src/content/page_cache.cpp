@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "content/own_resources.h"
 #include "content/parser/parse.h"
 #include "content/writer/write.h"
 #include "document/document.h"
@@ -24,21 +25,6 @@ Vector<BXAtom> filtersOfPage(KelObj page) {
   return names;
 }
 
-bool PDPageHasPieceInfo(KelObj page) { return KelDictKnown(page, atoms::PieceInfo); }
-
-/* Sets the page's LastModified to now. Applications that keep private data in PieceInfo tell by this date
- * that the page has changed. */
-void PDPageSetLastModified(KelObj page) {
-  const KelDoc doc = KelObjGetDoc(page);
-  const PDEKelDocDirtyGuard guard(doc);
-  BXTimeRec now;
-  BXGetLocalTimeRec(&now);
-  char date[100];
-  PDFormatDateString(now, date, sizeof date);
-  KelDictPutKeyString(page, "LastModified",
-                      KelNewString(doc, false, date, static_cast<int32_t>(strlen(date))));
-}
-
 bool mayChangeContents(PDPagesChange change) {
   return change == kPDPagesReplaced || change == kPDPagesRotated ||
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
@@ -51,6 +37,18 @@ auto pageOf(KelObj dict) {
 }
 
 }  // namespace
+
+void updateLastModified(KelObj page) {
+  if (!KelDictKnown(page, atoms::PieceInfo)) return;
+  const KelDoc doc = KelObjGetDoc(page);
+  const PDEKelDocDirtyGuard guard(doc);
+  BXTimeRec now;
+  BXGetLocalTimeRec(&now);
+  char date[100];
+  PDFormatDateString(now, date, sizeof date);
+  KelDictPutKeyString(page, "LastModified",
+                      KelNewString(doc, false, date, static_cast<int32_t>(strlen(date))));
+}
 
 PagePDEContentCache::PagePDEContentCache() {
   const auto undo = onFailure([&] { listen(BWExtensionMgrUnregisterNotification); });
@@ -72,7 +70,7 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     dropPages(doc, -1, INT32_MAX, self);
   };
   const BXNotifyDocWillSaveExProc willSave = [](PDDoc doc, void*, void* self) {
-    dropPages(doc, -1, INT32_MAX, self);
+    static_cast<PagePDEContentCache*>(self)->dropIdle(doc);
   };
   const BXNotifyPageContentsDidChangeProc contentsChanged = [](PDPage page, void* self) {
     static_cast<PagePDEContentCache*>(self)->changedFromOutside(page);
@@ -133,7 +131,7 @@ PDEContent PagePDEContentCache::acquire(PDPage page, BXExtension client) {
     entry->flags = kPDEContentToPage;
     entry->changed = entry->suspended = false;
   }
-  entry->holders.push_back({client, page});
+  entry->holders.push_back({client, page, entry->content.get()});
   entry->lastUse = ++useCounter_;
   return entry->content.get();
 }
@@ -142,12 +140,15 @@ int32_t PagePDEContentCache::release(PDPage page, BXExtension client) {
   const bool wasDeleted = attempt([&] { checked(page); }) != 0;
   const auto letGo = [&](PageContentEntry& entry) {
     const auto holder =
-        std::find_if(entry.holders.begin(), entry.holders.end(), [&](const PageContentHolder& one) {
+        std::find_if(entry.holders.rbegin(), entry.holders.rend(), [&](const PageContentHolder& one) {
           return one.client == client && (!wasDeleted || one.handle == page);
         });
-    if (holder == entry.holders.end()) return false;
-    entry.holders.erase(holder);
-    if (entry.holders.empty()) entry.retired.clear();
+    if (holder == entry.holders.rend()) return false;
+    entry.holders.erase(std::next(holder).base());
+    if (entry.holders.empty()) {
+      entry.retired.clear();
+      entry.borrowed.clear();
+    }
     return true;
   };
   if (wasDeleted) {
@@ -199,14 +200,28 @@ void PagePDEContentCache::forgetUnused() {
                 [](const auto& pair) { return !pair.second->content && pair.second->holders.empty(); });
 }
 
+/* Raises badParameter if the content that the client acquired last is stale. Its edits would be lost. */
+void PagePDEContentCache::requireCurrent(PDPage page, BXExtension client) const {
+  const auto found = entries_.find(keyOf(checked(page).doc, page->page));
+  if (found == entries_.end()) return;
+  const PageContentEntry& entry = *found->second;
+  const auto holder = std::find_if(entry.holders.rbegin(), entry.holders.rend(),
+                                   [&](const PageContentHolder& one) { return one.client == client; });
+  require(holder == entry.holders.rend() || holder->held == entry.content.get());
+}
+
 void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
+  requireCurrent(page, client);
   const Entry entry = find(page);
   if (!entry) return;
   const ContentRef content = entry->content;
   PDEFilters filters;
   for (BXAtom name : entry->filters) filters.push_back({.name = name});
   putIntoPage(writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters), entry->page);
-  if (PDPageHasPieceInfo(entry->page)) PDPageSetLastModified(entry->page);
+  const Vector<GStateRef> replaced = takeOwnResources(*content, page->doc->kel);
+  if (!entry->holders.empty())
+    entry->borrowed.insert(entry->borrowed.end(), replaced.begin(), replaced.end());
+  updateLastModified(entry->page);
   entry->changed = false;
   entry->lastUse = ++useCounter_;
   PDEContentSetPage(content.get(), entry->page);

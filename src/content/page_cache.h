@@ -1,9 +1,9 @@
 /* The cache of parsed page contents, shared by all clients of a thread.
  *
- * A content that no client holds stays cached until it is evicted. A content becomes stale when its
- * document is saved, its page is deleted, or its page is changed other than through this cache. A stale
- * content is retired: it is no longer handed out, but lives until no client holds any content of that
- * page.
+ * A content that no client holds stays cached until it is evicted or its document is saved. A content that a
+ * client holds stays tied to its page over a save. It becomes stale when its document is read again, its page
+ * is deleted, or its page is changed other than through this cache. A stale content is retired: it is no
+ * longer handed out or written, but lives until no client holds any content of that page.
  *
  * Client callbacks may re-enter the cache, so entries are shared pointers and lists are copied before a
  * callback runs. */
@@ -16,7 +16,8 @@ namespace tovk {
 
 struct PageContentHolder {
   BXExtension client;
-  PDPage handle; /* lets `release` find this holder even after the page was deleted */
+  PDPage handle;             /* lets `release` find this holder even after the page was deleted */
+  const PDEContentRec* held; /* what the client was given */
 };
 
 struct PageContentEntry {
@@ -24,6 +25,7 @@ struct PageContentEntry {
   ContentRef content;         /* null if the content is not cached */
   Vector<ContentRef> retired; /* stale contents of the page that a client may still use */
   Vector<PageContentHolder> holders;
+  Vector<GStateRef> borrowed; /* replaced graphics states, whose objects the holders may still use */
   /* The filters and the flags of PDEContentToKelObj with which the content is written back. */
   Vector<BXAtom> filters;
   uint32_t flags = 0;
@@ -48,9 +50,10 @@ class PagePDEContentCache : public BXAlloc {
   /* Returns the page's content, parsing it if it is not cached, and adds `client` to its holders. Raises
    * what the parser raises. */
   PDEContent acquire(PDPage page, BXExtension client);
-  /* Removes `client` from the holders once, and returns how many holders remain. */
+  /* Undoes the last `acquire` of `client`, and returns how many holders remain. */
   int32_t release(PDPage page, BXExtension client);
-  /* Writes the cached content into the page, and notifies the other holders. */
+  /* Writes the cached content into the page, and notifies the other holders. Raises badParameter if the
+   * client holds a stale content instead. */
   void writeBack(PDPage page, BXExtension client);
   /* Notifies all holders of the page's content, except `client`, of a change. */
   void announceChange(PDPage page, BXExtension client);
@@ -70,6 +73,7 @@ class PagePDEContentCache : public BXAlloc {
   void makeRoom();
   void drop(const Entry& entry);
   void forgetUnused();
+  void requireCurrent(PDPage page, BXExtension client) const;
   /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive. The
    * range from -1 to INT32_MAX gives all entries of `doc`, without looking up any page index. */
   Vector<Entry> entriesOf(PDDoc doc, int32_t first, int32_t last) const;
@@ -85,5 +89,9 @@ class PagePDEContentCache : public BXAlloc {
 
 /* Like PDPageAcquirePDEContent, but raises an error instead of returning null. */
 PDEContent PDPageAcquirePDEContentCanRaise(PDPage page, BXExtension self);
+
+/* Sets LastModified of a page dictionary that has PieceInfo to now. Applications that keep private data in
+ * PieceInfo tell by this date that the page has changed. */
+void updateLastModified(KelObj page);
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 #include "content/resource.h"
 
+#include "content/borrowed_resources.h"
 #include "content/kel_copy.h"
 
 namespace tovk {
@@ -8,13 +9,17 @@ KelObj PDEResource::PDEObjectCopyKelObjToDoc(KelDoc target) {
   const KelDoc home = doc();
   if (!home) return obj_;
   KelObj copy = home == target ? obj_ : PDEObjCacheGetKelObj(target, this);
+  const bool isKnownCopy = !KelObjIsNullValue(copy) && home != target;
   if (KelObjIsNullValue(copy)) {
     copy = PDEKelCopyShared(target, obj_);
     noteCopy(obj_, copy);
   }
-  if (!KelObjIsNullValue(inheritedResources_) && isDictOrStream(copy) &&
-      !isDict(entryOf(copy, atoms::Resources)))
+  if (KelObjIsNullValue(inheritedResources_) || !isDictOrStream(copy)) return copy;
+  if (!isDict(entryOf(copy, atoms::Resources)))
     KelDictPut(copy, atoms::Resources, neededResources(inheritedResources_, target));
+  else if (isStream(copy) && !isKnownCopy)
+    addMissingResources(copy, inheritedResources_);
+  if (home == target) inheritedResources_ = kelNullObj;
   return copy;
 }
 
@@ -29,13 +34,11 @@ void PDEResource::PDEObjectSetKelObj(KelObj obj) {
 
 void PDEResource::put(BXAtom key, KelObj value) {
   KelDictPut(obj_, key, value);
-  PDEObjCachePurgeObject(this, doc());
+  PDEObjCacheNoteChange(obj_);
 }
 
 void PDEResource::inheritResources(KelObj resources) {
-  if (!KelObjIsNullValue(inheritedResources_) || !isDictOrStream(obj_) ||
-      isDict(entryOf(obj_, atoms::Resources)))
-    return;
+  if (!KelObjIsNullValue(inheritedResources_) || !isDictOrStream(obj_)) return;
   if (isDict(resources) && PDEKelObjGetDoc(resources) == doc()) inheritedResources_ = resources;
 }
 

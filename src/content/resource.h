@@ -24,8 +24,8 @@ class PDEResource : public PDEObjectRec {
   virtual void put(BXAtom key, KelObj value);
 
   /* Records the page's resources as a fallback. Old files omit the Resources of forms, patterns and Type 3
-   * fonts, which then use the page's. Such an object gets its own Resources when it is written, because
-   * writing the page renames the page's resources. */
+   * fonts, or some of their entries, and viewers then use the page's. Such an object gets what it needs when
+   * it is written, because writing the page renames the page's resources. */
   void inheritResources(KelObj resources);
   /* Returns the object's own Resources, else the inherited ones, else the null object. */
   KelObj resources() const;

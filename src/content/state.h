@@ -26,6 +26,7 @@ struct ContentState : BXAlloc {
   std::unique_ptr<PDEAttrTable> graphicStates;
   std::unique_ptr<PagePDEContentCache> pageCache;
   std::unique_ptr<PDSysFontList> sysFonts;
+  uint64_t changes = 0;                /* how often setters have changed a KelObj; see object_cache.h */
   PDEWriterCopyMap* copyMap = nullptr; /* the map of the innermost copy or write in progress, or null */
 
   /* Per-thread singletons for objects that are just a name: the device color spaces and soft mask None. */

@@ -102,6 +102,11 @@ bool PDDocIsLeftToRight(PDDoc doc) {
   return nameOf(viewerPreferences(checked(doc)), atoms::Direction) != atoms::R2L;
 }
 
+bool PDDocNamesReadingDirection(PDDoc doc) {
+  return preferences().readingDirection ||
+         nameOf(viewerPreferences(checked(doc)), atoms::Direction) != BXAtomNull;
+}
+
 KelObj PDDocNewIndirectDict(PDDoc doc) { return KelNewDict(checked(doc).kel, true, 0); }
 
 }  // namespace tovk

@@ -104,10 +104,11 @@ BXFixed fixedIn(KelObj array, int32_t index) {
   return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
 }
 
+/* Returns -1 if the page is not in its document any more. */
 int32_t pageIn(KelObj dest) {
   KelObj page = KelArrayGet(dest, 0);
   if (isInteger(page)) return KelIntegerValue(page);
-  return isDict(page) ? PDPageNumFromKelObj(page) : 0;
+  return isDict(page) ? PDPageNumFromKelObj(page) : -1;
 }
 
 bool isUnicode(std::string_view text) { return text.substr(0, 2) == "\xFE\xFF"; }

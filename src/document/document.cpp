@@ -6,6 +6,7 @@
 #include "document/read_ahead.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
+#include "support/files/file.h"
 #include "support/notifications.h"
 
 PDDocRec::PDDocRec() = default;
@@ -74,7 +75,7 @@ void tearDown(PDDoc doc) {
   auto& all = globals().documents;
   all.erase(std::remove(all.begin(), all.end(), doc), all.end());
   if (doc->kel) step([&] { KelDocClose(doc->kel); });
-  if (doc->ownsFile) BXFileClose(doc->file);
+  if (doc->ownsFile) doc->isTemporary ? BXFileCloseAndRemove(doc->file) : BXFileClose(doc->file);
   delete doc;
 }
 

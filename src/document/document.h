@@ -55,6 +55,7 @@ struct PDDocRec : tovk::BXAlloc {
   KelDoc kel = nullptr;
   BXFile file = nullptr;
   bool ownsFile = false;
+  bool isTemporary = false;   /* the client opened the file as one to be deleted at the end */
   uint32_t flags = 0;         /* kPDDoc flags; kPDDocModified is kept by `kel` instead */
   uint32_t creationFlags = 0; /* kPDDocCreate flags */
   bool announced = false;     /* the DocDidOpen notification was sent */
@@ -81,6 +82,10 @@ struct PDDocRec : tovk::BXAlloc {
   uint32_t notedOnce = 0; /* a bit for each problem that was reported already */
   tovk::Vector<tovk::NotedError> notedErrors;
   bool guardFlag = false; /* If set, a linearized save does not split the content stream of the first page. */
+
+  /* KelDocument::changeCount when the changes in the update file were read or saved. They mark the document
+   * as modified, but only later ones can be lost. */
+  uint64_t savedChanges = 0;
 };
 
 namespace tovk {

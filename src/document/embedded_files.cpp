@@ -93,6 +93,10 @@ KelObj requiredStream(PDFileSpec spec) {
 
 String stringOf(KelObj obj) { return String(stringBytes(obj)); }
 
+/* Returns the text string F of a file specification in UTF-8. */
+String nameInUTF8(std::string_view name) { return BXTextToUnicodeString(fileNameText(name).get()); }
+String fileNameOf(PDFileSpec spec) { return nameInUTF8(stringOf(entry(spec, "F"))); }
+
 char* copyOf(std::string_view text) {
   char* copy = static_cast<char*>(BXmallocOrRaise(text.size() + 1));
   memcpy(copy, text.data(), text.size());
@@ -322,7 +326,7 @@ static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& 
   });
   BXFileSysReleasePathName(fileSys, path);
   if (code) BXRaise(code);
-  const FileType* type = typeOfExtension(extensionOf(name));
+  const FileType* type = typeOfExtension(extensionOf(nameInUTF8(name)));
   putMIMEType(stream, type ? type->mimeType : nullptr);
   return newSpec(doc, stream, name);
 }
@@ -388,10 +392,7 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
 }
 
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
-  return edge([&]() -> char* {
-    KelObj name = entry(spec, "F");
-    return isString(name) ? copyOf(BXTextToUnicodeString(fileNameText(stringOf(name)).get())) : nullptr;
-  });
+  return edge([&]() -> char* { return isString(entry(spec, "F")) ? copyOf(fileNameOf(spec)) : nullptr; });
 }
 
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
@@ -404,14 +405,14 @@ char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
     uint32_t macType, creator;
     ownTypeCreator(spec, &macType, &creator);
     const FileType* type = typeOfCodes(macType, creator);
-    if (!type) type = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+    if (!type) type = typeOfExtension(extensionOf(fileNameOf(spec)));
     return type ? copyOf(type->mimeType) : nullptr;
   });
 }
 
 char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone) {
   return edge([&]() -> char* {
-    String name = stringOf(entry(spec, "F"));
+    const String name = fileNameOf(spec);
     std::string_view own = extensionOf(name);
     required(nameHasNone) = own.empty();
     if (!own.empty()) return copyOf("." + String(own));
@@ -430,7 +431,7 @@ void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t
     *derived = !*type && !*creator;
     if (!*derived) return;
     const FileType* known = typeOfSubtype(spec);
-    if (!known) known = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+    if (!known) known = typeOfExtension(extensionOf(fileNameOf(spec)));
     if (!known) return;
     *type = known->type;
     *creator = known->creator;
@@ -475,9 +476,9 @@ static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
   if (target.pageName.empty()) return target.pageIndex;
   KelObj name = KelNewString(PDDocGetKelDoc(doc), false, target.pageName.data(),
                              checkedCast<int32_t>(target.pageName.size()));
+  const auto destroy = onExit([&] { KelObjDestroy(name); });
   int32_t page = -1;
-  ignoreErrors([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
-  KelObjDestroy(name);
+  unlessDamaged([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
   return page;
 }
 

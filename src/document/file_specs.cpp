@@ -9,6 +9,7 @@
 #include "document/globals.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
+#include "support/extensions/extension_unload.h"
 #include "support/files/file_system.h"
 
 namespace tovk {
@@ -27,6 +28,12 @@ const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
 
 /* The FS entry, or BXAtomNull. */
 BXAtom namedFileSys(PDFileSpec spec) { return nameOf(spec, atoms::FS); }
+
+/* The name of the file system to which the path belongs. `doc` need not have a PDDoc. */
+BXAtom fileSysNameOf(KelDoc doc, PDFileSpec spec) {
+  const BXAtom name = namedFileSys(spec);
+  return name != BXAtomNull ? name : BXFileSysGetName(fileSysOf(doc));
+}
 
 BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
   BXFileSys own = fileSysOf(doc);
@@ -58,7 +65,7 @@ TextHolder pathText(KelDoc doc, PDFileSpec spec) {
 
 BXPathName acquirePath(KelDoc doc, PDFileSpec spec, BXPathName relativeTo) {
   BXFileSys fileSys = fileSysOfSpec(doc, spec);
-  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), PDFileSpecGetFileSysName(spec));
+  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), fileSysNameOf(doc, spec));
   if (!handler && fileSys) handler = findHandler(fileSys, BXFileSysGetName(fileSys));
   if (handler && TOVK_HAS_FIELD(handler->record, acquirePath) && handler->record->acquirePath) {
     BXPathName path = handler->record->acquirePath(handler->clientData, spec, relativeTo);
@@ -135,7 +142,7 @@ void PDRegisterFileSpecHandlerByName(BXAtom name, BXFileSys fileSys, const PDFil
   edge([&] {
     require(handler && handler->size >= 4 && handler->size <= 65535);
     fileSys = orDefault(fileSys);
-    RegisteredFileSpecHandler entry = {name, fileSys, handler, clientData};
+    RegisteredFileSpecHandler entry = {name, fileSys, handler, clientData, currentPlugIn()};
     if (auto* known = const_cast<RegisteredFileSpecHandler*>(findHandler(fileSys, name))) {
       *known = entry;
     } else {
@@ -168,10 +175,7 @@ PDDoc PDFileSpecGetDoc(PDFileSpec spec) {
 }
 
 BXAtom PDFileSpecGetFileSysName(PDFileSpec spec) {
-  return edge([&] {
-    BXAtom name = namedFileSys(spec);
-    return name != BXAtomNull ? name : BXFileSysGetName(fileSysOf(PDFileSpecGetDoc(spec)->kel));
-  });
+  return edge([&] { return fileSysNameOf(PDFileSpecGetDoc(spec)->kel, spec); });
 }
 
 BXFileSys PDFileSpecGetFileSys(PDFileSpec spec) {

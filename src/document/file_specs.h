@@ -12,6 +12,7 @@ struct RegisteredFileSpecHandler {
   BXFileSys fileSys;
   const PDFileSpecHandlerRec* record; /* owned by the client */
   void* clientData;
+  BXExtension owner; /* the plug-in that registered it */
 };
 
 /* Decodes the file name of a file specification: as UTF-8 when it is valid as such (some producers write

@@ -6,6 +6,7 @@
 #include "document/pages/thumbnails.h"
 #include "document/security/standard_security.h"
 #include "objects/document.h"
+#include "support/extensions/extension_unload.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
 
@@ -52,12 +53,23 @@ void fillHostTables(PDGlobals& state) {
   }
 }
 
+/* Drops the handlers of a plug-in. Documents that use them are closed before plug-ins are unloaded, unless
+ * the plug-in failed to start. */
+static void forgetHandlersOf(BXExtension owner) {
+  const auto isOwn = [owner](const auto& handler) { return handler.owner == owner; };
+  std::erase_if(globals().cryptHandlers, isOwn);
+  std::erase_if(globals().permHandlers, isOwn);
+  std::erase_if(globals().fileSpecHandlers, isOwn);
+  if (globals().usageRightsOwner == owner) globals().usageRights = nullptr;
+}
+
 void PDLayerInit() {
   PDSetHostEncoding(hostEncoding(), 0); /* also creates the thread's PDGlobals */
   KelSetMaxDocStorage(objectStorage);
   KelSetFileSpecProc(PDKelFileSpecProc);
   BXMemoryPurgeProcAdd(PDPurgeDocCachesProc, nullptr, documentCachePriority);
   registerCryptFilter();
+  BXRegisterExtensionUnloadProc(forgetHandlersOf);
   PDRegisterCryptHandler(PDMakeStdSecurityHandler(), "Standard");
 }
 

@@ -28,6 +28,7 @@ struct PDGlobals {
   Vector<RegisteredCryptHandler> cryptHandlers;
   Vector<RegisteredPermHandler> permHandlers;
   const PDPermHandlerRec* usageRights = nullptr;
+  BXExtension usageRightsOwner = nullptr;
   Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
   /* While set, functions that normally return a default value after an error raise the error instead. Set

@@ -77,7 +77,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
 
 bool PDParseDateString(std::string_view text, BXTimeRec* time) {
   if (text.empty()) return false;
-  return !attempt([&] {
+  return !unlessDamaged([&] {
     struct Destroy {
       void operator()(BXDate date) const { BXDateDestroy(date); }
     };

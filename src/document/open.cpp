@@ -88,6 +88,7 @@ void readFile(PDDocRec& doc, bool repair, F unlock) {
   }
   readCatalog(doc);
   KelDocSetDirty(doc.kel, updated);
+  doc.savedChanges = doc.kel->changeCount;
 }
 
 /* Returns a new KelDoc for the file. Nothing is read yet. */
@@ -122,6 +123,8 @@ PDDoc openDocument(const PDDocOpenParams& params) {
     doc->ownsFile = !params.file;
     doc->kel = objectsOfFile(file);
     KelDocSetPDDoc(doc->kel, doc.get());
+    doc->kel->readsOtherFiles = params.flags & kPDDocOpenExternalStreams;
+    doc->isTemporary = BXFileGetOpenMode(file) & kBXFileTemporary;
     if (params.updatePath) {
       doc->updateFileSys = params.updateFileSys;
       doc->updatePath = BXFileSysCopyPathName(params.updateFileSys, params.updatePath);
@@ -216,6 +219,7 @@ void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   std::swap(doc.catalog, fresh.catalog);
   std::swap(doc.pagesRoot, fresh.pagesRoot);
   std::swap(doc.pageCount, fresh.pageCount);
+  std::swap(doc.savedChanges, fresh.savedChanges);
   if (newSecurity) std::swap(doc.security, fresh.security);
   doc.flags = (doc.flags & ~ofTheFile) | fresh.flags;
   KelDocSetPDDoc(doc.kel, &doc);
@@ -240,11 +244,13 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
 
 /* Reads the file into a second document record, and takes over its state only if that succeeds. */
 void syncDocument(PDDocRec& doc) {
-  require(doc.file && !KelDocIsDirty(doc.kel) && !doc.saving);
+  const bool isChanged = KelDocIsDirty(doc.kel) && doc.kel->changeCount != doc.savedChanges;
+  require(doc.file && !isChanged && !doc.saving);
   NewDocument fresh(newDocument());
   openAgain(doc, *fresh);
   fresh->kel = objectsOfFile(fresh->file);
   KelDocSetPDDoc(fresh->kel, fresh.get());
+  fresh->kel->readsOtherFiles = doc.kel->readsOtherFiles;
   if (doc.updatePath) {
     fresh->updateFileSys = doc.updateFileSys;
     fresh->updatePath = BXFileSysCopyPathName(doc.updateFileSys, doc.updatePath);

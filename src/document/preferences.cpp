@@ -34,9 +34,12 @@ void tellPageAreas(uint32_t areas) {
 /* Returns the member that PDPrefGet and PDPrefSet access for `key`; null for an unknown key. */
 void* PDPreferences::*namedPreference(BXAtom key) {
   static constexpr std::pair<std::string_view, void * PDPreferences::*> named[] = {
-      {"BlendingColorSpace", &PDPreferences::blendingColorSpace}, {"OCZoomProc", &PDPreferences::ocZoomProc},
-      {"OCLanguageProc", &PDPreferences::ocLanguageProc},         {"OCUserProc", &PDPreferences::ocUserProc},
+      {"BlendingColorSpace", &PDPreferences::blendingColorSpace},
+      {"OCZoomProc", &PDPreferences::ocZoomProc},
+      {"OCLanguageProc", &PDPreferences::ocLanguageProc},
+      {"OCUserProc", &PDPreferences::ocUserProc},
       {"OCAutoStateProc", &PDPreferences::ocAutoStateProc},
+      {"ReadAheadLog", &PDPreferences::readAheadLog},
   };
   for (const auto& [name, member] : named) {
     if (name == atomText(key)) return member;

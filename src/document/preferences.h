@@ -52,6 +52,8 @@ struct PDPreferences {
   void* ocLanguageProc = nullptr;
   void* ocUserProc = nullptr;
   void* ocAutoStateProc = nullptr;
+
+  void* readAheadLog = nullptr; /* a file name of the client, as a char* */
 };
 
 /* Returns the thread's settings, or the defaults on a thread without the document layer. */

@@ -1,5 +1,9 @@
 #include "document/read_ahead.h"
 
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+
 #include "document/document.h"
 #include "document/globals.h"
 #include "support/files/file.h"
@@ -16,12 +20,46 @@ std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
   return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
 }
 
+/* Adds a line to the log that the client has named, if any. A log that cannot be written is given up
+ * silently. */
+void trace(std::string_view line) {
+  const auto* const name = static_cast<const char*>(preferences().readAheadLog);
+  if (!name || !*name || std::string_view(name).find('/') != std::string_view::npos) return;
+  const char *data = secure_getenv("XDG_DATA_HOME"), *home = secure_getenv("HOME");
+  if ((!data || *data != '/') && !home) return;
+  const String folder = data && *data == '/' ? String(data) : String(home) + "/.local/share";
+  if (FILE* log = fopen((folder + "/" + name).c_str(), "ae")) {
+    fprintf(log, "%.*s\r\n", static_cast<int>(line.size()), line.data());
+    fclose(log);
+  }
+}
+
+/* Logs the beginning and the end of a request, whether or not it fails. */
+class TraceScope {
+ public:
+  explicit TraceScope(std::string_view request) { trace(request); }
+  ~TraceScope() { trace("Done"); }
+  TraceScope(const TraceScope&) = delete;
+  TraceScope& operator=(const TraceScope&) = delete;
+};
+
+/* Calls `request` with the reader of a document that arrives in pieces; does nothing for any other. */
+template <class F>
+void readAhead(PDDoc doc, std::string_view name, F request) {
+  const auto reader = readerOf(doc);
+  if (!reader) return;
+  const TraceScope scope(name);
+  request(*reader);
+}
+
 }  // namespace
 
 void setLinearizedReader(MakeLinFileRec make) { makeReader = make; }
 
 uint64_t startReadingAhead(PDDocRec& doc) {
   if (!makeReader) return 0;
+  std::optional<TraceScope> scope;
+  if (arrivesInPieces(doc)) scope.emplace("PDDocReadAheadSpecialPage");
   doc.linearized = makeReader(&doc);
   if (!doc.linearized) return 0;
   if (doc.linearized->IsLinearized()) doc.flags |= kPDDocLinearized;
@@ -51,24 +89,27 @@ KelObj readAheadPageObj(PDDoc doc, int32_t index) {
 }
 
 int32_t readAheadPageIndex(PDDoc doc, KelObj page) {
-  auto reader = readerOf(doc);
-  return reader ? reader->GetPageNumOfObj(page) : -1;
+  int32_t index = -1;
+  readAhead(doc, "PDDocGetPageNumFromKelObj",
+            [&](PDLinFileRec& reader) { index = reader.GetPageNumOfObj(page); });
+  return index;
 }
 
 void PDDocReadAheadBookmarks(PDDoc doc) {
-  if (auto reader = readerOf(doc)) reader->ReadAheadOutlines();
+  readAhead(doc, "PDDocReadAheadBookmarks", [](PDLinFileRec& reader) { reader.ReadAheadOutlines(); });
 }
 
 void PDDocReadAheadDests(PDDoc doc) {
-  if (auto reader = readerOf(doc)) reader->ReadAheadNamedDests();
+  readAhead(doc, "PDDocReadAheadDests", [](PDLinFileRec& reader) { reader.ReadAheadNamedDests(); });
 }
 
 void PDDocReadAheadInfoDict(PDDoc doc) {
-  if (auto reader = readerOf(doc)) reader->ReadAheadInfoDict();
+  readAhead(doc, "PDDocReadAheadInfoDict", [](PDLinFileRec& reader) { reader.ReadAheadInfoDict(); });
 }
 
 void PDDocReadAheadObject(KelObj obj) {
-  if (auto reader = readerOf(PDDocFromKelDoc(KelObjGetDoc(obj)))) reader->ReadAheadPageOfObj(obj);
+  readAhead(PDDocFromKelDoc(KelObjGetDoc(obj)), "PDDocReadAheadObject",
+            [&](PDLinFileRec& reader) { reader.ReadAheadPageOfObj(obj); });
 }
 
 }  // namespace tovk
@@ -76,20 +117,19 @@ void PDDocReadAheadObject(KelObj obj) {
 using namespace tovk;
 
 void PDDocReadAhead(PDDoc doc, uint32_t flags) {
-  edge([&] {
-    if (auto reader = readerOf(doc)) reader->ReadAhead(flags);
-  });
+  edge([&] { readAhead(doc, "PDDocReadAhead", [&](PDLinFileRec& reader) { reader.ReadAhead(flags); }); });
 }
 
 void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count) {
   edge([&] {
-    if (auto reader = readerOf(doc)) reader->ReadAheadPages(first, count);
+    readAhead(doc, "PDDocReadAheadPages", [&](PDLinFileRec& reader) { reader.ReadAheadPages(first, count); });
   });
 }
 
 void PDDocReadAheadEmbeddedFile(PDDoc doc, KelObj stream) {
   edge([&] {
-    if (auto reader = readerOf(doc)) reader->ReadAheadEmbeddedFile(stream);
+    readAhead(doc, "PDDocReadAheadEmbeddedFile",
+              [&](PDLinFileRec& reader) { reader.ReadAheadEmbeddedFile(stream); });
   });
 }
 

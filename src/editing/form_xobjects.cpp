@@ -112,11 +112,11 @@ KelObj PDCombineForms(KelDoc doc, const BXFixedRect* bbox, const PDFormPlacement
   return edge([&]() -> KelObj {
     if (!first) return kelNullObj;
     const PDEHolder<PDEContent> combined(PDEContentCreate());
-    const BXErrorCode error = attempt([&] {
+    const BXErrorCode damage = unlessDamaged([&] {
       for (const PDFormPlacement* placement = first; placement; placement = placement->next)
         if (!isNull(placement->form)) appendPlacedForm(combined.get(), *placement);
     });
-    return error ? kelNullObj : formFromContent(doc, combined.get(), required(bbox));
+    return damage ? kelNullObj : formFromContent(doc, combined.get(), required(bbox));
   });
 }
 

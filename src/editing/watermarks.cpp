@@ -6,12 +6,13 @@
 #include <numbers>
 
 #include "content/fonts/font_source.h"
-#include "content/held_page_content.h"
 #include "document/document.h"
 #include "editing/containers.h"
 #include "editing/form_xobjects.h"
+#include "editing/page_stamp.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
+#include "objects/walks/guarded_walks.h"
 #include "support/checked.h"
 #include "support/text/text.h"
 #include "tovk/pde/colors.h"
@@ -58,8 +59,8 @@ struct Center {
 /* Returns the matrix that centers the form on the page's crop box, then applies the scale, rotation and
  * offsets of `params`. The rotation and offsets refer to the page as displayed, so the matrix compensates
  * for the page's Rotate. */
-BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
-                          const PDWatermarkParamsRec& params) {
+PDEDoubleMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
+                            const PDWatermarkParamsRec& params) {
   constexpr double radiansPerDegree = std::numbers::pi / 180;
   const double upright = page.rotation * radiansPerDegree;
   const double angle = upright + params.rotation * radiansPerDegree;
@@ -71,40 +72,32 @@ BXFixedMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
   const Center to(page.cropBox);
   const double x = to.x + right * std::cos(upright) - up * std::sin(upright) - (a * from.x - b * from.y);
   const double y = to.y + right * std::sin(upright) + up * std::cos(upright) - (b * from.x + a * from.y);
-  return {fixedOf(a), fixedOf(b), fixedOf(-b), fixedOf(a), fixedOf(x), fixedOf(y)};
+  return {a, b, -b, a, x, y};
 }
 
-/* Returns an ExtGState with the opacity. Also makes the form a transparency group, so that its parts do
- * not show through each other. */
-PDEHolder<PDEExtGState> makeTranslucent(KelDoc doc, KelObj form, float opacity) {
+/* Returns an ExtGState dictionary with the opacity. Also makes the form a transparency group, so that its
+ * parts do not show through each other. */
+KelObj makeTranslucent(KelDoc doc, KelObj form, float opacity) {
   putName(ensureDictEntry(KelStreamDict(form), atoms::Group), atoms::S, atomFromText("Transparency"));
-  PDEHolder<PDEExtGState> state(PDEExtGStateCreateNew(doc));
+  const PDEHolder<PDEExtGState> state(PDEExtGStateCreateNew(doc));
   PDEExtGStateSetOpacityFill(state.get(), fixedOf(opacity));
   PDEExtGStateSetOpacityStroke(state.get(), fixedOf(opacity));
-  return state;
+  KelObj dict;
+  PDEExtGStateGetKelObj(state.get(), &dict);
+  return dict;
 }
 
 /* Places the form on each page of the range. The center of `bbox` (in form space) goes to the center of
  * the page, moved by the horizontal and vertical offsets that the client gave. */
 void addToPages(PDDoc doc, KelObj form, const BXFixedRect& bbox, const PDWatermarkParamsRec& params) {
-  const KelObj resources = entryOf(form, atoms::Resources);
-  const auto translucent = params.opacity < 1 ? makeTranslucent(doc->kel, form, params.opacity) : nullptr;
+  PageStamp stamp(doc->kel, form,
+                  params.opacity < 1 ? makeTranslucent(doc->kel, form, params.opacity) : kelNullObj,
+                  params.onTop);
+  Visited marked; /* a damaged page tree may list a page more than once */
   for (int32_t index = params.firstPage; index <= params.lastPage; ++index) {
     const AcquiredPDPage page(doc, index);
-    const HeldPageContent content(page);
-    const BXFixedMatrix matrix = placementOn(checked(PDPage(page)), bbox, params);
-    const PDEHolder<PDEForm> placed(PDEFormCreateFromKelObj(&form, &resources, &matrix));
-    const auto element = PDEElement(placed.get());
-    if (translucent) {
-      PDEGraphicState state;
-      PDEDefaultGState(&state, sizeof state);
-      const PDEHolder<PDEColorSpace> defaultSpaces[] = {PDEHolder<PDEColorSpace>(state.fill.space),
-                                                        PDEHolder<PDEColorSpace>(state.stroke.space)};
-      state.extGState = translucent.get();
-      PDEElementSetGState(element, &state, sizeof state);
-    }
-    PDEContentAddElem(content, params.onTop ? kPDEAfterLast : kPDEBeforeFirst, element);
-    content.writeBack();
+    const PDPageRec& record = checked(PDPage(page));
+    if (marked.first(record.page)) stamp.addTo(page, placementOn(record, bbox, params));
   }
 }
 

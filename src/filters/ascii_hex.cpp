@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-constexpr int lineLength = 64;
+constexpr int digitsPerLine = 64;
 
 class ASCIIHexDecoder final : public DecodeFilter {
  public:
@@ -52,7 +52,7 @@ class ASCIIHexEncoder final : public EncodeFilter {
     for (size_t i = 0; i < count; ++i) {
       target->PutByte(static_cast<uint8_t>(digits[data[i] >> 4]));
       target->PutByte(static_cast<uint8_t>(digits[data[i] & 15]));
-      if ((column_ += 2) == lineLength) {
+      if ((column_ += 2) == digitsPerLine) {
         target->PutByte('\n');
         column_ = 0;
       }

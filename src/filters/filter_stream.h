@@ -9,6 +9,10 @@
 namespace tovk {
 
 class DecodeFilter : public BufferIOStm {
+ public:
+  /* Set at the end of broken data when more encoded data follow the damage. */
+  bool hidesRest = false;
+
  protected:
   /* `size` is the least `room` that Decode will be given. */
   explicit DecodeFilter(IOStm source, size_t size = usualBuffer)

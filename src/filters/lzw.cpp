@@ -93,6 +93,8 @@ class LZWEncoder final : public EncodeFilter {
 
  private:
   static constexpr size_t slots = 8192;
+  /* One code stays unused: some decoders accept none but Clear once their table is full. */
+  static constexpr int lastCode = tableSize - 2;
 
   size_t Encode(const uint8_t* data, size_t count) override {
     if (count > 0 && next_ == 0) LZWEncodeClearTable();
@@ -114,7 +116,7 @@ class LZWEncoder final : public EncodeFilter {
       }
       putPrefix();
       prefix_ = *data;
-      if (next_ + early_ < tableSize) {
+      if (next_ <= lastCode) {
         strings_[slot] = string;
         codes_[slot] = static_cast<uint16_t>(next_++);
       } else { /* the table is full: the byte gets a code of its own */

@@ -11,6 +11,9 @@
 
 namespace tovk {
 
+/* Raises badFontProgram unless `condition` holds. */
+inline void requireFont(bool condition) { require(condition, err::badFontProgram); }
+
 using ByteReader = CheckedReader<err::badFontProgram>;
 
 /* A subspan. Raises badFontProgram when it lies outside the data. */

@@ -42,18 +42,19 @@ gv::CMapRef findCMap(std::string_view name) {
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 
-/* Returns the cmap table for a subset. It is empty for a CIDFont, and holds only the used characters for a
- * simple text font. Returns nullopt for a symbol font, meaning that the original table is kept. */
+/* Returns the cmap table for a subset. It is empty for a CIDFont. For a simple text font it holds the used
+ * characters, always in a Windows subtable: many viewers read no other Unicode subtable. Returns nullopt for
+ * a symbol font, meaning that the original table is kept. */
 std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
                                             const Vector<uint16_t>& glyphs) {
   using namespace sfnt;
   if (cidKeyed) return Vector<uint8_t>();
-  if (!GVFontHasCmap(font, windows, windowsUnicode) || GVFontHasCmap(font, windows, windowsSymbol) ||
+  if (!GVFontHasUnicodeCmap(font) || GVFontHasCmap(font, windows, windowsSymbol) ||
       !font.UsesStandardEncoding())
     return std::nullopt;
   CmapTable cmap = {.windowsEncoding = windowsUnicode};
   for (uint16_t character = 0; character < UINT16_MAX; ++character) {
-    const auto glyph = static_cast<uint16_t>(font.glyphOfCode(windows, windowsUnicode, character));
+    const auto glyph = static_cast<uint16_t>(font.glyphOfCharacter(character));
     if (glyph != 0 && std::binary_search(glyphs.begin(), glyphs.end(), glyph))
       cmap.windows[character] = glyph;
   }

@@ -45,8 +45,8 @@ void BXExtensionNew(std::string_view fileName, std::unique_ptr<Module> module) {
   block().extensions->all.push_back(std::move(extension));
 }
 
-/* The module stays loaded until PlugInUnloadAll: what the plug-in registered without naming an owner may
- * still be called. */
+/* The module stays loaded until BXExtensionMgrTerm: what the plug-in registered without naming an owner, and
+ * the file systems of files that are still open, may be called until then. */
 void BXExtensionUnload(BXExtensionRec& extension) {
   if (extension.handshake.unload) ignoreErrors([&] { extension.handshake.unload(); });
   extension.dead = true;
@@ -61,7 +61,7 @@ void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
   const BXErrorCode error = attempt([&] {
     if (reporter.before) reporter.before(&extension, phase, reporter.clientData);
-    HFTClientScope scope(&extension);
+    const PlugInScope scope(&extension);
     step();
   });
   if (!error) return;
@@ -171,7 +171,6 @@ void PlugInUnloadAll() {
     forLivingPlugIns([&](BXExtensionRec& each) {
       if (comesFirst(each) == last) runStep(each, kUnload, [&] { BXExtensionUnload(each); });
     });
-  for (const auto& extension : block().extensions->all) extension->module.reset();
 }
 
 }  // namespace tovk

@@ -6,6 +6,7 @@
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/errors.h"
+#include "support/extensions/extension_unload.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -13,8 +14,7 @@ namespace tovk {
 struct HftState : BXAlloc {
   /* All servers in order of creation, including destroyed ones. */
   Vector<std::unique_ptr<BXHFTServerRec>> servers;
-  Vector<HFTTable> retired;     /* destroyed tables, which plug-ins may still call through */
-  BXExtension client = nullptr; /* the plug-in of the innermost HFTClientScope */
+  Vector<HFTTable> retired; /* destroyed tables, which plug-ins may still call through */
 };
 
 namespace {
@@ -22,7 +22,7 @@ namespace {
 HFTTableRecord* recordOf(HFT table) { return table ? reinterpret_cast<HFTTableRecord*>(table[0]) : nullptr; }
 
 /* The entry of a selector, or null when there is none. */
-HFTEntryRecord* entryOf(HFT table, int32_t selector) {
+HFTEntryRecord* selectorEntry(HFT table, int32_t selector) {
   HFTTableRecord* record = recordOf(table);
   if (!record || !record->valid || selector < 1 || selector > static_cast<int32_t>(record->entries.size()))
     return nullptr;
@@ -38,7 +38,7 @@ void HFTResetEntries(HFTTableRecord& table) {
 }
 
 void install(HFT table, int32_t selector, BXProcedure procedure, BXExtension client, uint32_t flags) {
-  HFTEntryRecord* entry = entryOf(table, selector);
+  HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry) return;
   entry->earlier.push_back({table[selector], entry->client, entry->flags});
   entry->client = client;
@@ -47,7 +47,7 @@ void install(HFT table, int32_t selector, BXProcedure procedure, BXExtension cli
 }
 
 void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
-  HFTEntryRecord* entry = entryOf(table, selector);
+  HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry || entry->earlier.empty()) return;
   if (table[selector] == procedure) {
     const HFTEarlierEntry& before = entry->earlier.back();
@@ -116,7 +116,7 @@ void BXHFTServerDisable(BXHFTServer server) {
  * to the server's owner, not to the plug-in that asked. */
 HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
   if (!provide) return nullptr;
-  HFTClientScope scope(server.owner);
+  const PlugInScope scope(server.owner);
   return provide(&server, version, server.clientData);
 }
 
@@ -151,18 +151,18 @@ void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint
 }
 
 bool HFTIsEntryPresent(HFT table, int32_t selector) {
-  return entryOf(table, selector) && table[selector] != nullptr;
+  return selectorEntry(table, selector) && table[selector] != nullptr;
 }
 
 bool HFTEntryIsReplaceable(HFT table, int32_t selector) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   return entry && entry->flags & kHFTEntryReplaceable;
 }
 
 /* `earlier` lists the procedures that a selector had before its present one. Building the table already
  * puts HFTEntryStub there, so a client has replaced the procedure only if the list has two or more. */
 bool HFTEntryIsReplacedByClient(HFT table, int32_t selector) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   return entry && entry->earlier.size() >= 2;
 }
 
@@ -177,7 +177,7 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
       .provideSecond = provideSecond,
       .destroySecond = destroySecond,
       .clientData = clientData,
-      .owner = state.client,
+      .owner = currentPlugIn(),
       .registered = true,
   });
   state.servers.push_back(std::move(server));
@@ -201,10 +201,6 @@ BXHFTServer HFTServerOf(const void* clientData) {
     if (server->registered && server->clientData == clientData) return server.get();
   return nullptr;
 }
-
-HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}
-HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
-BXExtension HFTCurrentClient() { return block().hft->client; }
 
 void HFTClientUnload(BXExtension client) {
   for (const auto& server : block().hft->servers) {
@@ -280,7 +276,7 @@ void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExt
   if (!table) return;
   edge([&] {
     require(HFTEntryIsReplaceable(table, selector), err::selectorNotReplaceable);
-    if (!client) client = block().hft->client;
+    if (!client) client = currentPlugIn();
     inBothTables(table, [&](HFT each) { install(each, selector, procedure, client, flags); });
   });
 }
@@ -291,7 +287,7 @@ void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedure) {
 }
 
 BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure) {
-  const HFTEntryRecord* entry = entryOf(table, selector);
+  const HFTEntryRecord* entry = selectorEntry(table, selector);
   if (!entry) return nullptr;
   BXProcedure present = table[selector];
   for (auto earlier = entry->earlier.rbegin(); earlier != entry->earlier.rend(); ++earlier) {

@@ -85,20 +85,6 @@ extern "C" HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
 /* The registered server that was made with this client data, or null. */
 BXHFTServer HFTServerOf(const void* clientData);
 
-/* While the scope lasts, new servers, replacements and handlers belong to this plug-in (null: to the
- * library). */
-class HFTClientScope {
- public:
-  explicit HFTClientScope(BXExtension client);
-  ~HFTClientScope();
-  HFTClientScope(const HFTClientScope&) = delete;
-  HFTClientScope& operator=(const HFTClientScope&) = delete;
-
- private:
-  BXExtension before_;
-};
-BXExtension HFTCurrentClient();
-
 /* Undoes a plug-in's replacements, and destroys the plug-in's servers without calling their callbacks. */
 void HFTClientUnload(BXExtension client);
 

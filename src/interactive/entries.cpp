@@ -87,11 +87,11 @@ bool isSameColor(const PDColorValueRec& a, const PDColorValueRec& b) {
 KeepModifiedFlag::KeepModifiedFlag(KelDoc doc) : doc_(doc), modified_(KelDocIsDirty(doc)) {}
 
 KeepModifiedFlag::~KeepModifiedFlag() {
-  ignoreErrors([&] { KelDocSetDirty(doc_, modified_); });
+  if (!modified_) ignoreErrors([&] { KelDocSetDirty(doc_, false); });
 }
 
 void raiseUnlessHideable(BXErrorCode code) {
-  if (code == err::outOfMemory || (code && PDGetRaiseOriginalErrors())) BXRaise(code);
+  if (code && (!isDamage(code) || PDGetRaiseOriginalErrors())) BXRaise(code);
 }
 
 }  // namespace tovk

@@ -53,9 +53,8 @@ class KeepModifiedFlag {
   bool modified_;
 };
 
-/* Raises `code` if that error must not be hidden from the caller; otherwise returns. Out of memory is
- * never hidden. No error is hidden while PDGetRaiseOriginalErrors() is true, which is the case while a
- * file is still arriving in pieces. */
+/* Raises `code` if that error must not be hidden from the caller; otherwise returns. Only damage is hidden
+ * (see isDamage), and not even that while PDGetRaiseOriginalErrors() is true. */
 void raiseUnlessHideable(BXErrorCode code);
 
 /* The result of `read`, or `fallback` when that raises an error that may be hidden. */

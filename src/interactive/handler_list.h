@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "frame/function_tables.h"
 #include "support/errors.h"
+#include "support/extensions/extension_unload.h"
 #include "support/memory.h"
 
 /* Whether `handler` has this procedure. It may be null, or an older, shorter record that lacks the field. */
@@ -40,7 +40,7 @@ class HandlerList {
     Handler* replaced = find(handler->GetType(handler));
     entries_.reserve(entries_.size() + 1);
     std::erase_if(entries_, [&](const Entry& entry) { return entry.handler == replaced; });
-    entries_.push_back({handler, HFTCurrentClient()});
+    entries_.push_back({handler, currentPlugIn()});
     return replaced == handler ? nullptr : replaced;
   }
 

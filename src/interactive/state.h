@@ -15,7 +15,8 @@ struct InteractiveState : BXAlloc {
 
 inline InteractiveState& interactiveState() { return *block().interactive; }
 
-/* These make and free the state, with both handler lists and the listeners of replies/page_info_cache.h. */
+/* These make and free the state, with both handler lists, and the listeners of replies and article threads.
+ */
 void PDAnnotHandlersInit();
 void PDAnnotHandlersTerm();
 

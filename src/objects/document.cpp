@@ -71,10 +71,12 @@ void KelDocReinit(KelDoc doc) {
   fresh.fileVersion = doc->fileVersion;
   fresh.file = doc->file;
   fresh.ownedFile = doc->ownedFile;
+  fresh.fileMark = doc->fileMark;
   fresh.headerOffset = doc->headerOffset;
   fresh.input = doc->input;
   fresh.repaired = doc->repaired;
   fresh.mayRepair = doc->mayRepair;
+  fresh.readsOtherFiles = doc->readsOtherFiles;
   KelSuspendScope suspend;
   std::swap(static_cast<KelDocument&>(*doc), fresh);
 }
@@ -84,6 +86,7 @@ void KelDocSetFile(KelDoc doc, BXFile file) {
   if (file != doc->file) doc->headerOffset = 0;
   doc->input = BXFileReadStmNew(file, doc->blockSize, false, doc->headerOffset);
   doc->file = file;
+  doc->fileMark = FileMark(file);
   doc->newestSection = doc->firstPageSection = nullptr;
   doc->lazy = {};
   doc->objectStreams = {};
@@ -228,13 +231,18 @@ KelDoc KelDocCreate(uint32_t flags) {
   });
 }
 
+/* In objects: documents of this size take some megabytes when they are read. */
+constexpr uint32_t largeDocument = 1 << 14;
+
 void KelDocClose(KelDoc doc) {
   if (!doc) return;
   if (kelState().willClose) kelState().willClose(doc);
   KelSuspendScope suspend;
   KelState& state = kelState();
   uint32_t slot = doc->slot;
+  const bool large = doc->indirect.size > largeDocument;
   delete doc;
+  if (large) returnFreedMemory();
   state.slots[slot] = nullptr;
   --state.openCount;
 }
@@ -246,7 +254,10 @@ KelObj KelDocGetInfoDict(KelDoc doc) {
   return edge([&] { return required(doc).info; });
 }
 void KelDocSetDirty(KelDoc doc, BXBool dirty) {
-  edge([&] { KelDocSetDirtyFlag(&required(doc), dirty != 0); });
+  edge([&] {
+    KelDocSetDirtyFlag(&required(doc), dirty != 0);
+    if (dirty) ++doc->changeCount; /* a change that no object shows */
+  });
 }
 BXBool KelDocHasFullCompression(KelDoc doc) {
   return edge([&] { return required(doc).fullCompression; });

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "objects/collection.h"
+#include "objects/file_mark.h"
 #include "objects/names.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
@@ -113,7 +114,6 @@ struct KelDocument {
   /* After an attempt to unload values freed nothing: the next attempt waits until `storage` exceeds this
    * number of bytes. Otherwise 0. */
   int64_t purgeFailedAt = 0;
-  bool tempFailed = false;    /* a write to the temporary storage failed */
   bool copyingToTemp = false; /* stream data is being copied to the temporary storage */
   uint32_t loading = 0;       /* depth of nested object loads */
   File tempFile;
@@ -141,6 +141,9 @@ struct KelDocument {
 
   uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
   uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
+
+  FileMark fileMark;            /* `file` as it was when it was opened or saved */
+  bool readsOtherFiles = false; /* the client allowed streams to have their data in other files */
 };
 
 }  // namespace tovk
@@ -170,7 +173,10 @@ struct KelState : BXAlloc {
   Vector<uint32_t> atomHashes; /* KelNames::hash of each of those atoms */
   KelFileSpecProc fileSpec = nullptr;
   void (*willClose)(KelDoc doc) = nullptr; /* called before any document closes; may be null */
-  Vector<KelFilterRec> filters;            /* registered in addition to the standard ones */
+  /* Called before a full save drops the objects that the document no longer uses. `dropped` has a flag for
+   * each object number. May be null. */
+  void (*willDrop)(KelDoc doc, const Vector<uint8_t>& dropped) = nullptr;
+  Vector<KelFilterRec> filters; /* registered in addition to the standard ones */
   /* Id words (see value.h) of the strings whose bytes were most recently returned to a caller. These
    * strings stay in memory. */
   std::array<uint32_t, 16> recentStrings = {};
@@ -315,7 +321,7 @@ IOStm KelDocGetTempReadStm(KelDoc doc);
 IOStm KelDocGetTempWriteStm(KelDoc doc);
 /* Appends a value to the temporary storage and returns the offset of the value there. */
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
-/* Flushes the temporary storage. After an error no value of the document is unloaded any more. */
+/* Flushes the temporary storage: what was written can then be read back. */
 void KelDocFlushTemp(KelDoc doc);
 BXFile KelDocGetTempFile(KelDoc doc);
 /* Whether `stream` is the document's input, one of the streams of its temporary storage, or neither. */

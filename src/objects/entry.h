@@ -35,6 +35,8 @@ enum KelLoadState : uint8_t {
 
 enum KelEntryFlag : uint8_t {
   kelEntryIndirect = 0x01,
+  /* The object's latest saved state is in an update file, and the document's own file has an older one. */
+  kelEntryInUpdateFile = 0x02,
   kelEntryReportPosition = 0x04, /* the writer reports where it wrote the object */
   kelEntryHexString = 0x08,
   kelEntryModified = 0x10,

@@ -79,8 +79,11 @@ IOStm KelDocGetTempReadStm(KelDoc doc) {
   return doc->tempRead;
 }
 
+/* After a failed write, for example for lack of space, the stream still holds what it could not write. So the
+ * next use tries again. The value that was cut off stays in memory. */
 IOStm KelDocGetTempWriteStm(KelDoc doc) {
   KelDocOpenTempStorage(doc);
+  doc->tempWrite->broken = false;
   return doc->tempWrite;
 }
 
@@ -91,21 +94,12 @@ BXFile KelDocGetTempFile(KelDoc doc) {
 
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record) {
   IOStm target = KelDocGetTempWriteStm(doc);
-  uint64_t place = target->Tell();
-  require(!doc->tempFailed, err::writeError);
-  doc->tempFailed = true;
+  const uint64_t place = target->Tell();
   record.save(*target);
-  doc->tempFailed = false;
   return place;
 }
 
-void KelDocFlushTemp(KelDoc doc) {
-  IOStm target = KelDocGetTempWriteStm(doc);
-  require(!doc->tempFailed, err::writeError);
-  doc->tempFailed = true;
-  target->Flush();
-  doc->tempFailed = false;
-}
+void KelDocFlushTemp(KelDoc doc) { KelDocGetTempWriteStm(doc)->Flush(); }
 
 KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream) {
   if (!stream) return kelNotWritten;
@@ -116,7 +110,7 @@ KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream) {
 
 void KelDocAddStorage(KelDoc doc, int64_t delta) {
   doc->storage = std::max<int64_t>(0, doc->storage + delta);
-  if (delta <= 0 || kelState().suspended || doc->tempFailed) return;
+  if (delta <= 0 || kelState().suspended) return;
   int64_t limit = kelState().storageLimit;
   int64_t margin = std::min<int64_t>(limit / 2, 1 << 20);
   if (doc->storage <= limit + margin / 2 || doc->storage <= doc->purgeFailedAt) return;

@@ -107,6 +107,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   void DestroyOCMD(PDOCMD membership);
   /* Returns the live membership handles created so far, oldest first. */
   Vector<PDOCMD> EnumCachedOCMDs() const;
+  size_t membershipCount() const { return OCMDCache.size(); }
   bool knowsMembershipsOfPages = false; /* all pages have been scanned for memberships */
 
   /* ---- Configurations ---- */

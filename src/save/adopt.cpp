@@ -63,7 +63,8 @@ void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
 
 /* Marks every object as unchanged. */
 void KelDocClearSaveMarks(KelDoc doc) {
-  forEachKnownEntry(doc, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
+  forEachKnownEntry(
+      doc, [](KelIndirectEntry* entry) { entry->flags &= ~(kelEntryModified | kelEntryInUpdateFile); });
   KelDocLookupIndirect(doc, 0)->flags &= ~kelEntryModified;
   KelDocForEachDirect(doc, [](KelObjEntry* entry) {
     entry->flags &= ~kelEntryModified;
@@ -80,6 +81,7 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
       size_(doc->indirect.size),
       fileState_(doc->slot, doc->indirect.small) {
   BXErrorCode code = attempt([&] {
+    if (full) announceDrops();
     readSections(file);
     readStreams();
     makeRoom();
@@ -87,6 +89,18 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
   if (!code) return;
   doc->indirect.size = size_;
   BXRaise(code);
+}
+
+/* Lets the higher layers rescue what they still need of the objects that are not in the new file. This comes
+ * before readStreams, since it may load streams. */
+void KelAdoption::announceDrops() {
+  if (!kelState().willDrop) return;
+  Vector<uint8_t> dropped(size_);
+  forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+    const KelSavedPlace::Kind kind = saver_.places[KelObjGetSaveID(entry).number].kind;
+    dropped[entry->number()] = kind == KelSavedPlace::free || kind == KelSavedPlace::ownStream;
+  });
+  kelState().willDrop(doc_, dropped);
 }
 
 /* Reads the new file's cross-reference sections into fileState_. The reading functions work on the
@@ -194,6 +208,7 @@ void KelAdoption::takeFile() {
   doc_->file = from.file;
   ++doc_->changeCount; /* caches may hold streams that read the old file */
   doc_->headerOffset = from.headerOffset;
+  std::swap(doc_->fileMark, from.fileMark);
   std::swap(doc_->input, from.input);
   std::swap(doc_->sections, from.sections);
   std::swap(doc_->eofRecords, from.eofRecords);

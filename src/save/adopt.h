@@ -24,6 +24,7 @@ class KelAdoption {
     std::unique_ptr<ObjTree> dictionary;
   };
 
+  void announceDrops();
   void readSections(BXFile file);
   bool mayHaveNewFilters(KelObj dict) const;
   void readStreams();

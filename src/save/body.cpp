@@ -3,6 +3,7 @@
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
+#include "objects/xref/revisions.h"
 #include "save/saver.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
@@ -71,6 +72,8 @@ KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveReques
 void KelSaver::KelWriteHeader() {
   if (request_.header && *request_.header) {
     StmWriteCString(*output_, request_.header);
+  } else if (request_.flags & KelSaveFlagUpdateFile) {
+    StmWriteCString(*output_, kelUpdateHeader);
   } else {
     if (request_.version.major) {
       version = request_.version;
@@ -133,7 +136,11 @@ uint32_t KelSaver::NewStreamNumber() {
     spareNumbers_.pop_back();
     return number;
   }
-  require(places.size() <= limits::objectNumber, err::badMasterIndex);
+  if (places.size() > limits::objectNumber) {
+    const uint32_t number = KelDocTakeUnusedEntry(doc_)->number();
+    KelDocGetLoadedEntry(doc_, number); /* now a null object, which an adoption replaces by the stream */
+    return number;
+  }
   places.emplace_back();
   return static_cast<uint32_t>(places.size() - 1);
 }

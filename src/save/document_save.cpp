@@ -16,6 +16,7 @@
 #include "objects/error_codes.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
+#include "objects/xref/revisions.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
@@ -32,9 +33,11 @@ namespace tovk {
 namespace {
 
 constexpr KelVersion oldest = {1, 3}, newest = {1, 6}, withObjectStreams = {1, 5};
-constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 thread_local const SaveOptimizers* optimizers = nullptr;
+
+/* The V of an encryption dictionary. */
+int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms::V, 0); }
 
 /* While the scope lasts, the document can be neither closed nor saved again. */
 class SavingScope {
@@ -69,6 +72,7 @@ class DocumentSave {
   enum Kind { whole, update, updateFile };
 
   void findTarget();
+  void checkOwnFile();
   Kind chooseKind();
   void optimize();
   void updateMetadata();
@@ -85,9 +89,11 @@ class DocumentSave {
     require(handler || doc_.security.next.handler == BXAtomNull);
     return handler;
   }
-  void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
-    HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
+  /* Returns the version of the key: `given`, unless the handler chooses one. */
+  int32_t takeKey(const RegisteredCryptHandler& handler, int32_t given) {
+    HandlerKey key(&doc_, *handler.record, given);
     request_.setKey(kel_, static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
+    return key.version;
   }
 
   PDDocRec& doc_;
@@ -162,13 +168,30 @@ void DocumentSave::findTarget() {
   require(doc_.file || !isOwnFile_);
   target_ = isOwnFile_ ? PathName(doc_.file) : PathName(params_.path, params_.fileSys);
   adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
+  const bool replacesAnything = params_.path && params_.flags & (kPDSaveFull | kPDSaveLinearized);
+  if (isOwnFile_ && !replacesAnything) checkOwnFile();
 }
 
-/* A save to the document's own file is incremental if an update can express all changes. */
+/* Raises fileChanged if another program has saved something in the place of the document's file. What it
+ * saved would be lost. */
+void DocumentSave::checkOwnFile() {
+  require(kel_->fileMark.fits(doc_.file), err::fileChanged);
+  bool isReplaced = false; /* also if the file system cannot tell */
+  unlessDamaged([&] {
+    BXFileSysItemPropsRec there = {sizeof there};
+    isReplaced = !BXFileSysGetItemProps(target_.GetFileSys(), target_.Get(), &there) && there.isThere &&
+                 !BXFileIsSame(doc_.file, target_.Get(), target_.GetFileSys());
+  });
+  require(!isReplaced, err::fileChanged);
+}
+
+/* A save to the document's own file is incremental if an update can express all changes. Raises notPermitted
+ * for new security settings unless the file allows to change its own. */
 DocumentSave::Kind DocumentSave::chooseKind() {
   const auto& security = doc_.security;
   const bool newSecurity =
       security.next.handler != security.current.handler || security.next.data != security.current.data;
+  if (newSecurity) PDDocRequirePerm(&doc_, kPDPermObjDocument, kPDPermOprSecure);
   const bool toUpdateFile = params_.flags & kPDSaveUpdateFile;
   if (toUpdateFile) {
     require(!isOwnFile_);
@@ -176,7 +199,7 @@ DocumentSave::Kind DocumentSave::chooseKind() {
   } else if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) {
     return whole;
   }
-  if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, kel_->encrypt);
+  if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, versionOf(kel_->encrypt));
   if (toUpdateFile) return updateFile;
   bool keep = params_.flags & kPDSaveKeepIncremental;
   bool otherVersion = params_.major && KelVersion{params_.major, params_.minor} != kel_->fileVersion;
@@ -186,7 +209,6 @@ DocumentSave::Kind DocumentSave::chooseKind() {
 /* Sets the modification date in the information dictionary and the XMP. Damage in either does not stop a
  * save. */
 void DocumentSave::updateMetadata() {
-  if (doc_.creationFlags & kPDDocCreateNoMetadata) return;
   BXTimeRec now;
   char text[64];
   if (!BXGetLocalTimeRec(&now)) return;
@@ -241,12 +263,18 @@ void DocumentSave::makeEncryptDict() {
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }
   KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
+  const int32_t versionBefore = versionOf(encrypt);
+  KelDictRemove(encrypt, atoms::V);
+  writeNewCryptFilters(doc_, encrypt);
   if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) {
     PermissionScope mayChooseFilters(&doc_, kPDPermObjDocument, kPDPermOprSecure);
     fill(&doc_, encrypt);
   }
+  /* A handler may leave V to the library. If it writes another one, nobody could decrypt the file. */
+  const int32_t version = takeKey(*handler, KelDictGetIntOrDefault(encrypt, atoms::V, versionBefore));
+  if (!KelDictKnown(encrypt, atoms::V)) KelDictPut(encrypt, atoms::V, KelNewInteger(kel_, false, version));
+  require(versionOf(encrypt) == version, err::unsupportedCipher);
   takeNewCryptFilters(doc_, *handler->record, encrypt);
-  takeKey(*handler, encrypt);
 }
 
 void DocumentSave::write(Kind kind) {
@@ -309,8 +337,10 @@ void DocumentSave::saveInto(NewFile& file) {
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
   if (kel_->file == file.Get()) {
     doc_.linearized.reset();
-    BXFile old = std::exchange(doc_.file, file.Release());
-    if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+    const BXFile old = std::exchange(doc_.file, file.Release());
+    const bool removesOld = doc_.isTemporary && !isOwnFile_; /* else it was replaced */
+    doc_.isTemporary &= isOwnFile_;
+    if (std::exchange(doc_.ownsFile, true)) removesOld ? BXFileCloseAndRemove(old) : BXFileClose(old);
   }
   if (code) BXRaise(code);
 }
@@ -322,9 +352,9 @@ struct LastUpdateFile : DocumentPart {
 };
 
 bool isEmptyOrUpdateFile(BXFile file) {
-  char start[updateHeader.size()];
+  char start[kelUpdateHeader.size()];
   const size_t size = BXFileReadStmNew(file)->Read(start, sizeof start);
-  return size == 0 || std::string_view(start, size) == updateHeader;
+  return size == 0 || std::string_view(start, size) == kelUpdateHeader;
 }
 
 /* Each save appends a cross-reference section to the update file. The section gets a Prev only if the file
@@ -347,13 +377,13 @@ void DocumentSave::writeUpdateFile() {
                          BXFileIsSame(file, last.path.Get(), last.path.GetFileSys());
     request_.flags =
         KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (follows ? KelSaveFlagChainUpdates : 0);
-    request_.header = updateHeader.data();
     auto cutBack = onFailure([&] { BXFileSetEOF64(file, length); });
     KelDocSaveFull(kel_, file, request_);
     const BXErrorCode flushed = BXFileHardFlush(file);
     require(!flushed, flushed);
     last.path = target_;
     last.length = BXFileGetEOF64(file);
+    if (!params_.path) doc_.savedChanges = kel_->changeCount;
   });
   const BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
   require(!code && !closed, code ? code : closed);

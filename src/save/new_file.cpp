@@ -9,12 +9,17 @@
 namespace tovk {
 
 NewFile::NewFile(PathName target) : target_(std::move(target)) {
-  BXPathName temporary = BXFileSysGetTempPathName(target_.GetFileSys(), target_.Get());
+  const BXFileSys fileSys = orDefault(target_.GetFileSys());
+  if (!procedureOf(fileSys, &BXFileSysRec::replace)) needProcedure(fileSys, &BXFileSysRec::rename);
+  BXPathName temporary = BXFileSysGetTempPathName(fileSys, target_.Get());
   const BXErrorCode cause = block().files->temporaryNameError;
+  /* A file can be writable in a folder that is not. */
+  if (!temporary && cause == err::fileNoAccess) temporary = BXFileSysGetTempPathName(fileSys, nullptr);
   require(temporary, cause ? cause : err::fileError);
-  PathName path(temporary, target_.GetFileSys(), false, true);
+  const PathName path(temporary, fileSys, false, true);
+  auto remove = onFailure([&] { BXFileSysRemove(fileSys, temporary); });
   BXErrorCode code =
-      BXFileSysOpenFile64(path.GetFileSys(), path.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file_);
+      BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate, &file_);
   require(!code, code);
 }
 
@@ -25,6 +30,7 @@ NewFile::~NewFile() {
 
 void NewFile::TakePlace() {
   BXErrorCode code = BXFileReplace(file_, target_.Get());
+  if (code == err::fileCutOff) BXFileClose(Release()); /* the only complete file */
   require(!code, code);
   inPlace_ = true;
 }

@@ -1,5 +1,5 @@
 /* A temporary file next to a target, which replaces the target when it is complete. Until then, and after
- * any failure, the target is untouched. */
+ * any failure but err::fileCutOff, the target is untouched. */
 #pragma once
 
 #include "support/files/file_classes.h"

@@ -13,6 +13,7 @@
 #include "save/new_file.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 #include "support/warnings.h"
 
@@ -175,6 +176,10 @@ void checkUnlocked(KelDoc doc) {
   require(!isEncrypted || key.version || !key.empty(), err::notAuthorized);
 }
 
+/* Raises if the file that the document reads from was cut off or rewritten since it was opened. What can no
+ * longer be read would be missing from the saved file. */
+void requireSource(KelDoc doc) { require(!doc->file || doc->fileMark.isIn(doc->file), err::fileChanged); }
+
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
   if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
   if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
@@ -209,15 +214,16 @@ bool KelDocKeyMatches(KelDoc doc, const KelDocCryptKey& key) {
 }
 
 void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& monitor) {
-  uint32_t objects = doc->indirect.size;
+  const ChangeWatch watch(doc);
   saver.prepare();
-  ProgressMonitorScope scope(monitor);
-  monitor.SetDuration(static_cast<int32_t>(objects));
-  monitor.ReportError(err::savingFile);
-  saver.Save();
-  output.Finish();
-  /* Objects that were created during the save would be missing from the file. */
-  require(doc->indirect.size == objects, err::objectRefuses);
+  {
+    ProgressMonitorScope scope(monitor);
+    monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
+    monitor.ReportError(err::savingFile);
+    saver.Save();
+    output.Finish();
+  }
+  watch.check();
 }
 
 }  // namespace
@@ -225,7 +231,9 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
   require(doc && file && !doc->output && (!full || file != doc->file));
+  if (request.linearization) request.linearization->watch->check();
   checkUnlocked(doc);
+  requireSource(doc);
   bool adopts = adoptsFile(request);
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
@@ -248,6 +256,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     saver = makeSaver(doc, output, request);
     write(*saver, doc, *output, *request.monitor);
   }
+  requireSource(doc); /* which may have changed during the save */
   std::optional<KelAdoption> adoption;
   if (adopts) adoption.emplace(doc, *saver, file, full);
   if (request.finish) request.finish();
@@ -261,6 +270,9 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   if (update && saver->xrefOffset) {
     doc->newestUpdate = saver->xrefOffset;
     doc->savedAt = KelDocTouch(doc);
+    forEachKnownEntry(doc, [](KelIndirectEntry* entry) {
+      if (entry->isModified()) entry->flags |= kelEntryInUpdateFile;
+    });
   }
 }
 
@@ -284,6 +296,8 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
 }
 
 bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed) {
+  constexpr size_t mostNew = 3; /* cross-reference sections that one update adds */
+  if (doc->sections.size() + mostNew > limits::xrefSections) return true;
   if (doc->repaired || !KelDocKeyMatches(doc, key)) return true;
   return KelDocCryptFiltersChanged(doc) || (doc->version != doc->fileVersion && !otherVersionAllowed);
 }

@@ -169,6 +169,7 @@ void KelSaver::KelSaveFinishHybrid(const Vector<uint32_t>& numbers, uint64_t str
   uint64_t table = Here();
   KelWriteXrefTable(numbers);
   WriteHybridTrailer(previous, 0, previous != 0);
+  KelWriteStartXref(*output_, table); /* some readers insist that each trailer is followed by one */
   xrefOffset = Here();
   require(xrefOffset < xrefTableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");

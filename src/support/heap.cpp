@@ -123,7 +123,7 @@ void link(Item*& head, Item* item) {
 }
 
 template <class Item>
-void unlink(Item*& head, Item* item) {
+void takeOut(Item*& head, Item* item) {
   if (item->next) item->next->previous = item->previous;
   (item->previous ? item->previous->next : head) = item->next;
 }
@@ -167,7 +167,7 @@ void* Heap::allocateSlowly(int sizeClass) {
       return block->payload();
     }
     /* The page is full. It returns to the open list only when an eighth of its blocks are free again. */
-    unlink(first, page);
+    takeOut(first, page);
     link(full_, page);
     page->reconsiderAt = page->used - std::max(page->used / 8, 1u);
   }
@@ -194,7 +194,7 @@ void Heap::release(void* pointer) {
   Page* page = block->page;
   if (!page) {
     Large* large = Large::of(pointer);
-    unlink(large_, large);
+    takeOut(large_, large);
     BXClientFree(large);
     return;
   }
@@ -209,13 +209,13 @@ void Heap::reconsider(Page* page) {
   Page*& first = open_[page->sizeClass];
   if (page->reconsiderAt > 0) {
     page->reconsiderAt = 0;
-    unlink(full_, page);
+    takeOut(full_, page);
     return link(first, page);
   }
   page->free = nullptr;
   page->fresh = Page::firstBlock();
   if (!page->next && !page->previous) return;
-  unlink(first, page);
+  takeOut(first, page);
   if (spare_) {
     BXClientFree(page);
   } else {
@@ -252,7 +252,7 @@ void* Heap::allocateLarge(size_t size) {
 
 void* Heap::reallocateLarge(Large* block, size_t size) {
   if (size > PTRDIFF_MAX - sizeof(Large)) return nullptr;
-  unlink(large_, block);
+  takeOut(large_, block);
   auto* moved =
       static_cast<Large*>(BXClientRealloc(block, block->size + sizeof(Large), size + sizeof(Large)));
   if (moved) {

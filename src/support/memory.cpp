@@ -1,5 +1,8 @@
 #include "support/memory.h"
 
+#include <malloc.h>
+#include <sys/sysinfo.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -32,10 +35,14 @@ struct MemoryState {
 
 namespace {
 
-/* What /proc/meminfo says the system can still give, swap included. */
+/* What /proc/meminfo says the system can still give, swap included. Services often run without that file;
+ * half of the machine's memory is assumed then. */
 size_t readAvailableMemory() {
   FILE* file = std::fopen("/proc/meminfo", "re");
-  if (!file) return 0;
+  if (!file) {
+    struct sysinfo machine;
+    return sysinfo(&machine) == 0 ? size_t{machine.totalram} * machine.mem_unit / 2 : size_t{1} << 30;
+  }
   unsigned long long sum = 0, kilobytes;
   char line[128];
   while (std::fgets(line, sizeof line, file)) {
@@ -195,11 +202,16 @@ void BXfree(void* pointer) {
   if (pointer && threadBlock) block().memory->heap.release(pointer);
 }
 
+void tovk::returnFreedMemory() {
+  if (client.allocate == DefaultMemProcAlloc) malloc_trim(0);
+}
+
 size_t BXPurgeMemory(size_t target) {
   size_t before = BXGetAvailableMemory(), now = before;
   for (int round = 0; now < target && round < limits::purgeRounds && BXMemoryPurgeRound(target - now);
        ++round) {
     now = BXGetAvailableMemory();
   }
+  returnFreedMemory();
   return now > before ? now - before : 0;
 }

@@ -89,6 +89,10 @@ void BXMemoryPurgeProcRemove(BXMemoryPurgeProc procedure, void* clientData);
  * did. */
 bool BXMemoryPurgeRound(size_t amount);
 
+/* Gives what the thread has freed back to the system, which the C library does not do by itself. Takes about
+ * a millisecond. Does nothing where the client brought its own memory procedures. */
+void returnFreedMemory();
+
 size_t BXGetAvailableMemory(); /* in bytes, as the client's procedure or the system reports */
 
 /* ---- Below the heap ---- */

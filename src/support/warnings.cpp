@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "support/errors.h"
+#include "support/extensions/extension_unload.h"
 #include "support/memory.h"
 #include "support/thread_block.h"
 
@@ -13,6 +14,7 @@ struct WarningHandler {
   BXWarningProc procedure;
   void* clientData;
   uint32_t mask;
+  BXExtension owner; /* the plug-in that registered it */
   auto key() const {
     return std::pair(reinterpret_cast<uintptr_t>(procedure), reinterpret_cast<uintptr_t>(clientData));
   }
@@ -23,7 +25,7 @@ struct BXWarningHandlerRegistry : BXAlloc {
   Vector<WarningHandler> handlers;
 
   auto place(BXWarningProc procedure, void* clientData) {
-    const auto key = WarningHandler{procedure, clientData, 0}.key();
+    const auto key = WarningHandler{procedure, clientData, 0, nullptr}.key();
     return std::ranges::lower_bound(handlers, key, {}, &WarningHandler::key);
   }
   WarningHandler* find(BXWarningProc procedure, void* clientData) {
@@ -34,7 +36,13 @@ struct BXWarningHandlerRegistry : BXAlloc {
   }
 };
 
-void warningHandlersInit() { block().warnings = new BXWarningHandlerRegistry; }
+void warningHandlersInit() {
+  block().warnings = new BXWarningHandlerRegistry;
+  BXRegisterExtensionUnloadProc([](BXExtension owner) {
+    std::erase_if(block().warnings->handlers,
+                  [&](const WarningHandler& handler) { return handler.owner == owner; });
+  });
+}
 
 void warningHandlersTerm() {
   delete block().warnings;
@@ -52,7 +60,7 @@ void BXWarningDispatch(uint32_t type, uintptr_t first, uintptr_t second, uintptr
                        const void* information) {
   /* Walk a copy of the list, since a handler may register or unregister handlers. */
   const auto handlers = block().warnings->handlers;
-  for (const auto& [procedure, clientData, mask] : handlers)
+  for (const auto& [procedure, clientData, mask, owner] : handlers)
     if (mask & type && block().warnings->find(procedure, clientData))
       procedure(type, first, second, third, fourth, information, clientData);
 }
@@ -66,7 +74,8 @@ void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clie
     require(procedure);
     BXWarningHandlerRegistry& state = *block().warnings;
     if (!state.find(procedure, clientData))
-      state.handlers.insert(state.place(procedure, clientData), {procedure, clientData, mask});
+      state.handlers.insert(state.place(procedure, clientData),
+                            {procedure, clientData, mask, currentPlugIn()});
   });
 }
 

@@ -52,6 +52,11 @@ static BXErrorCode errorOf(HFT table, int32_t selector) {
   return frame.code;
 }
 
+static uint32_t authorize(PDDoc doc, const void* authData, uint32_t wanted) {
+  (void)doc, (void)authData;
+  return wanted;
+}
+
 static void tables(void) {
   HFT support = BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0x20000);
   CHECK(support && HFTGetVersion(support) == 0x70000);
@@ -149,6 +154,9 @@ int main(void) {
   CHECK(twice(20) == 41);
   CHECK(!PDGetAnnotHandlerByName(BXAtomFromString("TEST_Gone")));
   CHECK(PDGetAnnotHandlerByName(BXAtomFromString("Link")));
+  CHECK(!BXGetWarningHandlerMask((BXWarningProc)abort, NULL));
+  static const PDCryptHandlerRec security = {.size = sizeof security, .authorize = authorize};
+  PDRegisterCryptHandler(&security, "TEST_Gone"); /* the name is free */
   tables();
 
   /* A document that is left open is closed while the plug-ins are still there. */

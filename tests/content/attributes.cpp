@@ -87,6 +87,8 @@ TEST(Attributes, OfPathsWithEveryGraphicsParameter) {
   PDEElementSetGState(path.get(), &found, sizeof found);
   EXPECT_EQ(path->gstate, newSquare(given)->gstate);
   EXPECT_EQ(PDEPathGetPaintOp(path.get()), uint32_t{kPDEEoFill | kPDEStroke});
+  given.miterLimit = 0; /* no legal operand of M */
+  EXPECT_EQ(newSquare(given)->gstate->miterLimit, fix(10));
 }
 
 TEST(Attributes, OfSoftMasksAndTheirGroups) {
@@ -127,6 +129,20 @@ TEST(Attributes, OfSoftMasksAndTheirGroups) {
   EXPECT_EQ(own(PDEExtGStateAcquireSoftMask(state.get())), none);
   EXPECT_EQ(PDESoftMaskGetName(none.get()), atoms::None);
   EXPECT_FALSE(PDESoftMaskAcquireForm(none.get(), &fixedIdentity));
+}
+
+TEST(Attributes, ANumberIsNoMaskAndNoGroup) {
+  const ContentPage page("/Fm Do");
+  const ContentRef content = page.parse();
+  const PDEForm form = elementAt<PDEFormRec>(content, 0);
+  const KelObj number = KelNewInteger(nullptr, false, 7);
+  EXPECT_RAISE(err::badParameter, PDESoftMaskCreateFromKelObj(&number));
+  EXPECT_RAISE(err::badParameter, PDEXGroupCreateFromKelObj(&number));
+  KelDictPut(form->kelObj(), atoms::Group, number);
+  EXPECT_EQ(PDEFormAcquireXGroup(form), nullptr);
+  const auto state = own(PDEExtGStateCreateNew(page.kel()));
+  KelDictPut(state->kelObj(), atoms::SMask, number);
+  EXPECT_EQ(PDEExtGStateAcquireSoftMask(state.get()), nullptr);
 }
 
 TEST(Attributes, OfImages) {

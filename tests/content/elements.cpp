@@ -24,6 +24,8 @@ TEST(Objects, TypesAreCheckedAndTagsQueueUp) {
   EXPECT_EQ(PDEGetTag(path.get(), nullptr, 1), &two);
   const int32_t cutOff[] = {kPDEMoveTo, 0, 0, kPDELineTo, 0};
   EXPECT_RAISE(err::badParameter, PDEPathSetData(path.get(), cutOff, sizeof cutOff));
+  constexpr int32_t lastOfAnnotations = -2; /* kPDEAfterLast is another number */
+  EXPECT_RAISE(err::badParameter, PDEContentAddElem(newContent().get(), lastOfAnnotations, path.get()));
 }
 
 TEST(Elements, Boxes) {
@@ -38,6 +40,62 @@ TEST(Elements, Boxes) {
   };
   for (const auto& [content, expected] : cases)
     EXPECT_EQ(sides(ContentPage(content).parse()->elements[0]->bbox()), expected) << content;
+}
+
+TEST(Elements, AMatrixThatIsReadAndSetKeepsItsExactNumbers) {
+  const ContentPage page("0.00008 0 0 0.00008 0 0 cm BT /F 150000 Tf (a)Tj ET 0 0 1 1 re f");
+  const ContentRef content = page.parse();
+  const PDEDoubleMatrix before = content->elements[1]->matrix;
+  const PDEText text = elementAt<PDETextRec>(content, 0);
+  const BXFixedRect box = text->bbox();
+  BXFixedMatrix matrix;
+  PDEElementGetMatrix(content->elements[1].get(), &matrix);
+  matrix.v += fix(5);
+  PDEElementSetMatrix(content->elements[1].get(), &matrix);
+  EXPECT_TRUE(content->elements[1]->matrix == (PDEDoubleMatrix{before.a, 0, 0, before.d, 0, 5}));
+
+  PDETextState state;
+  PDETextGetState(text, kPDETextRun, 0, &state, sizeof state);
+  PDETextRunSetState(text, 0, &state, sizeof state);
+  PDETextGetMatrix(text, kPDETextRun, 0, &matrix);
+  matrix.v += fix(5);
+  PDETextRunSetMatrix(text, 0, &matrix);
+  PDETextGetTextMatrix(text, kPDETextRun, 0, &matrix);
+  matrix.h += fix(1);
+  PDETextRunSetTextMatrix(text, 0, &matrix);
+  EXPECT_EQ(sides(text->bbox()),
+            sides({box.left + fix(1), box.top + fix(5), box.right + fix(1), box.bottom + fix(5)}));
+}
+
+TEST(Elements, AContentCannotHoldItself) {
+  const auto make = [](const ContentRef& content) {
+    const auto container = own(PDEContainerCreate(atoms::A, nullptr, false));
+    PDEContainerSetContent(container.get(), content.get());
+    return container;
+  };
+  const ContentRef page = newContent();
+  const auto inner = make(nullptr), outer = make(newContent({ElementRef(inner.get())}));
+  const auto group = own(PDEGroupCreate());
+  PDEContentAddElem(page.get(), kPDEAfterLast, outer.get());
+  EXPECT_RAISE(err::badParameter, PDEContainerSetContent(inner.get(), page.get()));
+  EXPECT_RAISE(err::badParameter, PDEContentAddElem(outer->content.get(), 0, outer.get()));
+  PDEGroupSetContent(group.get(), page.get());
+  EXPECT_RAISE(err::badParameter, PDEContentAddElem(page.get(), 0, group.get()));
+  EXPECT_EQ(PDEContentGetNumElems(page.get()), 1);
+
+  /* The nesting is limited from the inside out and from the outside in. */
+  const auto wrap = [&](ContentRef content) {
+    for (int i = 0; i < 1000; ++i) content = newContent({ElementRef(make(content).get())});
+  };
+  const auto fill = [&](ContentRef content) {
+    for (int i = 0; i < 1000; ++i) {
+      const auto next = make(newContent());
+      PDEContentAddElem(content.get(), kPDEBeforeFirst, next.get());
+      content = next->content;
+    }
+  };
+  EXPECT_RAISE(err::badParameter, wrap(page));
+  EXPECT_RAISE(err::badParameter, fill(page));
 }
 
 TEST(Elements, HitTestsFollowThePaint) {
@@ -252,6 +310,33 @@ TEST(Images, NewOnesAreWrittenAndReadBack) {
       EXPECT_RAISE(err::lessImageData, write(content, page.kel()));
     }
   }
+}
+
+TEST(Images, NewOnesAreAsTheStandardWantsThem) {
+  const auto create = [](PDEImageAttrs attrs, BXAtom space) {
+    return own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, colorSpaceNamed(space).get(), nullptr,
+                              nullptr, nullptr, "AaBb", 0));
+  };
+  for (const uint32_t place : {0u, uint32_t{kPDEImageExternal}}) {
+    const PDEImageAttrs deep = {.flags = place, .width = 2, .height = 1, .bitsPerComponent = 16};
+    EXPECT_EQ(samplesOf(create(deep, atoms::DeviceGray).get()), "AB");
+    EXPECT_RAISE(err::badParameter, create(deep, atoms::Pattern));
+    EXPECT_RAISE(err::badParameter, create({.flags = place, .height = 1, .bitsPerComponent = 8}, atoms::RGB));
+  }
+}
+
+TEST(Images, UnreadableJPEG2000DataCanBeReplaced) {
+  const ContentPage page("");
+  const KelObj dict = KelNewDict(page.kel(), false, 0);
+  KelDictPut(dict, atoms::Width, KelNewInteger(nullptr, false, 2));
+  KelDictPut(dict, atoms::Height, KelNewInteger(nullptr, false, 1));
+  KelDictPut(dict, atoms::ColorSpace, nameObj(atoms::DeviceGray));
+  const KelObj stream =
+      newStream(dict, {{.name = atoms::JPXDecode}}, BXMemReadStmNew("junk", 4), StreamData::encoded);
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  EXPECT_RAISE(err::badParameter, PDEImageGetDataLen(image.get()));
+  PDEImageSetData(image.get(), 0, "AB", 0);
+  EXPECT_EQ(samplesOf(image.get()), "AB");
 }
 
 TEST(Images, AllKindsTellTheirDecodeArray) {

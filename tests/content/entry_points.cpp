@@ -227,10 +227,42 @@ TEST(Forms, AWriterMakesOneAndItsCloneIsIndependent) {
   const auto clone = own(PDEFormCreateClone(form.get()));
   PDEFormSetContent(clone.get(), own(PDEContentCreate()).get());
   PDEPurgeCache(page.doc);
-  EXPECT_NE(KelObjGetDoc(form->kelObj()), page.kel());
+  EXPECT_EQ(KelObjGetDoc(form->kelObj()), page.kel());
   EXPECT_EQ(oneLine(dataOf(form->kelObj())), "0 g 1 i 0 0 4 4 re f");
   EXPECT_EQ(sides(form->bbox()), (std::vector<double>{0, 0, 4, 4}));
   EXPECT_EQ(dataOf(clone->kelObj()), "");
+}
+
+/* A BBox that crops must go on doing so. */
+TEST(Forms, NewContentShowsNothingThatWasCropped) {
+  const std::string cropped = "0 0 50 50 re f ";
+  const struct {
+    const char *what, *added;
+    std::vector<double> box;
+    const char* written;
+  } cases[] = {{"nothing new", "", {0, 0, 10, 10}, "q 0 0 50 50 re f Q"},
+               {"inside", "2 2 3 3 re f", {0, 0, 10, 10}, "q 0 0 50 50 re f 0 g 1 i 2 2 3 3 re f Q"},
+               {"outside",
+                "5 5 10 3 re f",
+                {0, 0, 15.25, 10},
+                "q 0 0 10 10 re W n q 0 0 50 50 re f Q Q q 0 g 1 i 5 5 10 3 re f Q"},
+               {"text in a font with a wrong box",
+                "BT /Flat 10 Tf 0 8 Td (aa)Tj ET",
+                {0, 0, 10, 18},
+                "q 0 0 10 10 re W n q 0 0 50 50 re f Q Q q 0 g 1 i BT /TT0 10 Tf 0 Tc 0 Tw 0 Ts 100 Tz "
+                "0 Tr 0 8 TD (aa)Tj ET Q"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.what);
+    const ContentPage page("/Fm Do", cropped), source(test.added);
+    const ContentRef outer = page.parse(), added = source.parse();
+    const PDEForm form = elementAt<PDEFormRec>(outer, 0);
+    const ContentRef content = own(PDEFormGetContent(form));
+    for (const ElementRef& element : added->elements)
+      PDEContentAddElem(content.get(), kPDEAfterLast, element.get());
+    for (int pass = 0; pass < 2; ++pass) PDEFormSetContent(form, content.get());
+    EXPECT_EQ(oneLine(dataOf(form->kelObj())), test.written);
+    EXPECT_EQ(sides(PDERectToFixed(*PDEKelArrayToRect(entryOf(form->kelObj(), atoms::BBox)))), test.box);
+  }
 }
 
 TEST(Forms, ACloneHasItsOwnGroup) {

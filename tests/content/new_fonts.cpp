@@ -55,8 +55,8 @@ TEST(NewFonts, SubsetsShowMeasureAndTellTheirText) {
     const FontRef read = asRead(doc.finish(font, codes));
     const String stored = newText(font, codes)->runs[0]->codes;
     EXPECT_EQ(atomText(read->subtype), subtype);
-    EXPECT_EQ(atomText(read->name)[6], '+');
-    EXPECT_EQ(nameOf(PDEFontGetFontDescriptor(*read), atoms::FontName), read->name);
+    EXPECT_EQ(atomText(read->name())[6], '+');
+    EXPECT_EQ(nameOf(PDEFontGetFontDescriptor(*read), atoms::FontName), read->name());
     EXPECT_EQ(unicodeOf(read, stored), text);
     EXPECT_EQ(PDEFontSumWidths(read.get(), stored.data(), static_cast<int32_t>(stored.size())),
               PDEFontSumWidths(font.get(), codes.data(), static_cast<int32_t>(codes.size())));
@@ -84,18 +84,47 @@ TEST(NewFonts, ACharacterThatTheFontLacksShowsNoOtherGlyph) {
   EXPECT_EQ(viewersGlyph(read, *programOf(read), read->next(code)), 0u);
 }
 
+TEST(NewFonts, TextIsToldAsItWasTypedWhateverTheGlyphs) {
+  const NewDocument doc;
+  const FontRef font = newFont(installed("DroidSansFallback"), codePage(1252), searchableSubset);
+  EXPECT_EQ(unicodeOf(asRead(doc.finish(font, "A\x92\xB5")), "A\x92\xB5"), u"A’µ");
+}
+
+TEST(NewFonts, ASaveWarnsOfTextWhoseFontIsNotEmbedded) {
+  const ContentPage page("");
+  Vector<uintptr_t> numbers;
+  const BXWarningProc hear = [](uint32_t, uintptr_t number, uintptr_t, uintptr_t, uintptr_t, const void*,
+                                void* heard) { static_cast<Vector<uintptr_t>*>(heard)->push_back(number); };
+  BXRegisterWarningHandler(hear, kBXWarningFont, &numbers);
+  const auto writeAndSave = [&](const FontRef& font, bool embed) {
+    const Written written = write(newContent({ElementRef(newText(font, "a").get())}), page.kel());
+    KelDictPut(page.object(ContentPage::pageObject), atoms::Resources, written.resources);
+    if (embed) PDEFontSubsetNow(font.get(), page.kel());
+    numbers.clear();
+    PDDocSave(page.doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
+    return numbers;
+  };
+  const Vector<uintptr_t> one = {kPDEFontNotEmbeddedWarning}, none;
+  EXPECT_EQ(writeAndSave(newFont(installed("DejaVuSans"), {}, searchableSubset), true), none);
+  EXPECT_EQ(writeAndSave(newFont(installed("DejaVuSerif"), {}, searchableSubset), false), one);
+  EXPECT_EQ(writeAndSave(newFont(installed("Helvetica"), {}, 0), false),
+            one); /* the font is gone, the text not */
+  BXUnregisterWarningHandler(hear, &numbers);
+}
+
 TEST(NewFonts, EachDocumentGetsItsOwnSubsetAndNewCodesAskForAnother) {
   const FontRef font = newFont(installed("DejaVuSans"), codePage(1251), 0);
   const NewDocument first, second, same, unused;
   const BXAtom one = nameOf(first.finish(font, "ab"), atoms::BaseFont);
   EXPECT_NE(nameOf(second.finish(font, "c"), atoms::BaseFont), one);
   EXPECT_EQ(nameOf(same.finish(font, "ba"), atoms::BaseFont), one);
+  EXPECT_EQ(nameOf(descendantOf(PDEDocFontCopy(*font, same.kel)), atoms::CIDToGIDMap), atoms::Identity);
   EXPECT_EQ(PDEFontGetCreateNeedFlags(font.get()), fontWorkPending);
   EXPECT_FALSE(PDEFontIsEmbedded(font.get()));
 
   const FontRef grown = asRead(first.finish(font, "c"));
-  EXPECT_EQ(atomText(grown->name).substr(6), "+DejaVuSans");
-  EXPECT_NE(grown->name, one);
+  EXPECT_EQ(atomText(grown->name()).substr(6), "+DejaVuSans");
+  EXPECT_NE(grown->name(), one);
   EXPECT_EQ(unicodeOf(grown, newText(font, "abcd")->runs[0]->codes), u"abc");
   EXPECT_RAISE(err::badParameter, PDEFontSubsetNow(font.get(), unused.kel));
   EXPECT_RAISE(0, PDEFontCreateWidthsNow(font.get(), unused.kel));
@@ -222,9 +251,19 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   SfntTables tables;
   for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
-  tables[sfntTag("OS/2")][9] = 2; /* fsType: restricted */
-  const Vector<uint8_t> bytes = SfntWriteFont(read.version, std::move(tables));
-  const gv::FontRef restricted = gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
+  const auto withLicense = [&](uint8_t type) {
+    tables[sfntTag("OS/2")][9] = type;
+    const Vector<uint8_t> bytes = SfntWriteFont(read.version, SfntTables(tables));
+    return gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
+  };
+  const uint32_t noEditing = kPDEFontNoEditableEmbedding;
+  for (const auto& [type, protection] :
+       {std::pair{0, 0u}, {2, kPDEFontNoEmbedding | noEditing}, {4, noEditing}, {8, 0u}, {12, 0u}}) {
+    PDEFontAttrs attrs;
+    PDSysFontGetAttrs(sysFontOver(withLicense(static_cast<uint8_t>(type))).get(), &attrs, sizeof attrs);
+    EXPECT_EQ(attrs.protection, protection) << type;
+  }
+  const gv::FontRef restricted = withLicense(2);
   EXPECT_RAISE(err::fontNotEmbeddable,
                PDEFontCreateFromGVFont(restricted.get(), kPDEFontCreateEmbed, BXAtomNull, nullptr));
   const PDEFontSysFontParams params = {sizeof params, kPDEFontCreateSubset, atomFromText("Mine"), 0, 1252};
@@ -232,7 +271,7 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   const NewDocument doc;
   EXPECT_RAISE(err::fontNotEmbeddable, doc.finish(font, "a"));
   EXPECT_EQ(PDEFontGetCreateNeedFlags(font.get()), uint32_t{kPDEFontNeedsEmbedding});
-  EXPECT_EQ(atomText(font->name), "Mine");
+  EXPECT_EQ(atomText(font->name()), "Mine");
 }
 
 TEST(NewFonts, AFontOfADocumentIsEmbeddedInAnyFormat) {

@@ -71,6 +71,8 @@ class ContentPage {
               "<</Type/Pages/Kids[3 0 R]/Count 1/Resources<<"
               "/Font<</Bare<</Subtype/TrueType/BaseFont/X>>/Few<</Subtype/TrueType/FirstChar 97/LastChar 97"
               "/Widths[500]/FontDescriptor<</MissingWidth 900>>>>"
+              "/Flat<</Subtype/TrueType/FirstChar 97/LastChar 97/Widths[500]"
+              "/FontDescriptor<</FontBBox[0 0 1 1]>>>>"
               "/F 5 0 R/T3 8 0 R/V 12 0 R>>/XObject<</Fm 6 0 R/Im 7 0 R/Mask 14 0 R>>/Properties<</L "
               "11 0 R>>"
               "/ColorSpace<</Spot[/Separation/Gold/DeviceRGB 10 0 R]/G[/Separation/Gray/DeviceRGB 10 0 "

@@ -57,6 +57,10 @@ const Case pageCases[] = {
      "BT /TT0 10 Tf (ab)Tj ET /GS0 gs BT /TT0 10 Tf 14 0 Td (c)Tj ET"},
     {"a line width beyond 16.16", "0.001 0 0 0.001 0 0 cm 40000 w 0 0 m 8 8 l S",
      "q 0.002 0 0 0.002 0 0 cm 20000 w 0 0 m 4 4 l S Q"},
+    {"dashes beyond 16.16", "0.0001 0 0 0.0001 0 0 cm 128 w [100000 60000] 5 d 0 0 m 4000000 0 l S",
+     "q 0.0128 0 0 0.0128 0 0 cm [781.25 468.75]0.03906 d 0 0 m 31250 0 l S Q"},
+    {"an inline image of 16 bits", "BI /W 1/H 1/BPC 16/CS/G ID ab EI",
+     "q BI /W 1 /H 1 /BPC 8 /CS /G ID a EI Q"},
     {"an inline image with a real width and an array for its space",
      "BI /W 1.0 /H 1 /BPC 8 /CS [/CalGray<<>>] ID a EI", "q BI /W 1 /H 1 /BPC 8 /CS /CS0 ID a EI Q"},
     {"more decimals under an enlarging matrix", "600 0 0 600 0 0 cm 0.1234 0 m 1 1 l S",
@@ -144,6 +148,62 @@ TEST(RoundTrip, AFormMayUseTheFontAndColorSpaceOfItsPage) {
   EXPECT_EQ(oneLine(dataOf(page.object(ContentPage::form))),
             "q /CS0 cs 0.5 scn BT /T1_0 9 Tf 0 -12 TD (a)Tj ET Q");
   EXPECT_EQ(write(content, page.kel()).text(), "q /CS0 cs 1 scn /Fm0 Do Q");
+}
+
+TEST(RoundTrip, NewElementsOfAFormDoNotInherit) {
+  const ContentPage page("/Fm Do", "4 4 1 1 re f");
+  const ContentRef outer = page.parse();
+  const PDEForm form = elementAt<PDEFormRec>(outer, 0);
+  const ContentRef content = own(PDEFormGetContent(form));
+  const auto path = own(PDEPathCreate());
+  PDEPathAddSegment(path.get(), kPDERect, 0, 0, fixedOne, fixedOne, 0, 0);
+  PDEPathSetPaintOp(path.get(), kPDEStroke);
+  PDEGraphicState state = defaultGraphicState(), inherited;
+  PDEElementSetGState(path.get(), &state, sizeof state);
+  PDEContentAddElem(content.get(), kPDEAfterLast, path.get());
+  const auto text = own(PDETextCreate());
+  const KelObj fontDict = page.object(ContentPage::font);
+  PDETextAdd(text.get(), kPDETextRun, 0, "a", 1, own(PDEFontCreateFromKelObj(&fontDict)).get(), nullptr, 0,
+             nullptr, 0, nullptr);
+  PDEContentAddElem(content.get(), kPDEAfterLast, text.get());
+  const ElementRef like = own(PDEElementCopy(content->elements[0].get(), 0));
+  PDEElementGetGState(content->elements[0].get(), &inherited, sizeof inherited);
+  PDEElementSetGState(like.get(), &inherited, sizeof inherited);
+  PDEContentAddElem(content.get(), kPDEAfterLast, like.get());
+  PDEFormSetContent(form, content.get());
+  EXPECT_EQ(oneLine(dataOf(page.object(ContentPage::form))),
+            "q 4 4 1 1 re f 0 G 0 i 1 w 10 M 0 j 0 J []0 d 0 0 1 1 re S 0 g "
+            "BT /T1_0 1 Tf 0 Tc 0 Tw 0 Ts 100 Tz 0 Tr (a)Tj ET Q q 4 4 1 1 re f Q");
+}
+
+/* A Flate stream of two stored blocks, of which the second can have a wrong length. */
+std::string storedBlocks(const std::string& first, const std::string& second, bool isDamaged) {
+  const auto block = [](char isLast, const std::string& data, char check) {
+    const auto size = static_cast<char>(data.size());
+    return std::string{isLast, size, 0, static_cast<char>(~size ^ check), '\xFF'} + data;
+  };
+  return "\x78\x01" + block(0, first, 0) + block(1, second, isDamaged);
+}
+
+TEST(RoundTrip, ContentThatDamageHidesIsNotLost) {
+  const std::string seen = "0 0 1 1 re f ", hidden = "0 0 2 2 re f 0 0 3 3 re f ";
+  const std::string wrongChecksum = storedBlocks(seen, hidden, false) + "????\r\n";
+  const std::string cutOff = storedBlocks(seen, hidden, false).substr(0, 40);
+  const struct {
+    std::string data;
+    int elements; /* -1: it raises */
+  } cases[] = {{storedBlocks(seen, hidden, true), -1}, {wrongChecksum, 3}, {cutOff, 2}};
+  for (const auto& [data, elements] : cases) {
+    const TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                       {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                       {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents[5 0 R 4 0 R 5 0 R]>>"},
+                       {4, streamObject("/Filter/FlateDecode", data)},
+                       {5, streamObject("", " ")}});
+    const AcquiredPDPage page(doc, 0);
+    const PDEContent content = PDPageAcquirePDEContent(page, nullptr);
+    EXPECT_EQ(content ? PDEContentGetNumElems(content) : -1, elements);
+    if (content) PDPageReleasePDEContent(page, nullptr);
+  }
 }
 
 TEST(RoundTrip, WritesExactBytes) {
@@ -275,10 +335,9 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"1 1 rg 0 0 1 1 re f", err::operandStackUnderflow, "0 0 1 1 re f"},
       {"0 0 m 1 l 2 2 l S", err::tooFewPathOperands, "0 0 m 2 2 l S"},
       {"1.2.3 w 0 0 1 1 re S", err::unknownToken, "1.2 w 0 0 1 1 re S"},
-      {"/A#00 MP BT /F 9 Tf <61x62>Tj", err::badNameCharacter, "/A#2300 MP BT /T1_0 9 Tf (ab)Tj ET"},
+      {"/A#00 MP BT /F 9 Tf <61x62>Tj", err::notHexadecimal, "/A MP BT /T1_0 9 Tf (ab)Tj ET"},
       {"BT /F 9 Tf [(a) x (b)]TJ", err::parsedNoName, "BT /T1_0 9 Tf (ab)Tj ET"},
       {"/A BMC 5 BDC EMC 0 0 1 1 re f", err::badParameter, "/A BMC /Span BMC EMC 0 0 1 1 re f EMC"},
-      {"BI /W 1/H 1/BPC 16/CS/G ID ab EI", err::badImage, "q BI /W 1 /H 1 /BPC 8 /CS /G ID a EI Q"},
       {"BI /W 1/H 1/BPC 8/CS/G ID ab c d EI 0 0 1 1 re f", err::cannotReadImage,
        "q BI /W 1 /H 1 /BPC 8 /CS /G ID a EI Q 0 0 1 1 re f"},
       {"BI /W 1/H 1/BPC 8/CS/None ID ( EI 0 0 1 1 re f", err::badColorSpace, "0 0 1 1 re f"},

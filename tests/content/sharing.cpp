@@ -1,7 +1,10 @@
 /* Objects across documents, and the cache of page contents. */
 #include "content/state.h"
+#include "objects/dictionary.h"
 #include "objects/walks/deep_equal.h"
 #include "page.h"
+#include "tovk/pd/saving.h"
+#include "tovk/pdoc.h"
 
 using namespace tovk;
 
@@ -50,6 +53,138 @@ TEST(Sharing, AnObjectIsItsOwnCopyEvenAfterTheCacheIsGone) {
   const Written written = write(content, page.kel());
   EXPECT_TRUE(KelObjEqual(written.resource(atoms::Properties, "MC0"), page.object(ContentPage::layer)));
   EXPECT_TRUE(KelObjEqual(written.resource(atoms::Font, "T1_0"), page.object(ContentPage::font)));
+}
+
+KelObj contentsOf(const ContentPage& page) {
+  return KelDictGet(page.object(ContentPage::pageObject), atoms::Contents);
+}
+KelObj resourceOf(const ContentPage& page, BXAtom category, const char* name) {
+  const KelObj resources = KelDictGet(page.object(ContentPage::pageObject), atoms::Resources);
+  return KelDictGetKeyString(KelDictGet(resources, category), name);
+}
+
+TEST(Sharing, WhatWasCutIsPastedAfterAFullSave) {
+  const ContentPage page(everything, paintsItself);
+  const PDOCG layer = PDOCGCreateFromKelObj(page.object(ContentPage::layer)); /* enters it into the catalog */
+  const PDEContent content = PDPageAcquirePDEContent(page.page, nullptr);
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  const std::string expected = oneLine(dataOf(contentsOf(page)));
+  const Vector<ElementRef> cut = content->elements;
+  content->elements.clear();
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  KelDictRemove(KelDictGet(page.object(ContentPage::pageObject), atoms::Parent), atoms::Resources);
+  PDDocSave(page.doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(countObjects(page.kel(), atoms::Image), 0);
+
+  for (const ElementRef& element : cut) PDEContentAddElem(content, kPDEAfterLast, element.get());
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  EXPECT_EQ(oneLine(dataOf(contentsOf(page))), expected);
+  EXPECT_EQ(dataOf(KelDictGet(resourceOf(page, atoms::XObject, "Im0"), atoms::SMask)), "U");
+  EXPECT_TRUE(KelObjEqual(resourceOf(page, atoms::Properties, "MC0"), PDOCGGetKelObj(layer)));
+  PDPageReleasePDEContent(page.page, nullptr);
+}
+
+TEST(Sharing, APastedObjectIsChangedAlone) {
+  for (const bool closesSource : {false, true}) {
+    SCOPED_TRACE(closesSource);
+    ContentPage source("/Half gs /Im Do /Fm Do", "0 0 1 1 re f");
+    const ContentPage target(""), another("");
+    const auto content = source.parse();
+    if (closesSource) source.close();
+    const auto paste = [&](const ContentPage& page) {
+      const PDEContent pasted = PDPageAcquirePDEContent(page.page, nullptr);
+      for (const ElementRef& element : content->elements)
+        PDEContentAddElem(pasted, kPDEAfterLast, own(PDEElementCopy(element.get(), 0)).get());
+      PDPageSetPDEContentCanRaise(page.page, nullptr);
+      return pasted;
+    };
+    const PDEContent changed = paste(target);
+    paste(another);
+    const auto image = static_cast<PDEImage>(PDEContentGetElem(changed, 0));
+    const auto form = static_cast<PDEForm>(PDEContentGetElem(changed, 1));
+    PDEImageSetData(image, 0, "xy", 0);
+    PDEFormSetContent(form, own(PDEContentCreate()).get());
+    PDEExtGStateSetOpacityFill(image->gstate->extGState, fix(0.25));
+    PDPageSetPDEContentCanRaise(target.page, nullptr);
+    const auto show = [](const ContentPage& page) {
+      return dataOf(resourceOf(page, atoms::XObject, "Im0")) +
+             oneLine(dataOf(resourceOf(page, atoms::XObject, "Fm0"))) +
+             std::to_string(
+                 asNumber(KelDictGet(resourceOf(page, atoms::ExtGState, "GS0"), atoms::ca)).value_or(1));
+    };
+    EXPECT_EQ(show(target), "xy0.250000");
+    PDPageSetPDEContentCanRaise(another.page, nullptr);
+    EXPECT_EQ(show(another), "AaBb0 0 1 1 re f0.500000");
+    for (const ContentPage* page : {&target, &another}) PDPageReleasePDEContent(page->page, nullptr);
+    if (!closesSource) {
+      EXPECT_EQ(dataOf(source.object(ContentPage::image)), "AaBb");
+      EXPECT_EQ(dataOf(source.object(ContentPage::form)), "0 0 1 1 re f");
+    }
+  }
+}
+
+PDERef<PDEImageRec> newImage(const char* sample) {
+  const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 1, .height = 1, .bitsPerComponent = 8};
+  const BXFixedMatrix matrix = {fix(1), 0, 0, fix(1), 0, 0};
+  return own(
+      PDEImageCreate(&attrs, sizeof attrs, &matrix, 0, deviceGray(), nullptr, nullptr, nullptr, sample, 0));
+}
+
+/* A client may change a new image after it was written, and place it again. */
+TEST(Sharing, ANewImageIsWrittenAsItIsThen) {
+  const ContentPage page("");
+  const PDEContent content = PDPageAcquirePDEContent(page.page, nullptr);
+  const auto image = newImage("a"), mask = newImage("b");
+  PDEImageSetSMask(image.get(), mask.get());
+  PDEContentAddElem(content, kPDEAfterLast, image.get());
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  const KelObj first = resourceOf(page, atoms::XObject, "Im0");
+  PDEImageSetData(mask.get(), 0, "c", 0);
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  const KelObj second = resourceOf(page, atoms::XObject, "Im0");
+  EXPECT_EQ(dataOf(KelDictGet(first, atoms::SMask)), "b");
+  EXPECT_EQ(dataOf(KelDictGet(second, atoms::SMask)), "c");
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  EXPECT_TRUE(KelObjEqual(resourceOf(page, atoms::XObject, "Im0"), second));
+  PDPageReleasePDEContent(page.page, nullptr);
+}
+
+TEST(Sharing, AHiddenLayerStaysHidden) {
+  const ContentPage source("/OC /L BDC 0 0 1 1 re f EMC"), target("");
+  const PDOCG layer = PDOCGCreateFromKelObj(source.object(ContentPage::layer));
+  PDOCGSetInitialState(layer, PDDocGetOCConfig(source.doc), false);
+  PDOCGSetCurrentState(layer, PDDocGetOCContext(source.doc), false);
+  const PDEContent content = PDPageAcquirePDEContent(source.page, nullptr);
+  PDEPurgeCache(source.doc);
+  PDPageSetPDEContentCanRaise(source.page, nullptr);
+  EXPECT_TRUE(KelObjEqual(resourceOf(source, atoms::Properties, "MC0"), PDOCGGetKelObj(layer)));
+
+  const PDEContent pasted = PDPageAcquirePDEContent(target.page, nullptr);
+  PDEContentAddElem(pasted, kPDEAfterLast, own(PDEElementCopy(PDEContentGetElem(content, 0), 0)).get());
+  PDPageSetPDEContentCanRaise(target.page, nullptr);
+  const PDOCG copy = PDOCGGetFromKelObj(resourceOf(target, atoms::Properties, "MC0"));
+  ASSERT_TRUE(copy);
+  BXBool isOn = true;
+  EXPECT_TRUE(PDOCGGetInitialState(copy, PDDocGetOCConfig(target.doc), &isOn));
+  EXPECT_FALSE(isOn);
+  for (const ContentPage* page : {&source, &target}) PDPageReleasePDEContent(page->page, nullptr);
+}
+
+/* Viewers look in the page's Resources for a name that the form's own lack. */
+TEST(Sharing, AFormKeepsWhatItBorrowsFromThePage) {
+  const ContentPage page("/Fm Do", "/Im Do /Mask Do (/Sh) pop");
+  const KelObj form = page.object(ContentPage::form), resources = KelNewDict(page.kel(), true, 0);
+  KelDictPut(form, atoms::Resources, resources);
+  KelDictPut(resources, atoms::XObject, KelNewDict(page.kel(), true, 0));
+  KelDictPutKeyString(KelDictGet(resources, atoms::XObject), "Im", page.object(ContentPage::type3));
+  PDPageAcquirePDEContent(page.page, nullptr);
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  PDPageReleasePDEContent(page.page, nullptr);
+  const KelObj complete = KelDictGet(KelDictGet(form, atoms::Resources), atoms::XObject);
+  EXPECT_EQ(dictEntries(complete).size(), 2u);
+  EXPECT_EQ(dataOf(KelDictGetKeyString(complete, "Mask")), "U");
+  EXPECT_TRUE(KelObjEqual(KelDictGetKeyString(complete, "Im"), page.object(ContentPage::type3)));
+  EXPECT_EQ(dictEntries(KelDictGet(resources, atoms::XObject)).size(), 1u); /* others may share it */
 }
 
 TEST(Sharing, OneObjectMayBeTwoKindsOfResource) {
@@ -128,6 +263,33 @@ TEST(PageCache, AHeldContentSurvivesItsPageUntilItIsReleased) {
   EXPECT_EQ(content->references, 2u);
   PDPageReleasePDEContent(page.page, clientA);
   EXPECT_EQ(content->references, 1u);
+}
+
+TEST(PageCache, AHeldContentIsEditedAfterSaves) {
+  const ContentPage page("0 0 1 1 re f");
+  const PDEContent content = PDPageAcquirePDEContent(page.page, clientA);
+  int32_t count = 1;
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull | kPDSaveLinearized}}) {
+    PDEContentAddElem(content, kPDEAfterLast, own(PDEElementCopy(PDEContentGetElem(content, 0), 0)).get());
+    EXPECT_TRUE(PDPageSetPDEContent(page.page, clientA));
+    EXPECT_EQ(PDEContentGetNumElems(page.parse().get()), ++count);
+    PDDocSave(page.doc, flags, nullptr, nullptr, nullptr, nullptr);
+  }
+  EXPECT_EQ(PDPageReleasePDEContent(page.page, clientA), 0);
+}
+
+TEST(PageCache, AStaleContentIsNotWritten) {
+  const ContentPage page("0 0 1 1 re f");
+  const PDEContent stale = PDPageAcquirePDEContent(page.page, clientA);
+  PDPageNotifyContentsDidChange(page.page);
+  const PDEContent fresh = PDPageAcquirePDEContent(page.page, clientB);
+  PDEContentRemoveElem(stale, 0);
+  EXPECT_FALSE(PDPageSetPDEContent(page.page, clientA));
+  EXPECT_EQ(PDPageAcquirePDEContent(page.page, clientA), fresh);
+  EXPECT_TRUE(PDPageSetPDEContent(page.page, clientA)); /* the one that it acquired last */
+  PDPageReleasePDEContent(page.page, clientA);
+  EXPECT_RAISE(err::badParameter, PDPageSetPDEContentCanRaise(page.page, clientA));
+  for (BXExtension client : {clientA, clientB}) PDPageReleasePDEContent(page.page, client);
 }
 
 TEST(PageCache, ADamagedPageGivesNull) {

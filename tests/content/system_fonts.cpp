@@ -7,8 +7,10 @@
 #include "content/fonts/font.h"
 #include "content/fonts/system/font.h"
 #include "content/fonts/system/match_info.h"
+#include "fonts/encodings/differences.h"
 #include "fonts/error_codes.h"
 #include "fonts/matching/name_parser.h"
+#include "fonts/realization/glyph_encodings.h"
 #include "frame/bindings/gv.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
@@ -142,6 +144,10 @@ TEST(SystemFonts, DescribeLatinAndSymbolFonts) {
   EXPECT_STREQ(data->description->lfFaceName, "DejaVu Serif");
   EXPECT_EQ(data->description->lfWeight, 700);
   PDSysFontReleasePlatformData(data);
+  data = PDSysFontAcquirePlatformData(find("DroidSansFallback")); /* it has no Latin letters */
+  EXPECT_EQ(data->description->lfCharSet, 128);
+  EXPECT_EQ(data->description->lfPitchAndFamily, kLogFontVariablePitch | kLogFontFamilySwiss);
+  PDSysFontReleasePlatformData(data);
 }
 
 TEST(SystemFonts, CJKFontsHaveACollectionAndAVerticalForm) {
@@ -179,6 +185,8 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
                {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
                {mincho.get(), cmap("GBK-EUC-H"), -1, -1},
                {cid.get(), base(nullptr), -1, -1},
+               {cid.get(), codePage(1252), -1, -1},
+               {trueType, codePage(437), -1, -1},
                {cid.get(), cmap("Identity-V"), 0x41, 0},
                {cid.get(), cmap("90ms-RKSJ-H"), 0x63, -1},
                {ownCIDs.get(), cmap("90ms-RKSJ-H"), 0x63, 1}};
@@ -256,6 +264,26 @@ TEST(SystemFonts, AreEmbeddedUnderTheEncodingOfTheFont) {
   EXPECT_RAISE(err::badParameter, PDEmbedSysFontForPDEFont(pdeFontOf(doc, 6).get(), 0));
 }
 
+TEST(SystemFonts, SymbolFontsKeepTheirOwnCodes) {
+  const FontContext context({gv::Font::fromBytes(makeSymbolFont(), {.fontName = "Wings"})});
+  const PDSysFont wings = find("Wings");
+  EXPECT_EQ(attrsOf(wings).flags, uint32_t{kPDFontSymbolic});
+  EXPECT_EQ(PDSysFontGetCreateFlags(wings, codePage(1252).get()), -1);
+  const FontRef font = FontRef::adopt(PDEFontCreateFromSysFont(wings, kPDEFontCreateEmbed));
+  EXPECT_FALSE(KelDictKnown(font->kelObj(), atoms::Encoding));
+
+  /* A document that names an encoding all the same: viewers go by the codes. */
+  const FontDoc doc(
+      "/Subtype/TrueType/BaseFont/Wings/Encoding/WinAnsiEncoding/FirstChar 65/LastChar 65/Widths[1]" +
+      descriptor(4));
+  const gv::EncodingRef shown = PDFontBuildEncoding(doc.font(), *wings->gvFont);
+  size_t length;
+  EXPECT_EQ(shown->glyph(*wings->gvFont, "\xFC", length), 2u);
+  EXPECT_EQ(shown->glyph(*wings->gvFont, "A", length), 1u);
+  PDEmbedSysFontForPDEFont(pdeFontOf(doc, 3).get(), 0);
+  EXPECT_EQ(doc.glyph("\xFC"), 2u);
+}
+
 TEST(SystemFonts, GiveTheWidthsOfTheirCIDs) {
   BXBool hasDW = false, hasDW2 = true;
   int32_t dw = 0;
@@ -308,7 +336,13 @@ TEST(SystemEncodings, AreWrittenAsTheyWereRead) {
   EXPECT_TRUE(isNull(PDSysEncodingMakeKelObj(*base(nullptr), target)));
   EXPECT_TRUE(isName(PDSysEncodingMakeKelObj(*codePage(1252), target), atoms::WinAnsiEncoding));
   EXPECT_TRUE(isName(PDSysEncodingMakeKelObj(*codePage(1250), target), atoms::Identity_H));
-  EXPECT_TRUE(isDict(PDSysEncodingMakeKelObj(*codePage(kPDCodePageMacRoman), target)));
+  /* MacRomanEncoding lacks 15 of the Macintosh's characters. */
+  const KelObj mac = PDSysEncodingMakeKelObj(*codePage(kPDCodePageMacRoman), target);
+  std::set<std::string_view> added;
+  for (const EncodingDifference& entry : readDifferences(entryOf(mac, atoms::Differences)))
+    added.insert(atomText(entry.name));
+  EXPECT_EQ(added.size(), 16u);
+  EXPECT_TRUE(added.contains("pi") && added.contains("Euro"));
 }
 
 TEST(SystemEncodings, FindTheGlyphsThatAViewerWill) {

@@ -173,7 +173,7 @@ TEST(AddedText, ACompositeFontGivesARunForEachComponent) {
   const std::string_view codes = "\0\0\0\x24\0\0\0\x24\0\1\0\x24\0\0\0\x25"sv;
   const auto text = newText(font, codes);
   ASSERT_EQ(PDETextGetNumRuns(text.get()), 3);
-  EXPECT_EQ(atomText(text->runs[1]->font->name), "DejaVuSerif");
+  EXPECT_EQ(atomText(text->runs[1]->font->name()), "DejaVuSerif");
   EXPECT_EQ(text->runs[1]->placement.textMatrix.a, 5);
   EXPECT_EQ(originOf(text, kPDETextRun, 1), std::pair(113.68, 200.0));
   EXPECT_EQ(originOf(text, kPDETextRun, 2), std::pair(117.29, 200.0));

@@ -13,6 +13,7 @@
 #include "platform/xmp/xmp.h"
 #include "raises.h"
 #include "support/notifications.h"
+#include "support/text/unicode.h"
 
 using namespace tovk;
 
@@ -340,6 +341,52 @@ TEST(Metadata, QualifiersMayBeAttributes) {
   }
 }
 
+std::string packetWith(const std::string& properties) {
+  return "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''>" +
+         properties + "</rdf:Description></rdf:RDF>";
+}
+
+TEST(Metadata, PacketsMayBeInAnyUnicodeEncoding) {
+  const std::string text = packetWith("<n:a xmlns:n='urn:n'>caf\xC3\xA9</n:a>");
+  const String16 units = readUnicode(text, kBXTextUTF8);
+  for (const int16_t format : {kBXTextUTF8, kBXTextUTF16BE, kBXTextUTF32BE}) {
+    const int unit = static_cast<int>(unicodeUnitSize(format));
+    for (const std::u16string_view mark : {u"", u"\xFEFF"}) {
+      String packet = writeUnicode(String16(mark) + units + u"\n", format);
+      for (const bool swapped : {false, true}) {
+        SCOPED_TRACE(testing::Message() << format << mark.size() << swapped);
+        EXPECT_EQ(TXMPMeta(packet).GetProperty("urn:n", "a"), "caf\xC3\xA9");
+        for (auto at = packet.begin(); at != packet.end(); at += unit) std::reverse(at, at + unit);
+      }
+    }
+  }
+}
+
+TEST(Metadata, APathMayNameALanguage) {
+  TXMPMeta xmp(
+      packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'><rdf:Alt><rdf:li "
+                 "xml:lang='x-default'>One</rdf:li>"
+                 "<rdf:li xml:lang='de'>Eins</rdf:li></rdf:Alt></dc:title>"));
+  EXPECT_EQ(xmp.GetProperty(xmp::dublinCore, "title[?xml:lang=\"de\"]"), "Eins");
+  xmp.SetProperty(xmp::dublinCore, "title[?xml:lang='de']", "Neu");
+  EXPECT_EQ(xmp.GetProperty(xmp::dublinCore, "title[2]"), "Neu");
+  EXPECT_EQ(xmp.GetProperty(xmp::pdf, "Title"), "One");
+  EXPECT_FALSE(xmp.GetProperty(xmp::dublinCore, "title[?xml:lang='fr']"));
+  for (const char* path : {"title[?xml:lang=de]", "title[?='de']", "title[?xml:lang=']", "title[0]"})
+    EXPECT_RAISE(0x40000003, xmp.GetProperty(xmp::dublinCore, path)) << path;
+}
+
+TEST(Metadata, ANewAuthorReplacesTheOthers) {
+  PDDoc doc = PDDocCreate();
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  xmp.SeparateArrayItems(xmp::dublinCore, "creator", "Ann; Bob");
+  PDDocSetInfo(doc, "Author", "Ann, Bob", 8);
+  EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "creator").size(), 2u);
+  PDDocSetInfo(doc, "Author", "Zed", 3);
+  EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "creator"), Vector<String>{"Zed"});
+  PDDocClose(doc);
+}
+
 TEST(Metadata, ANewTextKeepsTheLanguageOfItsItem) {
   TXMPMeta xmp;
   xmp.SetProperty(xmp::pdf, "Title", "Old");
@@ -381,11 +428,6 @@ TEST(Metadata, APacketThatExpandsEntitiesIsRefused) {
   std::string deep;
   for (int i = 0; i < 100000; ++i) deep += "<a>";
   EXPECT_RAISE(0x40120000, TXMPMeta(deep));
-}
-
-std::string packetWith(const std::string& properties) {
-  return "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''>" +
-         properties + "</rdf:Description></rdf:RDF>";
 }
 
 TEST(Metadata, APacketThatRepeatsAHugeNamespaceIsRefused) {

@@ -76,6 +76,11 @@ struct TreeCase {
 
 TEST(Pages, AreFoundInTreesThatAreWrong) {
   const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>>";
+  const auto ten = [](int number) {
+    std::string kids = "[";
+    for (int n = 0; n < 10; ++n) kids += std::to_string(number) + " 0 R ";
+    return kids + "]";
+  };
   const TreeCase cases[] = {
       {"a count far too high",
        {{1, catalog},
@@ -94,6 +99,14 @@ TEST(Pages, AreFoundInTreesThatAreWrong) {
         {3, page},
         {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}},
        2},
+      {"nodes that stand there ten times at each level",
+       {{1, catalog},
+        {2, "<</Type/Pages/Kids" + ten(3) + "/Count 10000>>"},
+        {3, "<</Type/Pages/Parent 2 0 R/Kids" + ten(4) + "/Count 1000>>"},
+        {4, "<</Type/Pages/Parent 3 0 R/Kids" + ten(5) + "/Count 100>>"},
+        {5, "<</Type/Pages/Parent 4 0 R/Kids" + ten(6) + "/Count 10>>"},
+        {6, page}},
+       10},
       {"a parent that leads back",
        {{1, catalog}, {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}, {3, page}},
        1},

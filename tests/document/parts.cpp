@@ -45,7 +45,12 @@ TEST(Destinations, FollowThePagesRotation) {
     EXPECT_EQ(zoom, kPDUnspecified);
   }
   EXPECT_RAISE(0x2003002E, PDViewDestCreate(doc, page, atoms::Page, &rect, 0));
+  PDViewDest dest = PDViewDestCreate(doc, page, atoms::Fit, nullptr, 0);
   page.Release();
+  PDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+  int32_t index;
+  PDViewDestGetAttr(dest, &index, nullptr, nullptr, nullptr);
+  EXPECT_EQ(index, -1);
   PDDocClose(doc);
 }
 

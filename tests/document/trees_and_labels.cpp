@@ -172,6 +172,21 @@ TEST(PageLabels, CountInEveryStyleAndAreFound) {
   PDDocClose(doc);
 }
 
+TEST(PageLabels, AreReadInLinearTime) {
+  constexpr int pages = 15000;
+  std::string kids, ranges;
+  for (int i = 0; i < pages; ++i) {
+    kids += "3 0 R ";
+    ranges += std::to_string(i) + "<</P(f" + std::to_string(i) + ")>>";
+  }
+  const TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[" + ranges + "]>>>>"},
+                     {2, "<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + kids + "]>>"},
+                     {3, "<</Type/Page/Parent 2 0 R>>"}});
+  const clock_t start = clock();
+  for (int i = 0; i < pages; ++i) ASSERT_EQ(labelOf(doc, i), "f" + std::to_string(i));
+  EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
+}
+
 TEST(PageLabels, TellWhatTheyWereMadeOf) {
   PDDoc doc = newDocWithPages(1);
   const PDPageLabel label = PDPageLabelNew(doc, atoms::r, "p", 1, 4),

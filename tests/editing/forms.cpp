@@ -114,7 +114,15 @@ TEST(Forms, WhatTheFormIsAfterwards) {
        pageWithWidgets(
            "/Fields[20 0 R]", {"/Parent 20 0 R/AS/1/AP<</N<</1 1>>>>"},
            {{20, "<</T(r)/FT/Btn/V/1/Opt[(y)(z)]/Kids[21 0 R 10 0 R]>>"}, {21, "<</Parent 20 0 R>>"}}),
-       "Fields", "[<FT=Btn Kids=[<> <AP=<N=<1=1>> AS=Off>] Opt=[(x) (z)] T=(r)>]"},
+       "Fields", "[<FT=Btn Kids=[<> <AP=<N=<1=1>> AS=1>] Opt=[(x) (z)] T=(r) V=1>]"},
+      {"a blank field takes the value that arrives", pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Tx/V()"}),
+       pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Tx/V(new)/RV(rich)"}), "",
+       "<Fields=[<FT=Tx Kids=[<> <>] RV=(rich) T=(a) V=(new)>] NeedAppearances=true>"},
+      {"and its widgets show it",
+       pageWithWidgets("/Fields[20 0 R]", {"/Parent 20 0 R/AS/Off/AP<</N<</1 1>>>>"},
+                       {{20, "<</T(c)/FT/Btn/Kids[10 0 R]>>"}}),
+       pageWithWidgets("/Fields[10 0 R]", {"/T(c)/FT/Btn/V/1/AS/1"}), "Fields",
+       "[<FT=Btn Kids=[<AP=<N=<1=1>> AS=1> <AS=1>] T=(c) V=1>]"},
       {"a clash of types leaves a mark", pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Btn"}),
        pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Tx"}), "", "<$Wa=true Fields=[<FT=Btn T=(a)>]>"},
       {"what one form had side by side is not lost", pageWithWidgets("", {}),
@@ -150,6 +158,38 @@ TEST(Forms, WhatTheFormIsAfterwards) {
     insertPages(target, TestDoc(test.source));
     EXPECT_EQ(show(at(at(target.catalog(), "AcroForm"), test.path)), test.expected) << test.what;
   }
+}
+
+/* One read of the source's file fails, each time another one. */
+TEST(Forms, AFailedReadIsRaisedAndNotTakenForDamage) {
+  static int readsLeft;
+  static BXFileSysRec fileSys;
+  static const BXFileSysRec ram = *BXGetRamFileSys();
+  fileSys = ram;
+  fileSys.read = [](void* to, int32_t size, int32_t count, BXMDFile file, BXErrorCode* error) -> int32_t {
+    if (readsLeft-- != 0) return ram.read(to, size, count, file, error);
+    *error = err::fileIO;
+    return 0;
+  };
+  Objects objects =
+      pageWithWidgets("/Fields[10 0 R 11 0 R]/DR<</Font<</F 20 0 R>>>>", {"/T(a)/FT/Tx", "/T(b)/FT/Tx"},
+                      {{20, "<</Type/Font/BaseFont/Courier>>"}});
+  for (auto& [number, text] : objects) text += std::string(40000, ' '); /* so that each is read alone */
+  const MemoryFile file(makePDF(objects));
+  const BXPathName path = BXFileAcquirePathName(file);
+  for (int failing = 0, failures = 1; failures > 0; ++failing) {
+    readsLeft = -1;
+    const OpenDoc source(PDDocOpen(path, &fileSys, nullptr, false));
+    const OpenDoc target(PDDocCreate());
+    readsLeft = failing;
+    failures = attempt([&] { insertPages(target, source); }) != 0;
+    if (!failures) {
+      EXPECT_EQ(lengthOf(at(PDDoc(target)->catalog, "AcroForm/Fields")), 2) << failing;
+      EXPECT_GT(failing, 5);
+      failures = readsLeft < 0;
+    }
+  }
+  BXFileSysReleasePathName(BXGetRamFileSys(), path);
 }
 
 TEST(Forms, DefaultFontsAreThoseOfTheAppearances) {
@@ -190,6 +230,37 @@ TEST(Forms, DeepAndWideTreesTakeLinearTime) {
   insertPages(doc, doc);
   EXPECT_EQ(lengthOf(onPage(doc, 1, "Annots")), count + 1);
   EXPECT_EQ(lengthOf(at(doc.catalog(), "AcroForm/Fields")), count + 1);
+}
+
+TEST(DeletedPages, TakeTheirTextsWithThem) {
+  const TestDoc doc(
+      withPages("/AcroForm<</Fields[11 0 R 20 0 R 21 0 R]/CO[11 0 R]>>/StructTreeRoot 30 0 R/Threads[40 0 R]",
+                {"/Annots[12 0 R 14 0 R 16 0 R]/StructParents 0",
+                 "/Annots[10 0 R 11 0 R 13 0 R 15 0 R 16 0 R]/StructParents 1"},
+                {{10, "<</Subtype/Text/Contents(secret)>>"},
+                 {11, "<</Subtype/Widget/T(a)/FT/Tx/V(secret)>>"},
+                 {12, "<</Subtype/Text/Contents(kept)/IRT 10 0 R/A<</S/ResetForm/Fields[11 0 R]>>>>"},
+                 {13, "<</Subtype/Widget/Parent 20 0 R/TU(secret)>>"},
+                 {14, "<</Subtype/Widget/Parent 20 0 R>>"},
+                 {15, "<</Subtype/Widget/Parent 22 0 R>>"},
+                 {16, "<</Subtype/Stamp/Contents(on both)>>"},
+                 {20, "<</T(b)/FT/Btn/Opt[(x)(y)]/Kids[13 0 R 14 0 R]>>"},
+                 {21, "<</T(c)/Kids[22 0 R]>>"},
+                 {22, "<</T(d)/FT/Tx/V(secret)/Parent 21 0 R/Kids[15 0 R]>>"},
+                 {30, "<</Type/StructTreeRoot/K 31 0 R/IDTree<</Names[(i)33 0 R]>>>>"},
+                 {31, "<</S/Document/P 30 0 R/K[32 0 R 33 0 R]>>"},
+                 {32, "<</S/P/P 31 0 R/Pg 3 0 R/K 0>>"},
+                 {33, "<</S/Div/P 31 0 R/ID(i)/K[34 0 R]>>"},
+                 {34, "<</S/P/P 33 0 R/Pg 4 0 R/K 0/ActualText(secret)>>"},
+                 {40, "<</F 41 0 R>>"},
+                 {41, "<</T 40 0 R/N 42 0 R/V 42 0 R/P 4 0 R/R[0 0 1 1]>>"},
+                 {42, "<</N 41 0 R/V 41 0 R/P 3 0 R/R[0 0 2 2]>>"}}));
+  PDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+  EXPECT_EQ(savedBytes(doc).find("secret"), std::string::npos);
+  EXPECT_EQ(show(at(doc.catalog(), "AcroForm")), "<CO=[] Fields=[<FT=Btn Kids=[<>] Opt=[(y)] T=(b)>]>");
+  EXPECT_EQ(show(onPage(doc, 0, "Annots/2")), "<Contents=(on both)>");
+  EXPECT_EQ(show(at(doc.catalog(), "StructTreeRoot/K/K/S")), "P");
+  EXPECT_EQ(show(at(doc.catalog(), "Threads")), "[<F=<N=^ R=[0 0 2 2] T=^ V=^>>]");
 }
 
 }  // namespace

@@ -111,6 +111,27 @@ TEST(LayerReferences, EqualMembershipsAreReused) {
   EXPECT_TRUE(KelObjEqual(find("a", kPDOCAllOn, doc.object(21)), withExpression));
 }
 
+TEST(LayerReferences, ThousandsOfLayersTakeLinearTime) {
+  const OpenDoc doc(newDocWithPages(1));
+  const PDOCConfig config = PDDocGetOCConfig(doc);
+  const TextHolder name(BXTextNew());
+  std::vector<PDOCG> groups(8000);
+  for (PDOCG& group : groups) group = PDOCGCreate(doc, name.get());
+  const clock_t start = clock();
+  for (size_t i = 0; i < groups.size(); ++i) PDOCGSetInitialState(groups[i], config, i % 2);
+  for (size_t i = 0; i < groups.size(); ++i) {
+    BXBool isOn;
+    PDOCGGetInitialState(groups[i], config, &isOn);
+    ASSERT_EQ(isOn, i % 2);
+  }
+  for (size_t i = 0; i < groups.size(); ++i) {
+    const PDOCG pair[] = {groups[i], groups[(i + 1) % groups.size()], nullptr};
+    const PDOCMD membership = PDOCMDFindOrCreate(doc, pair, kPDOCAllOn);
+    ASSERT_EQ(PDOCMDFindOrCreate(doc, pair, kPDOCAllOn), membership);
+  }
+  EXPECT_LT(clock() - start, 8 * CLOCKS_PER_SEC);
+}
+
 TEST(LayerReferences, AnnotationsGetACopyOfADirectMembership) {
   const LayeredDoc doc = withReferences();
   const LayeredDoc other;

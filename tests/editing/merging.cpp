@@ -8,6 +8,8 @@
 #include "document/structure/parent_tree.h"
 #include "editing/small_documents.h"
 #include "interactive/entries.h"
+#include "objects/streams/stream.h"
+#include "tovk/pde/page_content.h"
 
 namespace tovk {
 namespace {
@@ -83,6 +85,52 @@ TEST(Merging, LinksFollowRenamedDestinations) {
   ASSERT_TRUE(PDNameTreeGet(PDDocGetNameTree(target, atoms::Dests), "x.000", 5, &destination));
   EXPECT_EQ(PDPageNumFromKelObj(KelArrayGet(destination, 0)), 3);
   PDDocClose(target);
+}
+
+/* Both pages link to the second one, by its name in the tree and in the dictionary, and so do the bookmarks.
+ */
+TEST(Merging, ARangeOfPagesKeepsItsLinksByName) {
+  const TestDoc source(withPages(
+      "/Dests<</d[4 0 R/FitB]>>/Names<</Dests<</Names[(t)<</D[4 0 R/Fit]>>(u)[3 0 R/Fit]]>>>>/Outlines 20 0 "
+      "R",
+      {"", "/Annots[<</Subtype/Link/Dest(t)>><</Subtype/Link/A<</S/GoTo/D/d>>>><</Subtype/Link/Dest(u)>>]"},
+      {{20, "<</First 21 0 R/Last 21 0 R>>"}, {21, "<</Title(a)/Parent 20 0 R/Dest(t)>>"}}));
+  const OpenDoc target(PDDocCreate());
+  insertPages(target, source, 1, 1, kPDInsertBookmarks);
+  EXPECT_EQ(show(onPage(target, 0, "Annots")),
+            "[<Dest=[p0 Fit]> <A=<D=[p0 FitB] S=GoTo>> <Dest=[null Fit]>]");
+  EXPECT_EQ(show(at(PDDoc(target)->catalog, "Outlines/First/Dest")), "[p0 Fit]");
+}
+
+TEST(Merging, LargePagesKeepTheirSize) {
+  const std::string box = "[0 0 40000 60000.5]";
+  const TestDoc source({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                        {2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>"},
+                        {3, "<</Type/Pages/Parent 2 0 R/Count 1/Kids[4 0 R]/MediaBox" + box + ">>"},
+                        {4, "<</Type/Page/Parent 3 0 R>>"},
+                        {5, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 7]>>"}});
+  const OpenDoc merged(PDDocCreate());
+  insertPages(merged, source, 0, 1);
+  PDDocReplacePages(merged, 0, source, 1, 1, false, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(show(PDPageGetInheritedAttr(PDDocGetPageObjByNum(merged, 0), atoms::MediaBox)), "[0 0 9 7]");
+  PDDocReplacePages(merged, 0, source, 0, 1, false, nullptr, nullptr, nullptr, nullptr);
+  PDDocMovePage(source, 1, 0);
+  for (KelObj page : {PDDocGetPageObjByNum(merged, 0), PDDocGetPageObjByNum(source, 1)})
+    EXPECT_EQ(show(PDPageGetInheritedAttr(page, atoms::MediaBox)), box);
+}
+
+TEST(Merging, TagsKeepTheLanguageOfTheirDocument) {
+  const auto tagged = [](const std::string& language) {
+    return TestDoc(withPages("/Lang(" + language + ")/StructTreeRoot 20 0 R", {"/StructParents 0"},
+                             {{20, "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[21 0 R]]>>>>"},
+                              {21, "<</S/P/P 20 0 R/Pg 3 0 R/K 0>>"}}));
+  };
+  const TestDoc target = tagged("en");
+  for (const char* language : {"de", "en"}) insertPages(target, tagged(language));
+  std::string languages;
+  for (KelObj element : elementsOf(at(target.catalog(), "StructTreeRoot/K")))
+    languages += show(entryOf(element, atoms::Lang));
+  EXPECT_EQ(languages, "null(de)null");
 }
 
 TEST(Merging, OnePageBringsOnlyItsOwnTags) {
@@ -297,6 +345,37 @@ TEST(Merging, ReplacingKeepsThePageAndAddsNewNotes) {
   EXPECT_EQ(show(at(page, "Annots/2/P")) + show(at(page, "Contents/New")) + show(at(page, "Rotate")),
             "p0true0");
   EXPECT_TRUE(isStream(onPage(target, 1, "Contents")));
+}
+
+/* An editor that shows a page leaves its parsed content in the cache. */
+TEST(Merging, AReplacedPageShowsItsNewContents) {
+  const auto taggedPage = [](const std::string& text) {
+    return TestDoc({{1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>"},
+                    {2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>"},
+                    {3, "<</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R>>"},
+                    {4, streamOf("", "/P <</MCID 0>> BDC " + text + " EMC")},
+                    {5, "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>"},
+                    {6, "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>"}});
+  };
+  const auto plainPage = [](const std::string& text) {
+    return TestDoc(withPages("", {"/Contents 10 0 R"}, {{10, streamOf("", text)}}));
+  };
+  const struct {
+    TestDoc target, source;
+  } cases[] = {{taggedPage("0 0 1 1 re f"), plainPage("0 0 2 2 re f")},
+               {taggedPage("0 0 1 1 re f"), taggedPage("0 0 2 2 re f")},
+               {plainPage("0 0 1 1 re f"), taggedPage("0 0 2 2 re f")}};
+  for (const auto& [target, source] : cases) {
+    const AcquiredPDPage page(target, 0);
+    PDPageAcquirePDEContent(page, nullptr);
+    PDPageReleasePDEContent(page, nullptr);
+    PDDocReplacePages(target, 0, source, 0, 1, false, nullptr, nullptr, nullptr, nullptr);
+    std::string contents(1000, ' ');
+    const IOStm data = KelStreamGetDataStm(onPage(target, 0, "Contents"), KelStmModeDecoded);
+    contents.resize(data->Read(contents.data(), contents.size()));
+    EXPECT_NE(contents.find("0 0 2 2 re"), contents.npos) << contents;
+    EXPECT_EQ(contents.find("MCID"), contents.npos) << contents;
+  }
 }
 
 TEST(Merging, AReplacedPageHasTheSizesOfItsNewContents) {

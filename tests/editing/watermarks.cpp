@@ -7,6 +7,7 @@
 #include "document/pdf.h"
 #include "editing/form_xobjects.h"
 #include "editing/merge/context.h"
+#include "objects/streams/stream.h"
 #include "support/text/text.h"
 #include "tovk/pd/enumeration.h"
 #include "tovk/pde.h"
@@ -46,6 +47,49 @@ TEST(Watermarks, PagesShareOneUprightForm) {
     EXPECT_EQ(matrix.h, 55 * unit);
   }
   PDDocClose(doc);
+}
+
+/* Contents that cannot be parsed stay as they are, and the mark is painted in the initial state. */
+TEST(Watermarks, DamagedPagesAreMarkedToo) {
+  const struct {
+    std::string content, before, after;
+  } cases[] = {{"1 2 3 w 9 0 0 9 0 0 cm", "q ", "Q "},
+               {"q q 1 0 0 1 9 9 cm BT /A BMC", "q ", "ET EMC Q Q Q "},
+               {"Q 2 0 0 2 0 0 cm", "q q ", "Q "},
+               {"BT [(a) (b \\) ", "q ", ") ] ET Q "},
+               {"BI /W 1/H 1/BPC 8/CS/G ID q EI", "q ", "Q "}};
+  const TestDoc source(square);
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.content);
+    std::map<int, std::string> objects = square;
+    objects[2] = "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>";
+    objects[3] =
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]/Contents 5 0 R"
+        "/Resources<</XObject 6 0 R/ProcSet[/PDF]>>>>";
+    objects[5] =
+        "<</Length " + std::to_string(test.content.size()) + ">>stream\n" + test.content + "\nendstream";
+    objects[6] = "<</Fm0 4 0 R>>";
+    const TestDoc doc(objects);
+    const PDWatermarkParamsRec params = {
+        .size = sizeof params, .lastPage = kPDLastPage, .onTop = true, .opacity = 0.5f};
+    PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
+
+    const KelObj page = PDDocGetPageObjByNum(doc, 0), contents = entryOf(page, atoms::Contents);
+    ASSERT_EQ(KelArrayLength(contents), 3); /* once, though the page stands twice in the page tree */
+    const auto dataOf = [&](int32_t index) {
+      const IOStm stream = KelStreamGetDataStm(KelArrayGet(contents, index), KelStmModeDecoded);
+      std::string data(1000, ' ');
+      data.resize(stream->Read(data.data(), data.size()));
+      return data;
+    };
+    EXPECT_EQ(dataOf(0), test.before);
+    EXPECT_EQ(dataOf(1), test.content);
+    EXPECT_EQ(dataOf(2), test.after + "q 1 0 0 1 0 0 cm /GS0 gs /Fm1 Do Q");
+    const KelObj resources = entryOf(page, atoms::Resources);
+    EXPECT_TRUE(isStream(KelDictGetKeyString(entryOf(resources, atoms::XObject), "Fm1")));
+    EXPECT_EQ(lengthOf(entryOf(resources, atoms::ProcSet)), 1);
+    EXPECT_TRUE(isNull(KelDictGetKeyString(KelDocGetObjByID(PDDocGetKelDoc(doc), 6), "Fm1")));
+  }
 }
 
 TEST(Watermarks, APageIsShownAsItIsDisplayed) {

@@ -117,6 +117,25 @@ TEST(Filters, EveryEncoderIsReadBack) {
   }
 }
 
+/* Some decoders refuse every code but Clear once their table is full. */
+TEST(Filters, LZWCodesLeaveRoomInTheTable) {
+  for (int early : {0, 1}) {
+    const std::string code = encoded(
+        samples(200001), [&](IOStm t) { return LZWEncodeFilterNew(t, false, {.earlyChange = early != 0}); });
+    size_t bit = 0;
+    int value = 0, width = 9, next = 257, most = 0;
+    while (value != 257 && bit + 12 <= 8 * code.size()) {
+      value = 0;
+      for (int n = 0; n < width; ++n, ++bit) value = value * 2 + (code[bit / 8] >> (7 - bit % 8) & 1);
+      next = value == 256 ? 257 : next + 1; /* the first code behind Clear adds no string */
+      width = next + early < 512 ? 9 : next + early < 1024 ? 10 : next + early < 2048 ? 11 : 12;
+      most = std::max(most, next);
+    }
+    EXPECT_LE(most, 4096) << early;
+    EXPECT_GT(most, 4000) << early;
+  }
+}
+
 TEST(Filters, EncodersWriteWhatTheStandardsSay) {
   auto hex = [](IOStm t) { return ASCIIHexEncodeFilterNew(t, false); };
   auto ascii85 = [](IOStm t) { return ASCII85EncodeFilterNew(t, false); };

@@ -130,6 +130,15 @@ TEST(FontLayer, FontsAreWrittenForPdf) {
             4u); /* the whole font */
 }
 
+TEST(FontLayer, SubsetsHaveTheCmapThatAllViewersRead) {
+  CmapTable codes = {.hasUnicode =
+                         true}; /* a subtable of the platform 0 alone, as in fonts of the Macintosh */
+  for (const char16_t character : u"AZaz0&(\u20AC") codes.unicode[character] = 1;
+  const CGVFontDict font = gv::Font::fromBytes(makeTrueType(codes), {});
+  const Vector<uint8_t> subset = GVFontDictStreamForPDF(*font, false, {0, 1}, "ABCDEF+Triangles");
+  EXPECT_EQ(gv::Font::fromBytes({subset.begin(), subset.end()}, {})->glyphOfCode(3, 1, 0x20AC), 1u);
+}
+
 /* The same outline as before, at the same number, whatever it is wrapped in. */
 TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
   for (bool cidKeyed : {false, true}) {

@@ -94,13 +94,15 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
 }
 
 TEST(EmbeddedFonts, AProgramIsSharedUnderUniqueNames) {
-  const std::string entries = "/Subtype/Type1/BaseFont/ABCDEF+Squares" + descriptor(4, "/FontFile3 4 0 R");
+  const std::string entries = "/Subtype/Type1/BaseFont/QWERTZ+Squares" + descriptor(4, "/FontFile3 4 0 R");
   const FontDoc doc(entries, {{4, programOf(makeFont())}, {5, "<<" + entries + ">>"}});
   const PDRealizedFont &first = doc.realized(), &second = *realizedFontOf(doc.font(5));
   const std::string name = first.font->GetFontName();
   EXPECT_EQ(withoutSubsetTag(name), "Squares");
   EXPECT_NE(name, second.font->GetFontName());
   EXPECT_EQ(first.font->face(), second.font->face());
+  EXPECT_EQ(findAtom("QWERTZ+Squares"),
+            BXAtomNull); /* else each document would leave a name with the thread */
 
   const int32_t handle = first.handle;
   PDFontUnrealize(doc.font());
@@ -362,6 +364,11 @@ TEST(FontIndex, ItsFileFollowsTheInstalledFonts) {
   EXPECT_TRUE(run(true));
   EXPECT_FALSE(run(true));
   std::ofstream(file) << "3\n1\n2000000000";
+  EXPECT_TRUE(run(true));
+  std::fstream changed(file); /* one letter of a font's path */
+  changed.seekp(20);
+  changed.put('x');
+  changed.close();
   EXPECT_TRUE(run(true));
   fs::remove_all(name);
 }

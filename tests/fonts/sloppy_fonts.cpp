@@ -82,6 +82,7 @@ TEST(SloppyFonts, DictionariesAreUnderstood) {
     EXPECT_TRUE(doc.realized().has(kRealizedEmbedded)) << test.entries;
   }
   EXPECT_TRUE(FontDoc("/Name 4/CharProcs<<>>").font()->isType3());
+  EXPECT_EQ(FontDoc("/BaseFont/Times-Italic").realized().font->GetFontName(), "Times-Italic");
   EXPECT_EQ(FontDoc(composite("4 0 R"), {{4, streamOf("/WMode 1 def")}}).font()->wMode, 1);
 }
 

@@ -68,4 +68,13 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   return {font.begin(), font.end()};
 }
 
+/* A TrueType font whose cmap knows codes and no characters. All are those of glyph 1, but 0xFC is that of
+ * glyph 2, which is a u with dieresis for whoever takes the code for a character. */
+inline std::vector<uint8_t> makeSymbolFont() {
+  CmapTable codes = {.macintoshFormat = 0, .windowsEncoding = 0};
+  for (uint16_t code = ' '; code <= 0xFF; ++code)
+    codes.macintosh[code] = codes.windows[0xF000 + code] = code == 0xFC ? 2 : 1;
+  return makeTrueType(codes);
+}
+
 }  // namespace tovk

@@ -58,6 +58,9 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
       {"1w .5g 2x 3 w", "1 w;0.5 g;3 w;", {err::unknownOperator}},
       {"BT (" + repeated("a", limits::shownBytes + 1) + ")Tj ET", "BT;ET;", {err::tooComplex}},
       {"1 w (open", "1 w;", {err::unterminatedString}},
+      {"BT [(a) 0 Tc -2 (b) 1 Tw]TJ [(c) 1 w ET",
+       "BT;TJ;1 w;ET;",
+       {err::badTextArrayElement, err::badTextArrayElement, err::tooManyArguments}},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.content.substr(0, 60));

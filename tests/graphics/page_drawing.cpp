@@ -329,6 +329,16 @@ TEST(PageDrawing, Thumbnails) {
   BXStmClose(data);
   EXPECT_TRUE(bits[0] == '\xFF' && bits[12] == 0);
 
+  creation = {sizeof creation, atoms::DeviceGray, 4, 0, nullptr}; /* black is 0, and white is 15 */
+  create();
+  const PDThumb gray = PDPageAcquireThumb(page.handle);
+  const BXStm levels = PDThumbGetImageData(gray, nullptr, nullptr, nullptr, nullptr);
+  char row[60];
+  EXPECT_EQ(BXStmRead(row, 1, sizeof row, levels), 53);
+  BXStmClose(levels);
+  PDThumbRelease(gray);
+  EXPECT_TRUE(row[0] == 0 && row[52] == '\xFF');
+
   PDDocDeleteThumbs(page, 0, 0, nullptr, nullptr);
   EXPECT_FALSE(PDPageHasThumb(page.handle));
   PDPageSetThumb(page.handle, thumb);

@@ -147,7 +147,7 @@ TEST(TextShowing, AType3FontWithoutABoxGetsOneFromItsGlyphs) {
   PDPageGetBBox(page.handle, &box);
   EXPECT_NEAR(toRect(box).y1, 16, 0.01);
 
-  const ContentRef content = PDPageAcquirePDContent(page.handle);
+  const CompiledContentRef content = PDPageAcquirePDContent(page.handle);
   PDContentDrawOCDisabled(*content);
   const PageT3Usage::Codes* used = content->type3Usage.Find(0);
   if (!used) used = content->type3Usage.Find(1);

@@ -129,12 +129,16 @@ TEST(DamagedOutlines, DestroyNoPages) {
   EXPECT_RAISE(err::badBookmark, PDBookmarkDestroy(object(doc, 2)));
 }
 
-TEST(Outlines, TakeNoItemBesideTheirRoot) {
+TEST(Outlines, KeepTheirRootWhereItIs) {
   TestDoc doc(withPages({}));
   const PDBookmark root = PDDocGetBookmarkRoot(doc);
   const PDBookmark item = PDBookmarkAddNewChild(root, "a");
   EXPECT_RAISE(err::badOutline, PDBookmarkAddNext(root, item));
   EXPECT_RAISE(err::badOutline, PDBookmarkAddNewSibling(root, "b"));
+  const PDBookmark loose = PDBookmarkAddNewChild(root, "c");
+  PDBookmarkUnlink(loose);
+  EXPECT_RAISE(err::badOutline, PDBookmarkAddNext(loose, root));
+  EXPECT_RAISE(err::badOutline, PDBookmarkAddChild(loose, root));
   EXPECT_EQ(childTitles(root), "a");
 }
 

@@ -45,6 +45,25 @@ TEST(Replies, StandOldestFirstAndFollowChanges) {
   EXPECT_FALSE(KelDictKnown(object(doc, 7), atoms::IRT));
 }
 
+TEST(Replies, KnowTheirPlacesInLinearTime) {
+  constexpr int count = 10000;
+  Objects notes;
+  std::string annots;
+  for (int i = 0; i < count; ++i) {
+    notes[5 + i] = note(i > 0 ? "/IRT 5 0 R" : "");
+    annots += std::to_string(5 + i) + " 0 R ";
+  }
+  const TestDoc doc(withPages(notes, "/Annots[" + annots + "]"));
+  const AcquiredPDPage page(doc, 0);
+  const clock_t start = clock();
+  for (int i = 0; i < count; ++i) {
+    int32_t index, total;
+    PDPageAnnotInfoGetThreadPosition(page, object(doc, 5 + i), &index, &total);
+    ASSERT_EQ(std::pair(index, total), std::pair(i, count));
+  }
+  EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
+}
+
 TEST(Replies, MoveToTheAnnotationThatTakesTheirParentsName) {
   TestDoc doc(withPages({{5, note("/NM(a)/Popup 6 0 R")},
                          {6, "<</Subtype/Popup/Parent 5 0 R>>"},

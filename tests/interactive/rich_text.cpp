@@ -61,6 +61,8 @@ TEST(RichText, TextIsKeptWhole) {
                       .get()),
             "a&#13;b&#13;</p><p>&lt;&#128512;");
   EXPECT_EQ(write(PDRichTextFromPlainText(u"\t\f\xFFFF\"").get()), "&#9;&quot;");
+  EXPECT_EQ(utf8(PDRichTextToPlainText(parse("<body><p>a<b>b</b></p><p>c&#13;</p><p>d</p></body>").get())),
+            "ab\rc\rd");
   for (const char* broken : {"<p>a<b>b</b>&nbsp;</p>", "<p>a<br>b</p>", "<p>a<x:y/></p>", "a < b"})
     EXPECT_EQ(utf8(PDRichTextToPlainText(parse(broken, true).get())), broken);
 }

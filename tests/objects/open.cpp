@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <cstring>
+
 #include "objects/dictionary.h"
 #include "raises.h"
 #include "support/atoms.h"
+#include "test_doc.h"
 #include "test_file.h"
 
 using namespace tovk;
@@ -49,6 +52,13 @@ std::string deflated(const std::string& data) {
   compress(reinterpret_cast<Bytef*>(out.data()), &size, reinterpret_cast<const Bytef*>(data.data()),
            data.size());
   return out.substr(0, size);
+}
+
+std::string hexadecimal(const std::string& data) {
+  std::string text;
+  char digits[3];
+  for (unsigned char c : data) text.append(digits, static_cast<size_t>(std::snprintf(digits, 3, "%02X", c)));
+  return text + ">";
 }
 
 std::string streamOf(const std::string& dict, const std::string& data) {
@@ -113,7 +123,9 @@ TEST(Open, DamagedFiles) {
     bool opensAsItIs = !needsRepair;
   } cases[] = {
       {"junk behind", text + std::string(900, 'x'), false},
-      {"much junk behind", text + std::string(1100, 'x'), true},
+      {"much junk behind", text + std::string(1100, 'x'), false},
+      {"nothing behind startxref", text.substr(0, text.rfind("%%EOF")), false},
+      {"half of the offset", text.substr(0, text.rfind("\n%%EOF") - 1), true},
       {"startxref elsewhere", replaced(text, "startxref\n1", "startxref\n0"), true},
       {"records of 19 bytes",
        replaced(replaced(replaced(replaced(text, " \n000", "\n000"), " \n000", "\n000"), " \n000", "\n000"),
@@ -207,17 +219,18 @@ TEST(Open, OddFilesAreWorthAWarning) {
 }
 
 TEST(Open, CrossReferenceStreams) {
-  for (bool compressed : {false, true}) {
+  for (const char* filter :
+       {"", "/Filter[/FlateDecode]", "/Filter/ASCIIHexDecode", "/Filter[/ASCIIHexDecode/Fl]"}) {
     for (bool inPieces : {false, true}) {
       TestFile file = sample();
       std::string data = record(0, 0, 255);
       for (size_t offset : file.offsets) data += record(1, offset, 0);
       data += record(1, file.text.size(), 0);
-      if (compressed) data = deflated(data);
-      file.add(streamOf("/Type/XRef/Size 5/W[1 2 1]/Root 1 0 R" +
-                            std::string(compressed ? "/Filter[/FlateDecode]" : "") +
-                            (inPieces ? "/Index[0 2 2 3]" : ""),
-                        data));
+      if (std::strstr(filter, "Fl")) data = deflated(data);
+      if (std::strstr(filter, "Hex")) data = hexadecimal(data);
+      file.add(streamOf(
+          "/Type/XRef/Size 5/W[1 2 1]/Root 1 0 R" + std::string(filter) + (inPieces ? "/Index[0 2 2 3]" : ""),
+          data));
       file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
       OpenedText opened(file.text, false);
       EXPECT_EQ(opened.integer(3), 30);
@@ -225,6 +238,43 @@ TEST(Open, CrossReferenceStreams) {
       EXPECT_EQ(versionOf(file.text), "1.5");
       EXPECT_EQ(opened.doc->fileVersion, (KelVersion{1, 4})); /* an update has to say more */
     }
+  }
+}
+
+/* These are not cached, so that all members are read at once. */
+TEST(Open, AMemberOfAnObjectStreamEndsWhereTheNextBegins) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 2/First 8", "5 0 6 3 [1 2 3]" + std::string(2'000'000, ' ')));
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data += record(2, 4, 0) + record(2, 4, 1);
+  const size_t place = file.text.size();
+  file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R", data), 7);
+  file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
+  const OpenedText opened(file.text, false);
+  EXPECT_EQ(opened.integer(6), 2);
+  EXPECT_RAISE(err::endOfFile, opened.integer(5));
+}
+
+TEST(Open, ANameEndsBeforeAZeroByte) {
+  TestFile file = sample();
+  file.add("<</F#00 7/G#00H 8/K 9>>");
+  const OpenedText opened(finished(file));
+  EXPECT_EQ(keysOf(KelDocGetObjByID(opened.doc, 4)), "F G K ");
+}
+
+TEST(Open, AnObjectStreamMayHaveTheWrongType) {
+  for (const char* type : {"/Type/ObjStm", "/Type/Other", ""}) {
+    TestFile file = sample();
+    file.add(streamOf(type + std::string("/N 1/First 4"), "5 0 50"));
+    const std::string lost = file.text + "trailer<</Root 1 0 R>>";
+    std::string data = record(0, 0, 255);
+    for (size_t offset : file.offsets) data += record(1, offset, 0);
+    data += record(2, 4, 0);
+    file.add(streamOf("/Type/XRef/Size 6/W[1 2 1]/Root 1 0 R", data), 6);
+    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+    EXPECT_EQ(OpenedText(file.text, false).integer(5), 50) << type;
+    EXPECT_EQ(OpenedText(lost).integer(5), 50) << type;
   }
 }
 
@@ -299,6 +349,45 @@ TEST(Open, ALoneSubsectionBeginsWithObject0) {
     const std::string text = replaced(file.text, "0 3\n0000000000 65535", start);
     EXPECT_EQ(OpenedText(text, false).integer(2), 7) << start;
     EXPECT_EQ(OpenedText(replaced(text, "startxref", "lost")).integer(2), 7) << start;
+  }
+}
+
+/* Where a free record should name another free number, it has the object's offset. */
+TEST(Open, AWrongFreeMarkHidesNoPage) {
+  for (const char* marked : {"1", "2", "3", "4"}) {
+    TestFile file;
+    file.add("<</Type/Catalog/Pages 2 0 R>>")
+        .add("<</Type/Pages/Kids[3 0 R]/Count 1>>")
+        .add("<</Type/Page>>");
+    file.add("<</Type/Annot>>");
+    std::string text = finished(file);
+    const size_t number = static_cast<size_t>(*marked - '0');
+    text[text.find("65535 f") + 20 * number + 6] = 'f';
+    for (const char* table : {"xref", "lost"}) {
+      const OpenedText opened(replaced(text, "startxref", std::string("start") + table));
+      const bool isKept = number < 4 || KelDocWasRepaired(opened.doc);
+      EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, static_cast<int32_t>(number))),
+                isKept ? KelTypeDict : KelTypeNull)
+          << marked << table;
+    }
+  }
+}
+
+TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
+  for (int generation : {0, 1, 255}) {
+    TestFile file;
+    file.add("<</Type/Catalog>>")
+        .add("2")
+        .add("3")
+        .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
+    file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
+                      record(0, 0, generation) + record(0, 0, generation)));
+    const OpenedText opened(file.text + "startxref\n9\n%%EOF");
+    const bool isDeleted =
+        generation == 1; /* 0 is a number that was never used, and 255 no last generation */
+    EXPECT_EQ(opened.integer(2), isDeleted ? -1 : 2) << generation;
+    EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation;
+    EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
   }
 }
 

@@ -1,3 +1,7 @@
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "objects/dictionary.h"
 #include "objects/strings.h"
 #include "test_doc.h"
@@ -43,6 +47,26 @@ TEST(Storage, MuchDataLeavesMemoryAndNothingIsLost) {
     ASSERT_EQ(KelIntegerValue(KelDictGet(dict, atoms::Length)), number);
     ASSERT_EQ(KelStringValueAsView(KelDictGet(dict, atoms::Type)), "number " + std::to_string(number));
   }
+}
+
+TEST(Storage, AFullDiskIsNoLastingFailure) {
+  TestDoc doc;
+  const KelObj kept = doc.string(std::string(100'000, 'k'), true), string = doc.string("some text", true);
+  rlimit before = {};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit none = {0, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &none);
+  EXPECT_NE(attempt([&] { KelObjUnload(kept); }), 0);
+  EXPECT_NE(attempt([&] { KelObjUnload(string); }), 0);
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  for (KelObj obj : {kept, string}) {
+    KelObjUnload(obj);
+    EXPECT_EQ(KelObjGetEntry(obj.value)->state, kelUnloaded);
+  }
+  EXPECT_EQ(KelStringValueAsView(kept), std::string(100'000, 'k'));
+  EXPECT_EQ(KelStringValueAsView(string), "some text");
 }
 
 /* Comparing two strings must not read what the second one has driven out. */

@@ -144,6 +144,18 @@ TEST(KelStreams, DataHeldByReferenceIsAWindowOfItsSource) {
   EXPECT_EQ(source->Tell(), 10u);
 }
 
+TEST(KelStreams, ASourceThatHasBecomeShorterIsNotCutOff) {
+  StreamDoc doc;
+  const File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  const std::string data(50'000, 'x');
+  BXFileWrite(file.Get(), data.data(), static_cast<int32_t>(data.size()));
+  KelObj stream = KelNewStreamInternal(doc, BXFileReadStmNew(file.Get()), 0, true,
+                                       doc.filtered({"FlateDecode"}), kelNullObj, -1, true);
+  EXPECT_EQ(decodedData(stream), data);
+  BXFileSetEOF64(file.Get(), 10);
+  EXPECT_RAISE(err::sourceTooShort, storedData(stream));
+}
+
 TEST(KelStreams, ChangingTheDataKeepsOrReplacesTheDictionary) {
   StreamDoc doc;
   KelObj stream = doc.stream(text, doc.filtered({"FlateDecode"}), true);
@@ -187,6 +199,7 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length 8", "abcdefgh", true), "abcdefgh");
   EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true),
             "an endstream\nendstreams\nend\n");
+  EXPECT_EQ(dataInFile("/Length 99999", "an endstream \r\nendobj\n", true), "an ");
 }
 
 TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
@@ -328,6 +341,8 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   KelDocOpenParams params = {};
   params.size = sizeof params;
   params.path = path;
+  KelDoc strange = KelDocOpenWithParams(&params);
+  params.flags = KelDocOpenExternalStreams;
   KelDoc doc = KelDocOpenWithParams(&params);
   auto dataOf = [](KelDoc doc, const char* name) {
     KelObj stream =
@@ -336,6 +351,7 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
     EXPECT_EQ(all(KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)), "own");
     return decodedData(stream);
   };
+  EXPECT_EQ(dataOf(strange, "documents/beside"), "") << "without the client's permission";
   EXPECT_EQ(dataOf(doc, "documents/beside"), "data of documents/beside");
   EXPECT_EQ(dataOf(doc, "documents/data/../data/below"), "data of documents/data/below");
   for (const char* forbidden :
@@ -345,6 +361,7 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   EXPECT_EQ(dataOf(doc, "nowhere"), "");
   EXPECT_EQ(dataOf(TestDoc(), "documents/beside"), ""); /* a new document lies nowhere */
   KelSetFileSpecProc(nullptr);
+  KelDocClose(strange);
   KelDocClose(doc);
   BXFileSysReleasePathName(nullptr, path);
   fs::remove_all(folder);

@@ -159,15 +159,17 @@ TEST(Writer, SavesMayChangeTheFiltersOfStreams) {
     std::initializer_list<const char*> filters;
     uint32_t flags;
     const char* dict;
-  } cases[] = {{{}, 0, "<<"},
-               {{}, KelSaveFlagCompressStreams, "<</Filter/FlateDecode"},
-               {{"ASCII85Decode"}, KelSaveFlagCompressStreams, "<</Filter/ASCII85Decode"},
-               {{"ASCII85Decode", "FlateDecode"}, KelSaveFlagDecodeASCII85, "<</Filter/FlateDecode"},
-               {{"LZWDecode"}, KelSaveFlagReencodeLZW, "<</Filter/FlateDecode"},
-               {{"ASCIIHexDecode", "LZWDecode"}, KelSaveFlagReencodeLZW, "<</Filter/FlateDecode"},
-               {{"LZWDecode", "RunLengthDecode"}, KelSaveFlagReencodeLZW, "<</Filter/RunLengthDecode"},
-               {{"ASCII85Decode", "LZWDecode"}, all, "<</Filter/FlateDecode"},
-               {{"ASCII85Decode", "LZWDecode", "AHx", "RL"}, all, "<</Filter[/AHx/RL]"}};
+  } cases[] = {
+      {{}, 0, "<<"},
+      {{}, KelSaveFlagCompressStreams, "<</Filter/FlateDecode"},
+      {{"ASCII85Decode"}, KelSaveFlagCompressStreams, "<</Filter/ASCII85Decode"},
+      {{"ASCII85Decode", "FlateDecode"}, KelSaveFlagDecodeASCII85, "<</Filter/FlateDecode"},
+      {{"LZWDecode"}, KelSaveFlagReencodeLZW, "<</Filter/FlateDecode"},
+      {{"ASCIIHexDecode", "LZWDecode"}, KelSaveFlagReencodeLZW, "<</Filter/FlateDecode"},
+      {{"RunLengthDecode", "LZWDecode", "ASCII85Decode"}, KelSaveFlagReencodeLZW, "<</Filter/FlateDecode"},
+      {{"LZWDecode", "RunLengthDecode"}, KelSaveFlagReencodeLZW, "<</Filter/RunLengthDecode"},
+      {{"ASCII85Decode", "LZWDecode"}, all, "<</Filter/FlateDecode"},
+      {{"ASCII85Decode", "LZWDecode", "AHx", "RL"}, all, "<</Filter[/AHx/RL]"}};
   for (auto& c : cases) {
     KelObj before = stream(c.filters, text);
     Saved out = saved(doc, before, c.flags);

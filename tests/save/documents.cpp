@@ -51,6 +51,9 @@ TEST(Save, EveryFormCanBeSavedAgain) {
     OpenDoc doc(newSample());
     std::string before = describe(doc.kel()), whenCopied;
     save(doc, path, kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    const std::string first = bytesOf(path);
+    for (size_t at = first.find("trailer"); at != first.npos; at = first.find("trailer", at + 1))
+      EXPECT_EQ(first.compare(first.find(">>\r\n", at) + 4, 9, "startxref"), 0); /* some readers insist */
     EXPECT_EQ(describe(doc.kel()), before) << "the open document";
     EXPECT_EQ(bytesOf(path).find("nobody wants me"), std::string::npos);
     EXPECT_EQ(bytesOf(path).find("/ObjStm") != std::string::npos, form.keepsStreams);
@@ -260,6 +263,8 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
       EXPECT_RAISE(err::passwordNeeded, contentsOf(path, "user"));
       expectSame(path, changed, "other");
       PDDocSetNewCryptHandler(again, BXAtomNull);
+      EXPECT_RAISE(err::notPermitted, save(again, folder / "copy.pdf"));
+      PDDocAuthorize(again, kPDPermOwner, "others");
       save(again, folder / "copy.pdf");
       expectSame(folder / "copy.pdf", changed);
       EXPECT_EQ(describe(again.kel()), changed) << "the document is still the encrypted one";
@@ -355,6 +360,23 @@ TEST(Save, TheOldestEncryptionStays) {
   EXPECT_EQ(PDDocPermRequest(again, kPDPermObjDocument, kPDPermOprPrintLow, nullptr), 0);
   EXPECT_NE(PDDocPermRequest(again, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetEncryptDict(again.kel()), atoms::Perms)), KelTypeString);
+}
+
+/* A Crypt filter without parameters stands for Identity, but some readers take it for the default filter. */
+TEST(Save, StreamsThatAreNotEncryptedSaySo) {
+  const Folder folder;
+  const OpenDoc doc(newSample());
+  const KelObj dict = KelNewDict(doc.kel(), false, 0);
+  KelDictPutKeyString(dict, "Filter", KelNewNameFromString(doc.kel(), false, "Crypt"));
+  const IOStm data = BXMemReadStmNew("in clear", 8);
+  KelDictPutKeyString(PDDoc(doc)->catalog, "Clear",
+                      KelNewStreamInternal(doc.kel(), data, 0, false, dict, kelNullObj, -1, false));
+  protect(doc, "user", "owner", 4, 16);
+  save(doc, folder / "file.pdf");
+  const std::string bytes = bytesOf(folder / "file.pdf");
+  const size_t place = bytes.find("in clear");
+  ASSERT_NE(place, bytes.npos);
+  EXPECT_NE(bytes.substr(place - 150, 150).find("/Name/Identity"), bytes.npos);
 }
 
 TEST(Save, MetadataMayStayInClear) {
@@ -465,8 +487,12 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     OpenDoc updated(openWithUpdate(path, first, password));
     EXPECT_TRUE(describe(updated.kel()) == inFirst);
     EXPECT_EQ(infoOf(updated, "Title"), "new");
+    EXPECT_TRUE(PDDocGetFlags(updated) & kPDDocModified);
+    PDDocSync(updated); /* the changes of the update file are not lost */
+    EXPECT_EQ(infoOf(updated, "Title"), "new");
 
     PDDocSetInfo(updated, "Subject", "more", 4);
+    EXPECT_RAISE(err::badParameter, PDDocSync(updated));
     PDDocSave(updated, kPDSaveUpdateFile, nullptr, nullptr, nullptr, nullptr); /* into the one it came with */
     updated.close();
     OpenDoc again(openWithUpdate(path, first, password));
@@ -481,6 +507,46 @@ TEST(Save, UpdateFilesHoldEveryChange) {
       EXPECT_RAISE(0x4003001D, openWithUpdate(path, second, password));
       EXPECT_EQ(bytesOf(second), broken);
     }
+  }
+}
+
+/* Streams are changed, and an object is deleted to which another still refers. */
+TEST(Save, UpdateFilesGoOnOverSeveralSessions) {
+  for (const char* password : {static_cast<const char*>(nullptr), "secret"}) {
+    SCOPED_TRACE(password ? password : "not encrypted");
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    {
+      const OpenDoc doc(newSample());
+      if (password) protect(doc, password, password, 4, 16);
+      save(doc, path);
+    }
+    std::string expected;
+    const auto contentsIn = [](PDDoc doc) {
+      return KelDictGetKeyString(PDDocGetPageObjByNum(doc, 1), "Contents");
+    };
+    {
+      const OpenDoc doc(openWithUpdate(path, update, password));
+      KelObjDestroy(KelArrayGet(KelDictGet(PDDocGetPageObjByNum(doc, 0), atoms::Annots), 0));
+      const IOStm data = BXMemReadStmNew("other words", 11);
+      KelObj contents = contentsIn(doc);
+      KelStreamSetDataInternal(contents, data, 0, true, KelStreamDict(contents), kelNullObj, -1, false);
+      save(doc, update, kPDSaveUpdateFile);
+      expected = describe(doc.kel());
+      EXPECT_FALSE(KelObjRevert(&contents)); /* the document's own file has an older state */
+    }
+    {
+      const OpenDoc doc(openWithUpdate(path, update, password));
+      EXPECT_TRUE(describe(doc.kel()) == expected);
+      KelObj contents = contentsIn(doc);
+      EXPECT_FALSE(KelObjRevert(&contents));
+      changeSample(doc, 2, "later");
+      expected = describe(doc.kel());
+      const File file =
+          File::Open(PathName(Path(folder / "next"), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+      KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagUpdateFile, nullptr);
+    }
+    EXPECT_TRUE(describe(OpenDoc(openWithUpdate(path, folder / "next", password)).kel()) == expected);
   }
 }
 
@@ -501,6 +567,27 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
 TEST(Save, NamesTheCauseOfAFailure) {
   Folder folder;
   EXPECT_RAISE(err::fileNotFound, save(OpenDoc(newSample()), folder / "missing/file.pdf"));
+}
+
+/* A client keeps a document in memory, in a file whose name it has forgotten. */
+TEST(Save, ATemporaryFileIsReplacedByATemporaryOne) {
+  const Folder folder;
+  save(OpenDoc(newSample()), folder / "file.pdf");
+  const std::string bytes = bytesOf(folder / "file.pdf");
+  const BXFileSys memory = BXGetRamFileSys();
+  const PathName path(BXFileSysGetTempPathName(memory, nullptr), memory, false, true);
+  const File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  BXFileWrite(file.Get(), bytes.data(), static_cast<int32_t>(bytes.size()));
+  OpenDoc doc(PDDocOpenFromBXFile(file.Get(), nullptr, false));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull}}) {
+    changeSample(doc, 0, "changed");
+    save(doc, "", flags);
+  }
+  PDDocCopyToFile(doc, Path(folder / "copy.pdf"), nullptr, nullptr, nullptr);
+  EXPECT_NE(bytesOf(folder / "copy.pdf").find("changed"), std::string::npos);
+  doc.close();
+  BXFile left = nullptr;
+  EXPECT_EQ(BXFileSysOpenFile64(memory, path.Get(), kBXFileRead, &left), err::fileNotFound);
 }
 
 TEST(Save, ReplacesAFileThatTheCallerOpenedForWriting) {

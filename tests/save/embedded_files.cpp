@@ -55,6 +55,8 @@ TEST(EmbeddedFiles, MayBeEncipheredAlone) {
     EXPECT_NE(bytesOf(path).find("(page 0)"), std::string::npos);
 
     OpenDoc again(path); /* no password is needed */
+    EXPECT_EQ(PDDocGetPermissions(again) & (kPDPermPrint | kPDPermEdit | kPDPermOwner),
+              uint32_t{kPDPermPrint | kPDPermEdit});
     EXPECT_FALSE(PDFileAttachmentIsAccessible(filesOf(again)));
     EXPECT_RAISE(0x3001002A, attachmentOf(again));
     EXPECT_RAISE(0x3001002A, save(again, copy));

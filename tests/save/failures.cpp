@@ -48,6 +48,9 @@ struct Flaky {
       *error = err::fileIO;
       return 0;
     };
+    record.setPos64 = [](BXMDFile handle, int64_t position) {
+      return written.count(handle) && fails(false) ? err::fileIO : real.setPos64(handle, position);
+    };
     record.hardFlush = [](BXMDFile handle) { return fails() ? err::fileIO : real.hardFlush(handle); };
     record.replace = [](BXMDFile handle, BXPathName path, BXPathName target) {
       if (fails()) return err::fileIO;
@@ -143,6 +146,58 @@ TEST(SaveFailure, ACancelledSaveLeavesTheTarget) {
   EXPECT_EQ(folder.files(), 1u);
   params.size = offsetof(PDDocSaveParamsRec, optimizations);
   EXPECT_RAISE(err::badParameter, PDDocSaveWithParams(doc, &params));
+}
+
+/* A client that goes on working in its cancel procedure must not get a file with half of its changes. */
+TEST(SaveFailure, TheDocumentDoesNotChangeMeanwhile) {
+  struct Edit {
+    PDDoc doc;
+    int calls, kind;
+    BXErrorCode refused;
+  };
+  const BXCancelProc change = [](void* data) -> BXBool {
+    auto& edit = *static_cast<Edit*>(data);
+    if (--edit.calls) return false;
+    edit.refused = attempt([&] {
+      if (edit.kind == 0)
+        PDPageRelease(PDDocCreatePage(edit.doc, 0, {0, 99 << 16, 99 << 16, 0}));
+      else if (edit.kind == 1)
+        PDDocDeletePages(edit.doc, 0, 0, nullptr, nullptr);
+      else if (edit.kind == 2)
+        changeSample(edit.doc, 0, "meanwhile");
+      else /* as reading may do */
+        KelDocSetDirty(edit.doc->kel, true);
+    });
+    return false;
+  };
+  for (uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+    for (int kind = 0; kind < 4; ++kind) {
+      for (int calls : {1, 4, 15}) {
+        SCOPED_TRACE(testing::Message() << "flags " << flags << ", kind " << kind << ", calls " << calls);
+        const Folder folder;
+        const std::string path = folder / "file.pdf";
+        const OpenDoc doc(newSample(6));
+        save(doc, path, kPDSaveFull | kPDSaveAdopt, kPDSaveCompressAll);
+        for (int page = 0; page < 6; ++page) changeSample(doc, page, "changed");
+        const std::string bytes = bytesOf(path);
+        Edit edit = {doc, calls, kind, 0};
+        PDDocSaveParamsRec params = {};
+        params.size = sizeof params;
+        params.flags = flags;
+        params.cancel = change;
+        params.cancelData = &edit;
+        const BXErrorCode code = attempt([&] { PDDocSaveWithParams(doc, &params); });
+        if (code) {
+          EXPECT_LT(kind, 3);
+          EXPECT_EQ(code, err::objectRefuses);
+          EXPECT_TRUE(bytesOf(path) == bytes);
+          save(doc, "", flags);
+        }
+        EXPECT_TRUE(code || edit.refused || edit.calls > 0 || kind == 3);
+        EXPECT_TRUE(describe(OpenDoc(path).kel()) == describe(doc.kel()));
+      }
+    }
+  }
 }
 
 TEST(SaveFailure, AListenerCannotSaveAgain) {

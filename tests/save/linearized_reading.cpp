@@ -47,6 +47,24 @@ TEST(LinearizedReading, APageNeedsAHandfulOfRequests) {
   }
 }
 
+TEST(LinearizedReading, RequestsGoToALogThatTheClientNames) {
+  const Folder folder;
+  setenv("XDG_DATA_HOME", (folder / "").c_str(), true);
+  ServedFile served("data/linearized.pdf");
+  const OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+  PDDocReadAheadPages(doc, 40, 1);
+  EXPECT_EQ(folder.files(), 0u);
+  for (const char* name : {"../log", "log"}) {
+    EXPECT_TRUE(PDPrefSet(atomFromText("ReadAheadLog"), const_cast<char*>(name)));
+    PDDocReadAheadPages(doc, 40, 1);
+  }
+  PDPrefSet(atomFromText("ReadAheadLog"), nullptr);
+  PDDocReadAheadPages(doc, 40, 1);
+  unsetenv("XDG_DATA_HOME");
+  EXPECT_EQ(bytesOf(folder / "log"), "PDDocReadAheadPages\r\nDone\r\n");
+  EXPECT_EQ(folder.files(), 1u);
+}
+
 /* What the hints say of the pages is no longer true, but most bytes are where they were. */
 TEST(LinearizedReading, AnUpdateBehindTheFileCounts) {
   Folder folder;

@@ -178,6 +178,33 @@ TEST(LinearizedWriting, OnlySymbolFontsNeedTheirProgramsAtOnce) {
   }
 }
 
+TEST(LinearizedWriting, HintsNameWhatSeveralPagesOrTheFormShareWithThem) {
+  const Folder folder;
+  const OpenDoc doc(newSample(5));
+  const KelObj rotation = KelNewInteger(doc.kel(), true, 90), form = KelNewDict(doc.kel(), false, 0),
+               fields = KelNewArray(doc.kel(), false, 0);
+  for (int page : {1, 2, 3}) {
+    const KelObj dict = PDDocGetPageObjByNum(doc, page),
+                 field = KelArrayGet(KelDictGet(dict, atoms::Annots), 0);
+    KelDictPut(dict, atoms::Rotate, rotation);
+    KelArrayPut(fields, page - 1, field);
+  }
+  KelDictPutKeyString(form, "Fields", fields);
+  KelDictPut(PDDoc(doc)->catalog, atoms::AcroForm, form);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+
+  const OpenDoc read(folder / "out.pdf");
+  const Hints hints = hintsOf(read, bytesOf(folder / "out.pdf"));
+  for (size_t page : {1, 2, 3}) {
+    const KelObj dict = PDDocGetPageObjByNum(read, static_cast<int32_t>(page));
+    std::set<int64_t> shared;
+    for (uint32_t n = 0; n < hints.pages[page].references; ++n)
+      shared.insert(hints.groups[hints.usedGroups[hints.pages[page].firstReference + n]].obj);
+    EXPECT_TRUE(shared.contains(KelObjGetID(KelDictGet(dict, atoms::Rotate)))) << page;
+  }
+  EXPECT_TRUE(hints.form);
+}
+
 TEST(LinearizedWriting, TheDocumentGoesOnWithItsNewFile) {
   for (uint32_t compression : compressions) {
     SCOPED_TRACE(compression);

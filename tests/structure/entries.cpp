@@ -62,6 +62,9 @@ TEST(Elements, OnlyTheOwnerOfAnIDClearsIt) {
   PDSElementClearID(owner);
   EXPECT_FALSE(PDSTreeRootGetElementFromID(doc.root(), "a\0b", 3, &found));
   EXPECT_EQ(PDSElementGetID(owner, nullptr), 0);
+  for (const char* id : {"x", "x", "y"}) PDSElementSetID(owner, id, 1);
+  PDSElementSetID(doc.addElement(), "x", 1);
+  EXPECT_EQ(PDSElementGetID(owner, nullptr), 1);
 }
 
 TEST(Attributes, CarryTheRevisionAtWhichTheyWereAdded) {

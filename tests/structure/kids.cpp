@@ -138,7 +138,7 @@ TEST(DeletingPages, DropsTheirKidsAndKeepsWhatOtherPagesShare) {
        {30, streamOf("/Subtype/Form/StructParents 3", "")}});
   EXPECT_TRUE(PDPageHasStructureRefs(AcquiredPDPage(doc, 0)));
   PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
-  EXPECT_EQ(kidsOf(doc.object(10)) + kidsOf(doc.object(13)), "P[] P[0.0]0.s1");
+  EXPECT_EQ(kidsOf(doc.object(10)) + kidsOf(doc.object(13)), "P[0.0]0.s1");
   EXPECT_FALSE(KelDictKnown(doc.object(20), atoms::StructParent));
   expectSoundLinks(doc);
 }

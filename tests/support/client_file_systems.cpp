@@ -89,6 +89,8 @@ TEST(ClientFileSystem, NeedsOnlyTheBasicProcedures) {
   EXPECT_EQ(BXFileHardFlush(file), 0u);
   EXPECT_EQ(BXFileSysURLFromPath(&record, Small::path()), nullptr);
   EXPECT_EQ(BXFileSysGetFilePosLimit(&record), INT32_MAX);
+  EXPECT_EQ(BXFileSysGetStorageFreeSpace(&record, Small::path()), UINT32_MAX)
+      << "unknown, so no reason to stop";
 
   /* Without `reopen`, the file is closed and opened. */
   EXPECT_EQ(BXFileReopen(file, kBXFileRead), 0u);

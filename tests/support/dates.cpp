@@ -177,6 +177,21 @@ TEST_F(Dates, CalendarSpansAddUpFromWhereTheyBegin) {
   }
 }
 
+/* A record holds its zone in half hours. */
+TEST_F(Dates, ARecordOfAnyZoneNamesTheSameTime) {
+  for (const char* name : {"XYZ-5:45", "XYZ8:45", "XYZ-12:45"}) {
+    zone(name);
+    BXDateSetToCurrentLocalTime(date);
+    BXTimeRec record = BXDateGetLocalTime(date);
+    BXDateSetTimeFromRec(other, &record);
+    EXPECT_EQ(BXDateCompare(date, other), 0) << name;
+    ASSERT_TRUE(BXSecsToLocalTimeRec(86400, &record));
+    BXDateSetTimeFromRec(other, &record);
+    set(date, "D:19700102000000Z");
+    EXPECT_EQ(BXDateCompare(date, other), 0) << name;
+  }
+}
+
 TEST_F(Dates, CanBeTheCurrentTime) {
   zone("XYZ-5:30");
   const int64_t before = currentSeconds();

@@ -62,6 +62,13 @@ TEST(HostEncodings, GoToUnicodeAndBackWithoutLoss) {
   }
 }
 
+TEST(HostEncodings, PutTheNearestCharacterForOneTheyLack) {
+  bool lossy = false;
+  EXPECT_EQ(toHostEncoding(0, u"Dvo\u0159\u00E1k \u0101 \uFF21 \u4E2D", &lossy), "Dvor\xE1k a A .");
+  EXPECT_TRUE(lossy);
+  EXPECT_EQ(toHostEncoding(128, u"\u00A2\u2016", &lossy), "\x81\x91\x81\x61");
+}
+
 TEST(HostEncodings, ConvertAroundBrokenBytes) {
   EXPECT_EQ(fromHostEncoding(0, "\x80\x81"), u"\u20AC\u0081");
   EXPECT_EQ(fromHostEncoding(177, "a\xD9z"), u"a\uFFFDz");

@@ -1,12 +1,14 @@
 /* The machine's own files: paths, folders, sharing, and replacing a file without ever losing it. */
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "raises.h"
+#include "save/new_file.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
@@ -165,6 +167,8 @@ TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
   PathName latin = make("caf\xE9.pdf", ""); /* a name that is no UTF-8 */
   EXPECT_EQ(BXFileSysDIPathFromPathEx(nullptr, latin.Get(), nullptr, text.get()), err::fileError);
   EXPECT_EQ(take(BXFileSysDIPathFromPath(nullptr, latin.Get(), latin.Get())), "caf\xE9.pdf");
+  EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, latin.Get(), text.get()), 0u);
+  EXPECT_EQ(utf8(text), "café.pdf") << "shown as Latin letters";
   EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), nullptr), 3u);
 }
 
@@ -268,13 +272,36 @@ TEST_F(MachineFiles, TemporaryFilesArePrivate) {
     ASSERT_EQ(stat(textOf(path).c_str(), &facts), 0);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
   }
-  EXPECT_EQ(fs::status(fs::path(textOf(anywhere)).parent_path()).permissions(), fs::perms::owner_all);
 
   for (const char* missing : {"missing", "no/such/folder"})
     EXPECT_FALSE(BXFileSysSetDefaultTempPath(nullptr, named(folder / missing).Get())) << missing;
   EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, named(folder).Get()));
   EXPECT_EQ(fs::path(textOf(TempPathName(nullptr))).parent_path(), folder);
   EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, nullptr));
+}
+
+TEST_F(MachineFiles, TemporaryFilesNeedAFolderThatExists) {
+  setenv("TMPDIR", (folder / "gone").c_str(), 1);
+  EXPECT_TRUE(TempPathName(nullptr));
+  unsetenv("TMPDIR");
+}
+
+TEST_F(MachineFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
+  const File file =
+      File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  BXFileWrite(file.Get(), "before", 6);
+  const pid_t child = fork();
+  if (child == 0) {
+    char text[11] = "";
+    BXFileWrite(file.Get(), "fork", 4);
+    BXFileSetPos(file.Get(), 0);
+    BXFileRead(file.Get(), text, 10);
+    _exit(strcmp(text, "beforefork"));
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(BXFileGetEOF(file.Get()), 6) << "what the child wrote is its own";
 }
 
 /* ---- Saving ---- */
@@ -309,6 +336,28 @@ TEST_F(MachineFiles, AFileThatIsNotOursStaysAsItIs) {
   EXPECT_EQ(save(nullptr, named(folder / "inner"), "new"), err::fileOpenFailed);
   EXPECT_EQ(contents("target"), "old");
   EXPECT_EQ(names(), (std::set<std::string>{"target", "inner"}));
+}
+
+/* The folder of a container's mounted file, say. Root could change any, so it becomes somebody else. */
+TEST_F(MachineFiles, AWritableFileIsSavedInAFolderThatIsNot) {
+  constexpr uid_t nobody = 65534;
+  const PathName target = make("target", "an old and longer text");
+  chmod((folder / "target").c_str(), 0666);
+  chmod(folder.c_str(), 0555);
+  const uid_t self = geteuid();
+  ASSERT_EQ(seteuid(self == 0 ? nobody : self), 0);
+  const BXErrorCode saved = attempt([&] {
+    NewFile file(target);
+    BXFileWrite(file.Get(), "new", 3);
+    file.TakePlace();
+  });
+  const BXErrorCode made = attempt([&] { NewFile(named(folder / "other")).TakePlace(); });
+  ASSERT_EQ(seteuid(self), 0);
+  chmod(folder.c_str(), 0755);
+  EXPECT_EQ(saved, 0u);
+  EXPECT_NE(made, 0u);
+  EXPECT_EQ(contents("target"), "new");
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
 }
 
 /* A client's file system: the machine's, but one of its procedures fails. */

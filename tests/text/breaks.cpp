@@ -18,6 +18,7 @@ TEST(Breaks, SpacesGapsAndLines) {
   expectWords({{"(  one  two ) Tj (three) '", "one two\nthree"},
                {"[(ke) 80 (rn) -100 (ed) -200 (gap)] TJ", "kerned gap"},
                {"3 Tc (abc) Tj", "a b c"},
+               {"3 Tc [(ab c) 9 (d) -900 (ef)] TJ", "ab cd ef"},
                {"1 Tc (abc) Tj", "abc"},
                {"-3 Tc (ab cd) Tj", "abcd"},
                {"(x) Tj 3 Ts (2) Tj", "x2"},
@@ -51,6 +52,11 @@ TEST(Breaks, PunctuationAndHyphens) {
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {
+  for (const char* shift : {"0.3", "0.5", "0.7", "0.9", "1.1", "-0.7"})
+    EXPECT_EQ(textOfPage("/H 10 Tf (SAINT village) Tj " + std::string(shift) + " -0.5 Td (SAINT village) Tj",
+                         {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+              "SAINT village")
+        << shift;
   expectWords({{"(Hello all) Tj 0.3 0 Td (Hello all) Tj", "Hello all"},
                {"[(a) 570 (a) (l) 570 (l) (l) 570 (l)] TJ", "all"},
                {"(one) Tj (two) ' 0.5 12.5 Td (one) Tj (two) '", "one\ntwo"},
@@ -74,7 +80,8 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf [<05D305D2> -400 <05D105D0>] TJ", "\u05D0\u05D1 \u05D2\u05D3"},
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
-               {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"}});
+               {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
+               {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"}});
 }
 
 TEST(Breaks, ALongWordLosesNothing) {
@@ -99,6 +106,19 @@ TEST(Fonts, GlyphNames) {
                {"/B 10 Tf (ab) Tj", "αβ"},
                {"/Z 10 Tf (4) Tj", "✔"},
                {"/E 10 Tf (ab) Tj", "ab"}},
+              parts);
+}
+
+TEST(Fonts, CodesWithoutCharactersStillFormWords) {
+  const PageParts parts = {
+      .fonts =
+          "/S<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FontDescriptor<</Flags 4>>>>"
+          "/E<</Type/Font/Subtype/TrueType/BaseFont/None/FirstChar 32/LastChar 33/Widths[500 500]"
+          "/FontDescriptor<</Type/FontDescriptor/FontName/None/Flags 4>>/ToUnicode 10 0 R>>",
+      .objects = {{10, streamOf("begincmap 0 beginbfchar endbfchar endcmap")}}};
+  expectWords({{"/S 10 Tf (this text) Tj", "this text"},
+               {"/E 10 Tf (this text) Tj", "this text"},
+               {"/Missing 10 Tf (this text) Tj", "this text"}},
               parts);
 }
 

@@ -73,6 +73,11 @@ TEST(Selections, RectanglesOffsetsAndNumbers) {
     const PDHiliteEntry entries[] = {{1, 0}, {3, 9}};
     EXPECT_EQ(textOf(held(PDTextSelectCreatePageHilite(page, entries, 2))), "one two three");
     EXPECT_EQ(textOf(held(PDTextSelectCreateWordHilite(page, entries, 2))), "two\r\nfour");
+    using Create = PDTextSelect(PDPage, PDWordFinder, const uint16_t*, int32_t);
+    const HFT coreTool = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0);
+    const uint16_t offsets[] = {14, 5, 5, 999};
+    EXPECT_EQ(textOf(held(reinterpret_cast<Create*>(coreTool[164])(page, nullptr, offsets, 4))),
+              "two\r\nfour");
   }
   doc.close();
   EXPECT_EQ(PDTextSelectGetPage(selection.get()), -1);

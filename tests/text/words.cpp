@@ -269,6 +269,16 @@ TEST(Finders, OneStringCannotMultiplyTextWithoutEnd) {
   EXPECT_RAISE(err::tooComplex, Finder(doc).text());
 }
 
+TEST(Finders, CodesThatToUnicodeLacksAreReadByTheirNames) {
+  const std::string map =
+      "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <00> <FF> "
+      "[<0041><0042>] endbfrange endcmap";
+  const TestDoc doc(onePage("/M 10 Tf(\\001word)Tj",
+                            {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 10 0 R>>",
+                             .objects = {{10, streamOf(map)}}}));
+  EXPECT_EQ(Finder(doc).text(), "Bword");
+}
+
 TEST(Filters, StripAndSplit) {
   char out[32];
   EXPECT_TRUE(PDWordFilterString(nullptr, out, "a, ((b)) -- c.d -5"));

@@ -46,7 +46,8 @@ typedef void (*BXHFTDestroyProc)(BXHFTServer server, void* clientData);
 
 enum { kHFTEntryReplaceable = 0x1 };
 
-/* Registers a server under a name, for this thread. `destroy` may be NULL. */
+/* Registers a server under a name, for this thread. `destroy` may be NULL. It is not called when the plug-in
+ * that made the server is unloaded: such a plug-in forgets its tables in its first phase. */
 TOVK_API BXHFTServer BXHFTServerNew(const char* name, BXHFTProvideProc provide, BXHFTDestroyProc destroy,
                                     void* clientData);
 /* Unregisters the server and calls its destroy procedure. */

@@ -43,9 +43,10 @@ struct PDAnnotHandler {
   void (*Destroy)(PDAnnotHandler* handler);
   void* reserved;
   /* Returns the form XObject to draw in place of the normal appearance. When printing, the null object leaves
-   * the annotation out. On a screen, the null object keeps the normal appearance, and an annotation that has
-   * none is not drawn. `rect` is the annotation's rectangle, or NULL when the call only asks whether there is
-   * a form. `mode` is 1 when the page contents are drawn too, and 2 when only form fields are. */
+   * the annotation out. On a screen, the null object keeps the normal appearance; there, only annotations
+   * that have one are asked for, and 3D annotations. `rect` is the annotation's rectangle, or NULL when the
+   * call only asks whether there is a form. `mode` is 1 when the page contents are drawn too, and 2 when only
+   * form fields are. */
   KelObj (*GetAppearance)(PDAnnotHandler* handler, PDAnnot annot, const BXFixedRect* rect, uint32_t mode);
 };
 

@@ -70,7 +70,8 @@ TOVK_API void PDBookmarkAddPrev(PDBookmark bookmark, PDBookmark item);
  * copied into this one, gets the title and becomes the last child of `parent`. Raises kBXErrBadOutline when
  * that outline is empty. */
 TOVK_API void PDBookmarkAddSubtree(PDBookmark parent, PDBookmark root, const char* title);
-/* Takes the item out of its tree, with all below it. It can be linked again. */
+/* Takes the item out of its tree, with all below it. It can be linked again. If a full save may come in
+ * between, protect it with KelObjAcquire: such a save drops what nothing refers to. */
 TOVK_API void PDBookmarkUnlink(PDBookmark bookmark);
 /* Unlinks and destroys the item and all below it. */
 TOVK_API void PDBookmarkDestroy(PDBookmark bookmark);

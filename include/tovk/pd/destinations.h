@@ -20,9 +20,9 @@ TOVK_API BXBool PDViewDestIsValid(PDViewDest dest);
 TOVK_API PDViewDest PDViewDestFromKelObj(KelObj obj);
 /* The array; the null object when the destination is not valid. */
 TOVK_API KelObj PDViewDestGetKelObj(PDViewDest dest);
-/* Stores the page index, the fit type, and the coordinates and zoom, which are kPDUnspecified where the
- * destination has none. Any pointer may be NULL. Raises kBXErrBadAction for anything but an array: resolve
- * names first. */
+/* Stores the page index, which is -1 when the page was deleted, the fit type, and the coordinates and zoom,
+ * which are kPDUnspecified where the destination has none. Any pointer may be NULL. Raises kBXErrBadAction
+ * for anything but an array: resolve names first. */
 TOVK_API void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect,
                                 BXFixed* zoom);
 /* Returns the destination that a name or a string stands for, or the null object. Any other object is

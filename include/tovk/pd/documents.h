@@ -20,7 +20,7 @@
 
 #include "tovk/pd/types.h"
 
-enum { kPDDocCreateNoMetadata = 0x1 }; /* no document information and no XMP metadata */
+enum { kPDDocCreateNoMetadata = 0x1 }; /* PDDocSetInfo does nothing, and a save writes no XMP metadata */
 
 typedef struct PDDocCreateParams {
   uint32_t size; /* sizeof(PDDocCreateParams) */
@@ -31,7 +31,13 @@ typedef struct PDDocCreateParams {
  * and returns 0 to give up. The document opens only if a password was accepted. */
 typedef BXBool (*PDAuthProc)(PDDoc doc, void* clientData);
 
-enum { kPDDocOpenRepair = 0x1 }; /* rebuild damaged cross-reference data */
+enum {
+  kPDDocOpenRepair = 0x1, /* rebuild damaged cross-reference data */
+  /* Streams may take their data from other files that the document names, in its own folder and below.
+   * Without this flag such streams are empty. Set it only for documents that may read those files: what is in
+   * them shows on pages, and a save can copy it into the document. */
+  kPDDocOpenExternalStreams = 0x2
+};
 
 typedef struct PDDocOpenParams {
   size_t size; /* sizeof(PDDocOpenParams) */
@@ -60,16 +66,19 @@ TOVK_API PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authoriz
 /* As PDDocOpen, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData,
                            BXBool repair);
-/* As PDDocOpen, from a file that is open for reading. The caller closes the file, after the document. */
+/* As PDDocOpen, from a file that is open for reading. The caller closes the file, after the document. A full
+ * save of the document leaves `file` as it is: read the result from PDDocGetFile, or copy it with
+ * PDDocCopyToFile, before the document is closed. */
 TOVK_API PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair);
 /* As PDDocOpenFromBXFile, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair);
 /* As PDDocOpen, and can also apply an update file (kPDSaveUpdateFile). Raises kBXErrBadParameter if `params`
  * has neither a path nor a file. */
 TOVK_API PDDoc PDDocOpenWithParams(const PDDocOpenParams* params);
-/* Reads the document again from its file. Pages that are held keep their index; objects of the old state must
- * not be used again. Raises kBXErrBadParameter for a document without a file or with unsaved changes, and
- * what PDDocOpen raises; the document is then as before. */
+/* Reads the document again from its file, and from its update file if it was opened with one. Pages that are
+ * held keep their index; objects of the old state must not be used again. Raises kBXErrBadParameter for a
+ * document without a file or with unsaved changes, and what PDDocOpen raises; the document is then as before.
+ */
 TOVK_API void PDDocSync(PDDoc doc);
 /* Adds a reference, which takes one more PDDocClose. */
 TOVK_API void PDDocAcquire(PDDoc doc);

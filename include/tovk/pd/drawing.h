@@ -202,7 +202,7 @@ TOVK_API void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool in
 typedef struct PDThumbCreationRec {
   uint32_t size;            /* sizeof(PDThumbCreationRec) */
   BXAtom colorSpace;        /* DeviceRGB or DeviceGray */
-  int32_t bitsPerComponent; /* 8; with a lookup table also 1, 2 or 4 */
+  int32_t bitsPerComponent; /* 8; also 1, 2 or 4 for DeviceGray and with a lookup table */
   int32_t hival;            /* the highest index of the table */
   const uint8_t* lookup;    /* the components of each color; NULL for a thumbnail that is not indexed */
 } PDThumbCreationRec;

@@ -71,8 +71,10 @@ TOVK_API BXBool PDFontWasFauxed(PDFont font);
 enum {
   kPDFontRealized = 1,           /* a font program has been chosen */
   kPDFontSubstitutionFailed = 2, /* no font program fits, so every code shows a bullet */
-  kPDFontSubstituted = 4,        /* the chosen program has another name than the font */
-  kPDFontDefaultSubstitute = 8   /* the chosen program is the default substitute */
+  /* The chosen program has another name than the font. Another name of the same standard font does not count:
+   * Helvetica-Bold may show Arial,Bold. */
+  kPDFontSubstituted = 4,
+  kPDFontDefaultSubstitute = 8 /* the chosen program is the default substitute */
 };
 /* Returns those flags; 0 until the font is first drawn or printed. */
 TOVK_API uint32_t PDFontGetRealizedFlags(PDFont font);

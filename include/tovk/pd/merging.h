@@ -17,23 +17,24 @@ enum {
   /* Copy the article threads, with their beads on the inserted pages. */
   kPDInsertThreads = 0x0002,
   /* Insert all pages of the source, whatever `startPage` and `numPages` are, and copy its bookmarks and named
-   * destinations too. */
+   * destinations too. Attached files are not copied: enter a KelObjCopy of each file specification in the
+   * target's EmbeddedFiles tree (PDDocCreateNameTree, PDNameTreePut). */
   kPDInsertAll = 0x1000
 };
 
 /* Copies `numPages` pages (kPDAllPages: up to the last) of the source, starting at `startPage`, and inserts
  * them after page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers
- * and tags come with them. Links to pages that are not copied lead nowhere; links by name work only with
- * kPDInsertAll. A copied font that the target has already is merged with the target's. Page labels are not
- * copied.
+ * and tags come with them. Links and bookmarks to pages that are not copied lead nowhere. A copied font that
+ * the target has already is merged with the target's. Page labels are not copied.
  *
- * Form fields join the target's form. A field of the same full name keeps its value and gains the widgets; a
- * widget of another field type is left out, which is noted on the document.
+ * Form fields join the target's form. A field of the same full name gains the widgets. It keeps its value, or
+ * takes the new one if it is blank; a widget of another field type is left out, which is noted on the
+ * document.
  *
  * A cancel raises nothing and keeps the pages copied so far, which are the last of the range. When copying
- * fails, the new pages are removed again; when only bookmarks, threads or tags fail, the pages stay and the
- * error is raised. Raises kBXErrSourceTooNew for a source of PDF 2.0 or later, and kBXErrNoSpaceForPages when
- * the target's volume is too full. */
+ * fails, the new pages are removed again; when only bookmarks, threads, tags or form fields fail, the pages
+ * stay and the error is raised. Raises kBXErrSourceTooNew for a source of PDF 2.0 or later, and
+ * kBXErrNoSpaceForPages when the target's volume is too full. */
 TOVK_API void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t startPage,
                                int32_t numPages, uint16_t flags, const BXProgressMonitorProcs* monitor,
                                void* monitorData, BXCancelProc cancel, void* cancelData);
@@ -46,8 +47,9 @@ TOVK_API void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, i
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);
 
-/* Moves a page, with its label, to follow page `moveAfter` (or kPDBeforeFirstPage). Both indexes are those
- * from before the move. */
+/* Moves a page to follow page `moveAfter` (or kPDBeforeFirstPage). Both indexes are those from before the
+ * move. A label that is set for this page alone moves with it. Otherwise the page is numbered like the pages
+ * before it, and those behind it count on. */
 TOVK_API void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove);
 
 #endif

@@ -83,7 +83,8 @@ TOVK_API BXText PDDocGetXAPMetadata(PDDoc doc);
 /* Replaces the whole packet, and rebuilds the information dictionary from the new packet. Raises
  * kBXErrNotXMP, which changes nothing, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
-/* Returns the value of one property; empty when there is none. `nameSpace` is its URI. */
+/* Returns the value of one property; empty when there is none. `nameSpace` is its URI. `path` names the
+ * property, or a part of it: "creator[2]", "title[?xml:lang='de']", "DerivedFrom/documentID". */
 TOVK_API BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path);
 /* Sets one property; `prefix` is for a namespace that the packet does not have yet. The information
  * dictionary is updated to match. Raises kBXErrNotXMP when the file's packet is damaged, and

@@ -25,9 +25,9 @@ TOVK_API void PDPageRelease(PDPage page);
  * last. The page is returned acquired: release it. Raises kBXErrBadParameter for an index out of range. */
 TOVK_API PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox);
 /* Deletes the pages `first` to `last`, both included. `last` may be kPDLastPage. When `first` is kPDAllPages,
- * all pages are deleted. `monitor` may be NULL. Page labels and logical structure are updated; links to the
- * pages lead nowhere. Raises kBXErrBadParameter for a bad range, and kBXErrNotPermitted when pages may not be
- * deleted. */
+ * all pages are deleted. `monitor` may be NULL. Page labels and logical structure are updated, and form
+ * fields whose widgets were all on these pages go with them; links to the pages lead nowhere. Raises
+ * kBXErrBadParameter for a bad range, and kBXErrNotPermitted when pages may not be deleted. */
 TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                void* clientData);
 

@@ -31,8 +31,8 @@ TOVK_API int32_t PDXlateToExtPDFDocEnc(const char* text, int32_t length, BXBool 
 /* ---- Preferences of the thread ---- */
 
 /* Gets a preference whose value is a pointer; returns 0 for an unknown key. The keys are BlendingColorSpace
- * (the color space object of the graphics library in which all transparency is blended) and those of
- * tovk/pdoc/usage.h. */
+ * (the color space object of the graphics library in which all transparency is blended), ReadAheadLog
+ * (tovk/pd/read_ahead.h) and those of tovk/pdoc/usage.h. */
 TOVK_API BXBool PDPrefGet(BXAtom key, void** value);
 /* Sets a preference of PDPrefGet. The caller still owns what `value` points to. Returns 0 for an unknown key.
  */

@@ -1,6 +1,10 @@
 /* For documents whose file the client delivers in pieces, as in a download (kBXFileServedInPieces). These
  * functions ask the client for bytes before they are needed. The first three need the hint tables of a
- * linearized file, and do nothing for any other file. On a local file all do nothing. */
+ * linearized file, and do nothing for any other file. On a local file all do nothing.
+ *
+ * To see what is requested when, name a log: PDPrefSet(BXAtomFromString("ReadAheadLog"), "requests.log").
+ * Each request then adds two lines to the file of this name in $XDG_DATA_HOME, or else in ~/.local/share: the
+ * name of the function, and "Done". The name must stay valid, and have no "/"; NULL ends the log. */
 #ifndef TOVK_PD_READ_AHEAD_H
 #define TOVK_PD_READ_AHEAD_H
 

@@ -81,12 +81,19 @@ typedef struct PDDocSaveParamsRec {
 
 /* Saves the document to `path`, or to its own file when that is NULL. `flags` are kPDSave flags; `fileSys`
  * and `monitor` may be NULL. A full save replaces an existing file in one step, when the new one is complete.
- * An incremental save appends to the file, and cuts the update off again if it fails. Raises
- * kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a path. */
+ * An incremental save appends to the file, and cuts the update off again if it fails.
+ *
+ * Raises kBXErrFileChanged if another program has cut off or rewritten the document's file, so that the
+ * document is no longer complete; and, for a save to its own file, also if there is something new in that
+ * file's place. PDDocSync then reads the new file, and a full save to its path replaces it.
+ *
+ * Also raises kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a
+ * path. New security settings need the permission kPDPermOprSecure. */
 TOVK_API void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                         const BXProgressMonitorProcs* monitor, void* monitorData);
-/* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled, and
- * kBXErrNeedsFullSave when an update file cannot hold the changes. */
+/* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled,
+ * kBXErrNeedsFullSave when an update file cannot hold the changes, and kBXErrObjectRefuses when a procedure
+ * in `params` changes the document while it is written. */
 TOVK_API void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params);
 /* What PDDocSave does unless a plug-in has replaced it in the table "PDModel". */
 TOVK_API void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,

@@ -125,15 +125,19 @@ typedef struct PDCryptHandlerRec {
    * belong to the settings that PDDocGetNewSecurityData returns during the call. */
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
   /* Writes the handler's entries into the encryption dictionary of a save. With V 4, the file is encrypted by
-   * the crypt filters that it writes there: CF, StmF and StrF. */
+   * the crypt filters that it writes there: CF, StmF and StrF. Those that a client has set are there already.
+   */
   void (*fillEncryptDict)(PDDoc doc, KelObj encryptDict);
   void* reserved9;
   void* reserved10;
   void* reserved11;
   void (*freeCryptData)(PDDoc doc, uint8_t* key);
-  /* Called in place of newCryptData; also stores the algorithm's version (V of the encryption dictionary). */
+  /* Called in place of newCryptData; also stores the algorithm's version, which becomes V of the encryption
+   * dictionary. If fillEncryptDict writes another V, the save raises kBXErrUnsupportedCipher. */
   void (*newCryptDataEx)(PDDoc doc, uint8_t** key, int32_t* length, int32_t* version);
-  /* Returns what PDDocPermRequest is to return: kPDPermGranted, or the reason why not. */
+  /* Returns what PDDocPermRequest is to return: kPDPermGranted, or the reason why not. While a document is
+   * opened, it is asked for kPDPermOprOpen on kPDPermObjDocument without `authData`. The document opens
+   * without a password if that is granted and `authorize` proves a role without `authData`. */
   int32_t (*permRequest)(PDDoc doc, int32_t object, int32_t operation, const void* authData);
   void* reserved15;
   void* reserved16;
@@ -205,8 +209,9 @@ TOVK_API int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operati
 
 /* The handler of the next save; BXAtomNull when that save will not encrypt. */
 TOVK_API BXAtom PDDocGetNewCryptHandler(PDDoc doc);
-/* Chooses the handler of the next save. If it already protects the document, its present settings stay;
- * otherwise it starts with its default settings. BXAtomNull removes the encryption. Raises
+/* Chooses the handler of the next save, which raises kBXErrNotPermitted unless the document allows
+ * kPDPermOprSecure on kPDPermObjDocument. If the handler already protects the document, its present settings
+ * stay; otherwise it starts with its default settings. BXAtomNull removes the encryption. Raises
  * kBXErrBadParameter for a name that is not registered. */
 TOVK_API void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler);
 /* Like PDDocSetNewCryptHandler, with client data for the handler. */
@@ -225,7 +230,10 @@ TOVK_API void* PDDocGetNewSecurityData(PDDoc doc);
  * number that the handler gives its matrix: 3 for "Standard". Both pointers may be NULL. */
 TOVK_API BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
 /* Sets the method of a crypt filter: V2, AESV2 or None. Call it before PDDocSetNewCryptFilterData. Raises
- * kBXErrUnsupportedCipher and kBXErrNotPermitted. */
+ * kBXErrUnsupportedCipher and kBXErrNotPermitted.
+ *
+ * This function and the next two are for the handlers of clients, with version 4. "Standard" always uses its
+ * own filter, StdCF, with the method and key of its settings. */
 TOVK_API void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom method);
 /* Sets the key of a crypt filter to a copy of `key`, which is used in place of the security handler's. Raises
  * kBXErrBadParameter for a key of more than 16 bytes, and kBXErrNotPermitted. */

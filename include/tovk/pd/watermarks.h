@@ -2,7 +2,10 @@
  *
  * Both functions make one form XObject, which all pages share. They raise kBXErrBadParameter for a NULL
  * record or a value out of range, and kBXErrNotPermitted when the document may not be modified. When one page
- * fails, those before it keep their watermark. Fields beyond a record's `size` count as 0. */
+ * fails, those before it keep their watermark. Fields beyond a record's `size` count as 0.
+ *
+ * A watermark is not tagged. In a tagged document, put its form into a container with the tag Artifact
+ * (tovk/pde/marked_content.h), or screen readers may read it on every page. */
 #ifndef TOVK_PD_WATERMARKS_H
 #define TOVK_PD_WATERMARKS_H
 

@@ -60,7 +60,13 @@ TOVK_API int32_t PDEContentGetNumElems(PDEContent content);
 /* Returns the element at `index`, borrowed; NULL for an index out of range. */
 TOVK_API PDEElement PDEContentGetElem(PDEContent content, int32_t index);
 /* Inserts the element and acquires it. `after` is the index of the element that precedes it, kPDEBeforeFirst
- * or kPDEAfterLast. */
+ * or kPDEAfterLast. Raises kBXErrBadParameter for an index below those, for a container or group that the
+ * content is itself part of, and when containers and groups would be nested too deeply (256 levels).
+ *
+ * A tagged container brings its MCID along. On another page, or a second time on the same one, that number
+ * belongs to another structure element or to none. So call PDSElementRemoveKidMC before you take the
+ * container off its page, remove the MCID from a copy's property list, and then call PDSElementInsertMCAsKid.
+ */
 TOVK_API void PDEContentAddElem(PDEContent content, int32_t after, PDEElement element);
 /* Removes the element at `index` and releases it. Does nothing for an index out of range. */
 TOVK_API void PDEContentRemoveElem(PDEContent content, int32_t index);
@@ -106,7 +112,8 @@ TOVK_API void PDEContentSetStreamOwner(PDEContent content, KelObj owner);
 TOVK_API PDEGroup PDEGroupCreate(void);
 /* Returns the elements of the group, borrowed; NULL when it has none. */
 TOVK_API PDEContent PDEGroupGetContent(PDEGroup group);
-/* Acquires `content`, which may be NULL, as the elements of the group. */
+/* Acquires `content`, which may be NULL, as the elements of the group. Raises kBXErrBadParameter for a
+ * content that the group is itself part of, and when groups would be nested too deeply. */
 TOVK_API void PDEGroupSetContent(PDEGroup group, PDEContent content);
 /* Returns the beginning of a group as an element of its own, for flat lists such as clips. */
 TOVK_API PDEBeginGroup PDEBeginGroupCreate(void);

@@ -36,8 +36,10 @@ TOVK_API void PDEElementSetMatrix(PDEElement element, const BXFixedMatrix* matri
 TOVK_API PDEClip PDEElementGetClip(PDEElement element);
 /* Acquires `clip` as the element's clip. NULL removes the clip. */
 TOVK_API void PDEElementSetClip(PDEElement element, PDEClip clip);
-/* Returns a new element, which the caller releases. PostScript XObjects and the begin and end markers cannot
- * be copied: kBXErrBadParameter. */
+/* Returns a new element, which the caller releases. It shares its images, forms and ExtGStates with the
+ * original, until it is written into another document. A tagged container keeps its MCID: see
+ * PDEContentAddElem. PostScript XObjects and the begin and end markers cannot be copied: kBXErrBadParameter.
+ */
 TOVK_API PDEElement PDEElementCopy(PDEElement element, uint32_t flags);
 
 /* Returns whether the element covers the point, ignoring its clip. A path is tested where it paints; text and

@@ -4,8 +4,17 @@
 
 #include "tovk/pde/objects.h"
 
-/* PDEFontAttrs.fontKind */
-enum { kPDEFontKindType1 = 1, kPDEFontKindTrueType, kPDEFontKindCIDType0, kPDEFontKindComposite };
+/* PDEFontAttrs.fontKind. Only system fonts have the last three, which are OpenType fonts, and one that is
+ * assembled from other fonts has 0 there. Most TrueType fonts of today are kPDEFontKindOpenTypeTrueType. */
+enum {
+  kPDEFontKindType1 = 1,
+  kPDEFontKindTrueType,
+  kPDEFontKindCIDType0,
+  kPDEFontKindComposite,        /* assembled from other fonts */
+  kPDEFontKindOpenType = 6,     /* with CFF outlines */
+  kPDEFontKindOpenTypeCID,      /* with CID-keyed CFF outlines */
+  kPDEFontKindOpenTypeTrueType, /* with TrueType outlines and layout features */
+};
 
 /* Atoms are BXAtomNull, and numbers 0, where the font says nothing. The numbers from `fontBBox` to `avgWidth`
  * are in thousandths of the font size. */

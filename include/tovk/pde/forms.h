@@ -17,11 +17,12 @@ TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
 /* Returns the form's elements, parsed on first use. The caller releases the result. */
 TOVK_API PDEContent PDEFormGetContent(PDEForm form);
 /* Writes `content` into the form's stream, which changes every place where the form is painted. Resources is
- * replaced, and BBox becomes the box of the elements. The form does not keep `content`. */
+ * replaced, and BBox grows to hold the elements that the form did not have. Those that it had and that BBox
+ * cropped stay cropped: if need be, they get the old BBox as a clip. The form does not keep `content`. */
 TOVK_API void PDEFormSetContent(PDEForm form, PDEContent content);
 /* Whether the form has a Group entry. */
 TOVK_API BXBool PDEFormHasXGroup(PDEForm form);
-/* Returns the form's group dictionary as an object, or NULL when the form has no Group entry. */
+/* Returns the form's group dictionary as an object, or NULL when Group is missing or no dictionary. */
 TOVK_API PDEXGroup PDEFormAcquireXGroup(PDEForm form);
 /* Makes the form a transparency group. */
 TOVK_API void PDEFormSetXGroup(PDEForm form, PDEXGroup group);

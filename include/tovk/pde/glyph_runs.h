@@ -1,6 +1,9 @@
 /* Text that the client has laid out itself: glyphs with their positions, and the characters that they stand
  * for. If a glyph always stands for the same characters, they go into the font's ToUnicode CMap. Otherwise
- * the characters are written as ActualText. */
+ * the characters are written as ActualText.
+ *
+ * Give the glyphs in reading order, for Hebrew and Arabic from right to left, with their positions. A word
+ * whose glyphs run against its characters becomes one ActualText, which some programs do not read. */
 #ifndef TOVK_PDE_GLYPH_RUNS_H
 #define TOVK_PDE_GLYPH_RUNS_H
 

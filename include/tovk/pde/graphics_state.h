@@ -4,8 +4,9 @@
 
 #include "tovk/pde/colors.h"
 
-/* PDEGraphicState.wasSetFlags. In the content of a form, what was not set is inherited from where the form is
- * painted. */
+/* PDEGraphicState.wasSetFlags. An element that was parsed from a form inherits what was not set from where
+ * the form is painted; a bit beyond these tells such a state. What a new element does not set has the value
+ * in its record, in a form too. */
 enum {
   kPDEFillColorSpaceWasSet = 0x001,
   kPDEFillColorValueWasSet = 0x002,
@@ -37,7 +38,7 @@ typedef struct PDEGraphicState {
   PDEColorSpec stroke;
   PDEDash dash;
   BXFixed lineWidth;
-  BXFixed miterLimit;
+  BXFixed miterLimit; /* below 1 counts as 10 when a record is set */
   BXFixed flatness;
   int32_t lineCap;
   int32_t lineJoin;
@@ -100,7 +101,7 @@ TOVK_API BXBool PDEExtGStateGetTK(PDEExtGState state);
 TOVK_API void PDEExtGStateSetTK(PDEExtGState state, BXBool knockout);
 /* Whether there is an SMask entry, even the name None. */
 TOVK_API BXBool PDEExtGStateHasSoftMask(PDEExtGState state);
-/* Returns the soft mask, or NULL when there is no SMask entry. */
+/* Returns the soft mask, or NULL when SMask is missing or is neither a dictionary nor a name. */
 TOVK_API PDESoftMask PDEExtGStateAcquireSoftMask(PDEExtGState state);
 /* Sets the SMask entry. The mask's coordinates are those of the content stream that is written; the matrix of
  * an element that uses the mask does not apply to them. */
@@ -111,7 +112,7 @@ TOVK_API void PDEExtGStateSetSoftMask(PDEExtGState state, PDESoftMask mask);
 
 typedef enum PDESoftMaskType { kPDESoftMaskLuminosity = 1, kPDESoftMaskAlpha = 2 } PDESoftMaskType;
 
-/* Returns the object for a soft-mask dictionary or the name None. */
+/* Returns the object for a soft-mask dictionary or the name None; anything else raises kBXErrBadParameter. */
 TOVK_API PDESoftMask PDESoftMaskCreateFromKelObj(const KelObj* mask);
 /* Returns the mask None, whatever `name` is. */
 TOVK_API PDESoftMask PDESoftMaskCreateFromName(BXAtom name);
@@ -139,7 +140,7 @@ TOVK_API void PDESoftMaskSetTransferFunction(PDESoftMask mask, KelObj function);
 
 enum { kPDEXGroupTransparency = 1 };
 
-/* Returns the object for a group dictionary. */
+/* Returns the object for a group dictionary; anything else raises kBXErrBadParameter. */
 TOVK_API PDEXGroup PDEXGroupCreateFromKelObj(const KelObj* dict);
 /* Creates a group with a new dictionary in `doc`. `type` must be kPDEXGroupTransparency. */
 TOVK_API PDEXGroup PDEXGroupCreate(KelDoc doc, int32_t type);

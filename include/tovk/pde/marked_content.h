@@ -20,7 +20,8 @@ TOVK_API BXBool PDEContainerGetDict(PDEContainer container, KelObj* dict, BXBool
 TOVK_API void PDEContainerSetDict(PDEContainer container, const KelObj* dict, BXBool isInline);
 /* Returns the elements inside the sequence, borrowed; NULL when it has none. */
 TOVK_API PDEContent PDEContainerGetContent(PDEContainer container);
-/* Acquires `content`, which may be NULL, as the elements inside the sequence. */
+/* Acquires `content`, which may be NULL, as the elements inside the sequence. Raises kBXErrBadParameter for a
+ * content that the container is itself part of, and when containers would be nested too deeply. */
 TOVK_API void PDEContainerSetContent(PDEContainer container, PDEContent content);
 /* Returns the XMP packet of the property list as a new text, empty when there is none. */
 TOVK_API BXText PDEContainerGetXAPMetadata(PDEContainer container);

@@ -10,12 +10,17 @@
  * for them: for each document, after its last text is written and before it is saved. The functions that do
  * so return at once when their work is not pending, and may be called again after more text.
  *
- * A save does not do that work: without PDEFontSubsetNow the font program is missing from the saved file.
- * As long as the client holds the font, it can still call PDEFontSubsetNow and save again. That no longer
- * works after PDEPurgeCache, which forgets the document's copy of the font; later text gets a new copy.
+ * A save does not do that work: without PDEFontSubsetNow the font program is missing from the saved file, and
+ * a warning handler gets kBXWarningFont with the number kPDEFontNotEmbeddedWarning and the font's object
+ * number. As long as the client holds the font, it can still call PDEFontSubsetNow and save again. That no
+ * longer works after PDEPurgeCache, which forgets the document's copy of the font; later text gets a new
+ * copy.
  *
  * Text beyond WinAnsiEncoding is given in a code page (PDSysEncodingCreateFromCodePage), in a CMap for a
  * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is not accepted.
+ *
+ * Codes are drawn from left to right as they come, neither reordered nor joined: Hebrew must be given
+ * backwards. Arabic must be shaped first, and then written with tovk/pde/glyph_runs.h.
  */
 #ifndef TOVK_PDE_NEW_FONTS_H
 #define TOVK_PDE_NEW_FONTS_H
@@ -63,6 +68,10 @@ TOVK_API PDEFont PDEFontCreateFromSysFontWithParams(PDSysFont sysFont, const PDE
 /* ---- Pending work ---- */
 
 enum { kPDEFontNeedsWidths = 0x10000, kPDEFontNeedsToUnicode = 0x20000, kPDEFontNeedsEmbedding = 0x40000 };
+
+/* The number of a warning of type kBXWarningFont: the saved document has text in a font that must be
+ * embedded, but for which PDEFontSubsetNow or its like was not called. */
+enum { kPDEFontNotEmbeddedWarning = 4 };
 
 /* Returns the kPDEFontNeeds flags: the work to be done in each document that uses the font. A flag stays set
  * after the work is done for one document. */

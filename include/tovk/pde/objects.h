@@ -8,8 +8,8 @@
  * Records are passed with their size in bytes, normally `sizeof` the record. With a smaller size, the last
  * fields are not stored, and count as 0 when the library reads the record.
  *
- * Objects belong to the thread that made them. They outlive their document: when it closes, what they need of
- * it is copied into a scratch document of the library. */
+ * Objects belong to the thread that made them. They outlive their document, and a save that drops what no
+ * page uses any more: what they need of it is copied into a scratch document of the library. */
 #ifndef TOVK_PDE_OBJECTS_H
 #define TOVK_PDE_OBJECTS_H
 
@@ -103,8 +103,9 @@ TOVK_API void* PDEGetTag(PDEObject object, BXExtension client, uintptr_t key);
 /* Removes the first value under the key, if there is one. */
 TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
 
-/* Makes the library forget which PDE objects stand for objects of the document. PDE objects that are still
- * referenced get private copies of their document objects, as if the document had closed. NULL is ignored. */
+/* Makes the library forget which PDE objects stand for objects of the document. Those that are still
+ * referenced stay usable, but new ones are made for the same document objects from now on. NULL is ignored.
+ */
 TOVK_API void PDEPurgeCache(PDDoc doc);
 
 /* Stores a preference of the thread: 0 when it is off, as at first, and any other value when it is on.

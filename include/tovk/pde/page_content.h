@@ -5,14 +5,16 @@
 
 #include "tovk/pde/content.h"
 
-/* Returns the page's content, or NULL when it cannot be parsed. Give it back with PDPageReleasePDEContent,
- * not PDERelease. After a save, or after the page is changed by other functions, the content stays usable but
- * is no longer tied to the page. */
+/* Returns the page's content, or NULL when it cannot be parsed, or damage hides a part of it. Give it back
+ * with PDPageReleasePDEContent, not PDERelease. A client can keep it over saves, and go on editing. After other
+ * functions have changed the page, the next call parses it anew; a content that was acquired before stays usable,
+ * but is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
 /* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. */
 TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);
-/* Writes the acquired content into the page's Contents and Resources, and tells the other holders. Does
- * nothing for a page whose content is not cached. */
+/* Writes the acquired content into the page's Contents and Resources, and tells the other holders. Raises
+ * kBXErrBadParameter when the content that `self` acquired last is no longer tied to the page. Does nothing
+ * for a page whose content is not cached, and not held by `self`. */
 TOVK_API void PDPageSetPDEContentCanRaise(PDPage page, BXExtension self);
 /* Like PDPageSetPDEContentCanRaise, but returns false instead of raising. */
 TOVK_API BXBool PDPageSetPDEContent(PDPage page, BXExtension self);

@@ -56,8 +56,8 @@ TOVK_API void PDSElementSetLanguage(PDSElement element, const char* bytes, int32
 
 /* Returns the length of the ID, 0 for none. Unless `buffer` is NULL it copies the bytes, without a zero. */
 TOVK_API int32_t PDSElementGetID(PDSElement element, char* buffer);
-/* Sets the ID and enters it in the IDTree; raises kBXErrDuplicateEntry when it is taken. An earlier ID of the
- * element stays in the tree unless it was cleared first. The document must have a tree root. */
+/* Sets the ID and enters it in the IDTree, in place of an earlier ID of the element. Raises
+ * kBXErrDuplicateEntry when another element has it. The document must have a tree root. */
 TOVK_API void PDSElementSetID(PDSElement element, const char* id, int32_t length);
 /* Removes the ID from the element and from the IDTree. */
 TOVK_API void PDSElementClearID(PDSElement element);

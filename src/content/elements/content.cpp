@@ -1,6 +1,7 @@
 #include "content/elements/content.h"
 
 #include "content/elements/marked_content.h"
+#include "support/limits.h"
 
 using namespace tovk;
 
@@ -24,6 +25,35 @@ void readDefaultSpaces(PDEContentRec& content, KelObj resources) {
   }
 }
 
+namespace {
+
+void nest(ContentHolder& holder, uint32_t depth, const void* outer);
+
+/* Makes `depth` the least depth of the content and accordingly of all that it holds. `outer` is the content
+ * or the holder that is to receive it. What is deep enough already cannot lead to `outer`, which is less
+ * deep. */
+void nest(PDEContentRec& content, uint32_t depth, const void* outer) {
+  require(&content != outer && depth <= limits::nesting);
+  if (content.depth >= depth) return;
+  const auto undo = onFailure([&, before = content.depth] { content.depth = before; });
+  content.depth = depth;
+  for (const ElementRef& element : content.elements)
+    if (ContentHolder* holder = element->holder()) nest(*holder, depth + 1, outer);
+}
+
+void nest(ContentHolder& holder, uint32_t depth, const void* outer) {
+  require(&holder != outer);
+  if (holder.content) nest(*holder.content, depth, outer);
+  holder.depth = std::max(holder.depth, depth);
+}
+
+}  // namespace
+
+void ContentHolder::setContent(ContentRef replacement) {
+  if (replacement) nest(*replacement, depth, this);
+  content = std::move(replacement);
+}
+
 BXFixedRect PDEContentGetBBox(const PDEContentRec* content) {
   BXFixedRect box = emptyBox;
   if (!content) return box;
@@ -39,6 +69,7 @@ void PDEContentEnumResources(const PDEContentRec* content, PDEResourceVisitor& v
 ContentRef copyContent(const PDEContentRec* content, uint32_t flags) {
   if (!content) return nullptr;
   ContentRef copy = newContent();
+  copy->depth = content->depth;
   for (const ElementRef& element : content->elements) copy->elements.push_back(element->copy(flags));
   return copy;
 }
@@ -103,7 +134,8 @@ void PDEContentAddElem(PDEContent content, int32_t after, PDEElement element) {
   edge([&] {
     auto& elements = checked(content).elements;
     const auto position = static_cast<ptrdiff_t>(positionAfter(after, elements.size()));
-    elements.emplace(elements.begin() + position, &PDECheckElement(element));
+    if (ContentHolder* holder = PDECheckElement(element).holder()) nest(*holder, content->depth + 1, content);
+    elements.emplace(elements.begin() + position, element);
   });
 }
 
@@ -157,12 +189,15 @@ void PDEContentSetStreamOwner(PDEContent content, KelObj owner) {
 
 /* ---- Groups ---- */
 
+PDEContent PDEElementRec::innerContent() {
+  const ContentHolder* const inner = holder();
+  return inner ? inner->content.get() : nullptr;
+}
+
 BXFixedRect PDEGroupRec::bbox() { return PDEContentGetBBox(content.get()); }
 
 ElementRef PDEGroupRec::copy(uint32_t flags) {
-  const auto group = PDEObjectCreate<PDEGroupRec>();
-  group->content = copyContent(content.get(), flags);
-  return completeCopy(*group, flags);
+  return completeCopy(*PDEObjectCreate<PDEGroupRec>(copyContent(content.get(), flags)), flags);
 }
 
 void PDEGroupRec::PDEElementEnumResources(PDEResourceVisitor& visitor) {
@@ -179,5 +214,5 @@ PDEContent PDEGroupGetContent(PDEGroup group) {
 }
 
 void PDEGroupSetContent(PDEGroup group, PDEContent content) {
-  edge([&] { checked(group).content = checkedOrNull(content); });
+  edge([&] { checked(group).setContent(checkedOrNull(content)); });
 }

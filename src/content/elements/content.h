@@ -26,24 +26,41 @@ struct PDEContentRec final : PDEObjectRec {
   /* True for the content of a form: graphics state parameters that its elements have not set are inherited
    * from the content that paints the form. */
   bool inheritsState = false;
-};
-
-struct PDEGroupRec final : PDEElementRec {
-  static constexpr PDEType kind = kPDEGroup;
-  explicit PDEGroupRec(tovk::PDERef<PDEContentRec> content = nullptr)
-      : PDEElementRec(kind), content(std::move(content)) {}
-
-  BXFixedRect bbox() override;
-  tovk::ElementRef copy(uint32_t flags) override;
-  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
-  PDEContent innerContent() const override { return content.get(); }
-
-  tovk::PDERef<PDEContentRec> content;
+  uint32_t depth = 0; /* how many containers and groups this content is inside, at least; see ContentHolder */
 };
 
 namespace tovk {
 
 using ContentRef = PDERef<PDEContentRec>;
+
+/* The part that containers and groups share. `depth` is how deeply the content is nested in others, at least.
+ * Keeping it with every change costs a walk only through what is moved deeper, and finds both what is nested
+ * too deeply for the functions that recurse, and a content that would hold itself. */
+struct ContentHolder {
+  explicit ContentHolder(ContentRef content)
+      : content(std::move(content)), depth(std::max(1u, this->content ? this->content->depth : 0)) {}
+
+  /* Raises badParameter if that would nest a content in itself, or anything beyond limits::nesting. */
+  void setContent(ContentRef replacement);
+
+  ContentRef content;
+  uint32_t depth;
+};
+
+}  // namespace tovk
+
+struct PDEGroupRec final : PDEElementRec, tovk::ContentHolder {
+  static constexpr PDEType kind = kPDEGroup;
+  explicit PDEGroupRec(tovk::ContentRef content = nullptr)
+      : PDEElementRec(kind), ContentHolder(std::move(content)) {}
+
+  BXFixedRect bbox() override;
+  tovk::ElementRef copy(uint32_t flags) override;
+  void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
+  tovk::ContentHolder* holder() override { return this; }
+};
+
+namespace tovk {
 
 ContentRef newContent(Vector<ElementRef> elements = {});
 void PDEContentSetAttrsRaw(PDEContentRec& content, const PDEContentAttrs& attrs);

@@ -33,6 +33,7 @@ PDEElementRec& PDECheckElement(const void* handle) {
 }
 
 size_t positionAfter(int32_t index, size_t count) {
+  require(index >= kPDEBeforeFirst);
   return index < 0 ? 0 : std::min(static_cast<size_t>(index) + 1, count);
 }
 
@@ -79,7 +80,7 @@ void PDEElementSetMatrix(PDEElement element, const BXFixedMatrix* matrix) {
   edge([&] {
     require(PDECheckElement(element).type != kPDEText, err::wrongPDEObjectType);
     require(element->isGraphic());
-    element->matrix = PDEMatrixFromFixed(required(matrix));
+    element->matrix = PDEMatrixFromFixed(required(matrix), element->matrix);
   });
 }
 

@@ -7,6 +7,12 @@
 #include "content/geometry.h"
 #include "tovk/pde/elements.h"
 
+namespace tovk {
+
+struct ContentHolder; /* defined in content.h */
+
+}  // namespace tovk
+
 struct PDEElementRec : PDEObjectRec {
   using PDEObjectRec::PDEObjectRec;
 
@@ -17,7 +23,9 @@ struct PDEElementRec : PDEObjectRec {
   /* Visits the resources of the graphics state and the clip; subclasses add their own. */
   virtual void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor);
   /* The elements inside a container or group; null for other kinds, and when there are none. */
-  virtual PDEContent innerContent() const { return nullptr; }
+  PDEContent innerContent();
+  /* What a container or group holds its content in; null for other kinds. */
+  virtual tovk::ContentHolder* holder() { return nullptr; }
 
   /* True for paths, images, forms and shadings. Text differs in keeping a graphics state for each run. */
   bool isGraphic() const {

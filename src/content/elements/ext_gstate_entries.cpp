@@ -117,7 +117,7 @@ BXBool PDEExtGStateHasSoftMask(PDEExtGState state) {
 PDESoftMask PDEExtGStateAcquireSoftMask(PDEExtGState state) {
   return edge([&]() -> PDESoftMask {
     const KelObj obj = entry(state, atoms::SMask);
-    if (isNull(obj)) return nullptr;
+    if (!isDict(obj) && !isName(obj)) return nullptr;
     const PDESoftMask mask = PDESoftMaskCreateFromKelObj(&obj);
     if (state->ownsDict && KelObjIsDirectTableHeld(obj)) mask->container = PDERef<PDEObjectRec>(state);
     return mask;

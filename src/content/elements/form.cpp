@@ -1,5 +1,6 @@
 #include "content/elements/form.h"
 
+#include "content/elements/form_box.h"
 #include "content/parser/parse.h"
 #include "content/state.h"
 #include "content/writer/write.h"
@@ -23,8 +24,7 @@ PDEDoubleMatrix matrixOf(KelObj stream) {
 
 ContentRef parseForm(const PDEFormRec& form) {
   const KelObj stream = form.kelObj();
-  ContentRef content = PDEContentParse(stream, form.xObject->resources(), form.inherited);
-  content->inheritsState = true;
+  ContentRef content = parseInheriting(stream, form.xObject->resources(), form.inherited);
   PDEContentAttrs attrs = content->attrs;
   attrs.flags |= kPDEFormMatrix;
   attrs.matrix = fixedIdentity;
@@ -37,6 +37,13 @@ ContentRef parseForm(const PDEFormRec& form) {
   attrs.XUID = entryOf(stream, atoms::XUID);
   PDEContentSetAttrsRaw(*content, attrs);
   return content;
+}
+
+KelObj rectToArray(KelDoc doc, const PDEDoubleRect& rect) {
+  const KelObj array = KelNewArray(doc, false, 4);
+  for (double side : {rect.x0, rect.y0, rect.x1, rect.y1})
+    KelArrayPut(array, KelArrayLength(array), KelNewFloat(doc, false, static_cast<float>(side)));
+  return array;
 }
 
 /* Returns a copy of the form's stream. Its group dictionary is copied too, because the setters of a PDEXGroup
@@ -118,9 +125,9 @@ void PDEFormSetContent(PDEForm form, PDEContent content) {
   edge([&] {
     PDEXObjectRec& xObject = *checked(form).xObject;
     const ContentRef held(&checked(content));
-    const BXFixedRect box = PDEContentGetBBox(content);
+    const std::optional<PDEDoubleRect> box = boxForContent(*form, *content);
     writeIntoStream(*content, xObject.kelObj());
-    xObject.put(atoms::BBox, PDEKelRectToArray(xObject.doc(), isInsideOut(box) ? BXFixedRect{} : box));
+    if (box) xObject.put(atoms::BBox, rectToArray(xObject.doc(), *box));
     PDEContentSetContainingStream(content, xObject.kelObj());
     ++xObject.contentEdits;
     form->content = nullptr;
@@ -134,6 +141,6 @@ BXBool PDEFormHasXGroup(PDEForm form) {
 PDEXGroup PDEFormAcquireXGroup(PDEForm form) {
   return edge([&] {
     const KelObj group = entryOf(checked(form).kelObj(), atoms::Group);
-    return isNull(group) ? nullptr : PDEXGroupCreateFromKelObj(&group);
+    return isDict(group) ? PDEXGroupCreateFromKelObj(&group) : nullptr;
   });
 }

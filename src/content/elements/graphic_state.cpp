@@ -124,6 +124,7 @@ GStateRef graphicStateFromClient(const PDEGraphicState* given, size_t size) {
     applyExtGStateFields(checked(state.extGState).kelObj(), state);
     state.extGState = state.extGState->withoutFields();
   }
+  if (state.miterLimit < fixedOne) state.miterLimit = defaultGraphicState().miterLimit;
   return PDEAttrIntern(state);
 }
 
@@ -166,14 +167,14 @@ bool sameDash(const FullGState& a, const FullGState& b) {
          a.moreDashLengths == b.moreDashLengths;
 }
 
-GStateRef scaleLines(const FullGState& state, double factor, std::optional<double> lineWidth) {
+GStateRef scaleLines(const FullGState& state, double factor, double lineWidth, const ExactDash* dash) {
   FullGState scaled = state;
-  const auto scale = [&](BXFixed& length) { length = lengthToFixed(BXFixedToDouble(length) * factor); };
-  scale(scaled.lineWidth);
-  if (lineWidth > 0.0) scaled.lineWidth = lengthToFixed(*lineWidth * factor);
-  scale(scaled.dash.phase);
-  for (BXFixed& length : scaled.dash.lengths) scale(length);
-  for (BXFixed& length : scaled.moreDashLengths) scale(length);
+  scaled.lineWidth = lengthToFixed(lineWidth * factor);
+  ExactDash pattern = {{}, BXFixedToDouble(state.dash.phase)};
+  for (BXFixed length : state.dashLengths()) pattern.lengths.push_back(BXFixedToDouble(length));
+  if (dash) pattern = *dash;
+  for (double& length : pattern.lengths) length *= factor;
+  scaled.setDash(pattern.lengths, pattern.phase * factor);
   return PDEAttrIntern(scaled);
 }
 

@@ -70,10 +70,16 @@ void applyExtGStateFields(KelObj dict, FullGState& state);
 /* False for a pattern with a negative length, or with nothing but zeros. */
 bool isValidDash(std::span<const double> lengths);
 bool sameDash(const FullGState& a, const FullGState& b);
+/* A dash pattern before it is rounded to 16.16. */
+struct ExactDash {
+  Vector<double> lengths;
+  double phase;
+};
+
 /* Returns `state` with its line width and dashes scaled by `factor`, for a path or text whose coordinates
- * were multiplied by that factor. `lineWidth`, if given, is the state's line width before rounding to
- * 16.16. */
-GStateRef scaleLines(const FullGState& state, double factor, std::optional<double> lineWidth = {});
+ * were multiplied by that factor. `lineWidth` and `dash` are the state's own before rounding; a null `dash`
+ * means that there is none, or that it was not rounded. */
+GStateRef scaleLines(const FullGState& state, double factor, double lineWidth, const ExactDash* dash);
 
 /* `visit` is called for each resource that the elements use, possibly more than once. */
 struct PDEResourceVisitor {

@@ -106,7 +106,7 @@ PDEContent PDEContainerGetContent(PDEContainer container) {
 }
 
 void PDEContainerSetContent(PDEContainer container, PDEContent content) {
-  edge([&] { checked(container).content = checkedOrNull(content); });
+  edge([&] { checked(container).setContent(checkedOrNull(content)); });
 }
 
 BXText PDEContainerGetXAPMetadata(PDEContainer container) {
@@ -124,7 +124,7 @@ void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata) {
     const KelObj dict = isDict(mark.dict()) ? mark.dict() : KelNewDict(PDEGetScratchKelDoc(), true, 0);
     KelDictSetXAPMetadata(dict, metadata);
     mark = PDEMark(mark.tag, dict, false);
-    PDEObjCachePurgeObject(mark.properties.get(), mark.properties->doc());
+    PDEObjCacheNoteChange(dict);
   });
 }
 

@@ -63,17 +63,15 @@ struct PDEMarker : PDEElementRec {
 
 }  // namespace tovk
 
-struct PDEContainerRec final : tovk::PDEMarkedContent {
+struct PDEContainerRec final : tovk::PDEMarkedContent, tovk::ContentHolder {
   static constexpr PDEType kind = kPDEContainer;
   explicit PDEContainerRec(tovk::PDEMark mark, tovk::ContentRef content = nullptr)
-      : PDEMarkedContent(kind, std::move(mark)), content(std::move(content)) {}
+      : PDEMarkedContent(kind, std::move(mark)), ContentHolder(std::move(content)) {}
 
   BXFixedRect bbox() override { return tovk::PDEContentGetBBox(content.get()); }
   tovk::ElementRef copy(uint32_t flags) override;
   void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
-  PDEContent innerContent() const override { return content.get(); }
-
-  tovk::ContentRef content;
+  tovk::ContentHolder* holder() override { return this; }
 };
 
 struct PDEBeginContainerRec final : tovk::PDEMarkedContent {

@@ -47,6 +47,7 @@ PDESoftMask PDESoftMaskCreateFromName(BXAtom) {
 PDESoftMask PDESoftMaskCreateFromKelObj(const KelObj* mask) {
   return edge([&] {
     if (isName(required(mask))) return PDESoftMaskCreateFromName(atoms::None);
+    require(isDict(*mask));
     return PDEResourceFor<PDESoftMaskRec>(*mask).detach();
   });
 }
@@ -108,7 +109,10 @@ void PDESoftMaskSetTransferFunction(PDESoftMask mask, KelObj function) {
 /* ---- Group dictionaries ---- */
 
 PDEXGroup PDEXGroupCreateFromKelObj(const KelObj* dict) {
-  return edge([&] { return PDEResourceFor<PDEXGroupRec>(required(dict)).detach(); });
+  return edge([&] {
+    require(isDict(required(dict)));
+    return PDEResourceFor<PDEXGroupRec>(*dict).detach();
+  });
 }
 
 PDEXGroup PDEXGroupCreate(KelDoc doc, int32_t type) {

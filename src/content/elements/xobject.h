@@ -13,6 +13,9 @@ struct PDEXObjectRec final : tovk::PDEResource {
   /* How often PDEFormSetContent has replaced the stream's data. Tells the other elements that paint the form
    * to parse it again. */
   uint32_t contentEdits = 0;
+  /* The boxes (left, top, right, bottom) of the elements that PDEFormSetContent has written although the
+   * form's BBox crops them. */
+  tovk::Set<std::array<BXFixed, 4>> croppedBoxes;
 };
 
 namespace tovk {

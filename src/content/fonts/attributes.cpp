@@ -132,7 +132,7 @@ BXAtom encodingNameOf(KelObj encoding) {
 
 PDEFontAttrs attributesOf(const PDEFontRec& font) {
   PDEFontAttrs attrs = {};
-  attrs.name = font.name;
+  attrs.name = font.name();
   attrs.type = font.subtype;
   attrs.fontKind = kindOf(font);
   attrs.encoding = font.sysEncoding ? PDSysEncodingGetNameAndDifferences(*font.sysEncoding).name

@@ -24,7 +24,7 @@ Glyphs glyphsOf(const UsedGlyphs& codes) {
  * output is reproducible. */
 String PDEFontMakeSubsetName(const PDEFontRec& font, const Glyphs& glyphs) {
   constexpr size_t tagLength = 6, longestName = 127, letters = 26;
-  const std::string_view name = withoutSubsetTag(atomText(font.name));
+  const std::string_view name = withoutSubsetTag(font.baseFont);
   uint64_t hash = 0xCBF29CE484222325;
   const auto add = [&](uint16_t value) { hash = (hash ^ value) * 0x100000001B3; };
   for (char c : name) add(static_cast<uint8_t>(c));
@@ -124,15 +124,16 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
   const String subsetName =
       font.createFlags & kPDEFontCreateSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
   const Vector<uint8_t> program = PDEFontStreamProgram(font, subsetName, glyphs);
-  if (font.isMultiByte() && isTrueType(font) && !PDEFontUsesTwoByteCodes(font))
-    KelDictPut(descendantOf(dict), atoms::CIDToGIDMap, PDEFontMakeCIDToGIDMap(doc, codes));
+  if (font.isMultiByte() && isTrueType(font)) /* Identity is the default, but PDF/A wants it written */
+    KelDictPut(descendantOf(dict), atoms::CIDToGIDMap,
+               PDEFontUsesTwoByteCodes(font) ? nameObj(atoms::Identity) : PDEFontMakeCIDToGIDMap(doc, codes));
   if (!isFromSysFont(font)) fitDictionaryToProgram(font, dict);
   if (!font.isMultiByte() && !isTrueType(font)) nameGlyphsAsTheProgramDoes(font, dict, codes);
   putProgram(font, descriptorOf(dict), program);
   if (!subsetName.empty())
     putNames(dict, atomFromText(subsetName));
   else if (PDFontDictHasSubsetTag(dict))
-    putNames(dict, atomFromText(withoutSubsetTag(atomText(font.name))));
+    putNames(dict, atomFromText(withoutSubsetTag(font.baseFont)));
 }
 
 void PDEFontEmbed(PDEFontRec& font, KelDoc doc) {

@@ -1,20 +1,22 @@
 #include "content/fonts/font.h"
 
 #include "content/borrowed_resources.h"
+#include "content/doc_data.h"
 #include "content/fonts/pending_work.h"
 #include "content/kel_copy.h"
 #include "fonts/codes/font_cmaps.h"
+#include "objects/names.h"
 
 using namespace tovk;
 
 namespace {
 
 /* Returns the font's name, without the leading "@" that marks the vertical variant of a font. */
-BXAtom PDEFontGetNameAtom(KelObj dict) {
-  if (nameOf(dict, atoms::Subtype) == atoms::Type3) return nameOf(dict, atoms::Name);
-  const BXAtom name = nameOf(dict, atoms::BaseFont);
-  return name != BXAtomNull && atomText(name).starts_with('@') ? atomFromText(atomText(name).substr(1))
-                                                               : name;
+std::string_view baseFontOf(KelObj dict) {
+  const bool isType3 = nameOf(dict, atoms::Subtype) == atoms::Type3;
+  const KelObj name = entryOf(dict, isType3 ? atoms::Name : atoms::BaseFont, KelTypeName);
+  const std::string_view text = isNull(name) ? std::string_view() : KelNameGetString(name);
+  return text.substr(!isType3 && text.starts_with('@'));
 }
 
 /* Falls back to Identity-H or Identity-V if the CMap cannot be read: most Type 0 fonts use two-byte codes. */
@@ -33,9 +35,9 @@ std::string_view textOf(BXAtom atom) { return atomText(atom == BXAtomNull ? atom
 PDEFontRec::PDEFontRec(KelObj dict, uint32_t createFlags)
     : PDEResource(kind, dict),
       subtype(nameOf(dict, atoms::Subtype)),
-      name(PDEFontGetNameAtom(dict)),
+      baseFont(baseFontOf(dict)),
       standardFont(subtype == atoms::Type0 || subtype == atoms::Type3 ? nullptr
-                                                                      : PDEFontStd14GetMetrics(name)),
+                                                                      : PDEFontStd14GetMetrics(baseFont)),
       createFlags(createFlags) {
   readEncoding();
   wMode = isVertical;
@@ -51,7 +53,7 @@ void PDEFontRec::readEncoding() {
 }
 
 void PDEFontRec::dump(const PDEDump& out) {
-  out.print(this, "%s, %s", textOf(name).data(), textOf(subtype).data());
+  out.print(this, "%s, %s", baseFont.c_str(), textOf(subtype).data());
 }
 
 /* Records in the object cache that `copy`, a copy of the font dictionary, belongs to this PDEFont. The
@@ -60,6 +62,8 @@ void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   PDEObjCacheInsert(copy, this);
   if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
   if (!isFromSysFont(*this)) return;
+  if (createFlags & kPDEFontNeedsEmbedding && !isComposite())
+    PDEDocDataGet(KelObjGetDoc(copy)).cache.fontsToEmbed.insert_or_assign(KelObjIdentity(copy), copy);
   PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
   if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
     /* Codes used in the original's document count as used in the copy's document too, since the font may
@@ -123,9 +127,10 @@ KelObj descriptorOf(KelObj dict) {
   return dictOf(isType0 ? descendantOf(dict) : dict, atoms::FontDescriptor);
 }
 
-KelObj PDEFontGetFontFile(const PDEFontRec& font) {
+KelObj fontFileOf(KelObj dict) {
+  const KelObj descriptor = descriptorOf(dict);
   for (BXAtom key : {atoms::FontFile, atoms::FontFile2, atoms::FontFile3})
-    if (const KelObj file = entryOf(PDEFontGetFontDescriptor(font), key); !isNull(file)) return file;
+    if (const KelObj file = entryOf(descriptor, key); !isNull(file)) return file;
   return kelNullObj;
 }
 

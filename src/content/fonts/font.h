@@ -59,6 +59,7 @@ struct PDEFontRec final : tovk::PDEResource {
   void noteCopy(KelObj source, KelObj copy) override;
 
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
+  BXAtom name() const { return baseFont.empty() ? BXAtomNull : tovk::atomFromText(baseFont); }
   /* Whether the font is assembled from other fonts, its components. This is not the same as Type 0. */
   bool isComposite() const { return subtype == tovk::atoms::DUZFont; }
   /* Sets `reader` and `isVertical` from the Encoding entry. */
@@ -83,7 +84,8 @@ struct PDEFontRec final : tovk::PDEResource {
   const tovk::PDEDoubleRect& glyphBox() const;
 
   BXAtom subtype;
-  const BXAtom name;                            /* BXAtomNull for a Type 3 font that has no Name */
+  /* Empty for a Type 3 font that has no Name. Not an atom, since those stay with the thread. */
+  const tovk::String baseFont;
   const tovk::StandardFont* const standardFont; /* null unless it is a standard 14 font */
   uint32_t createFlags;
   /* The fontWorkPending bits to set again in `createFlags` when text uses a new code. */
@@ -131,8 +133,10 @@ inline BXAtom PDEFontGetDescendantSubtype(const PDEFontRec& font) {
 }
 /* Returns the default height of the glyph origin in vertical writing (from DW2), in ems. */
 double PDEFontGetVerticalOriginY(const PDEFontRec& font);
-/* Returns FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
-KelObj PDEFontGetFontFile(const PDEFontRec& font);
+/* Returns the FontFile, FontFile2 or FontFile3 of a font dictionary; the null object if it is not embedded.
+ */
+KelObj fontFileOf(KelObj dict);
+inline KelObj PDEFontGetFontFile(const PDEFontRec& font) { return fontFileOf(font.kelObj()); }
 /* Sets FontDescriptor, copying it into the font's document if necessary. Raises badParameter unless the
  * font is a simple font without pending work. */
 void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor);
@@ -156,7 +160,7 @@ size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t i
 void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text);
 
 /* Looks up a standard 14 font by name or alias; null for other fonts. */
-const StandardFont* PDEFontStd14GetMetrics(BXAtom name);
+const StandardFont* PDEFontStd14GetMetrics(std::string_view name);
 /* Whether `name` is exactly one of the standard 14 names; false for their aliases. */
 bool PDEFontIsStd14Name(BXAtom name);
 /* Returns the FontMatrix. Raises badType3Matrix if that entry is missing or malformed. */

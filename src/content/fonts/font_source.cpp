@@ -22,12 +22,15 @@ CGVEncoding builtInEncodingOf(const gv::Font& font) {
 
 CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding, uint32_t createFlags) {
   const bool twoByteCodes = createFlags & kPDEFontCreateTwoByteCodes;
+  /* Viewers ignore the Encoding entry of a symbolic TrueType font. */
+  if (!encoding.isMultiByte && sysFont.gvFont->hasSymbolCodesOnly())
+    return GVEncodingNewFromPreDefEncoding(gv::predefinedOwn);
   /* Look up glyphs by Unicode, not through the encoding's CMap, which knows only the characters of its
    * character collection. */
   if (twoByteCodes && encoding.isUnicode) return GVEncodingNewFromPreDefEncoding(predefinedUnicode);
+  if (!twoByteCodes && needsWinAnsi(sysFont, encoding)) return GVEncodingNewFromCodePage(winAnsiCodePage);
   if (!twoByteCodes && isBuiltIn(encoding) && sysFont.gvFont->UsesStandardEncoding())
-    return sysFont.fontKind == PDSysFontKind::trueType ? GVEncodingNewFromCodePage(winAnsiCodePage)
-                                                       : builtInEncodingOf(*sysFont.gvFont);
+    return builtInEncodingOf(*sysFont.gvFont);
   return PDSysEncodingAcquireGVEncoding(encoding, &sysFont);
 }
 
@@ -36,7 +39,7 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
   static_cast<PDEFontInstances&>(*source) =
       PDEFontSetupInstances(sysFont, sysEncodingOf(font), font.createFlags, font.wMode == 1);
   if (isNull(PDEFontGetFontDescriptor(font)) && !font.isMultiByte()) {
-    font.put(atoms::FontDescriptor, PDSysFontMakeFontDescriptor(sysFont, font.doc(), font.name));
+    font.put(atoms::FontDescriptor, PDSysFontMakeFontDescriptor(sysFont, font.doc(), font.name()));
     font.forgetMetrics();
   }
   font.source = std::move(source);
@@ -79,6 +82,11 @@ void changeEncoding(PDEFontRec& font, PDSysEncodingRec& encoding) {
 }  // namespace
 
 namespace tovk {
+
+bool needsWinAnsi(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding) {
+  return sysFont.fontKind == PDSysFontKind::trueType && isBuiltIn(encoding) &&
+         sysFont.gvFont->UsesStandardEncoding();
+}
 
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical) {

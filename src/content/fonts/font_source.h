@@ -49,6 +49,10 @@ inline bool isBuiltIn(const PDSysEncodingRec& encoding) {
   return encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
 }
 
+/* Whether a simple font with these two gets WinAnsiEncoding. A TrueType font with standard Latin characters
+ * has no built-in encoding that viewers agree on. */
+bool needsWinAnsi(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding);
+
 /* Creates the instances for a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical);

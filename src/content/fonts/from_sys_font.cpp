@@ -86,10 +86,7 @@ KelObj makeDictionary(const FontRequest& request) {
   if (subtype == atoms::DUZFont) return dict;
   const KelDoc doc = KelObjGetDoc(dict);
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(request.encoding, request.flags, doc));
-  /* A TrueType font with standard Latin characters has no built-in encoding that viewers agree on, so
-   * WinAnsiEncoding is named. */
-  if (subtype == atoms::TrueType && isBuiltIn(request.encoding) &&
-      request.sysFont.gvFont->UsesStandardEncoding())
+  if (subtype == atoms::TrueType && needsWinAnsi(request.sysFont, request.encoding))
     putName(dict, atoms::Encoding, atoms::WinAnsiEncoding);
   if (isStandard(request)) return dict;
   const KelObj descriptor = PDSysFontMakeFontDescriptor(request.sysFont, doc, request.name);

@@ -38,13 +38,12 @@ constexpr Aliases aliases[] = {
 
 }  // namespace
 
-const StandardFont* PDEFontStd14GetMetrics(BXAtom name) {
-  if (name == BXAtomNull || name == atoms::empty) return nullptr;
-  const std::string_view text = atomText(name);
+const StandardFont* PDEFontStd14GetMetrics(std::string_view name) {
+  if (name.empty()) return nullptr;
   for (const Aliases& group : aliases)
-    if (std::find(group.names.begin(), group.names.end(), text) != group.names.end())
+    if (std::find(group.names.begin(), group.names.end(), name) != group.names.end())
       return findStandardFont(group.standardName);
-  return findStandardFont(text);
+  return findStandardFont(name);
 }
 
 bool PDEFontIsStd14Name(BXAtom name) { return name != BXAtomNull && findStandardFont(atomText(name)); }

@@ -3,6 +3,9 @@
 
 #include "content/fonts/pending_work.h"
 #include "fonts/codes/font_cmaps.h"
+#include "fonts/codes/translation.h"
+#include "support/strings.h"
+#include "support/text/glyph_names.h"
 #include "support/text/unicode.h"
 
 namespace tovk {
@@ -30,18 +33,56 @@ String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
   return chosen;
 }
 
-/* Returns the Unicode text of a code. What the client typed comes first, then what the font says. */
+String16 textOfCharacter(char32_t character) {
+  String16 text;
+  if (character != 0) appendUTF16(text, character);
+  return text;
+}
+
+/* Returns the character of the glyph that the encoding of a simple font names for a code; 0 for none. */
+char32_t namedCharacter(const PDEFontRec& font, uint32_t code) {
+  PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
+  const GlyphNameTable* names = encoding.differences.get();
+  if (encoding.baseEncoding != BXAtomNull) names = PDSysEncodingGetGlyphNames(encoding);
+  if (needsWinAnsi(*font.source->sysFont, *font.sysEncoding)) names = &glyphNamesOf(NamedEncoding::winAnsi);
+  return names ? unicodeOfGlyphName(viewOf((*names)[code])) : 0;
+}
+
+/* Returns the text of a CID in one of the standard character collections; empty for any other. */
+String16 textOfCID(const CIDSystemInfo& collection, uint16_t cid) {
+  if (!collection.isStandardCJK()) return {};
+  const String name = String(atomText(collection.registry)) + '-' + String(atomText(collection.ordering));
+  const CMapRef texts = PDCMapAcquireForCollection(atomFromText(name), CIDTarget::unicode);
+  return texts ? readUnicode(PDXlateWithConverter(texts, codeBytes(cid, 2)), kBXTextUTF16BE) : String16();
+}
+
+/* Returns the text of a glyph; empty if the font does not tell. */
+String16 textOfGlyph(const PDEFontRec& font, gv::Translator& toUnicode, uint32_t glyph) {
+  const String16 direct = readUnicode(toUnicode.TranslateGlyphID(glyph), kBXTextUTF16BE);
+  const bool standsIn =
+      direct.empty() || isPrivateUse(direct[0]) || (font.wMode == 1 && isVerticalForm(direct[0]));
+  const String16 replaced = standsIn ? textByFeatures(toUnicode.font, glyph) : String16();
+  return replaced.empty() ? direct : replaced;
+}
+
+/* Returns the Unicode text of a code. What the client typed comes first, then what the encoding says, and
+ * last what the font says: several characters may share a glyph there, and some have none. */
 String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAndGlyph& used) {
   const auto& given = font.source->glyphToUnicode;
   if (const auto found = given.find(used.code); found != given.end()) return found->second;
   if (font.sysEncoding->isUnicode && !convertsText(font))
     return readUnicode(codeBytes(used.code, used.length), kBXTextUTF16BE);
-  if (used.glyph == 0) return {};
-  const String16 direct = readUnicode(toUnicode.TranslateGlyphID(used.glyph), kBXTextUTF16BE);
-  const bool standsIn =
-      direct.empty() || isPrivateUse(direct[0]) || (font.wMode == 1 && isVerticalForm(direct[0]));
-  const String16 replaced = standsIn ? textByFeatures(toUnicode.font, used.glyph) : String16();
-  return replaced.empty() ? direct : replaced;
+  if (const char32_t named = font.isMultiByte() ? 0 : namedCharacter(font, used.code))
+    return textOfCharacter(named);
+  String16 text;
+  if (used.glyph != 0)
+    text = textOfGlyph(font, toUnicode, used.glyph);
+  else if (!convertsText(font))
+    text = textOfCID(font.sysEncoding->collection, used.cid);
+  /* The codes of a symbol font stand for no character. They were typed as letters all the same. */
+  return text.empty() && !font.isMultiByte()
+             ? textOfCharacter(unicodeOfGlyphName(viewOf(glyphNamesOf(NamedEncoding::winAnsi)[used.code])))
+             : text;
 }
 
 /* Returns the Unicode text of each glyph; an empty text where none is known. */

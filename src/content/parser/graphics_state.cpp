@@ -55,6 +55,10 @@ double PDEContentParser::exactLineWidth() const {
   return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
 }
 
+GStateRef PDEContentParser::scaledGraphics(double factor) {
+  return scaleLines(*graphics(), factor, exactLineWidth(), state_.dash.get());
+}
+
 /* In repair mode (`repairs_`), a dash pattern that is invalid or too long is kept as it is, because viewers
  * differ on how to draw it. */
 void PDEContentParser::opDash() {
@@ -66,6 +70,7 @@ void PDEContentParser::opDash() {
   }
   require(repairs_ || (isValidDash(lengths) && lengths.size() <= kPDEMaxDashes), err::invalidDash);
   changeGraphics(kPDEDashWasSet).setDash(lengths, phase);
+  state_.dash = lengths.empty() ? nullptr : std::make_shared<ExactDash>(ExactDash{std::move(lengths), phase});
 }
 
 void PDEContentParser::opExtGState() {
@@ -78,6 +83,7 @@ void PDEContentParser::opExtGState() {
   charge(extGStates_.takeBytes());
   if (state.extGState) state.extGState->inheritMaskResources(resources_);
   applyExtGStateFields(dict, state);
+  if (!isNull(entryOf(dict, atoms::D))) state_.dash = nullptr;
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
     setFont(KelArrayGet(font, 0), asNumber(KelArrayGet(font, 1)).value_or(0));
 }

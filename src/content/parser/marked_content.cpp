@@ -79,7 +79,11 @@ void PDEContentParser::beginSequence(Properties properties) {
     return PDEContentAppendElem(ElementRef(new PDEBeginContainerRec(popMarkOfSequence(properties))));
   }
   PDEParserFlushText();
-  levels_.push_back({.content = newContent(),
+  constexpr size_t sequenceBytes = 768;
+  charge(sequenceBytes);
+  const ContentRef content = newContent();
+  content->depth = static_cast<uint32_t>(levels_.size());
+  levels_.push_back({.content = content,
                      .mark = popMarkOfSequence(properties),
                      .clip = state_.clip,
                      .inText = textObject_.open});

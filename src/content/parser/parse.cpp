@@ -14,10 +14,18 @@ ContentSource contentSourceOf(KelObj contents, KelObj resources) {
           isNull(resources) ? KelDictGetInherited(contents, atoms::Resources) : resources};
 }
 
-ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedState& inherited) {
+ContentRef PDEContentParse(KelObj contents, KelObj resources) {
+  if (isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form)
+    return parseInheriting(contents, resources);
   const ContentRef content = newContent();
-  content->inheritsState = isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form;
-  ContentSource source = contentSourceOf(contents, resources);
+  PDEContentParser(content, contentSourceOf(contents, resources), ParseMode::whole).PDEContentParserStep();
+  return content;
+}
+
+ContentRef parseInheriting(KelObj stream, KelObj resources, const InheritedState& inherited) {
+  const ContentRef content = newContent();
+  content->inheritsState = true;
+  ContentSource source = contentSourceOf(stream, resources);
   source.inherited = inherited;
   PDEContentParser(content, std::move(source), ParseMode::whole).PDEContentParserStep();
   return content;

@@ -16,6 +16,8 @@ struct ContentSource {
  * Raises badParameter for contents of another type, and for resources of another document. */
 ContentSource contentSourceOf(KelObj contents, KelObj resources);
 
-ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedState& inherited = {});
+ContentRef PDEContentParse(KelObj contents, KelObj resources);
+/* Parses the stream of a form, glyph or pattern, which inherits what it does not set. */
+ContentRef parseInheriting(KelObj stream, KelObj resources, const InheritedState& inherited = {});
 
 }  // namespace tovk

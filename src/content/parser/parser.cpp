@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "content/elements/inheritance.h"
 #include "content/state.h"
 #include "objects/streams/filters.h"
 #include "support/limits.h"
@@ -20,6 +21,27 @@ constexpr uint32_t pack(std::string_view name) {
   return packed;
 }
 
+/* Returns the mode of a Tr operand; any other number means to fill. */
+TextRenderMode renderModeOf(int32_t operand) {
+  return operand >= 0 && operand <= static_cast<int>(TextRenderMode::clip)
+             ? static_cast<TextRenderMode>(operand)
+             : TextRenderMode::fill;
+}
+
+/* Returns how many bytes the elements of `contents` may take. That follows from what the file holds: a few
+ * kilobytes that expand to millions of elements are no page. */
+size_t budgetFor(KelObj contents) {
+  constexpr size_t least = size_t{1} << 28, perStoredByte = 4096;
+  size_t stored = 0;
+  const auto add = [&](KelObj stream) {
+    const int64_t length = asInteger(entryOf(stream, atoms::Length)).value_or(0);
+    stored += static_cast<size_t>(std::clamp<int64_t>(length, 0, limits::parsedContentBytes));
+  };
+  if (isStream(contents)) add(contents);
+  for (KelObj stream : elementsOf(contents)) add(stream);
+  return std::min(limits::parsedContentBytes, least + perStoredByte * stored);
+}
+
 }  // namespace
 
 struct PDEContentParser::Operator {
@@ -30,8 +52,9 @@ struct PDEContentParser::Operator {
 
 const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_view name) {
   using P = PDEContentParser&;
-  static constexpr auto operators = [] {
-    // clang-format off
+  static constexpr auto operators =
+      [] {
+        // clang-format off
     std::array table = {
       Operator{"m",   [](P p) { p.PDEParserAddPathSegment(kPDEMoveTo); }},
       Operator{"l",   [](P p) { p.PDEParserAddPathSegment(kPDELineTo); }},
@@ -84,7 +107,7 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"Tw",  [](P p) { p.changeText(kPDEWordSpacingWasSet).wordSpacing = p.operands_.popNumber(); }},
       Operator{"Tz",  [](P p) { p.changeText(kPDEHScaleWasSet).hScale = p.operands_.popNumber(); }},
       Operator{"Ts",  [](P p) { p.changeText(kPDETextRiseWasSet).textRise = p.operands_.popNumber(); }},
-      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = p.operands_.popInteger(); }},
+      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = renderModeOf(p.operands_.popInteger()); }},
       Operator{"TL",  [](P p) { p.state_.leading = p.operands_.popNumber(); }},
       Operator{"Tf",  [](P p) { p.opFont(); }},
       Operator{"Td",  [](P p) { p.moveLine(p.operands_.popPoint()); }},
@@ -111,11 +134,11 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"BX",  [](P p) { p.opBeginCompatibility(); }},
       Operator{"EX",  [](P p) { p.opEndCompatibility(); }},
     };
-    // clang-format on
-    std::sort(table.begin(), table.end(),
-              [](const Operator& a, const Operator& b) { return a.name < b.name; });
-    return table;
-  }();
+        // clang-format on
+        std::sort(table.begin(), table.end(),
+                  [](const Operator& a, const Operator& b) { return a.name < b.name; });
+        return table;
+      }();
   if (name.size() > longestOperator) return nullptr;
   const uint32_t packed = pack(name);
   const auto found = std::partition_point(operators.begin(), operators.end(),
@@ -125,14 +148,17 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
 
 PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, ParseMode mode)
     : content_(std::move(content)),
+      contents_(source.contents),
       resources_(source.resources),
       doc_(PDEKelObjGetDoc(source.contents)),
       mode_(mode),
       repairs_(contentState().repairContent),
+      budget_(budgetFor(source.contents)),
       operands_(doc_, repairs_),
       inherited_(std::move(source.inherited)),
       working_(defaultGraphicState()) {
   working_.flatness = fixedOne;
+  if (content_->inheritsState) working_.wasSetFlags = state_.text.wasSetFlags = inheritsUnset;
   state_.clip = PDEObjectCreate<PDEClipRec>();
   state_.font = inherited_.font.get();
   if (state_.font) state_.text.fontSize = inherited_.fontSize;
@@ -186,10 +212,13 @@ bool PDEContentParser::PDEContentParserStep() {
 void PDEContentParser::PDEContentParserRun() {
   while (source_ && (mode_ == ParseMode::whole || content_->elements.empty())) {
     KelReadToken(*source_, true, token_);
-    if (token_.type == KelTokenNone)
+    if (token_.type == KelTokenNone) {
+      /* What the damage hides would be lost when the elements are written back. */
+      require(repairs_ || !source_->broken || !KelContentsHideRest(contents_), err::sourceTooShort);
       source_ = nullptr;
-    else if (!operands_.PDEParserReadOperand(token_, *source_))
+    } else if (!operands_.PDEParserReadOperand(token_, *source_)) {
       PDEContentParserDispatch(token_.text);
+    }
     if (const size_t bytes = operands_.takeObjectBytes()) charge(bytes);
   }
 }
@@ -219,7 +248,7 @@ KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const 
  * the count restarts with each element, since the client releases elements after reading them. */
 void PDEContentParser::charge(size_t bytes) {
   chargedBytes_ = mode_ == ParseMode::stepwise && !content_->elements.empty() ? bytes : chargedBytes_ + bytes;
-  require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);
+  require(chargedBytes_ <= budget_, err::tooComplex);
 }
 
 void PDEContentParser::PDEContentAppendElem(ElementRef element) {

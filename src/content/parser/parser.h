@@ -31,7 +31,8 @@ struct PDEParserGState {
   ExactTextState text;
   PDETextPlacement position; /* the text position; its matrix does not include the CTM */
   double leading = 0;
-  double lineWidth = 1; /* the operand of `w`, before rounding to 16.16 */
+  double lineWidth = 1;                  /* the operand of `w`, before rounding to 16.16 */
+  std::shared_ptr<const ExactDash> dash; /* the operands of `d`; null for a solid line, and after `gs` */
   PDEFont font = nullptr;
 };
 
@@ -105,6 +106,8 @@ class PDEContentParser : public BXAlloc {
   void opRestore();
   void opLineWidth();
   double exactLineWidth() const;
+  /* Returns the current graphics state with its lines scaled. */
+  GStateRef scaledGraphics(double factor);
   void opDash();
   void opExtGState();
 
@@ -112,7 +115,8 @@ class PDEContentParser : public BXAlloc {
   void PDEParserAddPathSegment(PDEPathSegment segment);
   void dropLastMove();
   void closeAndPaint(uint32_t paintOp);
-  PDERef<PDEPathRec> takePath(double scale);
+  bool hasLongDashes() const;
+  PDERef<PDEPathRec> takePath(double scale, bool strokes);
   void PDEParserPaintPath(uint32_t paintOp);
 
   /* ---- text.cpp ---- */
@@ -154,10 +158,12 @@ class PDEContentParser : public BXAlloc {
   void opEndSequence();
 
   const ContentRef content_;
+  const KelObj contents_; /* the stream, or the array of streams */
   const KelObj resources_;
   const KelDoc doc_;
   const ParseMode mode_;
   const bool repairs_;
+  const size_t budget_; /* the most that `charge` allows, in bytes */
   int32_t skippedErrors_ = 0;
   IOStm source_; /* null once the stream has been read to its end */
   KelToken token_;

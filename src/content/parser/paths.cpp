@@ -48,8 +48,13 @@ void PDEContentParser::closeAndPaint(uint32_t paintOp) {
   PDEParserPaintPath(paintOp);
 }
 
-/* Turns the segments collected so far into a path element, with coordinates multiplied by `scale`. */
-PDERef<PDEPathRec> PDEContentParser::takePath(double scale) {
+bool PDEContentParser::hasLongDashes() const {
+  return state_.dash && std::ranges::max(state_.dash->lengths) > largestCoordinate;
+}
+
+/* Turns the segments collected so far into a path element, with coordinates multiplied by `scale`. `strokes`
+ * says whether the path will be stroked. */
+PDERef<PDEPathRec> PDEContentParser::takePath(double scale, bool strokes) {
   const auto path = PDEObjectCreate<PDEPathRec>();
   path->data.reserve(path_.segments.size() + path_.operands.size());
   auto operand = path_.operands.begin();
@@ -58,9 +63,9 @@ PDERef<PDEPathRec> PDEContentParser::takePath(double scale) {
     for (size_t i = 0; i < pathSegmentKinds[segment].operands; ++i)
       path->data.push_back(BXFloatToFixed(*operand++ * scale));
   }
-  if (scale < smallestExactScale && exactLineWidth() <= largestCoordinate)
+  if (scale < smallestExactScale && exactLineWidth() <= largestCoordinate && !(strokes && hasLongDashes()))
     path->unscaled = std::make_shared<UnscaledPath>(
-        UnscaledPath{scale, path_.operands, graphics(), scaleLines(*graphics(), scale, exactLineWidth())});
+        UnscaledPath{scale, path_.operands, graphics(), scaledGraphics(scale)});
   path_.segments.clear();
   path_.operands.clear();
   return path;
@@ -73,12 +78,12 @@ void PDEContentParser::PDEParserPaintPath(uint32_t paintOp) {
 
   const double lineWidth = paintOp & kPDEStroke ? std::max(exactLineWidth(), 0.0) : 0;
   const double scale = scaleToFit(path_.operands, state_.ctm, lineWidth);
-  const PDERef<PDEPathRec> path = takePath(scale);
+  const PDERef<PDEPathRec> path = takePath(scale, paintOp & kPDEStroke);
   const bool isElement = paintOp != kPDEInvisible || clipOp == 0;
   if (isElement) {
     path->paintOp = paintOp;
     appendPainted(*path);
-    if (scale != 1) path->gstate = scaleLines(*path->gstate, scale, exactLineWidth());
+    if (scale != 1) path->gstate = scaledGraphics(scale);
   }
   path->matrix = scale == 1 ? state_.ctm : PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
   if (clipOp == 0) return;

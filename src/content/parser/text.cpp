@@ -4,12 +4,6 @@
 #include "content/parser/parser.h"
 
 namespace tovk {
-namespace {
-
-constexpr int32_t firstClippingMode = 4;
-
-}  // namespace
-
 ExactTextState& PDEContentParser::changeText(uint32_t wasSet) {
   state_.text.wasSetFlags |= wasSet;
   return state_.text;
@@ -68,9 +62,8 @@ void PDEContentParser::opEndText() {
   if (object.disturbed || object.levels != levels_.size()) return PDEParserMarkPainting();
   const size_t before = object.clip->elements.size();
   if (clipList().size() <= before + hasClipText) return;
-  const auto group = PDEObjectCreate<PDEGroupRec>();
+  const auto group = PDEObjectCreate<PDEGroupRec>(newContent(clipList().from(before)));
   group->clip = object.clip;
-  group->content = newContent(clipList().from(before));
   setClip(clipList().prefix(before).with(ElementRef(group.get())));
 }
 
@@ -102,12 +95,11 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   /* Reject a font that this library assembled from component fonts (`isComposite`; not a Type 0 font). Its
    * dictionary does not name the components, so parsed codes cannot be mapped to glyphs. */
   require(!state_.font->isComposite() || repairs_);
-  const int32_t mode =
-      state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
+  const int mode = static_cast<int>(state_.text.renderMode);
   charge(sizeof(PDETextItemRec) + codes.size());
   const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
   item->tstate = state_.text;
-  item->tstate.renderMode = mode % firstClippingMode;
+  item->tstate.renderMode = static_cast<TextRenderMode>(mode % firstClippingMode);
   PDETextPlacement& position = state_.position;
   item->placement = position;
   item->placement.textMatrix = position.textMatrix * state_.ctm;
@@ -117,13 +109,13 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
     if (!clipText_) clipText_ = PDEObjectCreate<PDETextRec>();
     clipText_->runs.push_back(PDETextItemCopy(*item, kPDECopyForClip));
   }
-  if (mode == textClipOnly) {
+  if (state_.text.renderMode == TextRenderMode::clip) {
     item->gstate = graphics();
     unusedClipText_.push_back({item, saved_.size()});
   } else {
     /* The CTM is folded into the run's matrix, so the line width must be scaled by it. */
     const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
-    item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
+    item->gstate = scalesLines ? scaledGraphics(state_.ctm.scale()) : graphics();
     PDEParserMarkPainting();
     if (!pendingText_) {
       pendingText_ = PDEObjectCreate<PDETextRec>();

@@ -25,12 +25,6 @@ void expandIndexedSpace(KelObj space, KelObj resources) {
   KelArrayPut(space, 1, PDEResourceValueForDoc(KelObjGetDoc(space), named));
 }
 
-/* Reduces 16-bit samples to 8 bits. */
-void keepHighBytes(Vector<uint8_t>& samples) {
-  for (size_t i = 0; i < samples.size() / 2; ++i) samples[i] = samples[2 * i];
-  samples.resize(samples.size() / 2);
-}
-
 }  // namespace
 
 InheritedState PDEContentParser::stateForForm() const {
@@ -82,9 +76,8 @@ ImageGeometry PDEContentParser::describeInlineImage(PDEImageRec& image) {
     image.colorSpace = colorSpaceOf(space);
   else
     image.colorSpace = ColorSpaceRef(colorSpace(KelNameGetString(space)));
-  const int32_t bits = image.integerEntry(atoms::BitsPerComponent);
-  require(image.colorSpace->family != atoms::Pattern && (bits <= 8 || repairs_), err::badImage);
-  return {width, height, bits, image.colorSpace->components()};
+  require(image.colorSpace->family != atoms::Pattern, err::badImage);
+  return {width, height, image.integerEntry(atoms::BitsPerComponent), image.colorSpace->components()};
 }
 
 void PDEContentParser::opInlineImage() {
@@ -93,7 +86,8 @@ void PDEContentParser::opInlineImage() {
   const KelObj dict = KelReadInlineImageDict(doc_, source_);
   image->inlineDict = PDEObjectCreate<PDEKelObj>(dict);
   const ImageGeometry geometry = describeInlineImage(*image);
-  charge(geometry.dataLength);
+  constexpr size_t imageBytes = 1024; /* of the element and the dictionary */
+  charge(imageBytes + geometry.dataLength);
   skipImage.dismiss();
 
   InlineImageData data = readInlineImage(source_, dict, geometry, InlineSamples::keep);

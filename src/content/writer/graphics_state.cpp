@@ -1,4 +1,5 @@
 /* The writer's q/Q nesting, and the operators that change the graphics state. */
+#include "content/elements/inheritance.h"
 #include "content/writer/writer.h"
 
 namespace tovk {
@@ -19,6 +20,7 @@ bool isInitial(const PDEColorSpec& color) {
 /* Returns the parameters that are not inherited, as wasSetFlags bits: those set by an operator or changed
  * by a client. */
 uint32_t ownParameters(const PDEGraphicState& state) {
+  if (!(state.wasSetFlags & inheritsUnset)) return ~0u;
   const auto when = [](bool condition, uint32_t bits) { return condition ? bits : 0; };
   return state.wasSetFlags | when(state.wasSetFlags & fillColor || !isInitial(state.fill), fillColor) |
          when(state.wasSetFlags & strokeColor || !isInitial(state.stroke), strokeColor) |

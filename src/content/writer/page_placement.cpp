@@ -1,14 +1,12 @@
 /* Placing a page, and the appearances of its annotations, into a content as forms. */
+#include "content/copied_layers.h"
 #include "content/elements/form.h"
-#include "content/kel_copy.h"
 #include "content/parser/parse.h"
 #include "content/writer/write.h"
 #include "document/document.h"
 #include "interactive/annotations/appearance.h"
 #include "objects/document.h"
 #include "objects/walks/guarded_walks.h"
-#include "optional_content/copy.h"
-#include "optional_content/registry.h"
 
 using namespace tovk;
 
@@ -61,27 +59,6 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources,
   return form;
 }
 
-/* Registers in the target document the layers of `source` that `copies` has copied there, with their states.
- * A group that is not registered is always visible. */
-void registerLayers(PDDoc source, KelDoc doc, const PDEWriterCopyMap& copies) {
-  const auto target = static_cast<PDDoc>(KelDocGetPDDoc(doc));
-  if (!target || target == source) return;
-  HashMap<uint64_t, KelObj> copied;
-  for (PDOCG group : OCProperties::Get(source).GetOCGs()) {
-    const KelObj copy = copies.PDEWriterCopyMapLookup(group->dict);
-    if (isDict(copy) && !OCProperties::Get(target).FindOCG(copy))
-      copied.emplace(KelObjIdentity(group->dict), copy);
-  }
-  if (copied.empty()) return;
-  const OCMapProc map = [](KelObj group, KelObj* copy, void* copied) -> BXBool {
-    const auto& known = *static_cast<HashMap<uint64_t, KelObj>*>(copied);
-    const auto found = known.find(KelObjIdentity(group));
-    if (found != known.end()) *copy = found->second;
-    return found != known.end();
-  };
-  PDDocCopyOCFromDoc(target, source, map, &copied, false);
-}
-
 }  // namespace
 
 void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
@@ -89,6 +66,7 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
                        const BXFixedRect* box) {
   edge([&] {
     auto& elements = checked(content).elements;
+    const auto position = static_cast<ptrdiff_t>(positionAfter(after, elements.size()));
     require(doc);
     const KelObj pageObj = checked(page).page;
     BXFixedMatrix upright;
@@ -106,8 +84,7 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
       if (const ElementRef form = formOfAnnotation(doc, annot, pageResources, pageMatrix))
         forms.push_back(form);
     }
-    registerLayers(page->doc, doc, copyMap);
-    elements.insert(elements.begin() + static_cast<ptrdiff_t>(positionAfter(after, elements.size())),
-                    forms.begin(), forms.end());
+    registerLayers(page->doc, copyMap);
+    elements.insert(elements.begin() + position, forms.begin(), forms.end());
   });
 }

@@ -1,5 +1,6 @@
 /* Writes text. A text object (BT ... ET) stays open until an operator is needed that is not allowed inside
  * it. Consecutive strings are joined into one. */
+#include "content/elements/inheritance.h"
 #include "content/writer/writer.h"
 
 namespace tovk {
@@ -20,7 +21,7 @@ constexpr TextParameter textParameters[] = {{kPDECharSpacingWasSet, &ExactTextSt
 
 Painting paintingOf(const PDETextItemRec& item) {
   Painting painting = {.state = item.gstate.get(), .text = &item.tstate};
-  if (item.tstate.renderMode != textStroke) painting.parameters |= fillParameters;
+  if (item.tstate.renderMode != TextRenderMode::stroke) painting.parameters |= fillParameters;
   if (strokes(item.tstate)) painting.parameters |= strokeParameters;
   if (item.font->subtype == atoms::Type3) painting.passedOn = inheritedParameters;
   return painting;
@@ -39,10 +40,11 @@ bool endsInsideCode(const PDEFontRec& font, std::string_view codes) {
 }  // namespace
 
 uint32_t ownTextParameters(const ExactTextState& state) {
+  if (!(state.wasSetFlags & inheritsUnset)) return ~0u;
   uint32_t own = state.wasSetFlags;
   for (const TextParameter& parameter : textParameters)
     if (state.*parameter.field != PDETextDefaultState.*parameter.field) own |= parameter.bit;
-  return state.renderMode != textFill ? own | kPDERenderModeWasSet : own;
+  return state.renderMode != TextRenderMode::fill ? own | kPDERenderModeWasSet : own;
 }
 
 void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
@@ -51,7 +53,7 @@ void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
     if (item->codes.empty() && !(item->glyphs && !item->glyphs->unicodes.empty())) continue;
     ExactTextState state = item->tstate;
     if (use == TextUse::clip)
-      state.renderMode = textClipOnly;
+      state.renderMode = TextRenderMode::clip;
     else if (!previous || !needsSamePainting(*previous, *item))
       beginPainting(paintingOf(*item), identityMatrix, OwnLevel::ifNeeded);
     writeRun(*item, state);
@@ -104,7 +106,7 @@ void PDEContentWriterState::writeTextState(const ExactTextState& state, bool for
     present.wasSetFlags |= bit;
   }
   if (!(firstUse & kPDERenderModeWasSet) && state.renderMode == present.renderMode) return;
-  afterShowing().integer(state.renderMode).text("Tr ");
+  afterShowing().integer(static_cast<int32_t>(state.renderMode)).text("Tr ");
   present.renderMode = state.renderMode;
   present.wasSetFlags |= kPDERenderModeWasSet;
 }

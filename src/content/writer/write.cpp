@@ -2,7 +2,7 @@
 #include "content/writer/write.h"
 
 #include "content/borrowed_resources.h"
-#include "content/kel_copy.h"
+#include "content/copied_layers.h"
 #include "content/state.h"
 #include "content/writer/writer.h"
 #include "document/document.h"
@@ -52,6 +52,7 @@ void writeAll(PDEContentWriterState& writer, const PDEContentRec& content) {
   const PDEWriterCopyMap copyMap(KelObjGetDoc(writer.resources()));
   writer.PDEContentWriterWriteElems(&content);
   writer.addDefaultSpaces(content);
+  registerCopiedLayers(copyMap);
 }
 
 }  // namespace
@@ -156,6 +157,7 @@ void PDEWriterPut(PDEWriter writer, PDEElement element) {
     const auto fail = onFailure([&] { writer->writerState.reset(); });
     const PDEWriterCopyMap copyMap(writer->doc);
     state.write(*element);
+    registerCopiedLayers(copyMap);
   });
 }
 

@@ -169,7 +169,7 @@ void PDEContentWriterState::endSequence() {
 
 /* Whether the container holds only text, marked-content points and containers of the same kind, all of
  * which can be written without q or Q. Those operators would end the text object. */
-bool PDEContentWriterState::fitsInTextObject(const PDEElementRec& container) const {
+bool PDEContentWriterState::fitsInTextObject(PDEElementRec& container) const {
   const PDEContent content = container.innerContent();
   if (!content || inheritsState_) return false;
   const auto hasNoMaskMatrix = [](const TextItemRef& run) {

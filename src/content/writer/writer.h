@@ -91,7 +91,7 @@ class PDEContentWriterState : public BXAlloc {
   void writeMark(const PDEMark& mark, std::string_view bare, std::string_view withProperties);
   void beginSequence(const PDEMark& mark);
   void endSequence();
-  bool fitsInTextObject(const PDEElementRec& container) const;
+  bool fitsInTextObject(PDEElementRec& container) const;
   void writeContainer(PDEElementRec& container);
   void writePlace(const PDEMark& mark);
   int coordinateDecimals(const PDEDoubleMatrix& matrix) const;

@@ -54,27 +54,56 @@ KelObj infoDict(PDDocRec& doc) {
   return isDict(info) ? info : KelNewNull();
 }
 
-/* Whether the Info entry `key` already matches the XMP, so that no copy is needed. Only Author and the
- * dates are tested, because copying them can lose information. Author may list all creators, but a copy
- * from XMP has only the first. A copied date has its time zone cut to half hours. */
-bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
-  if (key != "Author" && !PDInfoKeyIsDate(key)) return false;
-  const String raw(stringBytes(entryOf(infoDict(doc), atomFromText(key))));
+/* A name may be any bytes, as in files with Latin-1 keys. An entry whose name is no text is in the
+ * information dictionary alone. */
+bool canBeInXMP(std::string_view key) {
+  return !key.empty() && BXIsValidUTF8(key.data(), checkedCast<int32_t>(key.size()));
+}
+
+/* Returns the XMP value for an Info key, in the Info dictionary's format but as UTF-8; nullopt if there is
+ * none. */
+std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view key) {
+  if (!canBeInXMP(key)) return std::nullopt;
   if (PDInfoKeyIsDate(key)) {
-    BXTimeRec time;
-    const auto date = xmp.GetDate(xmp::pdf, key);
-    return date && PDParseDateString(raw, &time) &&
-           XMPDateTimeToPDFDateString(BXTimeRecToXMPDateTime(time)) == XMPDateTimeToPDFDateString(*date);
+    auto date = xmp.GetDate(xmp::pdf, key);
+    return date ? std::optional(XMPDateTimeToPDFDateString(*date)) : std::nullopt;
   }
-  const Vector<String> creators = xmp.GetItems(xmp::dublinCore, "creator");
-  if (creators.size() < 2) return false;
+  auto value = PDInfoKeyIsStandard(key) ? xmp.GetProperty(xmp::pdf, key)
+                                        : xmp.GetProperty(xmp::pdfx, XMLNameEscaper(key).EscapeName());
+  return value ? std::optional(XMLNameEscaper(*value).Unescape()) : std::nullopt;
+}
+
+/* Whether a text lists the authors of the XMP, as other programs write them into the Info entry Author. */
+bool listsCreators(const TXMPMeta& xmp, std::string_view text) {
   for (const char* separator : {", ", "; "}) {
     String joined;
-    for (const String& creator : creators)
+    for (const String& creator : xmp.GetItems(xmp::dublinCore, "creator"))
       joined += (joined.empty() ? "" : separator) + XMLNameEscaper(creator).Unescape();
-    if (joined == pdfTextToUTF8(raw)) return true;
+    if (!joined.empty() && joined == text) return true;
   }
   return false;
+}
+
+bool isSameTime(std::string_view a, std::string_view b) {
+  BXTimeRec first, second;
+  return PDParseDateString(a, &first) && PDParseDateString(b, &second) &&
+         PDDateRec(first).GetTime() == PDDateRec(second).GetTime();
+}
+
+/* Whether the string `raw` of an Info entry says the same as `text`, its UTF-8 form in the XMP. Then neither
+ * is copied over the other, since that can lose something: the bytes of a string in another encoding, a time
+ * zone, or all authors but the first. */
+bool saysTheSame(const TXMPMeta& xmp, std::string_view key, std::string_view raw, std::string_view text) {
+  const String present = pdfTextToUTF8(raw);
+  return present == text || (PDInfoKeyIsDate(key) && isSameTime(raw, text)) ||
+         (key == "Author" && listsCreators(xmp, present));
+}
+
+/* Whether the Info entry `key` already matches the XMP. */
+bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
+  const KelObj value = entryOf(infoDict(doc), atomFromText(key));
+  const auto text = PDDocGetInfoFromXMP(xmp, key);
+  return isString(value) && text && saysTheSame(xmp, key, String(stringBytes(value)), *text);
 }
 
 /* ---- From the information dictionary to XMP ---- */
@@ -84,8 +113,8 @@ void XMPMetaSetInfoText(TXMPMeta& xmp, std::string_view schema, std::string_view
 }
 
 void XMPMetaSetInfoDate(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
-  if (BXTimeRec time; PDParseDateString(raw, &time)) {
-    xmp.SetDate(xmp::pdf, key, BXTimeRecToXMPDateTime(time));
+  if (const auto date = PDFDateStringToXMPDateTime(raw)) {
+    xmp.SetDate(xmp::pdf, key, *date);
     xmp.DeleteProperty(xmp::pdf, PDInfoDateTextName(key));
   } else {
     XMPMetaSetInfoText(xmp, xmp::pdf, PDInfoDateTextName(key), raw);
@@ -95,6 +124,7 @@ void XMPMetaSetInfoDate(TXMPMeta& xmp, std::string_view key, std::string_view ra
 
 /* Copies one Info entry into the XMP. `raw` is the entry's value as a PDF text string. */
 void PDDocMirrorInfoToXMP(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
+  if (!canBeInXMP(key) || (key == "Author" && listsCreators(xmp, pdfTextToUTF8(raw)))) return;
   if (PDInfoKeyIsDate(key)) {
     XMPMetaSetInfoDate(xmp, key, raw);
   } else if (PDInfoKeyIsStandard(key)) {
@@ -135,7 +165,9 @@ void PDDocCopyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
 /* Returns the time at which the XMP was last changed, if it says so. */
 std::optional<PDDateRec> PDDocGetXMPMetadataDate(const TXMPMeta& xmp) {
   const auto date = xmp.GetDate(xmp::basic, "MetadataDate");
-  return date ? std::optional(PDDateRec(XMPDateTimeToBXTimeRec(*date))) : std::nullopt;
+  BXTimeRec time;
+  if (!date || !PDParseDateString(XMPDateTimeToPDFDateString(*date), &time)) return std::nullopt;
+  return PDDateRec(time);
 }
 
 /* Whether the information dictionary was changed after the XMP was. */
@@ -151,45 +183,36 @@ bool PDDocInfoIsNewerThanXMP(PDDocRec& doc, const TXMPMeta& xmp) {
 
 /* ---- From XMP to the information dictionary ---- */
 
-void PDDocPutInfoFromXMP(PDDocRec& doc, const String& key, std::string_view utf8) {
-  KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), key.c_str(), UTF8ToKelString(utf8, doc.kel));
+/* Returns false if the entry said the same already. */
+bool PDDocPutInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const String& key, std::string_view utf8) {
+  const KelObj info = PDDocGetOrCreateInfoDict(&doc), present = KelDictGetKeyString(info, key.c_str());
+  if (isString(present) && saysTheSame(xmp, key, String(stringBytes(present)), utf8)) return false;
+  KelDictPutKeyString(info, key.c_str(), UTF8ToKelString(utf8, doc.kel));
+  return true;
 }
 
-/* Returns the XMP value for an Info key, in the Info dictionary's format but as UTF-8; nullopt if there is
- * none. */
-std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view key) {
-  if (PDInfoKeyIsDate(key)) {
-    auto date = xmp.GetDate(xmp::pdf, key);
-    return date ? std::optional(XMPDateTimeToPDFDateString(*date)) : std::nullopt;
-  }
-  auto value = PDInfoKeyIsStandard(key) ? xmp.GetProperty(xmp::pdf, key)
-                                        : xmp.GetProperty(xmp::pdfx, XMLNameEscaper(key).EscapeName());
-  return value ? std::optional(XMLNameEscaper(*value).Unescape()) : std::nullopt;
+void PDDocPutTrappedFromXMP(PDDocRec& doc, const String& value) {
+  const KelObj info = PDDocGetOrCreateInfoDict(&doc);
+  if (!value.empty() && nameOf(info, atomFromText("Trapped")) != atomFromText(value))
+    KelDictPutKeyString(info, "Trapped", KelNewNameFromString(doc.kel, false, value.c_str()));
 }
 
 void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view schema,
                                 const String& name) {
-  String key = XMLNameEscaper(name).Unescape();
+  const String key = XMLNameEscaper(name).Unescape();
   /* A standard Info key (such as Title) in the schema of custom entries, pdfx, does not override the same
    * key in the pdf schema. */
   if (schema == xmp::pdfx && PDInfoKeyIsStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
-  if (schema == xmp::pdf && infoAgrees(doc, xmp, key)) return;
-  if (key == "Trapped") {
-    String value = XMLNameEscaper(xmp.GetProperty(schema, name).value_or("")).Unescape();
-    if (!value.empty())
-      KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), "Trapped",
-                          KelNewNameFromString(doc.kel, false, value.c_str()));
-  } else if (PDInfoKeyIsDate(key)) {
-    if (auto text = xmp.GetProperty(xmp::pdf, PDInfoDateTextName(key))) {
-      PDDocPutInfoFromXMP(doc, key, XMLNameEscaper(*text).Unescape());
-    } else if (auto date = xmp.GetDate(schema, name)) {
-      PDDocPutInfoFromXMP(doc, key, XMPDateTimeToPDFDateString(*date));
-    }
+  if (PDInfoKeyIsDate(key)) {
+    if (xmp.GetProperty(xmp::pdf, PDInfoDateTextName(key))) return; /* which is copied instead */
+    if (auto date = xmp.GetDate(schema, name))
+      PDDocPutInfoFromXMP(doc, xmp, key, XMPDateTimeToPDFDateString(*date));
   } else if (auto value = xmp.GetProperty(schema, name)) {
-    String text = XMLNameEscaper(*value).Unescape();
-    PDDocPutInfoFromXMP(doc, key, text);
-    std::string_view date = schema == xmp::pdf ? dateOfText(key) : std::string_view();
-    if (!date.empty()) PDDocPutInfoFromXMP(doc, String(date), text);
+    const String text = XMLNameEscaper(*value).Unescape();
+    if (key == "Trapped") return PDDocPutTrappedFromXMP(doc, text);
+    const std::string_view date = schema == xmp::pdf ? dateOfText(key) : std::string_view();
+    if (date.empty() || PDDocPutInfoFromXMP(doc, xmp, String(date), text))
+      PDDocPutInfoFromXMP(doc, xmp, key, text);
   }
 }
 
@@ -202,8 +225,14 @@ void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
   }
 }
 
+/* Makes the information dictionary match a new packet. Entries that XMP cannot hold stay. */
 void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp) {
-  KelDocSetInfoDict(doc.kel, kelNullObj);
+  const KelObj info = infoDict(doc);
+  for (const DictEntry& entry : dictEntries(info)) {
+    const std::string_view key = KelNameGetString(entry.key);
+    const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
+    if (isCopied && !PDDocGetInfoFromXMP(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
+  }
   PDDocCopyXMPToInfo(doc, xmp);
 }
 
@@ -257,16 +286,20 @@ void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const Metadata
 
 /* Fills the document's XMP cache: parses the Metadata stream, and updates the result from the information
  * dictionary if that is newer. Without a stream, builds the XMP from that dictionary. The cache stays null
- * if the stream does not parse. */
+ * if the stream does not parse, and after an error that is not the file's: the next call then tries again. */
 void PDDocLoadXMPMeta(PDDocRec& doc) {
   const KelObj stream = KelDictGet(doc.catalog, atoms::Metadata);
   require(isNull(stream) || isStream(stream), err::badMetadata);
-  std::unique_ptr<TXMPMeta>& xmp = metadataOf(doc).xmp;
+  std::unique_ptr<TXMPMeta> xmp;
   unlessDamaged([&] {
     xmp = isNull(stream) ? std::make_unique<TXMPMeta>()
                          : std::make_unique<TXMPMeta>(readMetadataStream(stream));
+  });
+  if (!xmp) return;
+  unlessDamaged([&] {
     if (isNull(stream) || PDDocInfoIsNewerThanXMP(doc, *xmp)) PDDocCopyInfoToXMP(doc, *xmp);
   });
+  metadataOf(doc).xmp = std::move(xmp);
 }
 
 }  // namespace
@@ -312,7 +345,7 @@ void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
   }
   KelDictPutKeyString(info, key,
                       KelNewString(doc->kel, false, value.data(), checkedCast<int32_t>(value.size())));
-  if (xmp && (PDInfoKeyIsDate(key) || !infoAgrees(*doc, *xmp, key))) PDDocMirrorInfoToXMP(*xmp, key, value);
+  if (xmp) PDDocMirrorInfoToXMP(*xmp, key, value);
 }
 
 void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time) {
@@ -325,7 +358,6 @@ void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options) {
   if (!xmp) return; /* a Metadata stream that does not parse is left unchanged */
   PDDocNewXMPInstanceID(*xmp);
   XMPMetaEnsureFormat(*xmp);
-  PDDocCopyXMPToInfo(*doc, *xmp);
   if (!(doc->creationFlags & kPDDocCreateNoMetadata)) PDDocWriteMetadataStream(*doc, *xmp, options);
 }
 

@@ -1,6 +1,7 @@
 /* A document's metadata is stored twice: in the information dictionary, and as XMP in the catalog's
  * Metadata stream. These functions keep the two in sync. Setting one sets the other; where they differ,
- * the one that was changed last wins.
+ * the one that was changed last wins. What nobody sets stays as the file has it, even where the two differ:
+ * the library must not take away what another program wrote.
  *
  * A Metadata stream that does not parse is left unchanged, and only the information dictionary is used. */
 #pragma once
@@ -28,8 +29,7 @@ struct MetadataOptions {
   bool inClear = false; /* the file is encrypted, but its metadata is not */
 };
 
-/* Synchronizes the information dictionary and the XMP, sets the document and instance IDs, and writes the
- * Metadata stream. */
+/* Sets the document and instance IDs, and writes the XMP into the Metadata stream. */
 void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options);
 
 }  // namespace tovk

@@ -1,6 +1,7 @@
 #include "document/metadata/metadata_stream.h"
 
 #include "document/metadata/xmp_values.h"
+#include "objects/streams/stream.h"
 #include "objects/type_tests.h"
 #include "platform/xmp/error_codes.h"
 #include "support/atoms.h"
@@ -11,12 +12,11 @@
 namespace tovk {
 
 String readMetadataStream(KelObj stream) {
-  const BXStm source = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
-  const auto close = onExit([&] { BXStmClose(source); });
+  const IOStm source = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   String data;
   char buffer[4096];
-  for (int32_t count; (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0;) {
-    data.append(buffer, static_cast<size_t>(count));
+  while (const size_t count = source->Read(buffer, sizeof buffer)) {
+    data.append(buffer, count);
     require(data.size() <= limits::metadataBytes, err::badMetadata);
   }
   return data;

@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* Returns the decoded data, up to the first error. Raises err::badMetadata beyond limits::metadataBytes. */
+/* Returns the decoded data, up to any damage. Raises err::badMetadata beyond limits::metadataBytes. */
 String readMetadataStream(KelObj stream);
 
 /* Creates a Metadata stream. With `inClear` it uses the Identity crypt filter, so that it stays readable

@@ -1,6 +1,7 @@
 #include "document/metadata/xmp_values.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "document/date_record.h"
 #include "document/host_text.h"
@@ -31,9 +32,33 @@ BXTimeRec XMPDateTimeToBXTimeRec(const XMPDateTime& date) {
 }
 
 String XMPDateTimeToPDFDateString(const XMPDateTime& date) {
-  char buffer[100];
-  PDFormatDateString(XMPDateTimeToBXTimeRec(date), buffer, sizeof buffer);
-  return buffer;
+  char text[100];
+  int length = snprintf(text, sizeof text, "D:%04d%02d%02d%02d%02d%02d", date.year, std::max(1, date.month),
+                        std::max(1, date.day), date.hour, date.minute, date.second);
+  char* const zone = text + length;
+  const size_t room = sizeof text - static_cast<size_t>(length);
+  if (date.zoneSign == 0) {
+    snprintf(zone, room, "Z");
+  } else {
+    snprintf(zone, room, "%c%02d'%02d'", date.zoneSign < 0 ? '-' : '+', date.zoneHour, date.zoneMinute);
+  }
+  return text;
+}
+
+std::optional<XMPDateTime> PDFDateStringToXMPDateTime(std::string_view text) {
+  struct Destroy {
+    void operator()(BXDate date) const { BXDateDestroy(date); }
+  };
+  const std::unique_ptr<BXDateRec, Destroy> date(BXDateNew());
+  if (unlessDamaged([&] { BXDateSetTimeFromString(date.get(), String(text).c_str(), kBXDatePDF); }))
+    return std::nullopt;
+  const Owned<char> complete(BXDateGetTimeString(date.get(), kBXDatePDF));
+  XMPDateTime read;
+  char sign = 'Z';
+  sscanf(complete.get(), "D:%4d%2d%2d%2d%2d%2d%c%2d'%2d", &read.year, &read.month, &read.day, &read.hour,
+         &read.minute, &read.second, &sign, &read.zoneHour, &read.zoneMinute);
+  read.zoneSign = sign == '+' ? 1 : sign == '-' ? -1 : 0;
+  return read;
 }
 
 String BXTextToUnicodeString(BXText text) {

@@ -2,6 +2,7 @@
  * between them. */
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "platform/xmp/xmp.h"
@@ -12,7 +13,9 @@ namespace tovk {
 XMPDateTime BXTimeRecToXMPDateTime(const BXTimeRec& time);
 /* The time zone offset is truncated to a multiple of half an hour. */
 BXTimeRec XMPDateTimeToBXTimeRec(const XMPDateTime& date);
+/* These two keep the minutes of the time zone. The second returns nullopt for a text that is no date. */
 String XMPDateTimeToPDFDateString(const XMPDateTime& date);
+std::optional<XMPDateTime> PDFDateStringToXMPDateTime(std::string_view text);
 
 /* The text in UTF-8. */
 String BXTextToUnicodeString(BXText text);

@@ -126,7 +126,7 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 void PDPageRecordLoadBoxes(PDPageRec& record) {
   record.mediaBox = record.cropBox = letterBox;
   record.rotation = 0;
-  BXErrorCode code = attempt([&] {
+  const BXErrorCode code = unlessDamaged([&] {
     record.mediaBox = pageBox(record.page, atoms::MediaBox);
     record.cropBox = pageBox(record.page, atoms::CropBox);
     KelObj rotate = PDPageGetInheritedAttr(record.page, atoms::Rotate);
@@ -271,7 +271,7 @@ KelObj PDDocGetPageObjByNum(PDDoc doc, int32_t index) {
 int32_t PDPageNumFromKelObj(KelObj page) {
   return edge([&] {
     int32_t index = -1;
-    ignoreErrors([&] { index = PDPageNumFromKelObjInternal(page); });
+    unlessDamaged([&] { index = PDPageNumFromKelObjInternal(page); });
     return index;
   });
 }

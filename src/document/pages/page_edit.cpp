@@ -1,6 +1,7 @@
 /* Creating and deleting pages. */
 #include "document/document.h"
 #include "document/jbig2_dictionaries.h"
+#include "document/pages/deleted_annots.h"
 #include "document/pages/page_labels.h"
 #include "document/pages/page_tree.h"
 #include "document/progress.h"
@@ -69,11 +70,13 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   return PDDocAcquirePage(&doc, after + 1);
 }
 
-/* Content streams are not destroyed, since pages may share them. The next full save drops the unreferenced
- * ones. */
-void removePage(PDDoc doc, int32_t index) {
+/* Content streams are not destroyed, since pages may share them.
+ * The next full save drops the unreferenced ones. */
+void removePage(PDDoc doc, int32_t index, DeletedAnnots& annots) {
   const auto [page, stillInTree] = PDPageTreeRemovePage(doc, index);
-  if (!stillInTree && page.indirect && isDict(page)) KelObjDestroyUnacquired(page, true);
+  if (stillInTree || !page.indirect || !isDict(page)) return;
+  annots.add(page);
+  KelObjDestroyUnacquired(page, true);
 }
 
 }  // namespace
@@ -87,13 +90,14 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   BXNotifyDocWillDeletePages(doc, first, last);
   BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
   Vector<int32_t> sharedSymbols;
+  DeletedAnnots annots(doc);
   int32_t removed = 0;
   BXErrorCode code = attempt([&] {
     ProgressScope progress(monitor, clientData, last - first + 1);
     sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
     PDSFixParentTreeForPages(doc, first, last - first + 1);
     for (int32_t index = last; index >= first; --index) {
-      removePage(doc, index);
+      removePage(doc, index, annots);
       progress.step(++removed);
     }
   });
@@ -101,6 +105,8 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   if (removed > 0) {
     BXErrorCode labels = attempt([&] { PDDocShiftPageLabelsForDelete(doc, last - removed + 1, removed); });
     if (!code) code = labels;
+    BXErrorCode notes = attempt([&] { annots.destroy(); });
+    if (!code) code = notes;
   }
   PDDocRenumberPageRecords(doc);
   BXNotifyDocDidDeletePages(doc, first, last, code);

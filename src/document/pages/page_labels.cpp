@@ -9,6 +9,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "document/trees.h"
+#include "document/until_change.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
 #include "support/strings.h"
@@ -46,6 +47,14 @@ Vector<Range> readRanges(PDDocRec& doc) {
   std::stable_sort(ranges.begin(), ranges.end(),
                    [](const Range& a, const Range& b) { return a.first < b.first; });
   return ranges;
+}
+
+/* Like readRanges, but reads them only once until the document changes. */
+const Vector<Range>& rangesOf(PDDocRec& doc) {
+  static const char key = 0;
+  auto& ranges = UntilChange<std::optional<Vector<Range>>>::of(&doc, &key);
+  if (!ranges) ranges = readRanges(doc);
+  return *ranges;
 }
 
 /* Returns `label`, or a copy if it is direct: a direct object can have only one container. */
@@ -163,7 +172,7 @@ void labelText(PDDocRec& doc, int32_t index, BXText text) {
 
 int32_t findLabel(PDDocRec& doc, BXText wanted) {
   int32_t pages = PDDocGetNumPages(&doc);
-  Vector<Range> ranges = readRanges(doc);
+  const Vector<Range>& ranges = rangesOf(doc);
   std::u16string_view text = textUnits(wanted);
   auto within = [&](std::u16string_view rest, BXAtom style, int64_t start, int32_t first,
                     int32_t end) -> int32_t {
@@ -338,11 +347,9 @@ PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first) {
   return edge([&] {
     PDDocRec& it = checked(doc);
     require(index >= 0 && index < PDDocGetNumPages(doc));
-    Range found = {-1, KelNewNull()};
-    for (const Range& range : readRanges(it)) {
-      if (range.first > index) break;
-      found = range;
-    }
+    const Vector<Range>& ranges = rangesOf(it);
+    const auto next = std::ranges::upper_bound(ranges, index, {}, &Range::first);
+    const Range found = next == ranges.begin() ? Range{-1, KelNewNull()} : *std::prev(next);
     if (first) *first = found.first;
     return found.label;
   });

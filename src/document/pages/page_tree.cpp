@@ -53,6 +53,16 @@ void setParent(KelObj node, KelObj parent) {
   if (!same(KelDictGet(node, atoms::Parent), parent)) KelDictPut(node, atoms::Parent, parent);
 }
 
+/* Whether the file can list as many pages as the tree claims to have: each takes a reference of six bytes in
+ * an array of Kids. A node that is listed again and again, at several levels, can claim far more. */
+bool hasRoomFor(const KelDocument& doc, int32_t pages) {
+  constexpr uint64_t referenceSize = 6, bestCompression = 1032; /* that of Flate */
+  if (!doc.input || pages < checkedAtOpen) return true;
+  const bool mayBeCompressed = doc.fullCompression || doc.partialCompression;
+  const uint64_t bytes = doc.input->Length() * (mayBeCompressed ? bestCompression : 1);
+  return static_cast<uint64_t>(pages) <= bytes / referenceSize;
+}
+
 /* Whether the counts at the top of the tree agree with each other. A small tree is checked whole. */
 bool countsAgree(KelObj root) {
   Vector<KelObj> nodes = {root};
@@ -225,7 +235,8 @@ PageSpot findByIndex(KelObj root, int32_t index) {
 int32_t PDPageTreeCountWithRepair(KelObj root) {
   if (PDPageTreeIsLeaf(root)) return 1;
   PDDocRec& doc = documentOf(root);
-  if (!stateOf(doc).exact && !countsAgree(root)) repairCounts(doc);
+  if (!stateOf(doc).exact && !(hasRoomFor(*doc.kel, PDPageTreeNodeCount(root)) && countsAgree(root)))
+    repairCounts(doc);
   return PDPageTreeNodeCount(root);
 }
 

@@ -150,7 +150,7 @@ PDThumb acquire(PDPageRec& page) {
       return KelObjEqual(known->page, page.page) && known->holders == 0;
     };
     cache.thumbs.erase(std::remove_if(cache.thumbs.begin(), cache.thumbs.end(), isPage), cache.thumbs.end());
-    cache.unusable = code != err::bytesNotReady;
+    cache.unusable = isDamage(code);
     BXRaise(code);
   }
   ++thumb->holders;

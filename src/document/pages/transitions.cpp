@@ -18,11 +18,12 @@ BXFixed secondsIn(KelObj number, BXFixed other) {
   return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
 }
 
-/* Returns `read()`, or `other` if that raises. With PDGetRaiseOriginalErrors set, the error is passed on. */
+/* Returns `read()`, or `other` if the file is damaged there. With PDGetRaiseOriginalErrors set, that error is
+ * passed on too. */
 template <class T, class F>
 T readOr(T other, F read) {
   T result = other;
-  BXErrorCode code = attempt([&] { result = read(); });
+  const BXErrorCode code = unlessDamaged([&] { result = read(); });
   if (!code) return result;
   if (PDGetRaiseOriginalErrors()) BXRaise(code);
   return other;

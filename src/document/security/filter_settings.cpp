@@ -1,5 +1,6 @@
 #include "document/security/filter_settings.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "document/document.h"
@@ -100,8 +101,29 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
   if (nextToo) takeDefaultFilters(doc, encrypt, true);
 }
 
+void writeNewCryptFilters(PDDocRec& doc, KelObj encrypt) {
+  const KelCryptSet &now = doc.kel->crypt.current, &next = doc.kel->crypt.next;
+  auto putName = [&](KelObj dict, BXAtom key, BXAtom name) {
+    KelDictPut(dict, key, KelNewName(doc.kel, false, name));
+  };
+  auto isSet = [](BXAtom then, BXAtom before) { return then != BXAtomNull && then != before; };
+  if (isSet(next.streamFilter, now.streamFilter)) putName(encrypt, atoms::StmF, next.streamFilter);
+  if (isSet(next.stringFilter, now.stringFilter)) putName(encrypt, atoms::StrF, next.stringFilter);
+  for (const auto& [name, data] : next.filters) {
+    const auto before = now.filters.find(name);
+    const Method* method = std::ranges::find(methods, data.method, &Method::method);
+    if (before != now.filters.end() && before->second.method == data.method) continue;
+    if (!isDict(KelDictGet(encrypt, atoms::CF)))
+      KelDictPut(encrypt, atoms::CF, KelNewDict(doc.kel, false, 1));
+    const KelObj filter = KelNewDict(doc.kel, false, 1);
+    putName(filter, atoms::CFM, method->name);
+    KelDictPut(KelDictGet(encrypt, atoms::CF), name, filter);
+  }
+}
+
 void takeNewCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   if (KelDictGetIntOrDefault(encrypt, atoms::V, 0) != cryptFilterVersion) return;
+  require(!dictEntries(KelDictGet(encrypt, atoms::CF)).empty(), err::unsupportedCipher);
   forEachCryptFilter(doc, handler, encrypt, [&](BXAtom name, KelCryptFilterData data) {
     KelCryptFilterData now, next;
     KelDocGetCryptFilterData(doc.kel, name, &now, false);

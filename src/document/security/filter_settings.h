@@ -11,8 +11,12 @@ constexpr int32_t cryptFilterVersion = 4; /* the V of a document that uses crypt
  * save, unless a client has set others. */
 void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt);
 
+/* Writes the crypt filters that a client has set for the next save into its new encryption dictionary. */
+void writeNewCryptFilters(PDDocRec& doc, KelObj encrypt);
+
 /* Sets the crypt filters of the next save as its new encryption dictionary describes them, because that is
- * how readers will decrypt the file. A key that a client has set for that save goes before the handler's. */
+ * how readers will decrypt the file. A key that a client has set for that save goes before the handler's.
+ * Raises unsupportedCipher for version 4 without a crypt filter, since nothing would be encrypted. */
 void takeNewCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt);
 
 }  // namespace tovk

@@ -5,6 +5,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/type_tests.h"
+#include "support/extensions/extension_unload.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -172,7 +173,7 @@ void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler) {
     require(name && *name && handler && TOVK_HAS_FIELD(handler, request) && handler->request);
     BXAtom atom = BXAtomFromString(name);
     for (const auto& known : globals().permHandlers) require(known.name != atom, err::nameInUse);
-    globals().permHandlers.push_back({atom, handler});
+    globals().permHandlers.push_back({atom, handler, currentPlugIn()});
     const Vector<PDDoc> documents = globals().documents;
     for (PDDoc doc : documents) ignoreErrors([&] { applyPermHandlers(*doc); });
   });
@@ -183,6 +184,7 @@ void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler) {
     require(handler && TOVK_HAS_FIELD(handler, request) && handler->request);
     require(!globals().usageRights, err::nameInUse);
     globals().usageRights = handler;
+    globals().usageRightsOwner = currentPlugIn();
   });
 }
 

@@ -11,6 +11,7 @@ namespace tovk {
 struct RegisteredPermHandler {
   BXAtom name;
   const PDPermHandlerRec* record; /* owned by the client */
+  BXExtension owner;              /* the plug-in that registered it */
 };
 
 struct DocumentPermissions {

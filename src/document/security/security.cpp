@@ -9,6 +9,7 @@
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/type_tests.h"
+#include "support/extensions/extension_unload.h"
 
 namespace tovk {
 namespace {
@@ -71,11 +72,13 @@ void takeKeyOfFile(PDDocRec& doc, const PDCryptHandlerRec& handler) {
   takeKey(doc, handler, KelDocGetEncryptDict(doc.kel));
 }
 
+/* Sets the document's permission word if it opens without a password. It does not do so just because the
+ * handler grants the request: a handler may restrict only some operations, and leave passwords to
+ * `authorize`. */
 bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
-  if (auto request = TOVK_CRYPT_PROC(&handler, permRequest)) {
-    return request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
-  }
-  return (handler.authorize(&doc, nullptr, kPDPermOpen) & (kPDPermOpen | kPDPermOwner)) != 0;
+  auto request = TOVK_CRYPT_PROC(&handler, permRequest);
+  if (request && request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) != kPDPermGranted) return false;
+  return (PDDocAuthorize(&doc, kPDPermOpen, nullptr) & (kPDPermOpen | kPDPermOwner)) != 0;
 }
 
 }  // namespace
@@ -129,9 +132,7 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
   doc->security.current = {handler->name, handler->clientData, newData ? newData(doc, encrypt) : nullptr};
   doc->security.next = doc->security.current;
 
-  if (opensWithoutPassword(*doc, *handler->record)) {
-    PDDocAuthorize(doc, kPDPermOpen, nullptr);
-  } else {
+  if (!opensWithoutPassword(*doc, *handler->record)) {
     require(authorize && authorize(doc, clientData) &&
                 (doc->security.permissionWord & (kPDPermOpen | kPDPermOwner)) != 0,
             err::passwordNeeded);
@@ -189,7 +190,7 @@ void PDRegisterCryptHandlerEx(const PDCryptHandlerRec* handler, const char* name
     require(handler && TOVK_HAS_FIELD(handler, authorize) && handler->authorize && name && *name);
     BXAtom atom = BXAtomFromString(name);
     require(!findCryptHandler(atom), err::nameInUse);
-    globals().cryptHandlers.push_back({atom, handler, clientData});
+    globals().cryptHandlers.push_back({atom, handler, clientData, currentPlugIn()});
   });
 }
 

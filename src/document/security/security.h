@@ -15,6 +15,7 @@ struct RegisteredCryptHandler {
   BXAtom name;
   const PDCryptHandlerRec* record; /* owned by the client */
   void* clientData;
+  BXExtension owner; /* the plug-in that registered it */
 };
 
 /* A security handler and its data for one document. The current set and the next save's set may share the

@@ -264,11 +264,24 @@ uint32_t StdSecAuthorize(PDDoc doc, const void* authData, uint32_t mode) {
   Record* record = currentRecord(doc);
   if (!record) return 0;
   uint32_t result = authorize(*record, static_cast<const char*>(authData), mode);
+  /* The document needs no password; only its embedded files do. */
+  if (!result && !authData && record->embeddedFilesOnly) return ~uint32_t{kPDPermOwner};
   if (result) record->granted = result | (record->granted & kPDPermOwner);
   return result;
 }
 
 /* ---- Security data ---- */
+
+/* Makes the entries O and U and the key from the passwords, for settings that a save is to apply. */
+void setPasswordEntries(Record& record, PDDoc doc) {
+  record.entries.fileID = fileID(doc);
+  updateEntries(record);
+  record.entries.setOwnerEntry(stored(record.ownerPassword), stored(record.userPassword));
+  record.key = record.entries.makeKey(stored(record.userPassword));
+  record.hasKey = true;
+  record.entries.setUserEntry(record.key);
+  record.granted = (record.entries.permissions & permissionBits) | kPDPermOpen;
+}
 
 void* StdSecNewSecurityData(PDDoc doc, KelObj encrypt) {
   auto record = std::make_unique<Record>();
@@ -282,8 +295,7 @@ void* StdSecNewSecurityData(PDDoc doc, KelObj encrypt) {
     record->permissions = record->entries.permissions = ~roles;
     store(record->userPassword, padPassword(""));
     store(record->ownerPassword, padPassword(""));
-    updateEntries(*record);
-    record->entries.setOwnerEntry(padPassword(""), padPassword(""));
+    setPasswordEntries(*record, doc);
     return record.release();
   }
   int64_t revision = 0;
@@ -359,13 +371,7 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
   if (!record.hasOwnerPassword)
     memcpy(record.ownerPassword, record.userPassword, sizeof record.ownerPassword);
   record.legacy = {};
-  record.entries.fileID = fileID(doc);
-  updateEntries(record);
-  record.entries.setOwnerEntry(stored(record.ownerPassword), stored(record.userPassword));
-  record.key = record.entries.makeKey(stored(record.userPassword));
-  record.hasKey = true;
-  record.entries.setUserEntry(record.key);
-  record.granted = (record.entries.permissions & permissionBits) | kPDPermOpen;
+  setPasswordEntries(record, doc);
 }
 
 BXBool StdSecCopySecurityData(PDDoc doc, void*, void** copy) {

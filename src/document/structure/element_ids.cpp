@@ -48,8 +48,12 @@ void PDSElementSetID(PDSElement element, const char* id, int32_t length) {
     const PDNameTree tree = PDSTreeRootEnsureIDTree(doc);
     const KelObj ownCopy = KelNewString(doc, false, id, length);
     const KelObj key = KelNewString(doc, false, id, length);
-    require(!PDNameTreeGet(tree, id, length, nullptr), err::duplicateEntry);
+    KelObj owner = element;
+    PDNameTreeGet(tree, id, length, &owner);
+    require(KelObjEqual(owner, element), err::duplicateEntry);
     PDNameTreePut(tree, key, element);
+    if (stringBytes(idOf(element)) != std::string_view(id, static_cast<size_t>(length)))
+      PDSElementClearID(element);
     KelDictPut(element, atoms::ID, ownCopy);
   });
 }

@@ -2,10 +2,13 @@
 
 #include "document/document.h"
 #include "document/pages/page_tree.h"
+#include "document/pruning.h"
 #include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
 #include "document/structure/values.h"
 #include "objects/dictionary.h"
+#include "objects/lifetime.h"
+#include "tovk/pds/elements.h"
 
 namespace tovk {
 namespace {
@@ -47,6 +50,7 @@ class PageRemoval {
       unlessDamaged([&] { PDSDictCollapseArray(dropped.place.holder, atoms::K); });
     for (KelObj element : elementsOnPages_) KelDictRemove(element, atoms::Pg);
     for (const auto& entry : pages_) unlessDamaged([&] { unregisterPage(entry.second); });
+    destroyEmptyElements(root);
   }
 
  private:
@@ -82,6 +86,26 @@ class PageRemoval {
     const KelObj kids = KelDictGet(place.holder, atoms::K);
     if (isArray(kids)) return KelArrayRemoveNth(kids, place.index);
     KelDictRemove(place.holder, atoms::K);
+  }
+
+  /* Destroys the elements that had their last content on the deleted pages. Their texts, such as ActualText,
+   * tell what the pages said. */
+  void destroyEmptyElements(KelObj root) {
+    Vector<KelObj> emptied = std::move(elementsOnPages_);
+    for (const DroppedKid& dropped : dropped_) emptied.push_back(dropped.place.holder);
+    std::erase_if(emptied, [](KelObj element) { return KelDictKnown(element, atoms::K); });
+    const Pruning pruning(std::move(emptied), atoms::P, atoms::K, root);
+    for (KelObj parent : pruning.trimmed) {
+      unlessDamaged([&] {
+        removeElements(arrayOf(parent, atoms::K), pruning.gone);
+        if (pruning.gone.contains(KelDictGet(parent, atoms::K))) KelDictRemove(parent, atoms::K);
+        PDSDictCollapseArray(parent, atoms::K);
+      });
+    }
+    for (KelObj element : pruning.removed) {
+      if (KelDictKnown(element, atoms::ID)) unlessDamaged([&] { PDSElementClearID(element); });
+      KelObjDestroyUnacquired(element, true);
+    }
   }
 
   /* Updates the ParentTree for a removed kid that is an object reference, or marked content in a form. If

@@ -1,7 +1,7 @@
 #include "editing/forms/field_joiner.h"
 
+#include "document/pages/deleted_annots.h"
 #include "document/text_strings.h"
-#include "editing/merge/field_kids.h"
 #include "objects/walks/deep_equal.h"
 
 namespace tovk {
@@ -24,13 +24,17 @@ BXAtom typeIn(const InheritedValues& values) {
   return isName(values[FieldKey::FT]) ? KelNameValue(values[FieldKey::FT]) : BXAtomNull;
 }
 
+/* Returns the values of the field's first widget: some forms store them there instead of in the field. */
+InheritedValues valuesOfFirstWidget(KelObj field, const InheritedValues& values) {
+  return hasKids(field) ? values.with(KelArrayGet(entryOf(field, atoms::Kids), 0)) : values;
+}
+
 /* Whether `field` cannot be merged with the field of `record`: their field types differ, or only one of
  * them is a terminal field. */
 bool clashes(const FormFieldRec& record, KelObj field, const InheritedValues& values) {
   if (hasNamedKids(field)) return record.isTerminal();
   if (record.hasNamedKids && !record.hasWidgets) return true;
-  const BXAtom type =
-      typeIn(hasKids(field) ? values.with(KelArrayGet(entryOf(field, atoms::Kids), 0)) : values);
+  const BXAtom type = typeIn(valuesOfFirstWidget(field, values));
   return type != BXAtomNull && record.fieldType != BXAtomNull && type != record.fieldType;
 }
 
@@ -50,10 +54,10 @@ void applyValue(KelObj widget, KelObj value) {
   putName(widget, atoms::AS, hasState ? KelNameValue(value) : atomFromText("Off"));
 }
 
-/* Whether a field value is unset: null, an empty string, or Off. */
+/* Whether a field value is unset: null, an empty string or array, or Off. */
 bool isBlank(KelObj value) {
   return isNull(value) || isName(value, atomFromText("Off")) ||
-         (isString(value) && stringBytes(value).empty());
+         (isString(value) && stringBytes(value).empty()) || (isArray(value) && lengthOf(value) == 0);
 }
 
 }  // namespace
@@ -62,7 +66,7 @@ void FieldJoiner::add(KelObj root, const InheritedValues& defaults) {
   for (pending_.push_back({root, &index_.root(), defaults.with(root)}); !pending_.empty();) {
     const Arrival arrival = pending_.front();
     pending_.pop_front();
-    if (const BXErrorCode error = attempt([&] { place(arrival); })) reject(arrival.field, error);
+    if (const BXErrorCode damage = unlessDamaged([&] { place(arrival); })) reject(arrival.field, damage);
   }
 }
 
@@ -100,8 +104,28 @@ void FieldJoiner::place(const Arrival& arrival) {
     return adopt(arrival, index_.newRecord());
   }
   index_.assign(arrival.field, record);
+  if (record.isTerminal()) fillIfBlank(record, arrival);
   if (hasKids(arrival.field)) return queueKids(arrival, record, true);
   joinWidget(arrival, record);
+}
+
+/* Gives the field of `record` the arriving field's value if it has none. So the filled copies of a form may
+ * follow the blank one. */
+void FieldJoiner::fillIfBlank(FormFieldRec& record, const Arrival& arrival) {
+  const KelObj value = valuesOfFirstWidget(arrival.field, arrival.values)[FieldKey::V];
+  if (isBlank(value) || !isBlank(valuesOfFirstWidget(record.dict, record.values)[FieldKey::V])) return;
+  walkTree(record.dict, [&](KelObj widget, Vector<KelObj>& kids) {
+    KelDictRemove(widget, atoms::V);
+    applyValue(widget, value);
+    for (KelObj kid : elementsOf(entryOf(widget, atoms::Kids))) kids.push_back(kid);
+    return true;
+  });
+  KelDictPut(record.dict, atoms::V, forAnotherContainer(value));
+  for (BXAtom key : {atomFromText("RV"), atoms::I})
+    KelDictPut(record.dict, key, forAnotherContainer(entryOf(arrival.field, key)));
+  record.values = record.values.with(record.dict);
+  /* The appearances of the present widgets are blank. */
+  putBoolean(form_, atomFromText("NeedAppearances"), true);
 }
 
 /* Places a field or widget without T. A top-level widget without a name stays on its page but is not added
@@ -222,9 +246,8 @@ KelObj FieldJoiner::forAnotherContainer(KelObj value) {
 void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
   if (nameOf(record.dict, atoms::Subtype) == atoms::Widget && !hasKids(record.dict)) split(record);
   const KelObj widget = arrival.field;
-  const KelObj firstWidget =
-      hasKids(record.dict) ? KelArrayGet(entryOf(record.dict, atoms::Kids), 0) : kelNullObj;
-  const InheritedValues present = record.hasNamedKids ? record.values : record.values.with(firstWidget);
+  const InheritedValues present =
+      record.hasNamedKids ? record.values : valuesOfFirstWidget(record.dict, record.values);
 
   const KelObj oldValue = arrival.values[FieldKey::V], value = present[FieldKey::V];
   if (!(isBlank(oldValue) && isBlank(value)) && !areEqual(oldValue, value)) {

@@ -1,8 +1,8 @@
 /* Adds the fields of inserted pages (the "arriving" fields) to the interactive form of the target
  * document, parents before kids. The "source" is the document that the pages came from.
  *
- * Fields with the same full name become one: the existing field keeps its value and gains the arriving
- * widgets as kids. A field that gets a new parent stores the values it used to inherit. */
+ * Fields with the same full name become one: the existing field keeps its value, if it has one, and gains the
+ * arriving widgets as kids. A field that gets a new parent stores the values it used to inherit. */
 #pragma once
 
 #include <span>
@@ -17,8 +17,8 @@ class FieldJoiner {
   FieldJoiner(PDDoc doc, KelObj form, FormFieldIndex& index) : doc_(doc), form_(form), index_(index) {}
 
   /* Adds a field tree prepared by makeFieldTrees (arrivals.h). `defaults` are the values that `root`
-   * inherited from the source's form. A field that causes an error is left out, and the error is noted on
-   * the document. */
+   * inherited from the source's form. A damaged field, or one that clashes with the form, is left out,
+   * which is noted on the document. */
   void add(KelObj root, const InheritedValues& defaults);
 
   /* An arriving parent field that was merged into another field is no longer part of the form. This makes
@@ -39,6 +39,7 @@ class FieldJoiner {
   };
 
   void place(const Arrival& arrival);
+  void fillIfBlank(FormFieldRec& record, const Arrival& arrival);
   void placeNameless(const Arrival& arrival);
   void placeNew(Arrival arrival, const Vector<String>& names, std::span<FormFieldRec* const> path);
   void adopt(const Arrival& arrival, FormFieldRec& record);

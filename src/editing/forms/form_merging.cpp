@@ -5,6 +5,7 @@
 #include "editing/forms/defaults.h"
 #include "editing/forms/field_joiner.h"
 #include "editing/merge/insertion.h"
+#include "editing/merge/page_transfer.h"
 #include "support/notifications.h"
 #include "tovk/pd/annotations.h"
 
@@ -73,18 +74,21 @@ void mergeDocumentScripts(PDMergeCtx& context) {
 }
 
 /* Ignores the error code, since pages may have been inserted despite an error. `source` is null for a
- * newly created page. */
+ * newly created page. Damage is noted on the target. A listener cannot raise, so the insertion raises any
+ * other error: fields that are missing because a read failed must not pass for a success. */
 void didInsertPages(PDDoc target, int32_t after, PDDoc source, int32_t first, int32_t last, BXErrorCode,
                     void*) {
   PDMergeCtx* const context = source && first <= last ? announcedInsertion(target) : nullptr;
   if (!context) return;
-  const auto noteErrorOf = [&](auto&& step) {
-    if (const BXErrorCode error = attempt(step)) PDDocNoteError(target, error, nullptr);
+  const auto run = [&](auto&& step) {
+    keepFirstError(context->listenerError, [&] {
+      if (const BXErrorCode damage = unlessDamaged(step)) PDDocNoteError(target, damage, nullptr);
+    });
   };
-  noteErrorOf([&] {
+  run([&] {
     const KelObj sourceForm = FormGetFormDict(source);
     if (!FormIsFormDict(sourceForm)) return;
-    noteErrorOf([&] { mergeFields(*context, sourceForm, after + 1, last - first + 1); });
+    run([&] { mergeFields(*context, sourceForm, after + 1, last - first + 1); });
     mergeDocumentScripts(*context);
   });
 }

@@ -47,7 +47,7 @@ void PDEElementSetOCMD(PDEElement element, PDOCMD membership) {
       return;
     }
     const ContentRef elements = container->content ? container->content : newContent();
-    container->content = newContent({ElementRef(new PDEContainerRec(mark, elements))});
+    container->setContent(newContent({ElementRef(new PDEContainerRec(mark, elements))}));
   });
 }
 

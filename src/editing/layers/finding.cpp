@@ -1,4 +1,5 @@
 /* Finds an existing optional content membership dictionary equal to a requested one, for reuse. */
+#include "document/until_change.h"
 #include "editing/layers/references.h"
 #include "optional_content/edits.h"
 #include "optional_content/lists.h"
@@ -11,23 +12,33 @@ namespace {
 /* The values compared to decide whether two memberships are equal. */
 struct PDOCMDFindData {
   PDOCMDFindData(Vector<PDOCG> listed, PDOCMDVisPolicy given, KelObj array)
-      : groups(std::move(listed)), policy(given), expression(isArray(array) ? array : kelNullObj) {
+      : groups(std::move(listed)), policy(given) {
+    if (isArray(array)) expression = KelObjIdentity(array);
     sortGroups(groups);
     if (groups.size() == 1 && policy == kPDOCAllOn) policy = kPDOCAnyOn;
   }
-
-  /* A direct dictionary never matches: it already belongs to a container and cannot be shared. */
-  bool matches(PDOCMD membership) const {
-    if (!membership->dict.indirect) return false;
-    Vector<PDOCG> listed;
-    forEachListedGroup(*membership, [&](PDOCG group) { listed.push_back(group); });
-    const PDOCMDFindData other(std::move(listed), PDOCMDGetVisPolicy(membership), membership->GetVE());
-    return groups == other.groups && policy == other.policy && KelObjEqual(expression, other.expression);
-  }
+  auto operator<=>(const PDOCMDFindData&) const = default;
 
   Vector<PDOCG> groups;
   PDOCMDVisPolicy policy;
-  KelObj expression;
+  std::optional<uint64_t> expression; /* the array's identity */
+};
+
+PDOCMDFindData valuesOf(PDOCMD membership) {
+  Vector<PDOCG> listed;
+  forEachListedGroup(*membership, [&](PDOCG group) { listed.push_back(group); });
+  return {std::move(listed), PDOCMDGetVisPolicy(membership), membership->GetVE()};
+}
+
+/* The document's memberships by their values; the oldest of equal ones. */
+struct KnownMemberships {
+  /* Leaves out a direct dictionary, which already belongs to a container and cannot be shared. */
+  void add(PDOCMD membership) {
+    if (membership->dict.indirect) byValues.emplace(valuesOf(membership), membership);
+  }
+
+  Map<PDOCMDFindData, PDOCMD> byValues;
+  size_t count = 0; /* how many memberships the registry had then */
 };
 
 }  // namespace
@@ -50,12 +61,23 @@ PDOCMD PDOCMDFindOrCreateEx(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy poli
 
     if (!registry.knowsMembershipsOfPages) PDDocEnumOCMDs(doc);
     const PDOCMDFindData wanted({given.begin(), given.end()}, policy, expression);
-    for (PDOCMD membership : registry.EnumCachedOCMDs()) {
-      if (wanted.matches(membership)) return membership;
+    static const char key = 0;
+    using Cache = UntilChange<KnownMemberships>;
+    KnownMemberships& known = Cache::of(doc, &key);
+    if (known.count != registry.membershipCount()) {
+      known.byValues.clear();
+      for (PDOCMD membership : registry.EnumCachedOCMDs()) known.add(membership);
+      known.count = registry.membershipCount();
     }
-    const bool groupWillDo =
-        wanted.groups.size() == 1 && wanted.policy == kPDOCAnyOn && isNull(wanted.expression);
+    const auto found = known.byValues.find(wanted);
+    if (found != known.byValues.end()) return found->second;
+
+    const bool groupWillDo = wanted.groups.size() == 1 && wanted.policy == kPDOCAnyOn && !wanted.expression;
     const PDOCMD group = groupWillDo ? registry.GetOCMDForKelObj(given[0]->dict) : nullptr;
-    return group ? group : CreateOCMDDict(registry, given, policy, expression);
+    const PDOCMD result = group ? group : CreateOCMDDict(registry, given, policy, expression);
+    known.add(result);
+    known.count = registry.membershipCount();
+    Cache::keep(doc, &key);
+    return result;
   });
 }

@@ -57,6 +57,7 @@ class PDMergeCtx {
   KelObj createdBookmark = kelNullObj; /* the root of the copied bookmarks */
   bool createdThreads = false;         /* this merge created the catalog's Threads array */
   int32_t addedThreads = 0;            /* number of threads appended to that array */
+  BXErrorCode listenerError = 0;       /* what a listener to the insertion could not raise */
   Vector<ObjectPair> bookmarkElements; /* pairs of a source bookmark's SE and that bookmark's copy */
 
  private:

@@ -1,5 +1,7 @@
 #include "editing/merge/field_kids.h"
 
+#include "document/pages/deleted_annots.h"
+
 namespace tovk {
 namespace {
 
@@ -21,12 +23,6 @@ void dropMissingKidsOf(KelObj field) {
 }
 
 }  // namespace
-
-bool hasExportValuesByKid(KelObj field) {
-  const KelObj options = entryOf(field, atomFromText("Opt"));
-  return isArray(options) && lengthOf(options) == lengthOf(entryOf(field, atoms::Kids)) &&
-         isName(KelDictGetInherited(field, atoms::FT), atomFromText("Btn"));
-}
 
 void dropMissingKids(const PDMergeCtx& context) {
   Visited fields;

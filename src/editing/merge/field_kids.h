@@ -6,9 +6,6 @@
 
 namespace tovk {
 
-/* Whether the field is a check box or a set of radio buttons whose Opt has an export value for each kid. */
-bool hasExportValuesByKid(KelObj field);
-
 /* Removes uncopied kids, and their export values, from the copied fields. Call it after
  * PDMergeResolvePageRefs. */
 void dropMissingKids(const PDMergeCtx& context);

@@ -102,7 +102,7 @@ class Insertion {
       const KelObj copy = context_.copyPage(page);
       const PDPageInheritedBoxes boxes = PDPageGetInheritedBoxes(page);
       if (context_.targetWasEmpty && pages_.empty())
-        KelDictPutRect(target_->kel, target_->pagesRoot, atoms::MediaBox, &boxes.mediaBox);
+        putBox(target_, target_->pagesRoot, atoms::MediaBox, boxes.mediaBox);
       PDPageTreeInsertPage(target_->kel, target_->pagesRoot, copy, after_);
       target_->pageCount = -1;
       pages_.push_back(copy);
@@ -155,7 +155,7 @@ class Insertion {
   void complete() {
     keepFirstError(error_, [&] { PDDocShiftPageLabelsForInsert(target_, after_, inserted()); });
     keepFirstError(error_, [&] { mergeStructure(); });
-    keepFirstError(error_, [&] { PDMergeFixDestRefs(context_, renames_, pages_); });
+    keepFirstError(error_, [&] { fixNamedDestRefs(); });
     if (!error_) error_ = attempt([&] { mergeFonts(); });
     if (!error_) error_ = deferredError_;
     keepFirstError(error_, [&] { updateMarkInfo(); });
@@ -164,6 +164,13 @@ class Insertion {
   void mergeStructure() {
     PDStructMergeTrees(context_);
     if (context_.targetWasEmpty && PDDocIsTagged(source_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
+  }
+
+  void fixNamedDestRefs() {
+    if (wants(kPDInsertAll))
+      PDMergeFixDestRefs(context_, renames_, pages_);
+    else
+      PDMergeResolveDestRefs(context_, pages_);
   }
 
   /* Merges duplicate fonts. The fonts in the default resources (DR) of the source's interactive form will
@@ -192,8 +199,9 @@ class Insertion {
 
   void announce() {
     request_.sourceLast = request_.sourceFirst + inserted() - 1;
-    request_.error = error_;
     announceInsertion();
+    if (!error_) error_ = context_.listenerError;
+    request_.error = error_;
     BXNotifyDocDidInsertPagesEx(&request_);
     BXNotifyDocDidChangePages(target_, kPDPagesInserted, after_, pagesBefore_ + inserted(), error_);
     keepFirstError(error_, [&] {
@@ -261,6 +269,7 @@ void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t s
   edge([&] {
     PDDocReleaseLinFileRec(&checked(target));
     PDDocReleaseLinFileRec(&checked(source));
+    const DocHold holdTarget(target), holdSource(source); /* the client's procedures may close them */
     PDDocRequirePerm(target, kPDPermObjPage, kPDPermOprInsert);
     checkPageSource(target, source);
     const PDInsertPagesRec request = {

@@ -91,14 +91,17 @@ void repeatInDestsDict(PDDoc doc, const Vector<String>& names) {
   }
 }
 
-class DestRenamer {
+/* Replaces the names and strings that stand for destinations. `Replace` returns the new value for one, or the
+ * null object to keep it. */
+template <class Replace>
+class DestFixer {
  public:
-  DestRenamer(KelDoc doc, const PDMergeDestRenames& renames) : doc_(doc), renames_(renames) {}
+  explicit DestFixer(const Replace& replace) : replace_(replace) {}
 
-  /* Renames the destinations in Dest, A and AA of a bookmark, an annotation or a page. */
+  /* Fixes the destinations in Dest, A and AA of a bookmark, an annotation or a page. */
   void fix(KelObj owner) {
     if (!visited_.first(owner)) return;
-    PDMergeRenameDestValue(owner, atoms::Dest);
+    fixDest(owner, atoms::Dest);
     PDMergeFixActionChain(entryOf(owner, atoms::A));
     if (const KelObj triggers = entryOf(owner, atoms::AA); visited_.first(triggers))
       for (const DictEntry& trigger : dictEntries(triggers)) PDMergeFixActionChain(trigger.value);
@@ -116,27 +119,34 @@ class DestRenamer {
     if (isNull(first)) return;
     walkTree(first, [&](KelObj action, Vector<KelObj>& next) {
       if (!visited_.first(action)) return true;
-      if (nameOf(action, atoms::S) == atoms::GoTo) PDMergeRenameDestValue(action, atoms::D);
+      if (nameOf(action, atoms::S) == atoms::GoTo) fixDest(action, atoms::D);
       if (isDict(action)) next.push_back(KelDictGet(action, atoms::Next));
       for (KelObj element : elementsOf(action)) next.push_back(element);
       return true;
     });
   }
 
-  void PDMergeRenameDestValue(KelObj dict, BXAtom key) {
+  void fixDest(KelObj dict, BXAtom key) {
     const KelObj value = entryOf(dict, key);
     if (!isName(value) && !isString(value)) return;
-    const auto found = renames_.find(textOf(value));
-    if (found == renames_.end()) return;
-    const String& name = found->second;
-    KelDictPut(dict, key,
-               isName(value) ? KelNewNameFromString(doc_, false, name.c_str()) : newString(doc_, name));
+    if (const KelObj replacement = replace_(value); !isNull(replacement)) KelDictPut(dict, key, replacement);
   }
 
-  KelDoc doc_;
-  const PDMergeDestRenames& renames_;
+  const Replace& replace_;
   Visited visited_;
 };
+
+/* Fixes the copied bookmarks, and the inserted pages with their annotations. */
+template <class Replace>
+void fixDestRefs(PDMergeCtx& context, std::span<const KelObj> pages, const Replace& replace) {
+  DestFixer fixer(replace);
+  walkTree(context.createdBookmark, [&](KelObj item, Vector<KelObj>& kids) {
+    fixer.fix(item);
+    forEachAlong(dictOf(item, atoms::First), atoms::Next, [&](KelObj kid) { kids.push_back(kid); });
+    return true;
+  });
+  for (KelObj page : pages) fixer.PDMergeFixLinkDests(page);
+}
 
 }  // namespace
 
@@ -171,13 +181,26 @@ PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
 void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames,
                         std::span<const KelObj> pages) {
   if (renames.empty()) return;
-  DestRenamer renamer(context.target->kel, renames);
-  walkTree(context.createdBookmark, [&](KelObj item, Vector<KelObj>& kids) {
-    renamer.fix(item);
-    forEachAlong(dictOf(item, atoms::First), atoms::Next, [&](KelObj kid) { kids.push_back(kid); });
-    return true;
+  const KelDoc doc = context.target->kel;
+  fixDestRefs(context, pages, [&](KelObj value) {
+    const auto found = renames.find(textOf(value));
+    if (found == renames.end()) return kelNullObj;
+    const String& name = found->second;
+    return isName(value) ? KelNewNameFromString(doc, false, name.c_str()) : newString(doc, name);
   });
-  for (KelObj page : pages) renamer.PDMergeFixLinkDests(page);
+}
+
+void PDMergeResolveDestRefs(PDMergeCtx& context, std::span<const KelObj> pages) {
+  if (context.source == context.target) return;
+  Map<std::pair<bool, String>, KelObj> known;
+  fixDestRefs(context, pages, [&](KelObj value) {
+    const auto [entry, isNew] = known.try_emplace({isName(value), textOf(value)}, kelNullObj);
+    if (isNew) {
+      const KelObj destination = PDViewDestResolve(value, context.source);
+      if (isArray(destination)) entry->second = context.copyShared(destination);
+    }
+    return entry->second;
+  });
 }
 
 }  // namespace tovk

@@ -27,8 +27,29 @@ void PDDocCheckInsertDiskSpace(PDDoc target, PDDoc source, int32_t count) {
           err::noSpaceForPages);
 }
 
-bool sameRect(const BXFixedRect& a, const BXFixedRect& b) {
-  return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
+/* Returns the page's own or inherited box; nothing if it is missing or malformed. */
+std::optional<graphics::Rect> readBox(KelObj page, BXAtom name) {
+  const KelObj array = PDPageGetInheritedAttr(page, name);
+  double sides[4];
+  if (lengthOf(array) < std::ssize(sides)) return {};
+  for (int32_t i = 0; i < std::ssize(sides); ++i) {
+    const std::optional<double> side = asNumber(KelArrayGet(array, i));
+    if (!side) return {};
+    sides[i] = *side;
+  }
+  return graphics::Rect{sides[0], sides[1], sides[2], sides[3]}.normalised();
+}
+
+graphics::Rect mediaBoxOf(KelObj page) {
+  constexpr graphics::Rect letter = {0, 0, 612, 792};
+  const graphics::Rect box = readBox(page, atoms::MediaBox).value_or(letter);
+  return box.empty() ? letter : box;
+}
+
+graphics::Rect cropBoxOf(KelObj page) {
+  const graphics::Rect media = mediaBoxOf(page);
+  const graphics::Rect crop = readBox(page, atoms::CropBox).value_or(media) & media;
+  return crop.empty() ? media : crop;
 }
 
 int32_t effectiveRotate(KelObj page) {
@@ -38,7 +59,8 @@ int32_t effectiveRotate(KelObj page) {
 }  // namespace
 
 void checkPageSource(PDDoc target, PDDoc source) {
-  if (source != target && PDDocGetNewCryptHandler(source) != BXAtomNull) {
+  if (source == target) return;
+  if (PDDocGetNewCryptHandler(source) != BXAtomNull) {
     require(!PDDocPermRequest(source, kPDPermObjDocument, kPDPermOprSecure, nullptr) &&
                 !PDDocPermRequest(source, kPDPermObjPage, kPDPermOprModify, nullptr),
             err::notPermitted);
@@ -76,16 +98,21 @@ void raiseVersionToSource(PDDoc target, PDDoc source) {
 }
 
 PDPageInheritedBoxes PDPageGetInheritedBoxes(KelObj page) {
-  return {effectiveRotate(page), pageBox(page, atoms::MediaBox), pageBox(page, atoms::CropBox)};
+  return {effectiveRotate(page), mediaBoxOf(page), cropBoxOf(page)};
 }
 
 void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes& boxes) {
   if (effectiveRotate(page) != boxes.rotate) putInteger(page, atoms::Rotate, boxes.rotate);
-  if (!PDPageHasInheritedAttr(page, atoms::MediaBox) ||
-      !sameRect(pageBox(page, atoms::MediaBox), boxes.mediaBox))
-    KelDictPutRect(doc->kel, page, atoms::MediaBox, &boxes.mediaBox);
-  if (!sameRect(pageBox(page, atoms::CropBox), boxes.cropBox))
-    KelDictPutRect(doc->kel, page, atoms::CropBox, &boxes.cropBox);
+  if (!PDPageHasInheritedAttr(page, atoms::MediaBox) || mediaBoxOf(page) != boxes.mediaBox)
+    putBox(doc, page, atoms::MediaBox, boxes.mediaBox);
+  if (cropBoxOf(page) != boxes.cropBox) putBox(doc, page, atoms::CropBox, boxes.cropBox);
+}
+
+void putBox(PDDoc doc, KelObj dict, BXAtom key, const graphics::Rect& box) {
+  const KelObj array = KelNewArray(doc->kel, false, 4);
+  for (double side : {box.x0, box.y0, box.x1, box.y1})
+    append(array, KelNewFloat(doc->kel, false, static_cast<float>(side)));
+  KelDictPut(dict, key, array);
 }
 
 }  // namespace tovk

@@ -3,6 +3,7 @@
 
 #include "document/document.h"
 #include "editing/progress_procs.h"
+#include "platform/graphics/geometry.h"
 
 namespace tovk {
 
@@ -22,14 +23,16 @@ void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const Progres
 void prepareSource(PDDoc source, const ProgressProcs& monitor);
 void raiseVersionToSource(PDDoc target, PDDoc source);
 
-/* The inheritable page attributes that must be preserved when a page gets a new parent. */
+/* The inheritable page attributes that must be preserved when a page gets a new parent. The 16.16 numbers of
+ * a BXFixedRect would cut off pages of more than 32,768 units, as plotter files have them. */
 struct PDPageInheritedBoxes {
   int32_t rotate;
-  BXFixedRect mediaBox, cropBox;
+  graphics::Rect mediaBox, cropBox;
 };
 PDPageInheritedBoxes PDPageGetInheritedBoxes(KelObj page);
 /* Stores in the page those values of `boxes` that differ from what it now has or inherits. */
 void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes& boxes);
+void putBox(PDDoc doc, KelObj dict, BXAtom key, const graphics::Rect& box);
 
 /* Runs `step` even after an earlier failure. Stores its error code in `error` unless that is already set. */
 template <class Step>

@@ -65,7 +65,8 @@ void replacePage(PDMergeCtx& context, const Replacement& range, int32_t offset) 
   PDPageSetInheritedBoxes(target, to, boxes);
   PDDocRefreshPageRecordBoxes(target, to);
   const AcquiredPDPage page(target, range.first + offset);
-  PDPageContentsChanged(page);
+  /* Before anything asks for the page's content again: it must not get the old one from a cache. */
+  PDPageNotifyContentsDidChangeEx(page, false);
   unlessDamaged([&] { PDSPageRemoveStructParents(page); });
 }
 
@@ -121,6 +122,7 @@ void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t so
   edge([&] {
     PDDocRequirePerm(&checked(target), kPDPermObjPage, kPDPermOprReplace);
     checkPageSource(target, &checked(source));
+    const DocHold holdTarget(target), holdSource(source); /* the client's procedures may close them */
     PDPageTreePrepareChange(target);
     require(startPage >= 0 && sourceStartPage >= 0);
     const int32_t room = PDDocGetNumPages(target) - startPage;

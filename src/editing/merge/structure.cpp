@@ -117,7 +117,17 @@ class StructureMerge {
       unfilled_.pop_back();
       PDStructMergeCopyElement(element);
     }
+    for (KelObj copy : topLevel)
+      if (!KelDictKnown(copy, atoms::Lang)) KelDictPut(copy, atoms::Lang, defaultLanguage());
     return topLevel;
+  }
+
+  /* Returns the language that the source's catalog gives to elements without Lang; the null object if the
+   * target's catalog gives them the same. */
+  KelObj defaultLanguage() {
+    const KelObj language = entryOf(context_.source->catalog, atoms::Lang, KelTypeString);
+    const String inTarget(stringBytes(entryOf(context_.target->catalog, atoms::Lang)));
+    return stringBytes(language) == inTarget ? kelNullObj : context_.copy(language);
   }
 
   KelObj copyOfElement(KelObj element) const {

@@ -12,20 +12,26 @@ void PDMFSubsetList<Item>::Insert(const Item& item) {
   withProgram_[item.program].push_back(items.size() - 1);
 }
 
-/* An attempt to merge may read two font programs, and a document may hold thousands of incompatible
- * subsets. So only the newest few items are tried: first among those with the same program digest, then
- * among all. */
+/* Tries the newest items first: those with the same program digest, then all. An attempt to merge may read
+ * two font programs, and a document may hold thousands of incompatible subsets. So once many attempts have
+ * failed, only the newest few items are tried. */
 template <class Item>
 KelObj PDMFSubsetList<Item>::FindMergeTarget(const Item& item) {
-  constexpr size_t mostAttempts = 4;
+  constexpr size_t mostFailures = 200, fewAttempts = 4;
+  const size_t mostAttempts = failures_ < mostFailures ? items.size() : fewAttempts;
+  const auto accepts = [&](Item& target) {
+    const bool merged = target.MergeSubset(item);
+    failures_ += !merged;
+    return merged;
+  };
   Vector<size_t>& holders = withProgram_[item.program];
   for (size_t tried = 0; tried < std::min(holders.size(), mostAttempts); ++tried) {
     Item& target = items[holders[holders.size() - 1 - tried]];
-    if (target.MergeSubset(item)) return target.obj;
+    if (accepts(target)) return target.obj;
   }
   for (size_t tried = 0; tried < std::min(items.size(), mostAttempts); ++tried) {
     const size_t index = items.size() - 1 - tried;
-    if (items[index].program == item.program || !items[index].MergeSubset(item)) continue;
+    if (items[index].program == item.program || !accepts(items[index])) continue;
     holders.push_back(index);
     return items[index].obj;
   }

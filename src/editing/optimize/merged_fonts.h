@@ -19,6 +19,7 @@ class PDMFSubsetList {
  private:
   Vector<Item> items;                             /* the oldest first */
   Map<KelObjDigest, Vector<size_t>> withProgram_; /* program digest -> indexes into `items` */
+  size_t failures_ = 0;                           /* attempts to merge that failed */
 };
 
 /* An encoding dictionary in normalized form, independent of how its Differences array is written. */

@@ -13,8 +13,6 @@ using namespace charstring;
 
 namespace {
 
-void check(bool condition) { require(condition, err::badFontProgram); }
-
 constexpr double largestCoordinate = INT16_MAX;
 constexpr size_t transientArraySize = 32;
 
@@ -25,11 +23,11 @@ class Interpreter {
 
   /* Runs a charstring or subroutine. Returns true when the glyph has ended. */
   bool run(ByteSpan code, int depth) {
-    check(depth <= limits::charstringNesting);
+    requireFont(depth <= limits::charstringNesting);
     ByteReader reader(code);
     while (reader.left() > 0) {
       const uint8_t byte = reader.u8();
-      check(++steps_ <= limits::charstringSteps);
+      requireFont(++steps_ <= limits::charstringSteps);
       if (byte == fixedPrefix || cffNumbers::startsInteger(byte)) {
         push(byte == fixedPrefix ? static_cast<int32_t>(reader.u32()) / fixedOne
                                  : cffNumbers::readInteger(byte, reader));
@@ -62,18 +60,18 @@ class Interpreter {
   /* ---- Operands ---- */
 
   void push(double value) {
-    check(count_ < mostOperands);
+    requireFont(count_ < mostOperands);
     stack_[count_++] = value;
   }
   double pop() {
-    check(count_ > 0);
+    requireFont(count_ > 0);
     return stack_[--count_];
   }
-  void needOperands(size_t operands) const { check(count_ >= operands); }
+  void needOperands(size_t operands) const { requireFont(count_ >= operands); }
 
   double& popTransientElement() {
     const auto element = static_cast<size_t>(saturate<int32_t>(pop()));
-    check(element < transientArraySize);
+    requireFont(element < transientArraySize);
     return transient_[element];
   }
 
@@ -92,7 +90,7 @@ class Interpreter {
                      : subrs.size() < manySubrs ? cffNumbers::largestInTwoBytes
                                                 : -INT16_MIN;
     const int64_t number = int64_t{saturate<int32_t>(pop())} + bias;
-    check(number >= 0);
+    requireFont(number >= 0);
     return subrs[static_cast<size_t>(number)];
   }
 
@@ -115,7 +113,7 @@ class Interpreter {
       case eq: binary([](double a, double b) { return a == b; }); break;
       case mul: binary([](double a, double b) { return a * b; }); break;
       case sqrt_:
-        check(count_ > 0 && stack_[count_ - 1] >= 0);
+        requireFont(count_ > 0 && stack_[count_ - 1] >= 0);
         unary([](double a) { return std::sqrt(a); });
         break;
       case drop: pop(); break;
@@ -141,13 +139,13 @@ class Interpreter {
       }
       case index: {
         const auto depth = static_cast<size_t>(std::max(saturate<int32_t>(pop()), 0));
-        check(depth < count_);
+        requireFont(depth < count_);
         push(stack_[count_ - 1 - depth]);
         break;
       }
       case roll: {
         const auto by = saturate<int32_t>(pop()), size = saturate<int32_t>(pop());
-        check(size >= 0 && static_cast<size_t>(size) <= count_);
+        requireFont(size >= 0 && static_cast<size_t>(size) <= count_);
         if (size == 0) break;
         double* end = stack_.data() + count_;
         std::rotate(end - size, end - (by % size + size) % size, end);
@@ -170,7 +168,7 @@ class Interpreter {
     const bool given = count_ > 0 && count_ % 2 == oddCount;
     if (std::exchange(widthReported_, true)) return given;
     const double width = given ? params_.nominalWidth + stack_[0] : params_.defaultWidth;
-    check(std::fabs(width) <= largestCoordinate);
+    requireFont(std::fabs(width) <= largestCoordinate);
     glyph_.Width(width);
     return given;
   }
@@ -214,7 +212,7 @@ class Interpreter {
 
   GlyphPoint advance(double dx, double dy) {
     current_ = {current_.x + dx, current_.y + dy};
-    check(std::fabs(current_.x) <= largestCoordinate && std::fabs(current_.y) <= largestCoordinate);
+    requireFont(std::fabs(current_.x) <= largestCoordinate && std::fabs(current_.y) <= largestCoordinate);
     return current_;
   }
   void lineBy(double dx, double dy) { glyph_.Line(advance(dx, dy)); }
@@ -322,7 +320,7 @@ class Interpreter {
                                    horizontal ? a[10] : -dx, horizontal ? -dy : a[10]});
         break;
       }
-      default: check(false);
+      default: requireFont(false);
     }
   }
 
@@ -343,12 +341,12 @@ class Interpreter {
     const GlyphPoint offset{a[0], a[1]};
     const auto base = saturate<uint8_t>(a[2]), accent = saturate<uint8_t>(a[3]);
     if (!params_.component) return glyph_.Accented(offset, base, accent);
-    check(!std::exchange(inComponents_, true)); /* components must not be accented themselves */
+    requireFont(!std::exchange(inComponents_, true)); /* components must not be accented themselves */
     for (const uint8_t code : {base, accent}) {
       count_ = 0;
       widthTaken_ = false;
       const ByteSpan component = params_.component(code);
-      check(!component.empty());
+      requireFont(!component.empty());
       run(component, 1);
       inAccent_ = true;
       accentOffset_ = current_ = offset;
@@ -362,7 +360,7 @@ class Interpreter {
   /* ---- Hints ---- */
 
   void addStems(bool vertical, size_t first) {
-    check(stemCount_ + (count_ - first) / 2 <= mostStems);
+    requireFont(stemCount_ + (count_ - first) / 2 <= mostStems);
     const double shift = !inAccent_ ? 0 : vertical ? accentOffset_.x : accentOffset_.y;
     double edge = 0;
     for (size_t i = first; i + 2 <= count_; i += 2) {
@@ -375,11 +373,11 @@ class Interpreter {
   void readMask(bool isHints, ByteReader& reader) {
     if (counters_ == waiting) reportCounters(isHints);
     addStems(true, takeWidth(1));
-    check(stemCount_ > 0);
+    requireFont(stemCount_ > 0);
     mask_ = {};
     const ByteSpan bytes = reader.bytes((stemCount_ + 7) / 8);
     std::copy(bytes.begin(), bytes.end(), mask_.begin());
-    check((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
+    requireFont((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
     if (widthOnly_) return;
     if (isHints && std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte == 0; })) {
       glyph_.NoStems();

@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t longestReal = 62, mostOperands = 48;
+constexpr size_t longestReal = 62, mostDictOperands = 48;
 
 /* Reads a real operand, which is stored as decimal text with four bits for each character. */
 double readReal(ByteReader& reader) {
@@ -41,7 +41,7 @@ void CffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<
   while (reader.left() > 0) {
     const uint8_t byte = reader.u8();
     if (byte == cffInt32Prefix || byte == cffRealPrefix || cffNumbers::startsInteger(byte)) {
-      require(operands.size() < mostOperands, err::badFontProgram);
+      require(operands.size() < mostDictOperands, err::badFontProgram);
       operands.push_back(readOperand(byte, reader));
     } else {
       entry(byte == cffFirstEscaped >> 8 ? static_cast<uint16_t>(cffFirstEscaped + reader.u8()) : byte,

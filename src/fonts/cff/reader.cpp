@@ -13,8 +13,6 @@
 namespace tovk {
 namespace {
 
-void check(bool condition) { require(condition, err::badFontProgram); }
-
 constexpr uint8_t majorVersion = 1;
 constexpr uint32_t lastPredefinedCharset = 2; /* a larger charset operand is an offset */
 constexpr size_t mostFontDicts = 256;         /* an FD index is one byte */
@@ -36,13 +34,13 @@ class CffReader {
   std::unique_ptr<CffFont> read() {
     if (isSfnt(data_)) unwrapOpenType();
     ByteReader reader(data_);
-    check(reader.u8() == majorVersion);
+    requireFont(reader.u8() == majorVersion);
     reader.skip(1);           /* the minor version */
     reader.seek(reader.u8()); /* to the end of the header */
     const CffIndex names(reader), topDicts(reader);
     strings_ = CffIndex(reader);
     globalSubrs_ = CffIndex(reader);
-    check(names.size() == 1);
+    requireFont(names.size() == 1);
     top_.name = names.text(0);
     readTopDict(topDicts[0]);
     FontCheck(top_);
@@ -60,7 +58,7 @@ class CffReader {
   void unwrapOpenType() {
     constexpr size_t fsTypeOffset = 8, singPermissionsOffset = 6;
     const SfntReadCtx sfnt = SfntReadStartFont(data_, number_);
-    check(sfnt.version == sfntTag("OTTO"));
+    requireFont(sfnt.version == sfntTag("OTTO"));
     if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty())
       top_.FSType = u16At(os2, fsTypeOffset);
     const ByteSpan sing = sfnt.Table(sfntTag("SING"));
@@ -75,7 +73,7 @@ class CffReader {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
         id < cffStandardStrings ? cffStandardString(id) : strings_.text(id - cffStandardStrings);
-    check((sharedBytes_ += text.size()) <= limits::fontTexts);
+    requireFont((sharedBytes_ += text.size()) <= limits::fontTexts);
     return text;
   }
 
@@ -88,13 +86,13 @@ class CffReader {
     auto field =
         std::find_if(std::begin(fields), std::end(fields), [&](const auto& f) { return f.op == op; });
     if (field == std::end(fields)) return false;
-    check(!operands.empty());
+    requireFont(!operands.empty());
     if (auto* number = std::get_if<double Record::*>(&field->place)) {
       record.** number = operands[0];
     } else if (auto* text = std::get_if<String Record::*>(&field->place)) {
       record.** text = CffReadSidString(operands[0]);
     } else {
-      check(operands.size() <= field->most);
+      requireFont(operands.size() <= field->most);
       Vector<double>& values = record.*std::get<Vector<double> Record::*>(field->place);
       values = operands;
       for (size_t i = 1; field->deltas && i < values.size(); ++i) values[i] += values[i - 1];
@@ -108,7 +106,7 @@ class CffReader {
       if (storeField(cffTopFields, top_, op, operands)) return;
       switch (op) {
         case cffROS:
-          check(operands.size() >= 3);
+          requireFont(operands.size() >= 3);
           top_.cidKeyed = true;
           top_.Registry = CffReadSidString(operands[0]);
           top_.Ordering = CffReadSidString(operands[1]);
@@ -116,7 +114,7 @@ class CffReader {
           break;
         case cffFontMatrix: top_.FontMatrix = matrixOf(operands); break;
         case cffFontBBox: top_.FontBBox = firstOf(operands, 4); break;
-        case cffCIDFontType: check(!operands.empty() && operands[0] == 0); break;
+        case cffCIDFontType: requireFont(!operands.empty() && operands[0] == 0); break;
         case cffCharset: charset_ = offsetOf(operands); break;
         case cffEncodingOp: encoding_ = offsetOf(operands); break;
         case cffCharStrings: charStrings_ = offsetOf(operands); break;
@@ -136,10 +134,10 @@ class CffReader {
   }
 
   void readFDArray() {
-    check(fdArray_ != 0);
+    requireFont(fdArray_ != 0);
     ByteReader reader(data_, fdArray_);
     const CffIndex dicts(reader);
-    check(dicts.size() >= 1 && dicts.size() <= mostFontDicts);
+    requireFont(dicts.size() >= 1 && dicts.size() <= mostFontDicts);
     for (size_t i = 0; i < dicts.size(); ++i) {
       FontFDDict fd;
       privateSeen_ = false;
@@ -155,31 +153,31 @@ class CffReader {
 
   void readFontDictEntry(FontFDDict& fd, uint16_t op, const Vector<double>& operands) {
     auto first = [&] {
-      check(!operands.empty());
+      requireFont(!operands.empty());
       return operands[0];
     };
     switch (op) {
       case cffPaintType: fd.PaintType = first(); break;
       case cffFontName: fd.FontName = CffReadSidString(first()); break;
-      case cffCharstringType: check(first() == 2); break;
+      case cffCharstringType: requireFont(first() == 2); break;
       case cffPrivate:
-        check(operands.size() >= 2);
+        requireFont(operands.size() >= 2);
         private_ = bytesAt(data_, saturate<uint32_t>(operands[1]), saturate<uint32_t>(operands[0]));
         privateSeen_ = true;
         break;
       case cffSyntheticBase:
       case cffMultipleMaster:
-      case cffChameleon: check(false);
+      case cffChameleon: requireFont(false);
       default: break; /* other operators are ignored */
     }
   }
 
   static Vector<double> firstOf(const Vector<double>& operands, ptrdiff_t count) {
-    check(std::ssize(operands) >= count);
+    requireFont(std::ssize(operands) >= count);
     return {operands.begin(), operands.begin() + count};
   }
   static Vector<double> matrixOf(const Vector<double>& operands) {
-    check(firstOf(operands, 4) != Vector<double>(4));
+    requireFont(firstOf(operands, 4) != Vector<double>(4));
     return firstOf(operands, 6);
   }
   static Vector<double> emptyIfDefault(Vector<double> matrix) {
@@ -187,13 +185,13 @@ class CffReader {
   }
 
   uint32_t offsetOf(const Vector<double>& operands) const {
-    check(!operands.empty() && operands[0] >= 0);
+    requireFont(!operands.empty() && operands[0] >= 0);
     return saturate<uint32_t>(operands[0]);
   }
 
   /* Completes a Font DICT with its Private DICT and local subroutines. */
   void addFontDict(FontFDDict fd) {
-    check(privateSeen_ && (sharedBytes_ += private_.size()) <= limits::fontTexts);
+    requireFont(privateSeen_ && (sharedBytes_ += private_.size()) <= limits::fontTexts);
     T2ParseParams& program = font_->programs.emplace_back();
     program.globalSubrs = globalSubrs_;
     CffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
@@ -202,10 +200,10 @@ class CffReader {
         ByteReader reader(data_, static_cast<size_t>(private_.data() - data_.data()) + offsetOf(operands));
         program.localSubrs = CffIndex(reader);
       } else if (op == cffDefaultWidthX || op == cffNominalWidthX) {
-        check(!operands.empty());
+        requireFont(!operands.empty());
         (op == cffDefaultWidthX ? program.defaultWidth : program.nominalWidth) = operands[0];
       } else if (op == cffLenIV) {
-        check(operands.size() == 1 && operands[0] == -1);
+        requireFont(operands.size() == 1 && operands[0] == -1);
       }
     });
     program.countersAsGiven = fd.Private.LanguageGroup == 1;
@@ -218,13 +216,13 @@ class CffReader {
     if (const String value = takeSetting(text, "/FSType"); !value.empty()) {
       uint32_t type = 0;
       const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), type);
-      check(error == std::errc() && end == value.data() + value.size() && type <= 0xFFFF);
+      requireFont(error == std::errc() && end == value.data() + value.size() && type <= 0xFFFF);
       if (top_.FSType == -1) top_.FSType = static_cast<int32_t>(type);
     }
     if (const String value = takeSetting(text, "/OrigFontType"); !value.empty()) {
       constexpr std::string_view types[] = {"/Type1", "/CID", "/TrueType", "/OCF"};
       const auto* found = std::find(std::begin(types), std::end(types), value);
-      check(found != std::end(types));
+      requireFont(found != std::end(types));
       top_.OrigFontType = static_cast<int32_t>(found - types);
     }
     if (text.find_first_not_of(" \t\r\n\f") == text.npos) text.clear();
@@ -238,7 +236,7 @@ class CffReader {
     const size_t value = text.find_first_not_of(space, at + key.size());
     const size_t valueEnd = text.find_first_of(space, value);
     const size_t def = text.find_first_not_of(space, valueEnd);
-    check(def != text.npos && text.compare(def, 3, "def") == 0);
+    requireFont(def != text.npos && text.compare(def, 3, "def") == 0);
     String taken = text.substr(value, valueEnd - value);
     text.erase(at, def + 3 - at);
     return taken;
@@ -247,14 +245,14 @@ class CffReader {
   /* ---- Glyphs ---- */
 
   void readCharStrings() {
-    check(charStrings_ != 0);
+    requireFont(charStrings_ != 0);
     ByteReader reader(data_, charStrings_);
     const CffIndex charStrings(reader);
-    check(charStrings.size() > 0);
+    requireFont(charStrings.size() > 0);
     font_->glyphs.resize(charStrings.size());
     for (size_t i = 0; i < charStrings.size(); ++i) {
       font_->glyphs[i].charstring = charStrings[i];
-      check(!charStrings[i].empty());
+      requireFont(!charStrings[i].empty());
     }
   }
 
@@ -273,7 +271,7 @@ class CffReader {
       const uint8_t format = reader.u8();
       /* Format 0 lists single IDs. In formats 1 and 2 each ID begins a run, whose length follows in 1 or 2
        * bytes. */
-      check(format <= 2);
+      requireFont(format <= 2);
       for (size_t glyph = 1; glyph < count;) {
         uint16_t id = reader.u16();
         size_t run = 1 + (format == 0 ? 0 : reader.number(format));
@@ -311,7 +309,7 @@ class CffReader {
     }
     ByteReader reader(data_, encoding_);
     const uint8_t format = reader.u8();
-    check((format & ~cffHasSupplements) <= 1);
+    requireFont((format & ~cffHasSupplements) <= 1);
     size_t glyph = 1;
     for (uint8_t entries = reader.u8(); entries > 0; --entries) {
       uint8_t code = reader.u8();
@@ -322,17 +320,17 @@ class CffReader {
     for (uint8_t entries = reader.u8(); entries > 0; --entries) {
       const uint8_t code = reader.u8();
       const auto found = std::find(ids_.begin(), ids_.end(), reader.u16());
-      check(found != ids_.end());
+      requireFont(found != ids_.end());
       glyphs[static_cast<size_t>(found - ids_.begin())].codes.push_back(code);
     }
   }
 
   void readFDSelect() {
     Vector<FontGlyphInfo>& glyphs = font_->glyphs;
-    check(fdSelect_ != 0);
+    requireFont(fdSelect_ != 0);
     ByteReader reader(data_, fdSelect_);
     const uint8_t format = reader.u8();
-    check(format == 0 || format == 3);
+    requireFont(format == 0 || format == 3);
     if (format == 0) {
       for (FontGlyphInfo& glyph : glyphs) glyph.FD = reader.u8();
     } else {
@@ -345,7 +343,7 @@ class CffReader {
         for (; first < std::min(next, glyphs.size()); ++first) glyphs[first].FD = fd;
       }
     }
-    for (const FontGlyphInfo& glyph : glyphs) check(glyph.FD < top_.FDArray.size());
+    for (const FontGlyphInfo& glyph : glyphs) requireFont(glyph.FD < top_.FDArray.size());
   }
 
   std::unique_ptr<CffFont> font_;
@@ -381,7 +379,7 @@ void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool draw
     const GlyphCallbacks::Extent extent = glyphs.Begin(glyph);
     if (extent == GlyphCallbacks::nothing) continue;
     steps += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, extent == GlyphCallbacks::widthOnly);
-    check(steps <= limits::fontSteps);
+    requireFont(steps <= limits::fontSteps);
     glyphs.End();
   }
 }

@@ -11,9 +11,9 @@ namespace {
 
 static_assert(std::size(standardStrings) == cffStandardStrings);
 
-constexpr std::array<uint16_t, 256> encodingOf(std::span<const CodeRun> runs) {
+constexpr std::array<uint16_t, 256> encodingOf(std::span<const EncodingRun> runs) {
   std::array<uint16_t, 256> strings{};
-  for (const CodeRun& run : runs)
+  for (const EncodingRun& run : runs)
     for (uint16_t i = 0; i < run.count; ++i) strings[run.code + i] = static_cast<uint16_t>(run.string + i);
   return strings;
 }

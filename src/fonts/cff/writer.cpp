@@ -11,8 +11,6 @@
 namespace tovk {
 namespace {
 
-void check(bool condition) { require(condition, err::badFontProgram); }
-
 /* FSType and OrigFontType are stored in the PostScript string of the Top DICT. */
 void addSettings(FontTopDict& top) {
   constexpr const char* origins[] = {"Type1", "CID", "TrueType", "OCF"};
@@ -54,7 +52,7 @@ std::optional<size_t> CffWriteCheckFDs(std::span<const FontFDDict> earlier, Font
     fd.Private.initialRandomSeed = earlier[i].Private.initialRandomSeed;
     if (earlier[i] == fd) return i;
   }
-  check(std::ranges::count(earlier, fd.FontName, &FontFDDict::FontName) == 0);
+  requireFont(std::ranges::count(earlier, fd.FontName, &FontFDDict::FontName) == 0);
   return std::nullopt;
 }
 
@@ -72,21 +70,21 @@ void CffWrite::CffWriteMergeFDs(const Vector<FontFDDict>& fds) {
 }
 
 void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> charstring) {
-  check(info.FD < fdMap_.size() && std::fabs(width) <= INT16_MAX);
+  requireFont(info.FD < fdMap_.size() && std::fabs(width) <= INT16_MAX);
   const auto [number, isNew] = [&] {
     if (cidKeyed_) {
       const auto [entry, inserted] = byCID_.try_emplace(info.CID, glyphs_.size());
       return std::pair(entry->second, inserted);
     }
-    check(!info.name.empty());
+    requireFont(!info.name.empty());
     const auto [entry, inserted] = byName_.try_emplace(String(info.name), glyphs_.size());
     return std::pair(entry->second, inserted);
   }();
   if (isNew) {
-    check(glyphs_.size() < 0xFFFF && (bytes_ += charstring.size()) <= limits::charstrings);
+    requireFont(glyphs_.size() < 0xFFFF && (bytes_ += charstring.size()) <= limits::charstrings);
     glyphs_.push_back({String(info.name), info.CID, fdMap_[info.FD], {}, width, std::move(charstring)});
   } else {
-    check(glyphs_[number].charstring == charstring && glyphs_[number].FD == fdMap_[info.FD]);
+    requireFont(glyphs_[number].charstring == charstring && glyphs_[number].FD == fdMap_[info.FD]);
   }
   if (!cidKeyed_) addCodes(number, info.codes);
 }
@@ -94,7 +92,7 @@ void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> ch
 void CffWrite::addCodes(size_t glyph, const Vector<uint8_t>& codes) {
   for (uint8_t code : codes) {
     const auto [entry, isNew] = byCode_.try_emplace(code, glyph);
-    check(entry->second == glyph);
+    requireFont(entry->second == glyph);
     if (isNew) glyphs_[glyph].codes.push_back(code);
   }
 }
@@ -121,7 +119,7 @@ void CffWrite::sortGlyphs() {
     return std::tuple(!isFirst, cidKeyed_ ? glyph.CID : code, std::string_view(glyph.name));
   };
   std::sort(glyphs_.begin(), glyphs_.end(), [&](const Glyph& a, const Glyph& b) { return key(a) < key(b); });
-  check(!glyphs_.empty() && !std::get<0>(key(glyphs_[0])));
+  requireFont(!glyphs_.empty() && !std::get<0>(key(glyphs_[0])));
 }
 
 /* Chooses the default and nominal width of each Font DICT, and puts the other widths into the charstrings. */

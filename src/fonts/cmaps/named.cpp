@@ -63,8 +63,8 @@ void CMapFolderWalk(const fs::path& folder) {
 }
 
 void CMapFolderScan() {
-  const fs::path program = executableFolder().c_str();
-  for (const fs::path& folder : {program / "../Resource/CMap", program / "CMap"}) CMapFolderWalk(folder);
+  for (const String& home : {libraryFolder(), executableFolder()})
+    for (const char* folder : {"/../Resource/CMap", "/CMap"}) CMapFolderWalk((home + folder).c_str());
   for (const String& folder : FontResourceFolders()) CMapFolderWalk(folder);
 }
 

@@ -1,6 +1,7 @@
 /* Loads the predefined CMaps by name. They are files, found by the CMapName that they declare, whatever
- * the file is called. Each thread searches once: first "../Resource/CMap" and "CMap", relative to the
- * executable's folder, then FontResourceFolders(). If several files declare a name, the first wins. */
+ * the file is called. Each thread searches once: first "../Resource/CMap" and "CMap", relative to the folder
+ * of the library and then to that of the executable, and last FontResourceFolders(). If several files declare
+ * a name, the first wins. */
 #pragma once
 
 #include "fonts/cmaps/cmap.h"

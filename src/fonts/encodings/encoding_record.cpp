@@ -51,7 +51,7 @@ RecordPointer PDFontEncodingRecBuildCustom(PDFont font) {
   record->charSet = font->charSet;
   PDFontApplyDifferences(entryOf(encoding, atoms::Differences), *record);
   /* Text in the Symbol font is converted to Symbol codes, not to WinAnsiEncoding. */
-  if (font->baseFont == atoms::Symbol) {
+  if (font->name() == "Symbol") {
     for (uint16_t code = 0; code < 256; ++code) {
       const char* name = record->glyphNames[code];
       record->toHost[code] = name ? codeOf(NamedEncoding::symbol, name) : code;

@@ -101,7 +101,8 @@ CMapRef unicodeOfCIDs(PDFont font) {
 
 String hostTextOfCodes(PDFont font, std::string_view codes) {
   const BXAtom collection = font->glyphFont().cidSystemInfo;
-  if (PDFontHasToUnicode(font) || (font->isType0() && !findCJKCollection(collection))) {
+  const bool hasHostCodes = font->isType0() ? findCJKCollection(collection) != nullptr : hostEncoding() == 0;
+  if (PDFontHasToUnicode(font) || !hasHostCodes) {
     const String16 text = unicodeOfCodes(font, codes);
     return toHostEncoding(hostEncoding() ? BXUCS2BestCharset(text, hostEncoding()) : 0, text);
   }

@@ -6,7 +6,6 @@
 #include "fonts/matching/font_names.h"
 #include "fonts/realization/state.h"
 #include "frame/start_record.h"
-#include "support/md5.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -53,15 +52,6 @@ void recordNames(FontLookupCache& index, const gv::Font& font) {
   if (!isCJK && !style.empty()) record(font.GetFamilyName(), style);
 }
 
-String digestOfInstalledFonts(const gv::FontSet& fonts) {
-  const std::string listing = fonts.listing();
-  MD5Context context;
-  MD5Init(&context);
-  MD5Update(&context, listing.data(), listing.size());
-  MD5Final(&context);
-  return String(std::begin(context.digest), std::end(context.digest));
-}
-
 /* Loads the index from the cache file, or rebuilds it if the installed fonts have changed. Returns true if
  * it was rebuilt. */
 bool PDFontIndexRebuild() {
@@ -69,7 +59,7 @@ bool PDFontIndexRebuild() {
   const TAVRef<gv::FontSet> fonts = PDGetGVFontSet();
   require(static_cast<bool>(fonts), err::noFontServer);
   const String& path = startRecord().fontPath;
-  const String digest = digestOfInstalledFonts(*fonts);
+  const String digest = digestOf(fonts->listing());
   if (!index && !path.empty()) index = FontLookupCacheLoad(path);
   if (index && index->auxiliary[0] == digest) return false;
 

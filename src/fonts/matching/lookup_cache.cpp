@@ -1,6 +1,6 @@
 /* The cache file is text with length-prefixed strings. It holds the members of FontLookupCache: after the
  * version come the `identifiers`, the `entries` (each a name, a selector and an index), and the three
- * `auxiliary` strings. */
+ * `auxiliary` strings. The MD5 digest of all that ends the file. */
 #include "fonts/matching/lookup_cache.h"
 
 #include <fcntl.h>
@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "support/md5.h"
 #include "support/os/file.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
@@ -17,10 +18,10 @@ namespace tovk {
 namespace {
 
 constexpr int32_t fileVersion = 3;
-constexpr size_t longestName = 511;
+constexpr size_t longestStoredName = 511, digestSize = sizeof(MD5Context::digest);
 constexpr int64_t largestFile = 1 << 26;
 
-bool isStorable(std::string_view name) { return !name.empty() && name.size() <= longestName; }
+bool isStorable(std::string_view name) { return !name.empty() && name.size() <= longestStoredName; }
 
 /* Reads a decimal number and the separator byte after it. */
 int32_t readNumber(BXStmRec& in) {
@@ -100,6 +101,14 @@ bool FontLookupCacheRemove(FontLookupCache& cache, const FontLookupCache::Key& k
   return cache.entries.erase(key) != 0;
 }
 
+String digestOf(std::string_view bytes) {
+  MD5Context context;
+  MD5Init(&context);
+  MD5Update(&context, bytes.data(), bytes.size());
+  MD5Final(&context);
+  return String(std::begin(context.digest), std::end(context.digest));
+}
+
 std::optional<FontLookupCache> FontLookupCacheLoad(BXStmRec& in) {
   std::optional<FontLookupCache> cache;
   unlessDamaged([&] { cache = readCache(in); });
@@ -127,10 +136,12 @@ std::optional<FontLookupCache> FontLookupCacheLoad(const String& path) {
   int64_t size = 0;
   if (os::open(path.c_str(), O_RDONLY, file) || os::sizeOf(file.get(), size) || size > largestFile)
     return std::nullopt;
-  Vector<uint8_t> bytes(static_cast<size_t>(size));
+  String bytes(static_cast<size_t>(size), '\0');
   size_t done = 0;
-  if (os::readAt(file.get(), bytes.data(), bytes.size(), 0, done)) return std::nullopt;
-  return FontLookupCacheLoad(*BXMemReadStmNew(bytes.data(), done));
+  if (os::readAt(file.get(), bytes.data(), bytes.size(), 0, done) || done < digestSize) return std::nullopt;
+  const std::string_view index(bytes.data(), done - digestSize);
+  if (std::string_view(bytes).substr(index.size(), digestSize) != digestOf(index)) return std::nullopt;
+  return FontLookupCacheLoad(*BXMemReadStmNew(index.data(), index.size()));
 }
 
 void FontLookupCacheSave(const FontLookupCache& cache, const String& path) {
@@ -138,6 +149,8 @@ void FontLookupCacheSave(const FontLookupCache& cache, const String& path) {
   const IOStm out = BXVectorWriteStmNew(bytes);
   FontLookupCacheWrite(cache, *out);
   out->Finish();
+  const String digest = digestOf({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  bytes.insert(bytes.end(), digest.begin(), digest.end());
 
   const std::string folder = std::filesystem::path(path).parent_path().string();
   std::string temporary;

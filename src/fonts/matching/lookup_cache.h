@@ -38,12 +38,16 @@ void FontLookupCacheAdd(FontLookupCache& cache, const FontLookupCache::Key& key,
                         bool isAlias);
 bool FontLookupCacheRemove(FontLookupCache& cache, const FontLookupCache::Key& key);
 
-/* Returns nullopt for data that is truncated, damaged or of another version. */
+/* The 16 bytes of an MD5 digest. */
+String digestOf(std::string_view bytes);
+
+/* Returns nullopt for data that is truncated or of another version. */
 std::optional<FontLookupCache> FontLookupCacheLoad(BXStmRec& in);
 void FontLookupCacheWrite(const FontLookupCache& cache, BXStmRec& out);
 
-/* Load from and save to a file. Errors are not reported, since the index can always be rebuilt. Saving
- * replaces the file atomically, so other threads and processes never read a partial one. */
+/* Load from and save to a file, which is refused if a single bit of it has changed. Errors are not reported,
+ * since the index can always be rebuilt. Saving replaces the file atomically, so other threads and processes
+ * never read a partial one. */
 std::optional<FontLookupCache> FontLookupCacheLoad(const String& path);
 void FontLookupCacheSave(const FontLookupCache& cache, const String& path);
 

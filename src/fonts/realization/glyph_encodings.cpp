@@ -130,11 +130,14 @@ struct SymbolCharacterEncoding : gv::Encoding {
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   const gv::GlyphNames names = namesOfCodes(font);
   PDFontCheckSymbolGlyphs(font, realized, names);
-  const bool standsInForSymbol = font->baseFont == atoms::Symbol && !realized.WasEmbedded();
+  const bool standsInForSymbol = font->name() == "Symbol" && !realized.WasEmbedded();
   const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
+  /* A symbolic TrueType font ignores its Encoding entry. */
   const bool namesFirst =
-      font->charSet != kPDUnknownCharSet || !realized.WasEmbedded() ||
-      (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding);
+      realized.WasEmbedded()
+          ? font->charSet != kPDUnknownCharSet ||
+                (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding)
+          : font->subtype != atoms::TrueType || !realized.hasSymbolCodesOnly();
 
   Encodings order;
   if (namesFirst) order.push_back(byName);
@@ -178,7 +181,7 @@ gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
 }  // namespace
 
 bool servesAsPiFont(PDFont font, const gv::Font& realized) {
-  return font->baseFont == atoms::ZapfDingbats && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;
+  return font->name() == "ZapfDingbats" && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;
 }
 
 gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font) {

@@ -223,8 +223,8 @@ bool programHasBecomeUsable(PDFont font) {
 }  // namespace
 
 std::string_view programNameOf(PDFont font) {
-  const BXAtom tagged = PDFontGetSubsetNameAtom(font);
-  return tagged != BXAtomNull ? atomText(tagged) : font->glyphFont().name();
+  const std::string_view tagged = PDFontDictFindSubsetTag(font->fontDict);
+  return tagged.empty() ? font->glyphFont().name() : tagged;
 }
 
 PDRealizedFont* realizedFontOf(PDFont font) {

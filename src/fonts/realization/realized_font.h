@@ -67,7 +67,7 @@ class PDRealizedFont : public BXAlloc {
   const String& reserveName(std::string_view stem, uint64_t salt = 0);
 
   const PDFont pdFont;
-  int32_t handle = 0; /* never reused within a thread */
+  int32_t handle = 0; /* not used again before all others have been */
   gv::FontRef font;
   uint32_t flags = 0; /* RealizedFlag bits */
   /* The shear that imitates italics. In horizontal writing, a glyph's x becomes x - skew * y (y upward),

@@ -34,7 +34,9 @@ PDRealizedFont* PDRealizedFontLookup(int32_t handle) {
 
 PDRealizedFont& PDRealizedFontRegister(std::unique_ptr<PDRealizedFont> font) {
   FontRealizationState& state = realizationState();
-  font->handle = state.lastHandle = checkedAdd(state.lastHandle, 1);
+  do state.lastHandle = state.lastHandle == INT32_MAX ? 1 : state.lastHandle + 1;
+  while (state.fonts.contains(state.lastHandle));
+  font->handle = state.lastHandle;
   return *(state.fonts[state.lastHandle] = std::move(font));
 }
 

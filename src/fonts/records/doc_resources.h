@@ -14,7 +14,7 @@ struct DocResourcesRec : DocumentPart, BXAlloc {
 
   Vector<std::unique_ptr<PDFontRec>> fontTable;
   HashMap<uint64_t, PDFont> fontsByDict;
-  HashMap<BXAtom, PDFont> fontsByName; /* fonts that have no dictionary */
+  Map<String, PDFont> fontsByName; /* fonts that have no dictionary */
 
   /* The encoding index assigned to each indirect Encoding object, by KelObjIdentity. */
   HashMap<uint64_t, int32_t> encodingObjects;

@@ -9,6 +9,7 @@
 #include "fonts/records/problems.h"
 #include "fonts/records/program.h"
 #include "fonts/records/type3.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
 #include "support/strings.h"
 #include "support/thread_block.h"
@@ -27,9 +28,10 @@ namespace {
 
 constexpr size_t subsetTagLength = 7;
 
-BXAtom taggedName(KelObj dictionary, BXAtom key) {
-  const BXAtom name = nameOf(dictionary, key);
-  return name != BXAtomNull && hasSubsetTag(atomText(name)) ? name : BXAtomNull;
+std::string_view taggedName(KelObj dictionary, BXAtom key) {
+  const KelObj name = entryOf(dictionary, key, KelTypeName);
+  const std::string_view text = isNull(name) ? std::string_view() : KelNameGetString(name);
+  return hasSubsetTag(text) ? text : std::string_view();
 }
 
 }  // namespace
@@ -113,12 +115,12 @@ std::string_view withoutSubsetTag(std::string_view name) {
   return hasSubsetTag(name) ? name.substr(subsetTagLength) : name;
 }
 
-BXAtom PDFontDictFindSubsetTag(KelObj dictionary) {
-  if (isNull(entryOf(dictionary, atoms::BaseFont))) return BXAtomNull;
-  if (const BXAtom name = taggedName(dictionary, atoms::BaseFont); name != BXAtomNull) return name;
+std::string_view PDFontDictFindSubsetTag(KelObj dictionary) {
+  if (isNull(entryOf(dictionary, atoms::BaseFont))) return {};
+  if (const std::string_view name = taggedName(dictionary, atoms::BaseFont); !name.empty()) return name;
   const KelObj descendants = entryOf(dictionary, atoms::DescendantFonts);
   if (lengthOf(descendants) > 0) dictionary = KelArrayGet(descendants, 0);
-  if (const BXAtom name = taggedName(dictionary, atoms::BaseFont); name != BXAtomNull) return name;
+  if (const std::string_view name = taggedName(dictionary, atoms::BaseFont); !name.empty()) return name;
   return taggedName(entryOf(dictionary, atoms::FontDescriptor), atoms::FontName);
 }
 

@@ -65,7 +65,7 @@ struct PDFontRec : tovk::BXAlloc {
   bool isCIDFont() const {
     return subtype == tovk::atoms::CIDFontType0 || subtype == tovk::atoms::CIDFontType2;
   }
-  std::string_view name() const { return tovk::atomText(baseFont); }
+  std::string_view name() const { return baseFont; }
   /* The font that has the descriptor and the glyphs: the first descendant of a Type 0 font, else this one. */
   PDFontRec& glyphFont() { return descendants.empty() ? *this : *descendants[0]; }
 
@@ -74,7 +74,8 @@ struct PDFontRec : tovk::BXAlloc {
   KelObj ownerResources = {}; /* Resources of the page or form in which the font was last enumerated */
   uint32_t tableIndex = 0;    /* the position in the document's font table */
   BXAtom subtype = tovk::atoms::Type1;
-  BXAtom baseFont = tovk::atoms::empty;
+  /* Not an atom: those stay with the thread, and each new document has subset tags of its own. */
+  tovk::String baseFont;
   BXAtom cidSystemInfo = tovk::atoms::Unknown;
   int32_t encodingIndex = kPDBuiltInEncoding;
   int32_t charSet = kPDUnknownCharSet;
@@ -112,7 +113,6 @@ PDFontRec& checked(PDFont font);
 
 inline PDDoc PDFontGetDoc(PDFont font) { return font->doc; }
 inline uint32_t PDFontGetTableIndex(PDFont font) { return font->tableIndex; }
-inline BXAtom PDFontGetBaseFontAtom(PDFont font) { return font->baseFont; }
 inline bool PDFontIsCIDFont(PDFont font) { return font->isCIDFont(); }
 inline int PDFontGetCodeBytes(PDFont font) { return font->isType0() || font->isCIDFont() ? 2 : 1; }
 /* Raises badParameter unless `font` is a Type 0 font with more than `index` descendants. */
@@ -183,13 +183,10 @@ inline std::optional<uint8_t> PDFontGetRealizeResult(PDFont font) {
 /* Whether a name starts with six capitals and a plus sign. */
 bool hasSubsetTag(std::string_view name);
 std::string_view withoutSubsetTag(std::string_view name);
-/* Returns the first name with a subset tag in the font dictionary, its descendant or its descriptor;
- * BXAtomNull if there is none. */
-BXAtom PDFontDictFindSubsetTag(KelObj dictionary);
-inline bool PDFontDictHasSubsetTag(KelObj dictionary) {
-  return PDFontDictFindSubsetTag(dictionary) != BXAtomNull;
-}
-inline BXAtom PDFontGetSubsetNameAtom(PDFont font) { return PDFontDictFindSubsetTag(font->fontDict); }
+/* Returns the first name with a subset tag in the font dictionary, its descendant or its descriptor; empty if
+ * there is none. The text is valid as long as the document. */
+std::string_view PDFontDictFindSubsetTag(KelObj dictionary);
+inline bool PDFontDictHasSubsetTag(KelObj dictionary) { return !PDFontDictFindSubsetTag(dictionary).empty(); }
 inline bool PDFontIsSubset(PDFont font) { return PDFontDictHasSubsetTag(font->fontDict); }
 
 }  // namespace tovk

@@ -5,6 +5,7 @@
 #include "fonts/records/doc_resources.h"
 #include "fonts/records/problems.h"
 #include "fonts/records/program.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
 #include "support/geometry/fixed.h"
 #include "support/strings.h"
@@ -19,7 +20,8 @@ constexpr BXFixedRect defaultBBox = {0, fixedOne * 3 / 2, fixedOne, -fixedOne / 
 
 void PDFontSetBaseFontFromName(PDFontRec& font, std::string_view name) {
   const bool endsInCoordinate = font.subtype == atoms::MMType1 && !name.empty() && BXisdigit(name.back());
-  font.baseFont = endsInCoordinate ? atomFromText(String(name) + '_') : atomFromText(name);
+  font.baseFont = name;
+  if (endsInCoordinate) font.baseFont += '_';
 }
 
 BXAtom PDFontReadCIDSystemInfo(PDFontRec& font) {
@@ -102,7 +104,7 @@ void readBoxOrDefault(PDFontRec& font) {
   font.fontBBox.left = unsetBBoxMarker;
   if (PDFontReadBBox(font) || font.isType3()) return;
   font.fontBBox = defaultBBox;
-  if (font.baseFont != atoms::empty) PDFontReportError(&font, err::badFontBBox);
+  if (!font.baseFont.empty()) PDFontReportError(&font, err::badFontBBox);
 }
 
 /* Returns the kFontLacks flags of the white-space codes that have no glyph in the font's encoding. */
@@ -140,13 +142,13 @@ void PDFontReadBaseName(PDFontRec& font) {
   const auto isText = [](KelObj name) { return isName(name) || isString(name); };
   KelObj name = entryOf(font.fontDict, font.isType3() ? atoms::Name : atoms::BaseFont);
   if (!isText(name) && font.isType3()) {
-    font.baseFont = atomFromText("T3Font_" + toString(block().pdFonts->unnamedType3Fonts++));
+    font.baseFont = "T3Font_" + toString(block().pdFonts->unnamedType3Fonts++);
     return;
   }
   if (!isText(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
   /* An embedded font can be drawn without a name. */
   require(isText(name) || isStream(fontProgramStream(&font)), err::badFont);
-  const std::string_view text = isName(name) ? atomText(KelNameValue(name)) : stringBytes(name);
+  const std::string_view text = isName(name) ? KelNameGetString(name) : stringBytes(name);
   require(text.size() <= longestName || isStream(fontProgramStream(&font)), err::badFont);
   PDFontSetBaseFontFromName(font, text.substr(0, longestName));
 }

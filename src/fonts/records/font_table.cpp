@@ -5,8 +5,10 @@
 #include "fonts/records/doc_resources.h"
 #include "fonts/records/font_reader.h"
 #include "fonts/records/metrics.h"
+#include "fonts/records/standard_fonts.h"
 #include "fonts/records/type3.h"
 #include "objects/document.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -36,7 +38,9 @@ BXAtom subtypeOf(KelObj dictionary) {
   if (declared != BXAtomNull) return declared;
   if (has(atoms::DescendantFonts)) return atoms::Type0;
   if (has(atoms::CharProcs)) return atoms::Type3;
-  if (!has(atoms::FontDescriptor)) return BXAtomNull;
+  const KelObj name = entryOf(dictionary, atoms::BaseFont, KelTypeName);
+  if (!has(atoms::FontDescriptor) && (isNull(name) || !PDBase14ResourceRow(KelNameGetString(name))))
+    return BXAtomNull;
   return isTrueType ? atoms::TrueType : atoms::Type1;
 }
 
@@ -62,7 +66,7 @@ Vector<PDFont> readDescendants(PDDoc doc, KelObj dictionary) {
 }
 
 PDFont fontOfName(PDDoc doc, std::string_view name) {
-  PDFont& known = resourcesOf(doc).fontsByName[atomFromText(name)];
+  PDFont& known = resourcesOf(doc).fontsByName[String(name)];
   if (known) return known;
   auto font = std::make_unique<PDFontRec>(doc, kelNullObj);
   makeFontFromName(*font, name);

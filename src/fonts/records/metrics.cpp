@@ -200,7 +200,7 @@ void PDFontSetMetrics(PDFont font, const PDFontMetrics* metrics, size_t size) {
     const KelDoc doc = KelObjGetDoc(descriptor);
     /* A descriptor without these two is invalid, and PDFontAcquireDescInfo would ignore the numbers in it. */
     if (!KelDictKnown(descriptor, atoms::FontName))
-      KelDictPut(descriptor, atoms::FontName, KelNewName(doc, false, target.baseFont));
+      KelDictPut(descriptor, atoms::FontName, KelNewName(doc, false, atomFromText(target.name())));
     if (!KelDictKnown(descriptor, atoms::FontBBox))
       KelDictPutRect(doc, descriptor, atoms::FontBBox, &metrics->fontBBox);
     KelDictPutInt(doc, descriptor, atoms::Flags, static_cast<int32_t>(metrics->flags));

@@ -82,7 +82,7 @@ PDFontSimpleWidths PDFontReadSimpleWidths(PDFont font) {
   if (result) return *result;
   if (error)
     PDDocNoteErrorString(font->doc, error, nullptr);
-  else if (font->baseFont != atoms::empty)
+  else if (!font->name().empty())
     PDFontReportError(font, err::badFontWidths);
   return PDFontBase14Widths(font, *findStandardFont("Helvetica"));
 }

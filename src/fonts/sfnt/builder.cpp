@@ -151,7 +151,7 @@ Box fontBox(const TtBuild& builder) {
 
 bool hasLongOffsets(const TtBuild& builder) { return builder.glyf.data.size() / 2 > UINT16_MAX; }
 
-Vector<uint8_t> head(const TtBuild& builder) {
+Vector<uint8_t> makeHead(const TtBuild& builder) {
   constexpr uint32_t magicNumber = 0x5F0F3CF5;
   constexpr int sideBearingAtZero = 2, lowestRecPPEM = 1, leftToRight = 2;
   const Box box = fontBox(builder);
@@ -166,7 +166,7 @@ Vector<uint8_t> head(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> hhea(const TtBuild& builder) {
+Vector<uint8_t> makeHhea(const TtBuild& builder) {
   int widest = 0, leftBearing = INT16_MAX, rightBearing = INT16_MAX;
   for (const Glyph& glyph : builder.glyphs) {
     widest = std::max<int>(widest, glyph.advance);
@@ -183,13 +183,13 @@ Vector<uint8_t> hhea(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> hmtx(const TtBuild& builder) {
+Vector<uint8_t> makeHmtx(const TtBuild& builder) {
   ByteWriter out;
   for (const Glyph& glyph : builder.glyphs) words(out, {glyph.advance, glyph.box.xMin});
   return std::move(out.data);
 }
 
-Vector<uint8_t> loca(const TtBuild& builder) {
+Vector<uint8_t> makeLoca(const TtBuild& builder) {
   const size_t bytes = hasLongOffsets(builder) ? 4 : 2, unit = hasLongOffsets(builder) ? 1 : 2;
   ByteWriter out;
   out.number(bytes, 0);
@@ -197,7 +197,7 @@ Vector<uint8_t> loca(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> maxp(const TtBuild& builder) {
+Vector<uint8_t> makeMaxp(const TtBuild& builder) {
   const auto most = [&](size_t Glyph::*count) {
     return static_cast<int>(std::ranges::max(builder.glyphs, {}, count).*count);
   };
@@ -211,7 +211,7 @@ Vector<uint8_t> maxp(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> os2(const TtBuild& builder) {
+Vector<uint8_t> makeOs2(const TtBuild& builder) {
   const Box box = fontBox(builder);
   ByteWriter out;
   words(out, {0, builder.info.xAvgCharWidth, builder.info.usWeightClass, builder.info.usWidthClass,
@@ -225,7 +225,7 @@ Vector<uint8_t> os2(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> post(const TtBuild& builder) {
+Vector<uint8_t> makePost(const TtBuild& builder) {
   constexpr uint32_t withoutGlyphNames = 0x00030000;
   ByteWriter out;
   out.u32(withoutGlyphNames);
@@ -235,7 +235,7 @@ Vector<uint8_t> post(const TtBuild& builder) {
   return std::move(out.data);
 }
 
-Vector<uint8_t> cmap(const TtBuild& builder) {
+Vector<uint8_t> makeCmap(const TtBuild& builder) {
   CmapTable table = {.macintoshFormat = 0, .windowsEncoding = sfnt::windowsSymbol};
   for (uint16_t code = 0; code < builder.codes.size(); ++code) {
     if (builder.codes[code] == 0) continue;
@@ -245,7 +245,7 @@ Vector<uint8_t> cmap(const TtBuild& builder) {
   return writeCmap(table);
 }
 
-Vector<uint8_t> name(const TtBuild& builder) {
+Vector<uint8_t> makeName(const TtBuild& builder) {
   NameRecords records, wide;
   for (uint16_t id = 0; id < builder.info.names.size(); ++id) {
     if (builder.info.names[id].empty()) continue;
@@ -270,16 +270,16 @@ void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const Path&
 
 Vector<uint8_t> TtBuildFinish(const TtBuild& builder) {
   require(!builder.glyphs.empty());
-  return SfntWriteFont(version1, {{sfntTag("OS/2"), os2(builder)},
-                                  {sfntTag("cmap"), cmap(builder)},
+  return SfntWriteFont(version1, {{sfntTag("OS/2"), makeOs2(builder)},
+                                  {sfntTag("cmap"), makeCmap(builder)},
                                   {sfntTag("glyf"), builder.glyf.data},
-                                  {sfntTag("head"), head(builder)},
-                                  {sfntTag("hhea"), hhea(builder)},
-                                  {sfntTag("hmtx"), hmtx(builder)},
-                                  {sfntTag("loca"), loca(builder)},
-                                  {sfntTag("maxp"), maxp(builder)},
-                                  {sfntTag("name"), name(builder)},
-                                  {sfntTag("post"), post(builder)}});
+                                  {sfntTag("head"), makeHead(builder)},
+                                  {sfntTag("hhea"), makeHhea(builder)},
+                                  {sfntTag("hmtx"), makeHmtx(builder)},
+                                  {sfntTag("loca"), makeLoca(builder)},
+                                  {sfntTag("maxp"), makeMaxp(builder)},
+                                  {sfntTag("name"), makeName(builder)},
+                                  {sfntTag("post"), makePost(builder)}});
 }
 
 }  // namespace tovk

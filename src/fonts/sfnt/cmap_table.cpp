@@ -10,8 +10,6 @@ namespace {
 
 enum Format { byteFormat = 0, segmentFormat = 4, trimmedFormat = 6 };
 
-void check(bool condition) { require(condition, err::badFontProgram); }
-
 void put(CodeMap& map, uint32_t code, uint32_t glyph) {
   if (glyph != 0) map.insert_or_assign(static_cast<uint16_t>(code), static_cast<uint16_t>(glyph));
 }
@@ -24,7 +22,7 @@ void readBytes(ByteSpan table, CodeMap& map) {
 void readTrimmed(ByteSpan table, CodeMap& map) {
   ByteReader reader(table, 6);
   const uint32_t first = reader.u16(), count = reader.u16();
-  check(first + count <= 0x10000);
+  requireFont(first + count <= 0x10000);
   for (uint32_t i = 0; i < count; ++i) put(map, first + i, reader.u16());
 }
 
@@ -34,12 +32,12 @@ void readSegments(ByteSpan table, CodeMap& map) {
   const size_t segments = u16At(table, 6) / 2;
   const size_t ends = 14, starts = ends + 2 * segments + 2, deltas = starts + 2 * segments,
                offsets = deltas + 2 * segments;
-  check(offsets + 2 * segments <= table.size());
+  requireFont(offsets + 2 * segments <= table.size());
   uint32_t next = 0;
   for (size_t i = 0; i < segments; ++i) {
     const uint32_t start = u16At(table, starts + 2 * i), end = u16At(table, ends + 2 * i);
     if (start == 0xFFFF || start > end) return;
-    check(start >= next);
+    requireFont(start >= next);
     next = end + 1;
     const uint16_t delta = u16At(table, deltas + 2 * i), offset = u16At(table, offsets + 2 * i);
     for (uint32_t code = start; code <= end; ++code) {
@@ -69,7 +67,7 @@ void writeSegments(ByteWriter& out, const CodeMap& map) {
   }
   segments.push_back({0xFFFF, 0xFFFF, 1});
   const size_t count = segments.size(), length = 8 * count + 16;
-  check(length <= 0xFFFF);
+  requireFont(length <= 0xFFFF);
   const int selector = std::bit_width(count) - 1;
   out.u16(segmentFormat);
   out.u16(static_cast<uint32_t>(length));
@@ -96,14 +94,14 @@ void writeMacintosh(ByteWriter& out, const CodeMap& map, int format) {
     out.u16(length);
     out.u16(0);
     for (uint32_t code = 0; code < 256; ++code) {
-      check(glyph(code) <= 0xFF);
+      requireFont(glyph(code) <= 0xFF);
       out.u8(glyph(code));
     }
     return;
   }
   const uint32_t first = map.empty() ? 0 : map.begin()->first,
                  count = map.empty() ? 0 : map.rbegin()->first - first + 1u;
-  check(2 * count + 10 <= 0xFFFF);
+  requireFont(2 * count + 10 <= 0xFFFF);
   out.u16(2 * count + 10);
   out.u16(0);
   out.u16(first);
@@ -117,9 +115,9 @@ CmapTable readCmap(ByteSpan table) {
   CmapTable cmap;
   if (table.size() < 5) return cmap;
   ByteReader reader(table);
-  check(reader.u16() == 0);
+  requireFont(reader.u16() == 0);
   uint16_t left = reader.u16();
-  check(left <= limits::fontCmaps);
+  requireFont(left <= limits::fontCmaps);
   for (; left > 0; --left) {
     const uint16_t platform = reader.u16(), encoding = reader.u16();
     const uint32_t offset = reader.u32();
@@ -127,21 +125,22 @@ CmapTable readCmap(ByteSpan table) {
     const ByteSpan subtable =
         bytesAt(table, offset, format <= trimmedFormat ? u16At(table, size_t{offset} + 2) : 0);
     if (platform == sfnt::macintosh) {
-      check(encoding == sfnt::macRoman && (format == byteFormat || format == trimmedFormat));
+      requireFont(encoding == sfnt::macRoman && (format == byteFormat || format == trimmedFormat));
       cmap.macintoshFormat = format;
       if (format == byteFormat)
         readBytes(subtable, cmap.macintosh);
       else
         readTrimmed(subtable, cmap.macintosh);
     } else if (platform == sfnt::windows) {
-      check(format == segmentFormat);
+      requireFont(format == segmentFormat);
       if (encoding > sfnt::windowsUnicode) continue;
       cmap.hasBothWindows |= cmap.windowsEncoding >= 0 && cmap.windowsEncoding != encoding;
       cmap.windowsEncoding = encoding;
       cmap.windows.clear();
       readSegments(subtable, cmap.windows);
     } else {
-      check(platform == sfnt::unicodePlatform && encoding == sfnt::unicodeBMP && format == segmentFormat);
+      requireFont(platform == sfnt::unicodePlatform && encoding == sfnt::unicodeBMP &&
+                  format == segmentFormat);
       cmap.hasUnicode = true;
       readSegments(subtable, cmap.unicode);
     }

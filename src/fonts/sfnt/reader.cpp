@@ -9,7 +9,7 @@ namespace tovk {
 namespace {
 
 constexpr uint32_t collectionTag = sfntTag("ttcf");
-constexpr size_t headerSize = 12, entrySize = 16; /* in bytes */
+constexpr size_t headerSize = 12; /* in bytes */
 
 /* Returns the byte offset of the directory of the font with this index in a collection. */
 size_t offsetInCollection(ByteSpan collection, uint32_t font) {
@@ -41,7 +41,7 @@ SfntReadCtx SfntReadStartFont(ByteSpan data, uint32_t font) {
   require(result.version != collectionTag && isSfnt(data.subspan(start)), err::badFontProgram);
   const uint16_t count = reader.u16();
   reader.seek(start + headerSize);
-  require(count <= limits::fontTables && reader.left() / entrySize >= count, err::badFontProgram);
+  require(count <= limits::fontTables && reader.left() / sfntEntrySize >= count, err::badFontProgram);
   uint64_t bytes = 0; /* total size of the tables; limited, since overlapping tables would make a copy huge */
   for (uint16_t i = 0; i < count; ++i) {
     const SfntTableEntry entry = SfntReadNextTable(reader);

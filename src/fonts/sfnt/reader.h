@@ -13,6 +13,8 @@ constexpr uint32_t sfntTag(const char (&text)[5]) {
 
 /* The first word of a font with TrueType outlines. */
 inline constexpr uint32_t trueTypeVersion = 0x00010000;
+/* The bytes of one entry of the table directory. */
+inline constexpr size_t sfntEntrySize = 16;
 
 struct SfntTableEntry {
   uint32_t tag, checksum;

@@ -17,12 +17,11 @@ constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTa
 constexpr size_t headSize = 54, headMagicNumberOffset = 12;
 constexpr uint16_t firstSymbolCode = 0xF000;
 
-void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
 Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 
 void requireTrueType(const SfntReadCtx& font) {
-  check(font.version == trueTypeVersion || font.version == sfntTag("true"));
+  requireFont(font.version == trueTypeVersion || font.version == sfntTag("true"));
 }
 
 /* ---- Glyphs ---- */
@@ -45,7 +44,7 @@ class GlyphTables {
  private:
   void addOffset() {
     const size_t offset = glyf_.data.size();
-    check(offset <= (longOffsets_ ? 0xFFFFFFFF : 2 * 0xFFFF));
+    requireFont(offset <= (longOffsets_ ? 0xFFFFFFFF : 2 * 0xFFFF));
     loca_.number(longOffsets_ ? 4 : 2, static_cast<uint32_t>(longOffsets_ ? offset : offset / 2));
   }
 
@@ -106,7 +105,7 @@ bool sameTables(const SfntReadCtx& first, const SfntReadCtx& second) {
       continue;
     }
     if (entry.tag == head) { /* skip the revision and the checksum, which may differ */
-      check(a.size() >= headSize && b.size() >= headSize);
+      requireFont(a.size() >= headSize && b.size() >= headSize);
       a = a.subspan(headMagicNumberOffset);
       b = b.subspan(headMagicNumberOffset);
     }
@@ -117,7 +116,7 @@ bool sameTables(const SfntReadCtx& first, const SfntReadCtx& second) {
 
 /* Adds the codes of `from` to `into`. Raises badFontProgram if they map a code to different glyphs. */
 void merge(CodeMap& into, const CodeMap& from) {
-  for (const auto& [code, glyph] : from) check(into.try_emplace(code, glyph).first->second == glyph);
+  for (const auto& [code, glyph] : from) requireFont(into.try_emplace(code, glyph).first->second == glyph);
 }
 
 Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
@@ -125,10 +124,10 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   if (first.empty()) return copyOf(second);
   CmapTable merged = readCmap(first);
   const CmapTable other = readCmap(second);
-  check(!merged.hasBothWindows && !other.hasBothWindows);
+  requireFont(!merged.hasBothWindows && !other.hasBothWindows);
   /* A viewer uses only the best subtable. One that came from only one font would hide the other's glyphs. */
-  check(merged.macintoshFormat == other.macintoshFormat && merged.windowsEncoding == other.windowsEncoding &&
-        merged.hasUnicode == other.hasUnicode);
+  requireFont(merged.macintoshFormat == other.macintoshFormat &&
+              merged.windowsEncoding == other.windowsEncoding && merged.hasUnicode == other.hasUnicode);
   merge(merged.macintosh, other.macintosh);
   merge(merged.windows, other.windows);
   merge(merged.unicode, other.unicode);
@@ -140,7 +139,7 @@ void mergeGlyphs(SfntTables& tables, const SfntReadCtx& first, const SfntReadCtx
   GlyphTables merged(a.hasLongOffsets());
   for (size_t i = 0; i < a.size(); ++i) {
     const ByteSpan glyph = a[i], other = b[i];
-    check(glyph.empty() || other.empty() || equal(glyph, other));
+    requireFont(glyph.empty() || other.empty() || equal(glyph, other));
     merged.add(glyph.empty() ? other : glyph);
   }
   merged.moveTo(tables);
@@ -159,7 +158,8 @@ Vector<uint8_t> mergeMetrics(const SfntReadCtx& first, const SfntReadCtx& second
     if (firstLacks[glyph])
       std::ranges::copy(other.subspan(offset, size), merged.data() + offset);
     else
-      check(secondLacks[glyph] || equal(ByteSpan(merged).subspan(offset, size), other.subspan(offset, size)));
+      requireFont(secondLacks[glyph] ||
+                  equal(ByteSpan(merged).subspan(offset, size), other.subspan(offset, size)));
   }
   return merged;
 }
@@ -195,7 +195,7 @@ void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
 Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& second, std::string_view newName) {
   requireTrueType(first);
   requireTrueType(second);
-  check(sameTables(first, second));
+  requireFont(sameTables(first, second));
   SfntTables tables;
   for (const SfntReadCtx* font : {&first, &second})
     for (const SfntTableEntry& entry : font->tables)
@@ -213,10 +213,10 @@ Vector<uint8_t> TTFMergeFonts(const SfntReadCtx& first, const SfntReadCtx& secon
 
 Vector<uint8_t> TrueTypeRename(const SfntReadCtx& font, std::string_view newName) {
   requireTrueType(font);
-  check(font.Table(head).size() >= headSize);
+  requireFont(font.Table(head).size() >= headSize);
   const CmapTable codes = readCmap(font.Table(cmap));
-  check(!codes.windows.empty() &&
-        (codes.windowsEncoding == sfnt::windowsUnicode || codes.windows.begin()->first >= firstSymbolCode));
+  requireFont(!codes.windows.empty() && (codes.windowsEncoding == sfnt::windowsUnicode ||
+                                         codes.windows.begin()->first >= firstSymbolCode));
   SfntTables tables;
   for (const SfntTableEntry& entry : font.tables)
     tables.try_emplace(entry.tag, FontStmCopyTable(font, entry.tag));

@@ -8,7 +8,6 @@ namespace {
 /* The checksum that a whole font must have; checkSumAdjustment in the head table is set to achieve it. */
 constexpr uint32_t fontChecksum = 0xB1B0AFBA;
 constexpr size_t adjustmentOffset = 8; /* of checkSumAdjustment, in bytes from the start of the head table */
-constexpr size_t entrySize = 16;       /* bytes in one entry of the table directory */
 
 constexpr size_t padded(size_t length) { return (length + 3) / 4 * 4; }
 
@@ -23,12 +22,12 @@ uint32_t sumOf(ByteSpan data) {
  * for a binary search of the directory. */
 void SfntWritePrepare(ByteWriter& out, uint32_t version, uint16_t tableCount) {
   const int entrySelector = std::bit_width(std::max<unsigned>(tableCount, 1)) - 1;
-  const auto searchRange = static_cast<uint16_t>(entrySize << entrySelector);
+  const auto searchRange = static_cast<uint16_t>(sfntEntrySize << entrySelector);
   out.u32(version);
   out.u16(tableCount);
   out.u16(searchRange);
   out.u16(static_cast<uint32_t>(entrySelector));
-  out.u16(static_cast<uint32_t>(entrySize * tableCount - searchRange));
+  out.u16(static_cast<uint32_t>(sfntEntrySize * tableCount - searchRange));
 }
 
 }  // namespace
@@ -40,7 +39,7 @@ Vector<uint8_t> SfntWriteFont(uint32_t version, SfntTables tables) {
 
   ByteWriter out;
   SfntWritePrepare(out, version, checkedCast<uint16_t>(tables.size(), err::badFontProgram));
-  size_t offset = out.data.size() + entrySize * tables.size(), headOffset = 0;
+  size_t offset = out.data.size() + sfntEntrySize * tables.size(), headOffset = 0;
   for (const auto& [tag, data] : tables) {
     if (tag == sfntTag("head")) headOffset = offset;
     out.u32(tag);

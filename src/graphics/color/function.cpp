@@ -19,7 +19,7 @@ constexpr qel::Interval unit = {0, 1};
 
 enum FunctionType { sampledType = 0, exponentialType = 2, stitchingType = 3, calculatorType = 4 };
 
-void check(bool condition) { require(condition, err::invalidFunction); }
+void requireFunction(bool condition) { require(condition, err::invalidFunction); }
 
 bool isUnit(const Intervals& intervals) { return intervals.size() == 1 && intervals[0] == unit; }
 
@@ -36,7 +36,7 @@ Intervals firstPairs(size_t count, KelObj array) {
 /* Reads a Domain or Range array. */
 Intervals readLimits(KelObj array) {
   const int32_t length = KelArrayLength(array);
-  check(length >= 2 && length <= 2 * qel::mostComponents);
+  requireFunction(length >= 2 && length <= 2 * qel::mostComponents);
   expect(length % 2 == 0, err::invalidFunction);
   Intervals pairs = firstPairs(length / 2, array);
   for (qel::Interval& pair : pairs)
@@ -61,7 +61,7 @@ std::vector<float> readNumbers(KelObj array) {
 /* Returns the FunctionType entry. */
 FunctionType KelFunctionGetKind(KelObj object) {
   const int32_t type = KelIntegerValue(KelDictGet(object, atoms::FunctionType));
-  check(type == sampledType || (type >= exponentialType && type <= calculatorType));
+  requireFunction(type == sampledType || (type >= exponentialType && type <= calculatorType));
   return static_cast<FunctionType>(type);
 }
 
@@ -97,12 +97,12 @@ float KelFunctionGetExponent(KelObj dict, qel::Interval domain) {
 std::vector<float> readEndValues(KelObj dict, BXAtom key) {
   const KelObj array = KelDictGet(dict, key);
   if (isNull(array)) return {};
-  check(lengthOf(array) >= 1 && lengthOf(array) <= qel::mostComponents);
+  requireFunction(lengthOf(array) >= 1 && lengthOf(array) <= qel::mostComponents);
   return readNumbers(array);
 }
 
 CQELFunction readExponential(KelObj dict, const Signature& signature) {
-  check(signature.domain.size() == 1);
+  requireFunction(signature.domain.size() == 1);
   const float exponent = KelFunctionGetExponent(dict, signature.domain[0]);
   std::vector<float> c0 = readEndValues(dict, atoms::C0), c1 = readEndValues(dict, atoms::C1);
   const size_t c0Size = std::max<size_t>(c0.size(), 1), c1Size = std::max<size_t>(c1.size(), 1);
@@ -118,7 +118,7 @@ CQELFunction readExponential(KelObj dict, const Signature& signature) {
 /* Reads the Bounds of a stitching function, clamping each value so that they ascend within the domain. */
 std::vector<float> KelFunctionReadBounds(KelObj array, size_t count, qel::Interval domain) {
   if (count == 0 && !expect(isArray(array), err::expectedArray)) return {};
-  check(static_cast<size_t>(KelArrayLength(array)) >= count);
+  requireFunction(static_cast<size_t>(KelArrayLength(array)) >= count);
   std::vector<float> bounds = readNumbers(array);
   expect(bounds.size() == count, err::invalidFunction);
   bounds.resize(count);
@@ -142,12 +142,12 @@ CQELFunctionList KelFunctionReadFunctions(KelObj dict) {
   const auto add = [&](KelObj function) {
     functions.push_back(Resource<Function>(function)->function);
     size += functions.back()->size();
-    check(size <= qel::limits::functionSamples);
+    requireFunction(size <= qel::limits::functionSamples);
   };
   const KelObj entry = KelDictGet(dict, atoms::Functions);
   if (isDictOrStream(entry)) add(entry);
   for (KelObj function : elementsOf(entry)) add(function);
-  check(!functions.empty());
+  requireFunction(!functions.empty());
   return functions;
 }
 
@@ -160,7 +160,7 @@ Intervals KelFunctionReadStitchEncode(KelObj dict, size_t count) {
 }
 
 CQELFunction readStitching(KelObj dict, const Signature& signature) {
-  check(signature.domain.size() == 1);
+  requireFunction(signature.domain.size() == 1);
   qel::StitchingFunction::Parts parts;
   parts.functions = KelFunctionReadFunctions(dict);
   const size_t count = parts.functions.size();
@@ -173,7 +173,7 @@ CQELFunction readStitching(KelObj dict, const Signature& signature) {
 
 int KelFunctionGetBitsPerSample(KelObj stream) {
   const int bits = KelIntegerValuePositive(KelDictGet(stream, atoms::BitsPerSample));
-  check(isSampleWidth(bits, 32));
+  requireFunction(isSampleWidth(bits, 32));
   return bits;
 }
 
@@ -183,7 +183,7 @@ std::vector<int> KelFunctionReadSize(KelObj stream, size_t inputs) {
   std::vector<int> sizes;
   if (isInteger(size)) sizes.push_back(KelIntegerValuePositive(size));
   for (KelObj element : elementsOf(size)) sizes.push_back(KelIntegerValuePositive(element));
-  check(sizes.size() >= inputs);
+  requireFunction(sizes.size() >= inputs);
   expect(sizes.size() == inputs, err::invalidFunction);
   sizes.resize(inputs);
   return sizes;
@@ -213,7 +213,7 @@ uint64_t KelFunctionGetSampleCount(const std::vector<int>& sizes, size_t outputs
   uint64_t samples = outputs;
   for (int size : sizes) {
     samples *= static_cast<uint64_t>(size);
-    check(samples <= qel::limits::functionSamples);
+    requireFunction(samples <= qel::limits::functionSamples);
   }
   return samples;
 }
@@ -221,13 +221,13 @@ uint64_t KelFunctionGetSampleCount(const std::vector<int>& sizes, size_t outputs
 /* Returns `size` bytes of samples. If more than half of them are present, the rest is reported and zero. */
 CTAVSharedBuff KelFunctionGetData(KelObj stream, uint64_t size) {
   const Vector<uint8_t> data = ReadDecodedData(stream, size);
-  check(2 * data.size() > size);
+  requireFunction(2 * data.size() > size);
   expect(data.size() == size, err::invalidFunction);
   return sharedCopy(data, size);
 }
 
 CQELFunction readSampled(KelObj stream, const Signature& signature) {
-  check(!signature.range.empty());
+  requireFunction(!signature.range.empty());
   qel::SampledFunction::Parts parts;
   const int bits = KelFunctionGetBitsPerSample(stream);
   parts.sizes = KelFunctionReadSize(stream, signature.domain.size());
@@ -247,7 +247,7 @@ CQELFunction KelFunctionToQELFunction(KelObj object) {
   if (type == sampledType) return readSampled(object, signature);
   if (type == exponentialType) return readExponential(object, signature);
   if (type == stitchingType) return readStitching(object, signature);
-  check(!signature.range.empty());
+  requireFunction(!signature.range.empty());
   return QELNewPCFunction(signature.domain, signature.range, KelCalculatorFunctionReadProgram(object));
 }
 
@@ -287,7 +287,7 @@ bool IsIdentityFunction(const qel::Function& function) {
 }
 
 Function::Function(CQELFunction made, BXAtom name) : function(std::move(made)), name(name) {
-  check(static_cast<bool>(function));
+  requireFunction(static_cast<bool>(function));
   SetContainer(function.get());
 }
 
@@ -311,7 +311,7 @@ Resource<Function> FunctionResCreate(KelObj object) {
 Resource<Function> readTransferFunction(KelObj object) {
   const Resource<Function> resource(object);
   const qel::Function& function = *resource->function;
-  check(function.GetDimIn() == 1 && function.GetDimOut() == 1);
+  requireFunction(function.GetDimIn() == 1 && function.GetDimOut() == 1);
   /* The range may be empty, because exponential and stitching functions need no Range entry. */
   expect(isUnit(function.domain) && (function.range.empty() || isUnit(function.range)), err::invalidFunction);
   return resource;

@@ -66,15 +66,15 @@ const SpotColorSpaceList& PDContent::spotColors(uint32_t options) {
   return ask(spots_, options, PDPageCollectSpotColorSpaces);
 }
 
-ContentRef PDContentCreate(PDDoc doc, KelObj stream) { return makeResource<PDContent>(doc, stream); }
+CompiledContentRef PDContentCreate(PDDoc doc, KelObj stream) { return makeResource<PDContent>(doc, stream); }
 
-ContentRef PDPageAcquirePDContent(PDPage page, bool keep) {
+CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep) {
   const PDPageRec& record = checked(page);
   const CacheKey key = CacheKeyInit(record.page, PDContent::kind);
-  if (CachedRes* kept = CachedResLookup(key)) return ContentRef(static_cast<PDContent*>(kept));
+  if (CachedRes* kept = CachedResLookup(key)) return CompiledContentRef(static_cast<PDContent*>(kept));
   /* Asking for the type loads the object, and raises if it is damaged. Otherwise the run reports that. */
   if (PDPrefGetRaiseContentErrors()) KelObjGetType(KelDictGet(record.page, atoms::Contents));
-  const ContentRef content = PDContentCreate(record.doc, record.page);
+  const CompiledContentRef content = PDContentCreate(record.doc, record.page);
   content->box = toRect(record.cropBox).normalised();
   if (keep) keepAsRecentPage(key, *content);
   return content;

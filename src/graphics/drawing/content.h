@@ -48,13 +48,13 @@ class PDContent : public CachedRes {
   Remembered<SpotColorSpaceList> spots_;
 };
 
-using ContentRef = Resource<PDContent>;
+using CompiledContentRef = Resource<PDContent>;
 
 /* Returns the page's shared content. Each thread caches the contents of the last few pages until their
  * document changes. With `keep` false, a newly made content is not added to the cache. */
-ContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
+CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 /* Creates an uncached content for a form XObject or an appearance stream. */
-ContentRef PDContentCreate(PDDoc doc, KelObj stream);
+CompiledContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
 /* Returns the color space in which the page's transparency is blended: the space of the page's group, else
  * the page's output intent. May be empty. */

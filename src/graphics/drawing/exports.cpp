@@ -58,7 +58,7 @@ void PDPageDrawContentsPlacedCore(PDPage page, const WindowRequest& request) {
 void PDDrawKelObjRender(KelObj object, RunOptions options) {
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(object)));
   require(doc, err::noSuchDocument);
-  const ContentRef content = PDContentCreate(doc, object);
+  const CompiledContentRef content = PDContentCreate(doc, object);
   if (!isNull(entryOf(object, atoms::BBox))) content->box = rectEntry(object);
   options.flags = 0;
   options.reportErrors = false;

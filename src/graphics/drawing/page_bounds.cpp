@@ -16,14 +16,14 @@ graphics::Rect PDPageRunContentsToDisplayList(PDContent& content, PDOCContext co
 }
 
 graphics::Rect marksOf(PDPage page) {
-  const ContentRef content = PDPageAcquirePDContent(page);
+  const CompiledContentRef content = PDPageAcquirePDContent(page);
   if (!content->marksBox)
     content->marksBox = PDPageRunContentsToDisplayList(*content, PDDocGetOCContext(page->doc), false);
   return *content->marksBox;
 }
 
 graphics::Rect visibleMarksOf(PDPage page, PDOCContext context) {
-  const ContentRef content = PDPageAcquirePDContent(page);
+  const CompiledContentRef content = PDPageAcquirePDContent(page);
   if (PDOCContextCheckChanged(context, &content->visibleMarksStamp)) content->visibleMarksBox.reset();
   if (!content->visibleMarksBox)
     content->visibleMarksBox = PDPageRunContentsToDisplayList(*content, context, true);

@@ -33,7 +33,7 @@ class RasterPage {
   const PDPage page_;
   const CQELRasterPort target_;
   RunOptions options_;
-  const ContentRef content_;
+  const CompiledContentRef content_;
   const graphics::Matrix toDevice_;
   uint32_t walk_;            /* kPDWalk options for scanning the page's resources */
   graphics::IntRect pixels_; /* the area to draw, in device pixels */

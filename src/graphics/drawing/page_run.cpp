@@ -185,7 +185,7 @@ bool mayHaveText(KelObj page) {
 }  // namespace
 
 RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
-  const ContentRef content = PDPageAcquirePDContent(page);
+  const CompiledContentRef content = PDPageAcquirePDContent(page);
   RunOptions options = given;
   if (!options.port) options.port = QELNewNullPort();
   require(static_cast<bool>(options.port), err::drawingFailed);

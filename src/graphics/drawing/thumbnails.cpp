@@ -24,8 +24,16 @@ ThumbColors colorsOf(const PDThumbCreationRec* creation) {
             creation->hival < 1 << bits);
     colors.lookup.assign(creation->lookup, creation->lookup + (creation->hival + 1) * colors.components);
   } else {
-    require(bits == 8);
+    require(bits == 8 || (colors.components == 1 && (bits == 1 || bits == 2 || bits == 4)));
   }
+  return colors;
+}
+
+/* The gray levels that a pixel can have, as a palette. */
+ThumbColors grayLevels(ThumbColors colors) {
+  const int32_t highest = (1 << colors.bitsPerComponent) - 1;
+  for (int32_t level = 0; level <= highest; ++level)
+    colors.lookup.push_back(static_cast<uint8_t>(level * 255 / highest));
   return colors;
 }
 
@@ -72,7 +80,12 @@ bool makeThumb(PDDoc doc, int32_t index, const ThumbColors& colors) {
   AcquiredPDPage page;
   ThumbBitmap bitmap;
   if (unlessDamaged([&] { bitmap = drawSmall(page.Acquire(doc, index), colors.components); })) return false;
-  PDThumbStore(page, colors, colors.isIndexed() ? toIndexes(bitmap, colors) : bitmap);
+  if (colors.isIndexed()) {
+    bitmap = toIndexes(bitmap, colors);
+  } else if (colors.bitsPerComponent < 8) {
+    bitmap = toIndexes(bitmap, grayLevels(colors));
+  }
+  PDThumbStore(page, colors, bitmap);
   return true;
 }
 

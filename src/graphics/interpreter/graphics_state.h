@@ -9,6 +9,7 @@
 #include "graphics/color/color_record.h"
 #include "graphics/interpreter/bounds.h"
 #include "graphics/resources/resource.h"
+#include "graphics/text/render_mode.h"
 #include "platform/graphics/ports/port.h"
 
 struct PDFontRec;
@@ -29,18 +30,6 @@ struct DashPattern {
     port.SetLineDash(phase, {lengths.begin(), lengths.begin() + count});
   }
   friend bool operator==(const DashPattern&, const DashPattern&) = default;
-};
-
-/* In the order of the operand of Tr. */
-enum class TextRenderMode : uint8_t {
-  fill,
-  stroke,
-  fillStroke,
-  invisible,
-  fillClip,
-  strokeClip,
-  fillStrokeClip,
-  clip
 };
 
 struct TextParameters {

@@ -78,8 +78,8 @@ DashPattern readDash(KelObj value) {
 /* Reads the Font entry. Returns false when the document has no PDDoc, and therefore no font table. */
 bool readFont(KelObj value, TextParameters& text) {
   require(lengthOf(value) == 2, err::numberOutOfRange);
-  text.fontSize = KelFloatValue(KelArrayGet(value, 1));
-  require(text.fontSize > 0, err::numberOutOfRange);
+  text.fontSize = KelFloatValue(KelArrayGet(value, 1)); /* a negative size mirrors the text, as in Tf */
+  require(text.fontSize != 0, err::numberOutOfRange);
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(value)));
   if (!doc) return false;
   text.font = PDFontTableFindOrAdd(doc, KelArrayGet(value, 0));

@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-void check(bool condition) { require(condition, err::invalidPattern); }
+void requirePattern(bool condition) { require(condition, err::invalidPattern); }
 
 /* Returns PaintType and TilingType as qel::PatternPaint flags. */
 uint32_t readTypeFlags(KelObj stream) {
@@ -70,10 +70,10 @@ Resource<BXPatternPrototype> PatternResCreate(KelObj object, IPMachine& machine)
 
 Resource<TilingPatternPrototype> TilingPatternPrototype::readDictionary(KelObj stream) {
   const Resource<TilingPatternPrototype> made = makeResource<TilingPatternPrototype>();
-  check(isStream(stream));
+  requirePattern(isStream(stream));
   made->serial = ++graphicsState().lastPatternSerial;
   made->matrix = matrixEntry(stream);
-  check(made->matrix.determinant() != 0);
+  requirePattern(made->matrix.determinant() != 0);
   made->flags = readTypeFlags(stream);
   expect(KelDictKnown(stream, atoms::Resources), err::invalidPattern);
   made->bounds = rectEntry(stream);
@@ -103,7 +103,7 @@ CQELPaint TilingPatternPrototype::MakePaint(IPMachine& machine) {
   cell->PlayDisplayList(*list);
   list->GRestore();
   const CQELPaint paint = QELNewPatternServer({list, {}, bounds, xStep, yStep, {}, serial, flags});
-  check(static_cast<bool>(paint));
+  requirePattern(static_cast<bool>(paint));
   lastStyle_ = start.lineStyle();
   return lastPaint_ = paint;
 }
@@ -129,7 +129,7 @@ void MadePattern::SetPaintOnPort(const IEColorRec& color, const ColorSpace* unde
   const std::optional<qel::Matrix> toUser = state.ctm.inverse();
   CQELPaint colored = paint && toUser ? paint : invisiblePaint();
   if (colored == paint && prototype->isUncolored()) {
-    check(underlying && underlying->space);
+    requirePattern(underlying && underlying->space);
     colored = QELPaintServerRecolor(paint, underlying->space, color.components.data());
   }
   machine.port().SetColorServer(colored, prototype->matrix * matrix * toUser.value_or(qel::Matrix()),
@@ -142,7 +142,7 @@ CQELPaint QELPaintServerRecolor(const CQELPaint& pattern, const CQELColorSpace& 
   qel::PatternPaint::Parts parts = static_cast<const qel::PatternPaint&>(*pattern).parts;
   parts.underlying = constantPaint(space, components);
   const CQELPaint colored = QELNewPatternServer(std::move(parts));
-  check(static_cast<bool>(colored));
+  requirePattern(static_cast<bool>(colored));
   noteOriginalPaint(*colored, pattern);
   return colored;
 }

@@ -25,7 +25,7 @@ enum ShadingType {
   bicubicTensor
 };
 
-void check(bool condition) { require(condition, err::invalidShading); }
+void requireShading(bool condition) { require(condition, err::invalidShading); }
 
 template <size_t count>
 std::array<float, count> numbersEntry(KelObj dict, BXAtom key) {
@@ -39,15 +39,15 @@ std::array<float, count> numbersEntry(KelObj dict, BXAtom key) {
 /* Reads a Function entry: one function for all color components, or an array with one for each. */
 CQELFunctionList readFunctions(KelObj entry, int inputs, int components) {
   CQELFunctionList functions;
-  check(isDictOrStream(entry) || (lengthOf(entry) >= 1 && lengthOf(entry) <= components));
+  requireShading(isDictOrStream(entry) || (lengthOf(entry) >= 1 && lengthOf(entry) <= components));
   if (isDictOrStream(entry)) functions.push_back(Resource<Function>(entry)->function);
   for (KelObj element : elementsOf(entry)) functions.push_back(Resource<Function>(element)->function);
   int outputs = 0;
   for (const CQELFunction& function : functions) {
-    check(function->GetDimIn() == inputs);
+    requireShading(function->GetDimIn() == inputs);
     outputs += function->GetDimOut();
   }
-  check(outputs >= components && outputs <= qel::mostComponents);
+  requireShading(outputs >= components && outputs <= qel::mostComponents);
   expect(outputs == components && (!isArray(entry) || lengthOf(entry) == components), err::invalidShading);
   return functions;
 }
@@ -55,7 +55,7 @@ CQELFunctionList readFunctions(KelObj entry, int inputs, int components) {
 CommonShadingInfo readCommon(KelObj dict, int type, const ColorSpace& colorSpace) {
   CommonShadingInfo info;
   info.space = colorSpace.space;
-  check(static_cast<bool>(info.space));
+  requireShading(static_cast<bool>(info.space));
   const int components = colorSpace.components();
   if (const KelObj background = KelDictGet(dict, atoms::Background);
       !isNull(background) && expect(KelArrayLength(background) == components, err::arrayBounds2)) {
@@ -73,7 +73,7 @@ ShadingRef readFunctionBased(KelObj dict, CommonShadingInfo info) {
   std::array<float, 4> domain = {0, 1, 0, 1};
   if (KelDictKnown(dict, atoms::Domain)) domain = numbersEntry<4>(dict, atoms::Domain);
   const qel::Matrix matrix = matrixEntry(dict);
-  check(matrix.determinant() != 0);
+  requireShading(matrix.determinant() != 0);
   return QELNewFunctionShadingServer(std::move(info), matrix, {domain[0], domain[2], domain[1], domain[3]});
 }
 
@@ -196,7 +196,7 @@ constexpr const char* originalKey = "TOVK_OriginalPaint";
 
 ShadingDict::ShadingDict(ShadingRef made, Resource<ColorSpace> colorSpace)
     : paint(std::move(made)), colorSpace(std::move(colorSpace)) {
-  check(static_cast<bool>(paint));
+  requireShading(static_cast<bool>(paint));
   SetContainer(paint.get());
 }
 
@@ -224,7 +224,7 @@ CQELPaint ClipShadingServer(const ShadingRef& shading, const qel::Rect& clip, bo
   if (!keepBackground) parts.background.clear();
   if (parts.box == shading->parts.box && parts.background == shading->parts.background) return shading;
   const ShadingRef clipped = withParts(*shading, std::move(parts));
-  check(static_cast<bool>(clipped));
+  requireShading(static_cast<bool>(clipped));
   noteOriginalPaint(*clipped, shading);
   return clipped;
 }

@@ -13,7 +13,7 @@ namespace {
 
 using MaskParts = qel::SoftMaskPaint::Parts;
 
-void check(bool condition) { require(condition, err::invalidSoftMask); }
+void requireSoftMask(bool condition) { require(condition, err::invalidSoftMask); }
 
 /* Returns the color space of the mask's group. Without a CS entry, an alpha mask uses DeviceGray; for a
  * luminosity mask that is an error, and the space is guessed from the length of the backdrop color. */
@@ -76,7 +76,7 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
 }  // namespace
 
 SoftMask::SoftMask(TAVRef<qel::SoftMaskPaint> made) : paint(std::move(made)) {
-  check(static_cast<bool>(paint));
+  requireSoftMask(static_cast<bool>(paint));
   SetContainer(paint.get());
 }
 
@@ -87,7 +87,7 @@ Resource<SoftMask> SoftMask::of(KelObj dict, IPMachine& machine) {
 }
 
 Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
-  check(isDict(dict));
+  requireSoftMask(isDict(dict));
   const KelObj type = KelDictGet(dict, atoms::Type);
   expect(isNull(type) || isName(type, atoms::Mask), err::invalidSoftMask);
   BXAtom subtype = atoms::Luminosity;
@@ -103,7 +103,7 @@ Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
     });
 
   const KelObj stream = KelDictGet(dict, atoms::G);
-  check(isStream(stream));
+  requireSoftMask(isStream(stream));
   const KelObj group = dictOf(stream, atoms::Group);
   expect(nameOf(group, atoms::S) == atoms::Transparency, err::invalidSoftMask);
   const Resource<Form> form(stream);

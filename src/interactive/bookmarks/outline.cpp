@@ -39,14 +39,14 @@ bool isOutlineRoot(PDBookmark item) {
   return isDict(item) && KelObjEqual(item, PDDocOutlineRoot(PDDocFromKelDoc(KelObjGetDoc(item))));
 }
 
-/* Raises unless `item` can be linked below or beside `place`. Only indirect objects can link to each other.
- */
+/* Raises unless `item` can be linked below or beside `place`. Only indirect objects can link to each other,
+ * and the document's own root stays where it is. */
 void requireLinkable(PDBookmark item, PDBookmark place) {
   require(isDict(item) && isDict(place) && item.indirect && place.indirect, err::badBookmark);
   require(KelObjGetDoc(item) == KelObjGetDoc(place), err::badBookmark);
   const KelObj ancestor =
       findAlong(place, atoms::Parent, [&](KelObj other) { return KelObjEqual(other, item); });
-  require(isNull(ancestor), err::badOutline);
+  require(isNull(ancestor) && !isOutlineRoot(item), err::badOutline);
 }
 
 /* Returns the last child by following Next, since in damaged files Last is missing or names an earlier

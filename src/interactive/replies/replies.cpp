@@ -1,5 +1,6 @@
 #include "interactive/replies/replies.h"
 
+#include "document/until_change.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/replies/page_info_cache.h"
 
@@ -35,22 +36,48 @@ PDAnnot PDPageAnnotInfoGetNextInThread(CPDPageAnnotInfo& info, PDAnnot annot) {
   return kelNullObj;
 }
 
-struct ThreadPosition {
-  int32_t index = 0;
-  int32_t count = 0;
+/* The threads of replies whose positions were asked for. */
+struct ThreadPositions {
+  struct Place {
+    size_t thread;
+    int32_t countedBefore;
+  };
+
+  void add(CPDPageAnnotInfo& info, PDAnnot root) {
+    const auto forgetUnfinished = onFailure([&] { *this = {}; });
+    int32_t count = 0;
+    for (PDAnnot annot = root;;) {
+      places.insert_or_assign(KelObjIdentity(annot), Place{counts.size(), count});
+      count += PDAnnotIsCountedReply(annot);
+      annot = PDPageAnnotInfoGetNextInThread(info, annot);
+      if (KelObjIsNullValue(annot)) break;
+    }
+    counts.push_back(count);
+  }
+
+  HashMap<uint64_t, Place> places; /* by the annotation's identity */
+  Vector<int32_t> counts;          /* the counted annotations of each thread */
 };
 
-ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
-  ThreadPosition position;
-  PDAnnot current = threadRoot(info, annot);
-  do {
-    const bool isWanted = KelObjEqual(current, annot);
-    if (isWanted) position.index = position.count;
-    /* The root of the thread, when it is `annot` itself, counts even if PDAnnotIsCountedReply rejects it. */
-    if (PDAnnotIsCountedReply(current) || (isWanted && position.count == 0)) ++position.count;
-    current = PDPageAnnotInfoGetNextInThread(info, current);
-  } while (!KelObjIsNullValue(current));
-  return position;
+struct ThreadPosition {
+  int32_t index;
+  int32_t count;
+};
+
+ThreadPosition threadPosition(PDPage page, PDAnnot annot) {
+  static const char key = 0;
+  const auto info = CPDPageAnnotInfoCache::AcquireInfo(page);
+  auto& known = UntilChange<ThreadPositions>::of(PDPageGetDoc(page), &key);
+  auto place = known.places.find(KelObjIdentity(annot));
+  if (place == known.places.end()) {
+    known.add(*info, threadRoot(*info, annot));
+    const ThreadPositions::Place first = {known.counts.size() - 1, 0}; /* of a note that no reply index has */
+    place = known.places.try_emplace(KelObjIdentity(annot), first).first;
+  }
+  /* The root of the thread, when it is `annot` itself, counts even if PDAnnotIsCountedReply rejects it. */
+  const auto [thread, index] = place->second;
+  const bool countsAsRoot = index == 0 && !PDAnnotIsCountedReply(annot);
+  return {index, known.counts[thread] + countsAsRoot};
 }
 
 }  // namespace
@@ -96,7 +123,7 @@ PDAnnot PDPageAnnotInfoGetThreadRoot(PDPage page, PDAnnot annot) {
 
 void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index, int32_t* count) {
   edge([&] {
-    const ThreadPosition position = threadPosition(*CPDPageAnnotInfoCache::AcquireInfo(page), annot);
+    const ThreadPosition position = threadPosition(page, annot);
     if (index) *index = position.index;
     if (count) *count = position.count;
   });

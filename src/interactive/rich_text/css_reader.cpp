@@ -182,7 +182,7 @@ void readFontShorthand(BXCab style, Text value) {
 constexpr struct {
   Text name;
   void (*read)(BXCab style, Text value);
-} properties[] = {
+} readers[] = {
     {"text-align", readAlignment}, {"text-decoration", readDecoration},
     {"color", readColor},          {"vertical-align", readVerticalAlignment},
     {"font-family", readFamilies}, {"font-size", readSize},
@@ -196,7 +196,7 @@ void applyCSS(BXCab style, std::string_view declarations) {
   for (Text declaration : split(declarations, ';')) {
     const Vector<Text> pair = split(declaration, ':');
     if (pair.size() < 2) continue;
-    for (const auto& property : properties) {
+    for (const auto& property : readers) {
       if (property.name == pair[0]) property.read(style, pair[1]);
     }
   }

@@ -127,7 +127,7 @@ Value stretch(BXCab style, BXCab base) {
 constexpr struct {
   const char* name;
   Value (*value)(BXCab style, BXCab base);
-} properties[] = {
+} writers[] = {
     {"text-decoration", decoration},
     {"font-size", size},
     {"text-align", alignment},
@@ -143,7 +143,7 @@ constexpr struct {
 
 String writeCSS(BXCab style, BXCab base) {
   String css;
-  for (const auto& property : properties) {
+  for (const auto& property : writers) {
     if (const Value value = property.value(style, base))
       css.append(css.empty() ? "" : ";").append(property.name).append(":").append(*value);
   }

@@ -31,7 +31,7 @@ bool matchesContents(BXCab runs, std::u16string_view contents) {
     return std::equal(plain.begin(), plain.end(), contents.begin(), contents.end(),
                       [&](char16_t a, char16_t b) { return lineEndAsReturn(a) == lineEndAsReturn(b); });
   };
-  return matches(joinRuns(runs, false)) || matches(joinRuns(runs, true));
+  return matches(joinRuns(runs, ParagraphBreaks::none)) || matches(joinRuns(runs, ParagraphBreaks::all));
 }
 
 void removeText(PDAnnot owner) {

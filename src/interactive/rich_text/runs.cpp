@@ -52,13 +52,15 @@ bool isOwnMarkup(BXCab runs) {
   return !first || BXCabGetBool(first, runKey::ownMarkup, true);
 }
 
-String16 joinRuns(BXCab runs, bool breakParagraphs) {
+String16 joinRuns(BXCab runs, ParagraphBreaks breaks) {
   String16 text;
   bool paragraphEnded = false;
   for (const String& key : keysOf(runs)) {
     const BXCab run = BXCabGetCab(runs, key.c_str());
     if (!run) continue;
-    if (breakParagraphs && paragraphEnded) text += u'\r';
+    if (paragraphEnded &&
+        (breaks == ParagraphBreaks::all || (breaks == ParagraphBreaks::missing && !text.ends_with(u'\r'))))
+      text += u'\r';
     text += textOfRun(run);
     paragraphEnded = BXCabGetBool(run, runKey::endParagraph, false);
   }
@@ -78,7 +80,7 @@ void PDRichTextRemoveControlChars(BXCab runs) {
 BXText PDRichTextToPlainText(BXCab runs) {
   return edge([&] {
     require(runs);
-    return textFromUnits(joinRuns(runs, !isOwnMarkup(runs)));
+    return textFromUnits(joinRuns(runs, isOwnMarkup(runs) ? ParagraphBreaks::missing : ParagraphBreaks::all));
   });
 }
 

@@ -65,8 +65,9 @@ CabHolder PDRichTextFromPlainText(std::u16string_view text);
 std::u16string_view textOfRun(BXCab run);
 /* The `ownMarkup` flag of the first run. */
 bool isOwnMarkup(BXCab runs);
-/* With `breakParagraphs`, a carriage return goes between paragraphs. */
-String16 joinRuns(BXCab runs, bool breakParagraphs);
+/* Where joinRuns puts a carriage return between paragraphs: nowhere, always, or where the text has none. */
+enum class ParagraphBreaks { none, all, missing };
+String16 joinRuns(BXCab runs, ParagraphBreaks breaks);
 /* Removes the characters below U+0020 from every run, except tabs and line ends. */
 void PDRichTextRemoveControlChars(BXCab runs);
 

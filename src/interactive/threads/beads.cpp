@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "document/pages/page_tree.h"
+#include "document/until_change.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
 #include "objects/walks/guarded_walks.h"
@@ -72,6 +73,27 @@ Vector<PDBead> beadsOf(PDThread thread) {
 void destroyWithoutUnlinking(PDBead bead) {
   removeFromBeadArray(KelDictGet(bead, atoms::P), bead);
   KelObjDestroy(bead);
+}
+
+void removeBeadsOfDeletedPages(PDDoc doc) {
+  const KelObj threads = threadsOf(doc);
+  for (int32_t i = lengthOf(threads); i-- > 0;) {
+    const PDThread thread = KelArrayGet(threads, i);
+    Vector<PDBead> kept = beadsOf(thread), lost;
+    std::erase_if(kept, [&](PDBead bead) {
+      const bool isLost = isNull(entryOf(bead, atoms::P));
+      if (isLost) lost.push_back(bead);
+      return isLost;
+    });
+    if (lost.empty()) continue;
+    if (kept.empty()) {
+      PDDocRemoveThread(doc, i);
+      continue;
+    }
+    startThreadAt(thread, kept.front());
+    for (size_t n = 0; n < kept.size(); ++n) linkBeads(kept[n], kept[(n + 1) % kept.size()]);
+    for (PDBead bead : lost) KelObjDestroy(bead);
+  }
 }
 
 void PDDocFixBeadThreadLinks(PDDoc doc) {
@@ -161,10 +183,24 @@ PDBead PDBeadGetNext(PDBead bead) { return neighbor(bead, atoms::N); }
 
 PDBead PDBeadGetPrev(PDBead bead) { return neighbor(bead, atoms::V); }
 
+/* In most files only the first bead has a T. So what was found for one bead is remembered for those on the
+ * way. */
 PDThread PDBeadGetThread(PDBead bead) {
   return edge([&] {
-    return entryOf(findAlong(bead, atoms::N, [](PDBead other) { return KelDictKnown(other, atoms::T); }),
-                   atoms::T);
+    static const char key = 0;
+    const PDDoc doc = isDict(bead) ? PDDocFromKelDoc(KelObjGetDoc(bead)) : nullptr;
+    HashMap<uint64_t, PDThread> none;
+    auto& known = doc ? UntilChange<HashMap<uint64_t, PDThread>>::of(doc, &key) : none;
+    PDThread thread = kelNullObj;
+    Vector<uint64_t> passed;
+    findAlong(bead, atoms::N, [&](PDBead other) {
+      const auto found = known.find(KelObjIdentity(other));
+      if (found == known.end()) passed.push_back(KelObjIdentity(other));
+      thread = found == known.end() ? KelDictGet(other, atoms::T) : found->second;
+      return found != known.end() || !isNull(thread);
+    });
+    for (const uint64_t other : passed) known.emplace(other, thread);
+    return thread;
   });
 }
 

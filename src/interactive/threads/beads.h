@@ -17,6 +17,9 @@ void startThreadAt(PDThread thread, PDBead bead);
  * a whole thread. */
 void destroyWithoutUnlinking(PDBead bead);
 
+/* Takes the beads of deleted pages out of their threads, and removes threads that have no other beads. */
+void removeBeadsOfDeletedPages(PDDoc doc);
+
 /* ---- Repairs before a linearized save, whose readers find articles from the pages ---- */
 
 /* Gives every bead its thread as T. */

@@ -9,7 +9,7 @@ namespace tovk {
 IOStm KelOpenExternalData(KelDoc doc, KelObj fileSpec) {
   BXFileSys fileSys = nullptr;
   BXPathName found = nullptr;
-  if (kelState().fileSpec) kelState().fileSpec(fileSpec, &fileSys, &found);
+  if (kelState().fileSpec && doc->readsOtherFiles) kelState().fileSpec(fileSpec, &fileSys, &found);
   if (!found) return BXMemReadStmNew(nullptr, 0);
   PathName path(found, fileSys, false, true);
   PathName own = doc->file ? PathName(doc->file) : PathName();

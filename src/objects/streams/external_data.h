@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Opens the file that `fileSpec` names. A document may only use regular files in its own folder and below:
- * any other file, and any file of a document without a path, yields no data. */
+/* Opens the file that `fileSpec` names. A document may use other files only if the client allowed it, and
+ * then only regular files in its own folder and below. Any other file yields no data. */
 IOStm KelOpenExternalData(KelDoc doc, KelObj fileSpec);
 
 }  // namespace tovk

@@ -158,6 +158,20 @@ IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
                             true, std::move(stream), 0);
 }
 
+bool KelContentsHideRest(KelObj contents) {
+  const auto hidesRest = [](KelObj stream) {
+    if (!isStream(stream)) return false;
+    const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecoded);
+    IOStmCopyBytes(toTheEnd, *data, nullptr);
+    const auto* filter = dynamic_cast<const DecodeFilter*>(data.get());
+    return filter && filter->hidesRest;
+  };
+  bool found = hidesRest(contents);
+  if (isArray(contents))
+    for (int32_t i = 0; i < KelArrayLength(contents); ++i) found |= hidesRest(KelArrayGet(contents, i));
+  return found;
+}
+
 IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped) {
   if (isStream(contents)) return KelStreamGetDataStm(contents, KelStmModeDecoded);
   return makeStream<ContentArrayStm>(contents, skipped);

@@ -43,6 +43,9 @@ IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream);
  * spaces. If `skipped` is given, a stream of the array that cannot be decoded is left out, and the error
  * is stored in `*skipped`. */
 IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped = nullptr);
+/* For contents that were found broken: whether there is more of them than could be decoded, as opposed to
+ * data that simply stop or have a wrong checksum. */
+bool KelContentsHideRest(KelObj contents);
 
 /* The standard filter of a full or abbreviated name, or null. */
 const KelFilterRec* KelStandardFilter(BXAtom name);

@@ -6,8 +6,10 @@
 #include "objects/document.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/limits.h"
+#include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -27,10 +29,14 @@ uint64_t readCount(ObjParser& parser) {
   return static_cast<uint64_t>(token.integer);
 }
 
-/* Returns the record of an object stream. Raises expectedObjStm for any other object. */
+/* Returns the record of an object stream. Raises expectedObjStm for any other object. A stream that should
+ * hold objects and says how many there are is taken for one, whatever its Type. */
 const KelStreamRec& KelObjStmGetRec(KelObj stream) {
-  require(KelStreamIsObjStm(stream), err::expectedObjStm);
-  return *static_cast<KelStreamRec*>(KelObjResolve(stream, kelStream).entry->record);
+  require(isStream(stream), err::expectedObjStm);
+  auto& record = *static_cast<KelStreamRec*>(KelObjResolve(stream, kelStream).entry->record);
+  record.isObjStm |= isInteger(KelDictGet(stream, atoms::N)) && isInteger(KelDictGet(stream, atoms::First));
+  require(record.isObjStm, err::expectedObjStm);
+  return record;
 }
 
 /* Reads the pairs of object number and offset with which the data of an object stream begins. `dict` is the
@@ -82,12 +88,25 @@ KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<Member>& list, const Mem
   return otherCounts ? nullptr : entry;
 }
 
-/* Reads forward to the offset `place`, since decoded data cannot seek. */
-void IOStmSkipTo(BXStmRec& data, uint64_t place) {
-  uint64_t before = data.Tell();
-  require(place >= before, err::badXrefStream);
-  require(data.Skip(place - before) == place - before, err::endOfFile);
-}
+/* One member of an object stream. It ends where the next begins: hostile ones could all reach to the end. */
+class MemberIOStm final : public BufferIOStm {
+ public:
+  /* Reads forward in `data` to the offset `place`, since decoded data cannot seek. */
+  MemberIOStm(IOStm data, uint64_t place, uint64_t end)
+      : BufferIOStm(smallestBuffer), data_(std::move(data)), end_(end) {
+    const uint64_t before = data_->Tell();
+    require(place >= before, err::badXrefStream);
+    require(data_->Skip(place - before) == place - before, err::endOfFile);
+  }
+
+ private:
+  size_t Pull(uint8_t* target, size_t room) override {
+    return data_->Read(target, static_cast<size_t>(std::min<uint64_t>(room, end_ - data_->Tell())));
+  }
+
+  IOStm data_;
+  uint64_t end_;
+};
 
 /* Decodes an object stream for the cache; null when the data is larger than largestCached. */
 std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
@@ -197,8 +216,10 @@ void KelObjStmLoadAll(KelObj stream) {
   for (const Member& member : members) {
     KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
     if (!entry) continue;
+    const auto next = std::ranges::upper_bound(members, member.place, {}, &Member::place);
     BXErrorCode code = attempt([&] {
-      IOStmSkipTo(*data, member.place);
+      ObjParser parser(
+          makeStream<MemberIOStm>(data, member.place, next == members.end() ? toTheEnd : next->place));
       KelObjEntryLoadFromParser(entry, parser, true);
       entry->state = kelLoaded;
       KelObjAddToCollection(collection, KelObjFromEntry(entry));

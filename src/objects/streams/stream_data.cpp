@@ -44,7 +44,7 @@ IOStm encoded(const KelStreamRec& record, IOStm source) {
   ScratchStm scratch;
   IOStm encoder =
       KelStreamOpenDecodeFilters(record.dictionary, record.encodeParams, false, scratch.Target(), false);
-  IOStmCopyBytes(toTheEnd, *source, encoder.get());
+  require(IOStmCopyBytes(toTheEnd, *source, encoder.get()) == record.source.length, err::sourceTooShort);
   encoder->Finish();
   return scratch.Read();
 }
@@ -56,7 +56,10 @@ enum Form { stored, decrypted, decoded, formCount };
 IOStm KelStreamOpenData(const KelObjView& view, Form form) {
   const auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   IOStm source = KelStreamOpenSource(record.source);
-  bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(view.obj), view.entry->id, *source);
+  /* An update file that is being merged is recognized by its stream, which a view of it would hide. */
+  const bool fromUpdate = record.source.stream && record.source.stream == view.doc->output;
+  const bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(view.obj), view.entry->id,
+                                       fromUpdate ? *view.doc->output : *source);
   KelCryptScope scope(view.doc, asIndirect(view.entry), plain);
   if (form != stored && !plain) source = KelStreamDecipher(view.doc, record.dictionary, std::move(source));
   if (record.encodeOnOutput) return form == decoded ? source : encoded(record, std::move(source));

@@ -2,6 +2,7 @@
  * dictionary is written with adjusted Filter, DecodeParms and Length. The document's own object stays as
  * it is. Data that cannot be decoded without loss is written unchanged. */
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "filters/filters.h"
@@ -95,10 +96,19 @@ void compress(KelDoc doc, KelStreamOutData& out, bool always) {
   }
 }
 
-/* Decodes the data up to and including its LZW filter. If no filter is left, compresses it with Flate. */
+/* Whether the first filter is one that compresses little or nothing. */
+bool startsWithWeakFilter(const KelStreamOutData& out) {
+  return !out.filters.empty() &&
+         std::ranges::any_of(std::array{atoms::ASCIIHexDecode, atoms::ASCII85Decode, atoms::RunLengthDecode},
+                             [&](BXAtom name) { return isFilter(out.filters[0], name); });
+}
+
+/* Decodes the data up to and including its LZW filter. If that is not the first one, weak filters behind it
+ * are decoded too. If no filter is left, compresses the data with Flate. */
 void replaceLZW(KelDoc doc, KelStreamOutData& out) {
   KelStreamOutData decoded = out;
-  while (KelStreamUsesLZW(decoded))
+  const bool isFirst = isFilter(out.filters[0], atoms::LZWDecode);
+  while (KelStreamUsesLZW(decoded) || (!isFirst && startsWithWeakFilter(decoded)))
     if (!KelStreamDropFirstFilter(doc, decoded)) return out.data->SeekTo(0);
   out = std::move(decoded);
   if (out.filters.empty()) compress(doc, out, true);
@@ -139,7 +149,9 @@ class CryptFilterScope {
   void putBack() {
     BXAtom used = KelStreamCryptFilter(doc_, dict_, true);
     if (used == doc_->crypt.next.streamFilter) return;
-    if (!own_ || KelStreamCryptFilterName(dict_) != used) {
+    /* The name is always written: some readers take a Crypt filter without one for the default filter. */
+    const KelObj stated = own_ && isDict(own_->params) ? KelDictGet(own_->params, atoms::Name) : kelNullObj;
+    if (!isName(stated) || KelNameValue(stated) != used) {
       params_ = KelNewDict(doc_, false, 2);
       KelDictPut(params_, atoms::Type, KelNewNameFromString(doc_, false, "CryptFilterDecodeParms"));
       KelDictPut(params_, atoms::Name, KelNewName(doc_, false, used));

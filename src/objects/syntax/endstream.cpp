@@ -2,33 +2,46 @@
 
 #include <algorithm>
 
+#include "objects/syntax/keyword_search.h"
 #include "objects/syntax/tokenizer.h"
 
 namespace tovk {
+namespace {
 
-bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream) {
-  for (char expected : keyword) {
-    int c = stream.GetByte();
-    if (c == static_cast<uint8_t>(expected)) continue;
-    if (c >= 0) stream.Unget();
-    return false;
+constexpr std::string_view endstream = "endstream";
+
+bool isLineEnd(int c) { return c == '\r' || c == '\n'; }
+
+/* Skips blanks, and line ends too if `lines` is set. Returns the byte after them, which stays unread. */
+int skipBlanks(BXStmRec& stream, bool lines) {
+  int c = stream.GetByte();
+  while (c == ' ' || c == '\t' || (lines && isLineEnd(c))) c = stream.GetByte();
+  if (c >= 0) stream.Unget();
+  return c;
+}
+
+/* Whether "endobj" comes next. */
+bool matchEndobj(BXStmRec& stream) {
+  for (char expected : std::string_view("endobj"))
+    if (stream.GetByte() != expected) return false;
+  return classesOf(stream.GetByte()) & kelEndsToken;
+}
+
+/* Whether the word "endstream" at offset `place` ends the data that begins at `start`. */
+bool endsData(BXStmRec& stream, uint64_t place, uint64_t start) {
+  bool beginsLine = place == start;
+  if (!beginsLine) {
+    stream.SeekTo(place - 1);
+    beginsLine = isLineEnd(stream.GetByte());
   }
-  int c = stream.GetByte();
-  if (c >= 0) stream.Unget();
-  return classesOf(c) & kelEndsToken;
+  stream.SeekTo(place + endstream.size());
+  const int next = skipBlanks(stream, false);
+  if (beginsLine && (next < 0 || isLineEnd(next))) return true;
+  skipBlanks(stream, true);
+  return matchEndobj(stream);
 }
 
-/* Whether "endstream" comes next, followed in its line by nothing or by "endobj". */
-static bool matchEndstream(BXStmRec& stream) {
-  if (!KelMatchKeywordLine("endstream", stream)) return false;
-  const uint64_t behindWord = stream.Tell();
-  int c = stream.GetByte();
-  while (c == ' ' || c == '\t') c = stream.GetByte();
-  if (c >= 0) stream.Unget();
-  const bool ends = c < 0 || c == '\r' || c == '\n' || KelMatchKeywordLine("endobj", stream);
-  stream.SeekTo(behindWord);
-  return ends;
-}
+}  // namespace
 
 std::optional<uint64_t> KelFindEndstream(BXStmRec& stream, uint64_t start, KnownEndstreams* known) {
   constexpr uint64_t longSearch = 4096; /* bytes; a shorter search is cheap to repeat */
@@ -37,34 +50,21 @@ std::optional<uint64_t> KelFindEndstream(BXStmRec& stream, uint64_t start, Known
   const auto later = known->found.upper_bound(start);
   if (later != known->found.begin() && std::prev(later)->second >= start) return std::prev(later)->second;
 
-  uint64_t line = start;
-  for (stream.SeekTo(start); !matchEndstream(stream); line = stream.Tell()) {
-    if (later != known->found.end() && line >= later->first) { /* an earlier search went on from here */
-      line = later->second;
-      break;
-    }
-    if (line >= known->noneFrom || !KelSkipToNextLine(stream)) {
-      known->noneFrom = std::min(known->noneFrom, start);
-      return std::nullopt;
-    }
+  /* Beyond `limit`, earlier searches tell the result. */
+  const uint64_t limit = later != known->found.end() ? later->first : known->noneFrom;
+  KeywordSearch search(stream);
+  uint64_t place = start, end = search.findEnd(endstream, place, limit);
+  while (end && !endsData(stream, end - endstream.size(), start)) end = search.findEnd(endstream, end, limit);
+  if (end) {
+    place = end - endstream.size();
+  } else if (later != known->found.end()) {
+    place = later->second;
+  } else {
+    known->noneFrom = std::min(known->noneFrom, start);
+    return std::nullopt;
   }
-  if (line - start >= longSearch) known->found.emplace(start, line);
-  return line;
-}
-
-bool KelSkipToNextLine(BXStmRec& stream) {
-  const uint8_t* data;
-  bool lineEnded = false;
-  while (size_t size = stream.Peek(data)) {
-    const uint8_t* end = data + size;
-    const uint8_t* next = data;
-    if (!lineEnded) next = std::find_if(next, end, [](uint8_t c) { return c == '\r' || c == '\n'; });
-    lineEnded |= next != end;
-    if (lineEnded) next = std::find_if(next, end, [](uint8_t c) { return c != '\r' && c != '\n'; });
-    stream.Consume(static_cast<size_t>(next - data));
-    if (next != end) return true;
-  }
-  return lineEnded;
+  if (place - start >= longSearch) known->found.emplace(start, place);
+  return place;
 }
 
 }  // namespace tovk

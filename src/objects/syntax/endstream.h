@@ -1,9 +1,8 @@
 /* Finds the end of a stream's data when its Length is missing or wrong, by looking for the keyword
- * "endstream" line by line. */
+ * "endstream". */
 #pragma once
 
 #include <optional>
-#include <string_view>
 
 #include "support/memory.h"
 #include "support/streams/stream.h"
@@ -17,13 +16,9 @@ struct KnownEndstreams {
   Map<uint64_t, uint64_t> found;  /* where a long search began -> the "endstream" that it found */
 };
 
-/* Returns the offset of the first line at or after the offset `start` that begins with "endstream"; nothing
- * when there is none. `known` may be null; otherwise the search uses and extends it. */
+/* Returns the offset of the first "endstream" at or after the offset `start` that ends the data: one that is
+ * a line of its own, or that "endobj" follows. Returns nothing when there is none. `known` may be null;
+ * otherwise the search uses and extends it. */
 std::optional<uint64_t> KelFindEndstream(BXStmRec& stream, uint64_t start, KnownEndstreams* known);
-
-/* Whether the keyword comes next. Consumes the bytes that match. */
-bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
-/* Skips to the first byte of the next line that is not empty; false at the end of the data. */
-bool KelSkipToNextLine(BXStmRec& stream);
 
 }  // namespace tovk

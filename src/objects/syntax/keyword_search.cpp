@@ -104,12 +104,13 @@ Keyword KeywordSearch::next(uint64_t place) {
   return keyword;
 }
 
-uint64_t KeywordSearch::findEnd(std::string_view word, uint64_t place) {
+uint64_t KeywordSearch::findEnd(std::string_view word, uint64_t place, uint64_t limit) {
   uint64_t found = 0;
   search(place, [&](std::string_view text, uint64_t begin, size_t from, size_t) {
     size_t at = text.find(word, from);
-    if (at == text.npos) return false;
-    found = begin + at + word.size();
+    if (at == text.npos)
+      return begin + text.size() >= word.size() && begin + text.size() - word.size() >= limit;
+    if (begin + at < limit) found = begin + at + word.size();
     return true;
   });
   return found;

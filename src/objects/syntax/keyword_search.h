@@ -25,8 +25,9 @@ class KeywordSearch {
   /* Returns the first keyword at or after the file offset `place`; its kind is `none` if there is no more. */
   Keyword next(uint64_t place);
 
-  /* Returns the file offset just past the first `word` at or after the offset `place`; 0 if there is none. */
-  uint64_t findEnd(std::string_view word, uint64_t place);
+  /* Returns the file offset just past the first `word` that begins at or after the offset `place`, and before
+   * `limit`; 0 if there is none. */
+  uint64_t findEnd(std::string_view word, uint64_t place, uint64_t limit = UINT64_MAX);
 
  private:
   template <class Match>

@@ -1,4 +1,5 @@
 /* Parsed values become objects of a document. */
+#include <algorithm>
 #include <exception>
 
 #include "objects/document.h"
@@ -96,7 +97,9 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   bare ? ObjParserReadObject(parser, *tree) : readLabelled(entry, parser, *tree);
   KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, *parser.stream));
   MakeKelObj(doc, tree->value(), *parser.stream, entry);
-  kelState().spareTree = std::move(tree);
+  constexpr size_t longestKept = 0x10000; /* nodes, or bytes of text */
+  if (std::max({tree->nodes.capacity(), tree->open.capacity(), tree->text.capacity()}) <= longestKept)
+    kelState().spareTree = std::move(tree);
 }
 
 KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)

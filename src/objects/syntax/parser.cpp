@@ -146,6 +146,7 @@ class TreeBuilder {
       return true;
     }
     if (level().type == kelDict && !fits(node)) return false;
+    if (stack_.size() == stack_.capacity()) require(stack_.size() < limits::parsedValues, err::tooComplex);
     stack_.push_back(node);
     return false;
   }

@@ -127,6 +127,7 @@ void decodeName(KelToken& token) {
       low = hexValue(static_cast<uint8_t>(name[from + 2]));
     }
     const bool isZero = high == 0 && low == 0;
+    if (isZero && token.acceptsLongNames) break;
     requireOrGuess(token, !isZero, err::badNameCharacter);
     const bool escape = high >= 0 && low >= 0 && !isZero;
     name[to++] = escape ? static_cast<char>(high << 4 | low) : name[from];

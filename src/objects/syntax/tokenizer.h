@@ -35,8 +35,8 @@ enum KelTokenType : uint8_t {
 
 struct KelToken {
   KelTokenType type = KelTokenNone;
-  /* Set by the caller: accept a name longer than kelLongestName, cut to kelLongestNameRead, instead of
-   * raising. */
+  /* Set by the caller: shorten names instead of raising. One longer than kelLongestName is cut to
+   * kelLongestNameRead, and one with "#00" ends there, as most readers see it. */
   bool acceptsLongNames = false;
   /* Set by the caller: "--20" is -20, as viewers read it in content streams, instead of 0. */
   bool mergesMinusSigns = false;

@@ -85,6 +85,8 @@ BXBool KelObjRevert(KelObj* obj) {
     KelObjView view = KelObjResolve(*obj, kelAny);
     if (!view.entry) return false;
     KelIndirectEntry* entry = asIndirect(view.entry);
+    /* An update file is not kept open, so that its state cannot be read again. */
+    if (entry->flags & kelEntryInUpdateFile) return false;
     require(!entry->locks, err::objectRefuses);
     std::optional<KelFilePlace> place = KelDocFindInFile(view.doc, entry);
     if (!place) return false;

@@ -18,7 +18,8 @@ struct KelFilePlace {
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry);
 
 /* Drops the loaded value of an indirect object, so that it is read again from the file. Returns false when
- * the file does not have the object. C linkage: plug-ins call it through an HFT. */
+ * the file does not have the object, or an update file had a later state of it. C linkage: plug-ins call it
+ * through an HFT. */
 extern "C" BXBool KelObjRevert(KelObj* obj);
 
 /* Before a save that changes how objects are compressed: loads what lies in object streams, and empties the

@@ -27,7 +27,7 @@ class Scanner {
   uint64_t KelRepairSkipToObjectEnd(uint64_t place);
   uint64_t readTrailer(uint64_t place);
   uint64_t KelRepairReadTable(uint64_t place);
-  void KelRepairApplyTableEntry(uint32_t number, int64_t generation);
+  void KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t generation);
   void freeUnlessHybrid();
 
   KelDoc doc_;
@@ -92,7 +92,9 @@ void Scanner::note(const Keyword& label) {
   if (found_.deflated.size() < mostDeflated && name != "XRef" && filter.Type() == kelName &&
       filter.AsName() == "FlateDecode")
     found_.deflated.push_back(tree_.dataOffset);
-  if (name == "ObjStm") found_.objStms.push_back(label.number);
+  const bool hasMembers =
+      tree_.value().Get("N").Type() == kelInteger && tree_.value().Get("First").Type() == kelInteger;
+  if (name == "ObjStm" || (hasMembers && name != "XRef")) found_.objStms.push_back(label.number);
   if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
@@ -135,10 +137,11 @@ uint64_t Scanner::readTrailer(uint64_t place) {
 }
 
 /* Handles a free record of a cross-reference table. If its generation is one higher than the object's, an
- * update deleted the object; otherwise freeUnlessHybrid decides. */
-void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t generation) {
+ * update deleted the object; otherwise freeUnlessHybrid decides. A record that holds the object's own offset,
+ * and not the next free number, is marked as free by mistake. */
+void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t generation) {
   const auto object = found_.objects.find(number);
-  if (object == found_.objects.end()) return;
+  if (object == found_.objects.end() || object->second.offset == static_cast<uint64_t>(next)) return;
   if (generation == object->second.generation + 1)
     found_.objects.erase(object);
   else
@@ -183,7 +186,7 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
        * wrong: that record is for object 0. */
       if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;
       hasObject0 |= first.integer == 0;
-      KelRepairApplyTableEntry(static_cast<uint32_t>(first.integer + n), generation.integer);
+      KelRepairApplyTableEntry(static_cast<uint32_t>(first.integer + n), offset.integer, generation.integer);
     }
   }
   return place;

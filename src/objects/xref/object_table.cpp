@@ -183,10 +183,29 @@ void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size) {
     doc->fromFileNumber.push_back(static_cast<uint32_t>(doc->fromFileNumber.size()));
 }
 
+KelIndirectEntry* KelDocTakeUnusedEntry(KelDoc doc) {
+  auto& table = doc->indirect;
+  uint32_t number = std::max(doc->lazy.count, 1u);
+  auto isUsed = [&] {
+    const auto& entries = table.blocks[table.blockOf(number)].entries;
+    return !entries.empty() && entries[number % table.perBlock()].state != kelNotRead;
+  };
+  while (number < table.size && isUsed()) ++number;
+  require(doc->fromFileNumber.empty() && number < table.size, err::badMasterIndex);
+  return KelDocLookupIndirect(doc, number);
+}
+
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
   if (!indirect) return newDirectEntry(doc);
-  doc->firstNewNumber = std::min(doc->firstNewNumber, doc->indirect.size);
-  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
+  require(!doc->output, err::objectRefuses); /* the file that is being written would not have the object */
+  KelIndirectEntry* entry;
+  if (doc->indirect.size <= limits::objectNumber) {
+    doc->firstNewNumber = std::min(doc->firstNewNumber, doc->indirect.size);
+    entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
+  } else {
+    entry = KelDocTakeUnusedEntry(doc);
+    entry->generation = entry->saveGeneration = 1; /* so that dangling references do not lead to it */
+  }
   entry->modifiedStamp = doc->changeStamp;
   KelDocSetDirtyFlag(doc, true);
   return entry;

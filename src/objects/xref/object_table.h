@@ -73,8 +73,12 @@ KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
 /* ---- Making them ---- */
 
 KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number); /* the table grows to hold the number */
-/* Returns an empty entry for a new object. An indirect one always gets a number that was never used. */
+/* Returns an empty entry for a new object. An indirect one gets a number that was never used. Raises
+ * objectRefuses for an indirect one while the document is being written. */
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect);
+/* Returns the entry of a number that no cross-reference section lists and no object has. For a file that uses
+ * the highest number of all, so that its table cannot grow. Raises badMasterIndex when there is none. */
+KelIndirectEntry* KelDocTakeUnusedEntry(KelDoc doc);
 /* Puts an entry on the free list. With `quiet`, the document is not marked as changed. */
 void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet);
 /* Grows the table of indirect objects to `size` object numbers. The entries are created when they are

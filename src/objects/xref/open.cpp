@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
@@ -67,17 +68,44 @@ KelHeaderInfo findHeader(KelDoc doc, std::string_view wanted) {
   return header;
 }
 
-/* ---- Sections and their startxref records ---- */
+/* ---- The end of the file ---- */
 
-/* Links a section and a "startxref" record if the record points to the section and neither is linked yet. */
-void linkIfSame(KelXRefSection& section, KelEOFRecord& record) {
-  if (section.eof || record.section) return;
-  for (uint64_t place : {section.offset, section.firstToken}) {
-    if (record.startxref != place && record.position != place) continue;
-    section.eof = &record;
-    record.section = &section;
-    return;
+/* Returns the last "startxref" record; null when there is none. Usually it is near the end of the file. If a
+ * program was killed while it appended an update, the beginning of that update follows, of any length; the
+ * document is then as it was before. */
+KelEOFRecord* findLastRecord(KelDoc doc, uint64_t length) {
+  constexpr std::string_view word = "startxref";
+  Vector<char> window(1024);
+  for (uint64_t end = length; end > word.size(); window.resize(0x10000)) {
+    const uint64_t start = end - std::min<uint64_t>(end, window.size());
+    doc->input->SeekTo(start);
+    std::string_view text(window.data(), doc->input->Read(window.data(), static_cast<size_t>(end - start)));
+    for (size_t place = text.rfind(word); place != text.npos; place = text.rfind(word)) {
+      doc->input->SeekTo(start + place);
+      if (KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input)) return record;
+      text = text.substr(0, place);
+    }
+    end = start ? start + word.size() - 1 : 0; /* the word may lie across the border */
   }
+  return nullptr;
+}
+
+/* Whether the file goes on behind the record with an update that breaks off only in its trailer, or behind
+ * it. A repair then finds all objects of that update. */
+bool isFollowedByTrailer(KelDoc doc, const KelEOFRecord& record, uint64_t length) {
+  if (record.end + std::string_view("trailer").size() > length) return false;
+  auto hasToken = [&](uint64_t place, std::string_view expected) {
+    ObjParserToken token;
+    ObjParser parser(doc->input, place);
+    return !unlessDamaged([&] { ObjParserNextToken(parser, token); }) && token.is(expected);
+  };
+  const bool isTable = hasToken(record.startxref, "xref");
+  const std::string_view word =
+      isTable ? "trailer" : "/XRef"; /* each comes behind the objects of an update */
+  KeywordSearch search(*doc->input);
+  uint64_t end = search.findEnd(word, record.end);
+  while (end && isTable && !hasToken(end, "<<")) end = search.findEnd(word, end);
+  return end != 0;
 }
 
 /* ---- The chain of sections ---- */
@@ -213,19 +241,17 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
  * object streams of an encrypted file are not checked, since there is no key yet. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
-  bool encrypted = !KelObjIsNullValue(doc->encrypt);
-  if (encrypted && KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm) return;
+  if (KelObjNeedsKey(doc, doc->root)) return;
   require(isDict(doc->root), err::needsRepair);
   if (doc->firstPageSection) return; /* the page tree may not have arrived yet */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
+  const bool encrypted = !KelObjIsNullValue(doc->encrypt);
   require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
 }
 
 void settleVersion(KelDoc doc, const KelHeaderInfo& header) {
   doc->version = doc->fileVersion = header.version;
-  bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
-                    KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
-  if (unreadable) return;
+  if (KelObjNeedsKey(doc, doc->root)) return;
   unlessDamaged([&] { KelDocTakeCatalogVersion(doc); }); /* a damaged catalog is reported when it is used */
 }
 
@@ -276,7 +302,7 @@ void repair(KelDoc doc, const KelHeaderInfo& header) {
   doc->repaired = true;
   const BXErrorCode damage = unlessDamaged([&] {
     KelDocRepair(doc);
-    require(isDict(doc->root), err::cannotRepair);
+    require(KelObjNeedsKey(doc, doc->root) || isDict(doc->root), err::cannotRepair);
     settleVersion(doc, header);
   });
   require(!damage, err::cannotRepair);
@@ -292,6 +318,11 @@ KelXRefSection* KelXRefSectionBeside(KelXRefSection& section) {
 
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
   return enumerateHidden(section, sink) && section.Enumerate(sink);
+}
+
+bool KelObjNeedsKey(KelDoc doc, KelObj obj) {
+  return obj.indirect && !KelObjIsNullValue(doc->encrypt) &&
+         KelDocGetLoadedEntry(doc, obj.value & kelNumberMask)->state == kelInObjStm;
 }
 
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
@@ -310,18 +341,11 @@ void KelDocTakeCatalogVersion(KelDoc doc) {
 }
 
 KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
-  uint64_t length = doc->input->Length();
+  const uint64_t length = doc->input->Length();
   require(length >= 12, err::noStartxref);
-  char end[1024];
-  uint64_t start = length - std::min<uint64_t>(length, sizeof end);
-  doc->input->SeekTo(start);
-  std::string_view text(end, doc->input->Read(end, sizeof end));
-  size_t mark = text.rfind("%%EOF");
-  size_t keyword = mark == text.npos ? mark : text.rfind("startxref", mark);
-  require(keyword != text.npos, err::needsRepair);
-  doc->input->SeekTo(start + keyword);
-  KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
-  require(record && record->startxref < length, err::needsRepair);
+  KelEOFRecord* record = findLastRecord(doc, length);
+  require(record && record->startxref < length && !isFollowedByTrailer(doc, *record, length),
+          err::needsRepair);
   return record;
 }
 
@@ -359,16 +383,16 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   require(isTable || (token.isCount() && token.integer > 0), err::noXref);
   auto make = isTable ? KelXRefTableSectionNew : KelXRefStreamSectionNew;
   auto& section = doc->sections[token.offset] = make(doc, offset, token.offset);
-  for (auto& item : doc->eofRecords) linkIfSame(*section, *item.second);
   return section.get();
 }
 
-/* Parses "startxref", the offset and "%%EOF". Reads at most 256 bytes, so that a long chain of sections
- * takes linear time. */
+/* Parses "startxref", the offset and "%%EOF", which may be missing at the end of the file. Reads at most 256
+ * bytes, so that a long chain of sections takes linear time. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
   uint64_t start = stream.Tell();
   char text[256];
-  ObjParser parser(BXMemReadStmNew(text, stream.Read(text, sizeof text)));
+  const size_t size = stream.Read(text, sizeof text);
+  ObjParser parser(BXMemReadStmNew(text, size));
   ObjParserToken keyword, place, mark;
   auto read = [&] {
     ObjParserNextToken(parser, keyword);
@@ -377,14 +401,16 @@ KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
     ObjParserNextToken(parser, mark, false);
   };
   bool isInteger = !attempt(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
-  if (!isInteger || place.integer <= 0 || !mark.is("%%EOF")) return nullptr;
+  if (!isInteger || place.integer <= 0) return nullptr;
+  /* Without a line end, the offset itself may be cut off. */
+  const bool isCutOff = mark.type == KelTokenNone && size < sizeof text && text[size - 1] <= ' ';
+  if (!mark.is("%%EOF") && !isCutOff) return nullptr;
   auto& known = doc->eofRecords[start + keyword.offset];
   if (known) return known.get();
   known = std::make_unique<KelEOFRecord>();
   known->position = start + keyword.offset;
   known->startxref = static_cast<uint64_t>(place.integer);
   known->end = start + ObjParserTell(parser);
-  for (auto& item : doc->sections) linkIfSame(*item.second, *known);
   return known.get();
 }
 
@@ -424,6 +450,7 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     const auto undo = onFailure([&] { KelDocClose(doc); });
     KelDocSetFile(doc, file.Get());
     doc->ownedFile = file;
+    doc->readsOtherFiles = params->flags & KelDocOpenExternalStreams;
     KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
     return doc;
   });
@@ -441,14 +468,6 @@ KelDoc KelDocOpenFromBXFile(BXFile file, BXBool repair) {
     params.flags = repair ? KelDocOpenRepair : 0;
     params.file = file;
     return KelDocOpenWithParams(&params);
-  });
-}
-
-/* Reads the cross-reference data for all objects now, and not when each is needed. */
-void KelDocReadAllXrefEntries(KelDoc doc) {
-  edge([&] {
-    require(doc);
-    KelDocForEachIndirect(doc, 1, [](KelIndirectEntry*) { return true; });
   });
 }
 

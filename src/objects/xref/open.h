@@ -51,8 +51,7 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t off
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
-/* Opens the data of a stream that was parsed but not loaded as an object. The only filter allowed is
- * Flate. */
+/* Opens the data of a stream that was parsed but not loaded as an object. Image filters are not allowed. */
 IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
@@ -63,6 +62,10 @@ void KelDocTakeCatalogVersion(KelDoc doc);
 
 /* Sets the document's ID from a trailer's ID entry. Returns false unless `id` is an array of two strings. */
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
+
+/* Whether the object lies in an object stream of an encrypted file. Until the document has its key, such an
+ * object cannot be read. */
+bool KelObjNeedsKey(KelDoc doc, KelObj obj);
 
 /* ---- Repair ---- */
 

@@ -35,10 +35,12 @@ class Repair {
   void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
   void indexObjStm(uint32_t number);
   void indexXRefStream(uint64_t offset);
+  void dropDeleted();
 
   bool readTrailer(KelFileScan::Trailer trailer);
   bool readBrokenTrailer(uint64_t offset);
   void takeID();
+  void takeAnyID();
   bool looksEncrypted();
   void takeEncryption();
   bool isCatalog(KelObj root);
@@ -50,6 +52,9 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
+  /* The numbers that cross-reference streams list as free -> the last such stream's offset, and the number's
+   * next generation. */
+  HashMap<uint32_t, KelLabel> freed_;
   /* How many more members of object streams may be indexed. The total is limited, since streams may
    * overlap. */
   uint32_t pairsLeft_ = limits::objectNumber;
@@ -59,14 +64,14 @@ void Repair::run() {
   doc_->lazy = {};
   for (const auto& [number, label] : found_.objects) KelRepairSetEntryAt(doc_, number, label);
   takeEncryption();
-  if (isEncrypted()) {
-    for (auto& trailer : found_.trailers) {
-      if (trailer.isStream) KelTryToRead(doc_, trailer.offset, [&] { indexXRefStream(trailer.offset); });
-    }
-  } else {
+  if (!isEncrypted()) {
     for (uint32_t number : found_.objStms)
       KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
   }
+  for (auto& trailer : found_.trailers) {
+    if (trailer.isStream) KelTryToRead(doc_, trailer.offset, [&] { indexXRefStream(trailer.offset); });
+  }
+  dropDeleted();
   if (!takeRoot() && !findRoot()) takeTrailer();
   if (isEncrypted())
     doc_->labels = std::move(found_.objects); /* needed to read objects again once the key is known */
@@ -107,22 +112,44 @@ void Repair::indexObjStm(uint32_t number) {
   }
 }
 
-/* In an encrypted file the object streams cannot be read yet, but cross-reference streams tell their
- * members. */
+/* Cross-reference streams tell which objects were deleted. In an encrypted file they also tell the members of
+ * the object streams, which cannot be read yet. */
 void Repair::indexXRefStream(uint64_t offset) {
   class Sink final : public KelXRefSink {
    public:
-    explicit Sink(Repair& repair) : repair_(repair) {}
+    Sink(Repair& repair, uint64_t section) : repair_(repair), section_(section) {}
+    bool Free(uint32_t number, uint32_t, uint16_t generation) override {
+      repair_.freed_[number] = {section_, generation};
+      return true;
+    }
     bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
-      repair_.placeCompressed(number, objStmNumber, index);
+      if (repair_.isEncrypted()) repair_.placeCompressed(number, objStmNumber, index);
       return true;
     }
     bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
 
    private:
     Repair& repair_;
-  } sink(*this);
+    uint64_t section_;
+  } sink(*this, offset);
   KelXRefStreamSectionNew(doc_, offset, offset)->Enumerate(sink);
+}
+
+/* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next
+ * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). */
+void Repair::dropDeleted() {
+  if (!std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
+  for (const auto& [number, label] : freed_) {
+    if (number == 0 || number >= doc_->indirect.size) continue;
+    KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
+    if (entry->state != kelAtOffset && entry->state != kelInObjStm) continue;
+    const uint64_t place =
+        entry->state == kelAtOffset ? entry->place : found_.objects[entry->objStmNumber].offset;
+    const bool isDeleted = label.generation == entry->generation + 1 || label.generation == kelLastGeneration;
+    if (place > label.offset || !isDeleted) continue;
+    KelDocFreeEntry(doc_, entry, true);
+    entry->generation = entry->saveGeneration = label.generation;
+  }
 }
 
 /* ---- Trailers ---- */
@@ -136,34 +163,58 @@ bool Repair::readTrailer(KelFileScan::Trailer trailer) {
   return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
 }
 
-/* Parses a truncated trailer dictionary into `tree_`, keeping the entries that are complete. */
+/* Parses a truncated trailer dictionary into `tree_`, keeping the entries that are complete, and the first
+ * string of the ID. */
 bool Repair::readBrokenTrailer(uint64_t offset) {
   constexpr uint64_t longest = 0x10000;
   uint64_t end = offset;
+  std::string_view closing;
   KelTryToRead(doc_, offset, [&] {
     ObjParser parser(doc_->input, offset);
     ObjParserToken token;
-    ObjParserNextToken(parser, token);
-    require(token.is("<<"), err::parsedNoDict);
-    for (ObjParserNextToken(parser, token); token.text.starts_with('/'); ObjParserNextToken(parser, token)) {
-      ObjParserReadObject(parser, tree_, true);
+    auto next = [&]() -> ObjParserToken& {
+      ObjParserNextToken(parser, token);
+      return token;
+    };
+    auto keep = [&](std::string_view brackets) {
       end = ObjParserTell(parser);
+      closing = brackets;
+    };
+    require(next().is("<<"), err::parsedNoDict);
+    while (next().text.starts_with('/')) {
+      const uint64_t value = ObjParserTell(parser);
+      if (token.is("/ID") && next().is("[") && next().type == KelTokenString) keep("]>>");
+      ObjParserSeek(parser, value);
+      ObjParserReadObject(parser, tree_, true);
+      keep(">>");
     }
   });
   if (end == offset || end - offset > longest) return false;
   String text(static_cast<size_t>(end - offset), ' ');
   input_.SeekTo(offset);
   input_.Read(text.data(), text.size());
-  text += ">>";
+  text += closing;
   ObjParser parser(BXMemReadStmNew(text.data(), text.size()));
   return !unlessDamaged([&] { ObjParserReadObject(parser, tree_); });
 }
 
-/* The ID should be an array of two strings; a reference to one is accepted. */
+/* Sets the document's ID from the trailer in `tree_`. It should be an array of two strings; a reference to
+ * one is accepted, and so is an array that breaks off after its first string, on which the encryption
+ * depends. */
 void Repair::takeID() {
   ObjValue id = tree_.value().Get("ID");
   if (!id.IsNotNull() || KelDocSetIDFromParsed(doc_, id)) return;
+  if (id.Type() == kelArray && id.Count() == 1 && id.GetAt(0).Type() == kelString)
+    return KelDocSetIDStrings(doc_, id.GetAt(0).AsString(), id.GetAt(0).AsString());
   KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
+}
+
+/* For a trailer without an ID: takes that of another one. In a linearized file, only the first may have it.
+ */
+void Repair::takeAnyID() {
+  auto& trailers = found_.trailers;
+  for (auto trailer = trailers.rbegin(); trailer != trailers.rend() && doc_->permanentID.empty(); ++trailer)
+    if (readTrailer(*trailer)) takeID();
 }
 
 /* Whether the file has several Flate streams, and none begins with a valid zlib header. */
@@ -193,6 +244,7 @@ void Repair::takeEncryption() {
   if (known) {
     takeID();
     doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
+    takeAnyID();
     if (isDict(doc_->encrypt)) return;
   }
   if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEncrypted()))) return;
@@ -208,7 +260,7 @@ bool Repair::isCatalog(KelObj root) {
   bool is = false;
   KelTryToRead(doc_, kelCountedElsewhere, [&] {
     if (!root.indirect) return;
-    is = isEncrypted() && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
+    is = KelObjNeedsKey(doc_, root);
     if (is || !isDict(root)) return;
     KelObj type = KelDictGet(root, atoms::Type);
     is = (isName(type) && KelNameValue(type) == atoms::Catalog) || isDict(KelDictGet(root, atoms::Pages));
@@ -224,7 +276,10 @@ bool Repair::takeRoot() {
     if (!isCatalog(root)) continue;
     doc_->root = root;
     doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
-    if (!isEncrypted()) takeID();
+    if (!isEncrypted()) {
+      takeID();
+      takeAnyID();
+    }
     return true;
   }
   return false;

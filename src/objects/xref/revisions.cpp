@@ -1,5 +1,6 @@
 #include "objects/xref/revisions.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "objects/lifetime.h"
@@ -12,17 +13,45 @@ namespace {
 
 /* ---- The ends of revisions ---- */
 
+struct Revision {
+  KelXRefSection* section;
+  const KelEOFRecord* end; /* null if the file has none that leads to the section */
+};
+
+/* Whether this is the empty table with which a hybrid file names its XRefStm. The table before it belongs to
+ * the same revision. */
+bool completesHybrid(const KelXRefSection& section) {
+  const bool isEmpty = section.subsections == 0 || (section.subsections == 1 && section.firstCount == 0);
+  return isEmpty && !section.IsStream() && section.trailer.value().Get("XRefStm").IsNotNull();
+}
+
+/* Lists the newest section, and the older ones that end a revision. */
+Vector<Revision> listRevisions(KelDoc doc) {
+  HashMap<uint64_t, const KelEOFRecord*> records; /* by the offset that they name */
+  for (const auto& item : doc->eofRecords) records.emplace(item.second->startxref, item.second.get());
+  Vector<Revision> revisions;
+  const KelXRefSection* newer = nullptr;
+  for (KelXRefSection* section = doc->newestSection; section; section = section->previous) {
+    auto record = records.find(section->offset);
+    if (record == records.end()) record = records.find(section->firstToken);
+    const bool ends = record != records.end() && record->second->position >= section->firstToken;
+    if (!newer || (ends && !completesHybrid(*newer)))
+      revisions.push_back({section, ends ? record->second : nullptr});
+    newer = section;
+  }
+  return revisions;
+}
+
 /* Calls procedure(end offset) for each revision, newest first, until the procedure returns false. */
 template <class F>
 bool forEachRevision(KelDoc doc, F&& procedure) {
-  KelXRefSection* newest = doc->newestSection;
-  if (newest && !newest->eof)
-    require(KelDocFindLastXrefSection(doc) == newest && newest->eof, err::noStartxref);
-  for (KelXRefSection* section = newest; section; section = section->previous) {
-    bool closes = section->eof && section->eof->position >= section->firstToken;
-    if (closes && !procedure(section->eof->end)) return false;
+  Vector<Revision> revisions = listRevisions(doc);
+  if (!revisions.empty() && !revisions[0].end) {
+    require(KelDocFindLastXrefSection(doc) == doc->newestSection, err::noStartxref);
+    revisions = listRevisions(doc);
   }
-  return true;
+  return std::ranges::all_of(revisions,
+                             [&](const Revision& each) { return !each.end || procedure(each.end->end); });
 }
 
 /* ---- Changes ---- */
@@ -88,13 +117,38 @@ class KelRevisionSink final : public KelXRefSink {
   bool inRevision_ = false;
 };
 
-/* Copies a list into a new array, which the caller frees with BXfree; an empty list gives null. */
-void handOver(const Vector<KelObjIDItem>& items, KelObjIDItem** array, uint32_t* count) {
-  *count = static_cast<uint32_t>(items.size());
-  *array = nullptr;
-  if (items.empty()) return;
-  *array = static_cast<KelObjIDItem*>(BXmallocOrRaise(items.size() * sizeof(KelObjIDItem)));
-  std::memcpy(*array, items.data(), items.size() * sizeof(KelObjIDItem));
+/* Copies a list into a new array; an empty list gives null. */
+Owned<KelObjIDItem> copyOf(const Vector<KelObjIDItem>& items) {
+  const size_t size = items.size() * sizeof(KelObjIDItem);
+  Owned<KelObjIDItem> array(size ? static_cast<KelObjIDItem*>(BXmallocOrRaise(size)) : nullptr);
+  if (size) std::memcpy(array.get(), items.data(), size);
+  return array;
+}
+
+void listChanges(KelDoc doc, KelRevisionChanges& changes) {
+  Vector<KelObjIDItem> added;
+  KelDocForEachIndirect(doc, doc->trailerSize, [&](KelIndirectEntry* entry) {
+    if (entry->state != kelFree && entry->isModified())
+      added.push_back({entry->saveNumber, entry->generation});
+    return true;
+  });
+  KelRevisionSink sink(doc);
+  bool inRevision = false;
+  for (KelXRefSection* section = doc->newestSection; section; section = section->previous) {
+    if (!inRevision && section->offset < changes.revisionEnd) {
+      sink.beginRevision();
+      inRevision = true;
+    }
+    KelXRefSectionEnumerate(*section, sink);
+  }
+  sink.addNew(added);
+  Owned<KelObjIDItem> arrays[] = {copyOf(added), copyOf(sink.changed), copyOf(sink.removed)};
+  changes.added = arrays[0].release();
+  changes.addedCount = static_cast<uint32_t>(added.size());
+  changes.changed = arrays[1].release();
+  changes.changedCount = static_cast<uint32_t>(sink.changed.size());
+  changes.removed = arrays[2].release();
+  changes.removedCount = static_cast<uint32_t>(sink.removed.size());
 }
 
 /* ---- Cutting ---- */
@@ -148,14 +202,6 @@ class KeepSink final : public KelXRefSink {
   KelDoc doc_;
 };
 
-/* The section of the newest revision that stays when `count` revisions are removed. */
-KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
-  if (!count || !doc->newestSection) return nullptr;
-  KelXRefSection* section = doc->newestSection->previous;
-  while (section && !(section->eof && --count == 0)) section = section->previous;
-  return section;
-}
-
 /* Copies the objects of the sections that are newer than `kept` out of the file. */
 void keepObjectsAfter(KelDoc doc, const KelXRefSection* kept) {
   KeepSink sink(doc);
@@ -164,11 +210,10 @@ void keepObjectsAfter(KelDoc doc, const KelXRefSection* kept) {
   for (KelObj obj : sink.spent) KelObjDestroy(obj);
 }
 
-/* The offset, counted from the header, just past the line with the "%%EOF" that ends the section's
- * revision. */
-uint64_t endOfRevision(KelDoc doc, const KelXRefSection& section) {
+/* The offset, counted from the header, just past the line with the "%%EOF" of the record. */
+uint64_t endOfLine(KelDoc doc, const KelEOFRecord& record) {
   /* The recorded end lies one byte past "%%EOF", and that byte may be the CR of a CR LF. */
-  const uint64_t end = section.eof->end;
+  const uint64_t end = record.end;
   doc->input->SeekTo(end ? end - 1 : 0);
   return doc->input->GetByte() == '\r' && doc->input->GetByte() == '\n' ? end + 1 : end;
 }
@@ -184,35 +229,14 @@ T takeFrom(T& map, uint64_t position) {
 
 }  // namespace
 
-void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
-  if (!doc->newestSection) return;
-  Vector<KelObjIDItem> added;
-  KelDocForEachIndirect(doc, doc->trailerSize, [&](KelIndirectEntry* entry) {
-    if (entry->state != kelFree && entry->isModified())
-      added.push_back({entry->saveNumber, entry->generation});
-    return true;
-  });
-  KelRevisionSink sink(doc);
-  bool inRevision = false;
-  for (KelXRefSection* section = doc->newestSection; section; section = section->previous) {
-    if (!inRevision && section->offset < changes->revisionEnd) {
-      sink.beginRevision();
-      inRevision = true;
-    }
-    KelXRefSectionEnumerate(*section, sink);
-  }
-  sink.addNew(added);
-  handOver(added, &changes->added, &changes->addedCount);
-  handOver(sink.changed, &changes->changed, &changes->changedCount);
-  handOver(sink.removed, &changes->removed, &changes->removedCount);
-}
-
 std::unique_ptr<KelRevisionCut> KelDocDropRevisions(KelDoc doc, BXFile file, uint32_t count) {
-  KelXRefSection* section = doc->input ? sectionBeforeCut(doc, count) : nullptr;
-  if (!section) return nullptr;
-  keepObjectsAfter(doc, section);
-  auto cut = std::make_unique<KelRevisionCut>(doc, file, doc->headerOffset + endOfRevision(doc, *section));
-  cut->cut(section);
+  if (!count || !doc->input) return nullptr;
+  const Vector<Revision> revisions = listRevisions(doc);
+  if (count >= revisions.size()) return nullptr;
+  const Revision& kept = revisions[count];
+  keepObjectsAfter(doc, kept.section);
+  auto cut = std::make_unique<KelRevisionCut>(doc, file, doc->headerOffset + endOfLine(doc, *kept.end));
+  cut->cut(kept.section);
   return cut;
 }
 
@@ -268,5 +292,13 @@ BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData)
   return edge([&]() -> BXBool {
     require(doc && doc->input && procedure);
     return forEachRevision(doc, [&](uint64_t end) { return procedure(doc, end, clientData); });
+  });
+}
+
+/* C linkage: plug-ins call it through a function table. */
+extern "C" void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
+  edge([&] {
+    require(doc && changes);
+    if (doc->newestSection) listChanges(doc, *changes);
   });
 }

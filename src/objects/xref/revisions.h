@@ -6,25 +6,8 @@
 
 namespace tovk {
 
-struct KelObjIDItem {
-  uint32_t number;
-  uint16_t generation;
-};
-
-/* The arrays belong to the caller (BXfree); an empty list is null. */
-struct KelRevisionChanges {
-  uint64_t revisionEnd; /* input: the file offset where the revision ends, as KelDocEnumEOFs reports it */
-  KelObjIDItem* added;
-  uint32_t addedCount;
-  KelObjIDItem* changed;
-  uint32_t changedCount;
-  KelObjIDItem* removed;
-  uint32_t removedCount;
-};
-
-/* Lists the objects that were added, changed and freed since the revision that ends at
- * `changes->revisionEnd`. Unsaved changes count too. */
-void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
+/* See tovk/kel.h. C linkage: plug-ins call it through an HFT. */
+extern "C" void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
 
 /* The end of a file that was cut off. Unless commit() is called, the destructor puts the file and the
  * document's cross-reference sections back as they were. */
@@ -56,7 +39,9 @@ class KelRevisionCut : public BXAlloc {
  * nothing, when `count` is 0 or the file has too few revisions. */
 std::unique_ptr<KelRevisionCut> KelDocDropRevisions(KelDoc doc, BXFile file, uint32_t count);
 
-/* Merges an update file ("%PDFUpdate-1.6"), whose objects take the place of the document's. The key of an
+/* The header of an update file. */
+inline constexpr std::string_view kelUpdateHeader = "%PDFUpdate-1.6";
+/* Merges an update file, whose objects take the place of the document's. The key of an
  * encrypted document must be set. False when the stream is no update file. */
 BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update);
 

@@ -9,8 +9,6 @@
 namespace tovk {
 namespace {
 
-constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
-
 /* While the scope lasts, the document reads the update file. The update is also set as `output`, so that
  * its objects are decrypted with the document's key (see KelDocDataIsPlain). The document's sections are set
  * aside, or one of them could be linked to an EOF record of the update, which ends with the scope. */
@@ -69,6 +67,7 @@ class KelUpdateFileSource final : public KelXRefSink {
     ObjParser parser(update_, offset);
     KelObjEntryLoadFromParser(entry, parser, false);
     entry->state = kelLoaded;
+    entry->flags |= kelEntryInUpdateFile;
     KelObjEntryMarkModified(entry);
     if (entry->type == kelStream) takeData(KelObjFromEntry(entry));
     return true;
@@ -79,6 +78,7 @@ class KelUpdateFileSource final : public KelXRefSink {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
     entry->generation = entry->saveGeneration = number ? generation : kelLastGeneration;
     KelDocFreeEntry(doc_, entry, true);
+    KelObjEntryMarkModified(entry); /* the next update file must list it too */
     return true;
   }
 
@@ -137,10 +137,10 @@ uint64_t findTable(KelDoc doc) {
 }  // namespace
 
 BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
-  char header[updateHeader.size()];
+  char header[kelUpdateHeader.size()];
   IOStm source = BXStmToIOStm(update, true);
   if (source->Read(header, sizeof header) != sizeof header ||
-      std::string_view(header, sizeof header) != updateHeader)
+      std::string_view(header, sizeof header) != kelUpdateHeader)
     return false;
   /* Copy to a temporary file, since the source stream may not be seekable. */
   File file =

@@ -54,7 +54,6 @@ struct KelEOFRecord {
   uint64_t position;  /* file offset of the keyword "startxref" */
   uint64_t startxref; /* the number after that keyword: the file offset of a section */
   uint64_t end;       /* file offset just past "%%EOF" and one byte of white space after it, if any */
-  class KelXRefSection* section = nullptr;
 };
 
 class KelXRefSection {
@@ -70,7 +69,6 @@ class KelXRefSection {
   virtual void InstallAsTable() = 0;
 
   KelDoc doc;
-  KelEOFRecord* eof = nullptr; /* the "startxref" record that points to this section, or null */
   ObjTree trailer;
   KelXRefSection* previous = nullptr; /* the next older section, or null */
   uint64_t offset = 0;                /* the section's file offset, as startxref or Prev gives it */

@@ -1,4 +1,6 @@
 #include "objects/document.h"
+#include "objects/syntax/parser.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 
@@ -34,6 +36,25 @@ KelIndirectEntry* unsetEntry(KelDoc doc, uint32_t number) {
   return entry->state == kelNotRead ? entry : nullptr;
 }
 
+/* Returns the label of object `number` if that begins at `offset`, and is a catalog, a node of the page tree
+ * or a page. Only its beginning is read: hostile records could all lead to huge objects. */
+std::optional<KelLabel> findPageObject(KelDoc doc, uint32_t number, uint64_t offset) {
+  char text[4096];
+  ObjTree tree;
+  const BXErrorCode damage = unlessDamaged([&] {
+    const IOStmPositionScope scope(doc->input, offset);
+    ObjParser parser(BXMemReadStmNew(text, doc->input->Read(text, sizeof text)));
+    parser.forgiving = true;
+    ObjParserReadIndirectObject(parser, tree);
+  });
+  if (damage || tree.number != number || tree.root.type != kelDict) return std::nullopt;
+  const ObjValue type = tree.value().Get("Type");
+  if (type.Type() != kelName) return std::nullopt;
+  for (std::string_view name : {"Catalog", "Pages", "Page"})
+    if (type.AsName() == name) return KelLabel{offset, tree.generation};
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool KelDocTableSink::InUse(uint32_t number, uint64_t offset, uint16_t generation) {
@@ -47,8 +68,13 @@ bool KelDocTableSink::InUse(uint32_t number, uint64_t offset, uint16_t generatio
   return true;
 }
 
-bool KelDocTableSink::Free(uint32_t number, uint32_t, uint16_t generation) {
+/* `next` should be another free number. Some damaged files mark objects as free that are in use, so that it
+ * is the object's offset. That is ignored for the objects without which the document could not be shown. */
+bool KelDocTableSink::Free(uint32_t number, uint32_t next, uint16_t generation) {
   if (KelIndirectEntry* entry = unsetEntry(doc_, number)) {
+    const bool isOffset = doc_->mayRepair && next >= doc_->indirect.size;
+    if (const auto label = isOffset ? findPageObject(doc_, number, next) : std::nullopt)
+      return InUse(number, label->offset, label->generation);
     entry->generation = entry->saveGeneration = generation;
     KelDocFreeEntry(doc_, entry, true);
   }

@@ -157,35 +157,41 @@ std::unique_ptr<KelXRefStreamSection> newSection(KelDoc doc, uint64_t offset, ui
   return section;
 }
 
+/* Opens one of the decoders for data of any kind. */
+IOStm openDecoder(ObjValue filter, ObjValue params, IOStm source) {
+  require(filter.Type() == kelName && (!params.IsNotNull() || params.Type() == kelDict), err::badXrefStream);
+  auto read = [&](std::string_view key, int32_t usual) {
+    const ObjValue value = params.IsNotNull() ? params.Get(key) : ObjValue();
+    return value.IsNotNull() ? value.AsInt32() : usual;
+  };
+  const PredictorParams predictor = {read("Predictor", 1), read("Columns", 1), read("Colors", 1),
+                                     read("BitsPerComponent", 8)};
+  const std::string_view name = filter.AsName();
+  if (name == "FlateDecode" || name == "Fl") return FlateDecodeFilterNew(source, predictor);
+  if (name == "LZWDecode") return LZWDecodeFilterNew(source, {predictor, read("EarlyChange", 1) != 0});
+  if (name == "ASCIIHexDecode") return ASCIIHexDecodeFilterNew(source);
+  if (name == "ASCII85Decode") return ASCII85DecodeFilterNew(source);
+  if (name == "RunLengthDecode") return RunLengthDecodeFilterNew(source);
+  BXRaise(err::badXrefStream);
+}
+
 }  // namespace
 
 IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream) {
   doc->input->SeekTo(stream.dataOffset);
-  ObjValue dict = stream.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
+  ObjValue dict = stream.value(), filters = dict.Get("Filter"), params = dict.Get("DecodeParms");
   if (!params.IsNotNull()) params = dict.Get("DP");
-  /* A single value may also be wrapped in an array. */
-  auto only = [](ObjValue value) {
-    if (value.Type() != kelArray) return value;
-    require(value.Count() <= 1, err::badXrefStream);
-    return value.Count() ? value.GetAt(0) : ObjValue();
+  /* Each of the two may be a single value or an array. */
+  auto lengthOf = [](ObjValue value) { return value.Type() == kelArray ? value.Count() : value.IsNotNull(); };
+  auto itemOf = [&](ObjValue value, uint32_t index) {
+    if (index >= lengthOf(value)) return ObjValue();
+    return value.Type() == kelArray ? value.GetAt(index) : value;
   };
-  filter = only(filter);
-  params = only(params);
-  if (!filter.IsNotNull()) return doc->input;
-  require(filter.Type() == kelName && (filter.AsName() == "FlateDecode" || filter.AsName() == "Fl"),
-          err::badXrefStream);
-  PredictorParams predictor;
-  if (params.IsNotNull()) {
-    require(params.Type() == kelDict, err::badXrefStream);
-    auto read = [&](std::string_view key, int32_t& value) {
-      if (params.Get(key).IsNotNull()) value = params.Get(key).AsInt32();
-    };
-    read("Predictor", predictor.predictor);
-    read("Columns", predictor.columns);
-    read("Colors", predictor.colors);
-    read("BitsPerComponent", predictor.bitsPerComponent);
-  }
-  return FlateDecodeFilterNew(doc->input, predictor);
+  IOStm data = doc->input;
+  require(lengthOf(filters) <= limits::filterChain, err::badXrefStream);
+  for (uint32_t index = 0; index < lengthOf(filters); ++index)
+    data = openDecoder(itemOf(filters, index), itemOf(params, index), std::move(data));
+  return data;
 }
 
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {

@@ -1,5 +1,6 @@
 /* A configuration's settings for individual optional content groups: their initial state, and whether they
  * are locked. */
+#include "document/until_change.h"
 #include "optional_content/arrays.h"
 #include "optional_content/configurations.h"
 #include "optional_content/contexts/context.h"
@@ -36,6 +37,47 @@ PDOCG* listedGroups(PDOCConfig config, BXAtom key) {
 KelObj arrayOfGroups(PDOCConfig config, const PDOCG* groups) {
   return groups ? OCGListToKelArray(*config->registry, itemsOf(groups)) : kelNullObj;
 }
+
+/* The groups in ON, OFF and Locked arrays, so that asking or setting one layer after the other takes linear
+ * time. */
+class ListedGroups {
+ public:
+  static bool contains(const PDOCGRec& group, KelObj array) {
+    if (!isArray(array)) return false;
+    Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
+    /* A single question is answered sooner by the array itself. */
+    if (!std::exchange(members.wasAsked, true)) return OCArrayContains(array, group.dict);
+    if (!members.isRead)
+      for (KelObj element : elementsOf(array))
+        if (KelObjHasEntry(element)) members.groups.insert(KelObjIdentity(element));
+    members.isRead = true;
+    return members.groups.contains(KelObjIdentity(group.dict));
+  }
+
+  /* Adds the group to the array `key` of the configuration, or removes it. */
+  static void set(const PDOCGRec& group, KelObj config, BXAtom entry, bool listed) {
+    const KelObj array = listed ? OCDictGetOrCreateArray(config, entry) : arrayOf(config, entry);
+    if (contains(group, array) == listed) return;
+    Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
+    if (listed) {
+      OCArrayAppend(array, group.dict);
+      members.groups.insert(KelObjIdentity(group.dict));
+    } else {
+      OCArrayRemoveAll(array, group.dict);
+      members.groups.erase(KelObjIdentity(group.dict));
+    }
+    Cache::keep(group.registry->doc(), &key);
+  }
+
+ private:
+  using Cache = UntilChange<ListedGroups>;
+  struct Members {
+    bool wasAsked = false, isRead = false;
+    HashSet<uint64_t> groups;
+  };
+  static constexpr char key = 0;
+  HashMap<uint64_t, Members> members_; /* by the array's identity */
+};
 
 }  // namespace
 }  // namespace tovk
@@ -79,8 +121,8 @@ BXBool PDOCGGetInitialState(PDOCG group, PDOCConfig config, BXBool* state) {
     require(state);
     const KelObj dict = configDictFor(group, config);
     PDOCConfigBaseState decided = GetBaseState(dict);
-    if (OCArrayContains(entryOf(dict, atoms::ON), group->dict)) decided = kPDOCBaseStateOn;
-    if (OCArrayContains(entryOf(dict, atoms::OFF), group->dict)) decided = kPDOCBaseStateOff;
+    if (ListedGroups::contains(*group, entryOf(dict, atoms::ON))) decided = kPDOCBaseStateOn;
+    if (ListedGroups::contains(*group, entryOf(dict, atoms::OFF))) decided = kPDOCBaseStateOff;
     const bool unchanged = decided == kPDOCBaseStateUnchanged;
     *state = unchanged ? PDOCGGetCurrentState(group, group->registry->GetDocContext())
                        : decided == kPDOCBaseStateOn;
@@ -91,8 +133,8 @@ BXBool PDOCGGetInitialState(PDOCG group, PDOCConfig config, BXBool* state) {
 void PDOCGSetInitialState(PDOCG group, PDOCConfig config, BXBool state) {
   edge([&] {
     editGroupInConfig(group, config, [&](KelObj dict) {
-      OCArrayAddUnique(OCDictGetOrCreateArray(dict, state ? atoms::ON : atoms::OFF), group->dict);
-      OCArrayRemoveAll(entryOf(dict, state ? atoms::OFF : atoms::ON), group->dict);
+      ListedGroups::set(*group, dict, atoms::ON, state);
+      ListedGroups::set(*group, dict, atoms::OFF, !state);
     });
   });
 }
@@ -100,24 +142,21 @@ void PDOCGSetInitialState(PDOCG group, PDOCConfig config, BXBool state) {
 void PDOCGRemoveInitialState(PDOCG group, PDOCConfig config) {
   edge([&] {
     editGroupInConfig(group, config, [&](KelObj dict) {
-      for (BXAtom key : {atoms::ON, atoms::OFF}) OCArrayRemoveAll(entryOf(dict, key), group->dict);
+      for (BXAtom key : {atoms::ON, atoms::OFF}) ListedGroups::set(*group, dict, key, false);
     });
   });
 }
 
 BXBool PDOCGGetLocked(PDOCG group, PDOCConfig config) {
   return edge([&] {
-    const KelObj locked = entryOf(configDictFor(group, config), atoms::Locked);
-    return OCArrayContains(locked, group->dict);
+    return BXBool{ListedGroups::contains(*group, entryOf(configDictFor(group, config), atoms::Locked))};
   });
 }
 
 void PDOCGSetLocked(PDOCG group, PDOCConfig config, BXBool locked) {
   edge([&] {
-    editGroupInConfig(group, config, [&](KelObj dict) {
-      if (!locked) return OCArrayRemoveAll(entryOf(dict, atoms::Locked), group->dict);
-      OCArrayAddUnique(OCDictGetOrCreateArray(dict, atoms::Locked), group->dict);
-    });
+    editGroupInConfig(group, config,
+                      [&](KelObj dict) { ListedGroups::set(*group, dict, atoms::Locked, locked); });
   });
 }
 

@@ -13,17 +13,30 @@ static_assert(sizeof(LOGFONTA) == 60);
 constexpr size_t longestFaceName = sizeof(LOGFONTA::lfFaceName) - 1;
 constexpr int regularWeight = 400;
 
+/* Returns the script that the font is made for; if it serves several, the first of its CJK scripts. */
+WritingScript scriptOf(const Font& font) {
+  if (const WritingScript script = font.GetWritingScript(); script != scriptOther) return script;
+  const std::vector<FontCodePage> pages = font.codePages();
+  const auto cjk =
+      std::ranges::find_if(pages, [](const FontCodePage& page) { return page.script != scriptOther; });
+  return cjk == pages.end() ? scriptOther : cjk->script;
+}
+
+bool isSymbolFont(const Font& font) {
+  const std::vector<FontCodePage> pages = font.codePages();
+  const bool hasSymbolPage = std::ranges::count(pages, symbolCodePage, &FontCodePage::codePage) > 0;
+  return GVFontHasCmap(font, sfnt::windows, sfnt::windowsSymbol) ||
+         (hasSymbolPage && !font.UsesStandardEncoding());
+}
+
 uint8_t characterSetOf(const Font& font) {
   enum : uint8_t { western = 0, symbols = 2, shiftJIS = 128, hangul = 129, gb2312 = 134, big5 = 136 };
-  switch (font.GetWritingScript()) {
+  switch (scriptOf(font)) {
     case scriptJapanese: return shiftJIS;
     case scriptKorean: return hangul;
     case scriptSimplifiedChinese: return gb2312;
     case scriptTraditionalChinese: return big5;
-    default:
-      return GVFontHasCmap(font, sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding()
-                 ? symbols
-                 : western;
+    default: return isSymbolFont(font) ? symbols : western;
   }
 }
 
@@ -31,7 +44,7 @@ uint8_t pitchAndFamilyOf(const Font& font) {
   const uint32_t flags = font.GetFontDesc().flags;
   if (flags & fixedPitch) return kLogFontFixedPitch | kLogFontFamilyModern;
   if (flags & script) return kLogFontVariablePitch | kLogFontFamilyScript;
-  if (flags & symbolic) return kLogFontVariablePitch | kLogFontFamilyDecorative;
+  if (isSymbolFont(font)) return kLogFontVariablePitch | kLogFontFamilyDecorative;
   return kLogFontVariablePitch | (flags & serif ? kLogFontFamilyRoman : kLogFontFamilySwiss);
 }
 

@@ -54,13 +54,9 @@ struct NameEncoding : Encoding {
 
 struct CmapEncoding : Encoding {
   CmapEncoding(uint16_t platform, uint16_t encoding) : platform(platform), encoding(encoding) {}
-  bool isUnicode() const {
-    return platform == sfnt::unicodePlatform ||
-           (platform == sfnt::windows &&
-            (encoding == sfnt::windowsUnicode || encoding == sfnt::windowsFullUnicode));
-  }
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
-    const uint32_t code = isUnicode() ? takeUTF16(text, length) : takeByte(text, length);
+    const uint32_t code =
+        sfnt::isUnicode(platform, encoding) ? takeUTF16(text, length) : takeByte(text, length);
     return length == 0 ? 0 : font.glyphOfCode(platform, encoding, code);
   }
   bool suits(const Font& font) const override { return GVFontHasCmap(font, platform, encoding); }

@@ -48,32 +48,46 @@ double threadSeconds() {
 
 std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index) {
   auto face = std::make_shared<Face>();
-  if (!threadLibrary() || program.empty()) return nullptr;
   face->program_ = std::move(program);
   face->index = index;
-  const auto size = static_cast<FT_Long>(face->program_.size());
-  return FT_New_Memory_Face(threadLibrary(), face->program_.data(), size, index, &face->face_)
-             ? nullptr
-             : checked(std::move(face));
+  return !face->program_.empty() && face->openNow() ? face : nullptr;
 }
 
 std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
+  auto face = openFileLater(path, index);
+  return face->openNow() ? face : nullptr;
+}
+
+std::shared_ptr<Face> Face::openFileLater(const std::string& path, int index) {
   auto face = std::make_shared<Face>();
   face->path = path;
   face->index = index;
-  return !threadLibrary() || FT_New_Face(threadLibrary(), path.c_str(), index, &face->face_)
-             ? nullptr
-             : checked(std::move(face));
+  return face;
 }
 
-std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
-  FT_Reference_Library(face->library_ = threadLibrary());
+bool Face::openNow() {
+  const FT_Library library = threadLibrary();
+  if (!library) return false;
+  const auto size = static_cast<FT_Long>(program_.size());
+  if (path.empty() ? FT_New_Memory_Face(library, program_.data(), size, index, &face_)
+                   : FT_New_Face(library, path.c_str(), index, &face_)) {
+    face_ = nullptr;
+    return false;
+  }
+  FT_Reference_Library(library_ = library);
+  if (!FT_IS_SCALABLE(face_) || face_->units_per_EM == 0) {
+    close();
+    return false;
+  }
   FT_Bool inside = 0; /* whether this is an OpenType font that wraps a CID-keyed CFF font */
-  face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) ||
-                     (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
-  if (!FT_IS_SCALABLE(face->face_) || face->face_->units_per_EM == 0) return nullptr;
-  face->chooseUnits();
-  return face;
+  isCIDKeyed_ = FT_IS_CID_KEYED(face_) || (FT_Get_CID_Is_Internally_CID_Keyed(face_, &inside) == 0 && inside);
+  chooseUnits();
+  return true;
+}
+
+void Face::close() {
+  if (face_) FT_Done_Face(std::exchange(face_, nullptr));
+  if (library_) FT_Done_Library(std::exchange(library_, nullptr));
 }
 
 /* Glyphs are normally loaded unscaled. But a CID-keyed font may have an identity FontMatrix at the top, and
@@ -82,7 +96,7 @@ std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
 void Face::chooseUnits() {
   constexpr int usualUnits = 1000, fewestUnits = 16, pointsPerInch = 72;
   unitsPerEm_ = face_->units_per_EM;
-  if (!isCIDKeyed || unitsPerEm_ >= fewestUnits) return;
+  if (!isCIDKeyed_ || unitsPerEm_ >= fewestUnits) return;
   if (FT_Set_Char_Size(face_, 0, usualUnits, pointsPerInch, pointsPerInch) == 0) unitsPerEm_ = usualUnits;
 }
 
@@ -98,19 +112,16 @@ const std::vector<uint8_t>& Face::program() {
   return program_;
 }
 
-Face::~Face() {
-  if (face_) FT_Done_Face(face_);
-  if (library_) FT_Done_Library(library_);
-}
+Face::~Face() { close(); }
 
-uint32_t Face::cidOf(FT_UInt index) const {
+uint32_t Face::cidOf(FT_UInt index) {
   FT_UInt cid = 0;
-  return FT_Get_CID_From_Glyph_Index(face_, index, &cid) ? 0 : cid;
+  return FT_Get_CID_From_Glyph_Index(get(), index, &cid) ? 0 : cid;
 }
 
 const std::unordered_map<uint32_t, FT_UInt>& Face::indices() {
   if (indices_.empty())
-    for (FT_Long index = 0; index < face_->num_glyphs; ++index)
+    for (FT_Long index = 0; index < get()->num_glyphs; ++index)
       indices_.try_emplace(cidOf(static_cast<FT_UInt>(index)), static_cast<FT_UInt>(index));
   return indices_;
 }
@@ -120,9 +131,9 @@ FT_UInt Face::indexOf(uint32_t glyph) {
   const auto found = indices().find(glyph);
   return found == indices().end() ? 0 : found->second;
 }
-uint32_t Face::numberOf(FT_UInt index) const { return hasOwnIndex() ? cidOf(index) : index; }
+uint32_t Face::numberOf(FT_UInt index) { return hasOwnIndex() ? cidOf(index) : index; }
 bool Face::has(uint32_t glyph) {
-  return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
+  return isCIDKeyed() ? indices().contains(glyph) : glyph < static_cast<uint32_t>(get()->num_glyphs);
 }
 
 /* Calls `read`, and limits the time spent on hostile glyphs. FreeType aborts an endless charstring only
@@ -147,14 +158,14 @@ bool Face::withTimeLimit(F&& read) {
 
 bool Face::load(uint32_t glyph) {
   const FT_Int32 flags = FT_LOAD_NO_HINTING | (isScaled() ? FT_LOAD_NO_BITMAP : FT_LOAD_NO_SCALE);
-  return withTimeLimit([&] { return FT_Load_Glyph(face_, indexOf(glyph), flags) == 0; });
+  return withTimeLimit([&] { return FT_Load_Glyph(get(), indexOf(glyph), flags) == 0; });
 }
 
 FT_Fixed Face::advance(uint32_t glyph) {
-  if (isScaled()) return load(glyph) ? face_->glyph->metrics.horiAdvance : 0;
+  if (isScaled()) return load(glyph) ? get()->glyph->metrics.horiAdvance : 0;
   FT_Fixed advance = 0;
   const bool read = withTimeLimit([&] {
-    return FT_Get_Advance(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance) == 0;
+    return FT_Get_Advance(get(), indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance) == 0;
   });
   return read ? advance : 0;
 }
@@ -163,9 +174,9 @@ const Layout& Face::layout() {
   if (!layout_) {
     std::vector<uint8_t> table;
     FT_ULong size = 0;
-    if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, nullptr, &size) == 0 && size <= largestTable) {
+    if (FT_Load_Sfnt_Table(get(), TTAG_GSUB, 0, nullptr, &size) == 0 && size <= largestTable) {
       table.resize(size);
-      if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, table.data(), &size)) table.clear();
+      if (FT_Load_Sfnt_Table(get(), TTAG_GSUB, 0, table.data(), &size)) table.clear();
     }
     layout_.emplace(table);
     if (hasOwnIndex())
@@ -176,32 +187,32 @@ const Layout& Face::layout() {
 
 uint32_t Face::glyphCount() {
   if (glyphCount_ > 0) return glyphCount_;
-  glyphCount_ = static_cast<uint32_t>(face_->num_glyphs);
-  if (isCIDKeyed)
+  glyphCount_ = static_cast<uint32_t>(get()->num_glyphs);
+  if (isCIDKeyed())
     for (const auto& [cid, index] : indices()) glyphCount_ = std::max(glyphCount_, cid + 1);
   return glyphCount_;
 }
 
 uint32_t Face::glyphOfName(std::string_view name) {
-  if (!FT_HAS_GLYPH_NAMES(face_)) return 0;
+  if (!FT_HAS_GLYPH_NAMES(get())) return 0;
   char text[128];
   if (glyphsOfNames_.empty())
-    for (FT_Long glyph = 0; glyph < face_->num_glyphs; ++glyph)
-      if (FT_Get_Glyph_Name(face_, static_cast<FT_UInt>(glyph), text, sizeof text) == 0)
+    for (FT_Long glyph = 0; glyph < get()->num_glyphs; ++glyph)
+      if (FT_Get_Glyph_Name(get(), static_cast<FT_UInt>(glyph), text, sizeof text) == 0)
         glyphsOfNames_.try_emplace(text, static_cast<uint32_t>(glyph));
   const auto found = glyphsOfNames_.find(name);
   return found == glyphsOfNames_.end() ? 0 : found->second;
 }
 
 char32_t Face::characterOfGlyph(uint32_t glyph) {
-  if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
+  if (charactersOfGlyphs_.empty() && FT_Select_Charmap(get(), FT_ENCODING_UNICODE) == 0) {
     constexpr FT_ULong lastCharacter = 0x10FFFF; /* a hostile cmap may list billions of codes */
     /* A CJK radical may share its glyph with an ideograph. The ideograph comes later in the loop and then
      * replaces the radical. */
     constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF;
     FT_UInt shown = 0;
-    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;
-         character = FT_Get_Next_Char(face_, character, &shown)) {
+    for (FT_ULong character = FT_Get_First_Char(get(), &shown); shown != 0 && character <= lastCharacter;
+         character = FT_Get_Next_Char(get(), character, &shown)) {
       char32_t& known = charactersOfGlyphs_[numberOf(shown)];
       const bool isRadical = known >= firstRadical && known <= lastRadical;
       if (known == 0 || isRadical) known = static_cast<char32_t>(character);

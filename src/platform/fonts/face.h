@@ -1,4 +1,4 @@
-/* An open face of FreeType, with the bytes that it reads from. */
+/* A face of FreeType, with the bytes that it reads from. */
 #pragma once
 
 #include <ft2build.h>
@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/fonts/layout.h"
+#include "support/errors.h"
 
 namespace tovk::gv {
 
@@ -22,22 +23,31 @@ class Face {
   /* Null when the data is not a readable font. */
   static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
   static std::shared_ptr<Face> openFile(const std::string& path, int index);
+  /* For a file that is known to be a readable font: it is opened when something is first asked of the face.
+   * If it has gone by then, that raises resourceMissing. */
+  static std::shared_ptr<Face> openFileLater(const std::string& path, int index);
   Face() = default;
   ~Face();
   Face(const Face&) = delete;
   Face& operator=(const Face&) = delete;
 
-  FT_Face operator->() const { return face_; }
-  FT_Face get() const { return face_; }
+  FT_Face operator->() { return get(); }
+  FT_Face get() {
+    if (!face_) require(openNow(), err::resourceMissing);
+    return face_;
+  }
 
   /* indexOf converts a glyph number (the CID in a CID-keyed font, else the glyph ID) to FreeType's glyph
    * index; numberOf converts back. */
   FT_UInt indexOf(uint32_t glyph);
-  uint32_t numberOf(FT_UInt index) const;
+  uint32_t numberOf(FT_UInt index);
   bool has(uint32_t glyph);
 
   /* The size of the em in the font units of load and advance. */
-  int unitsPerEm() const { return unitsPerEm_; }
+  int unitsPerEm() {
+    get();
+    return unitsPerEm_;
+  }
   /* Loads a glyph, in font units, into the face's glyph slot; returns false on failure. */
   bool load(uint32_t glyph);
   FT_Fixed advance(uint32_t glyph); /* in font units; 0 for a glyph that cannot be read */
@@ -52,20 +62,26 @@ class Face {
 
   std::string path;
   int index = 0;
-  bool isCIDKeyed = false;
+  bool isCIDKeyed() {
+    get();
+    return isCIDKeyed_;
+  }
   bool redesigned = false; /* the design vector differs from the program's default */
 
  private:
-  static std::shared_ptr<Face> checked(std::shared_ptr<Face> face);
+  /* Returns false, and stays closed, unless the program is a readable font with outlines. */
+  bool openNow();
+  void close();
 
   std::vector<uint8_t> program_;
   FT_Library library_ = nullptr;
-  FT_Face face_ = nullptr;
+  FT_Face face_ = nullptr; /* null until the program is opened; use get() */
   int unitsPerEm_ = 0;
+  bool isCIDKeyed_ = false;
   void chooseUnits();
-  bool isScaled() const { return unitsPerEm_ != face_->units_per_EM; }
-  bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
-  uint32_t cidOf(FT_UInt index) const;
+  bool isScaled() { return unitsPerEm() != get()->units_per_EM; }
+  bool hasOwnIndex() { return isCIDKeyed() && FT_IS_SFNT(face_); }
+  uint32_t cidOf(FT_UInt index);
   template <class F>
   bool withTimeLimit(F&& read);
   const std::unordered_map<uint32_t, FT_UInt>& indices();

@@ -31,7 +31,7 @@ const TT_OS2* os2Of(FT_Face face) {
   return table && table->version != 0xFFFF ? table : nullptr;
 }
 
-bool isTrueType(const Face& face) { return std::string_view(FT_Get_Font_Format(face.get())) == "TrueType"; }
+bool isTrueType(Face& face) { return std::string_view(FT_Get_Font_Format(face.get())) == "TrueType"; }
 
 WritingScript scriptOfLanguage(FT_UShort language) {
   switch (language) {
@@ -189,7 +189,7 @@ std::string FaceFont::GetFontID() const {
 
 Technology FaceFont::GetFontTechnology() const {
   if (isTrueType(*face_)) return technologyTrueType;
-  return face_->isCIDKeyed ? technologyCID : technologyType1;
+  return face_->isCIDKeyed() ? technologyCID : technologyType1;
 }
 FontType FaceFont::GetFontType() const {
   const Technology technology = GetFontTechnology();
@@ -205,7 +205,9 @@ uint32_t FaceFont::GetPermissions() const {
   const uint16_t type = FT_Get_FSType_Flags(face_->get());
   if ((type & 0xF) == FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING || type & FT_FSTYPE_BITMAP_EMBEDDING_ONLY)
     return 0;
-  return mayStandIn | mayBeEmbedded | isFree;
+  const uint16_t both = FT_FSTYPE_PREVIEW_AND_PRINT_EMBEDDING | FT_FSTYPE_EDITABLE_EMBEDDING;
+  const bool isForViewingOnly = (type & both) == FT_FSTYPE_PREVIEW_AND_PRINT_EMBEDDING;
+  return isForViewingOnly ? mayStandIn | mayBeEmbedded : mayStandIn | mayBeEmbedded | isFree;
 }
 
 std::optional<CharacterCollection> FaceFont::GetROS() const {
@@ -242,7 +244,8 @@ WritingScript FaceFont::GetWritingScript() const {
   return scriptOther;
 }
 
-/* Uses the code page bits of the OS/2 table; without them, guesses from the font's script and glyphs. */
+/* Uses the code page bits of the OS/2 table; without them, guesses from the font's script and glyphs. A font
+ * that knows no characters has the symbol code page alone, whatever its bits say. */
 std::vector<FontCodePage> FaceFont::codePages() const {
   struct Bit {
     int bit;
@@ -266,15 +269,17 @@ std::vector<FontCodePage> FaceFont::codePages() const {
                                  {21, 1361, scriptKorean},
                                  {29, macRomanCodePage},
                                  {31, symbolCodePage}};
+  constexpr uint32_t latinBit = 1, symbolBit = 1u << 31;
   const TT_OS2* os2 = os2Of(face_->get());
   uint32_t pages = os2 && os2->version >= 1 ? static_cast<uint32_t>(os2->ulCodePageRange1) : 0;
   const WritingScript script = GetWritingScript();
+  if (hasSymbolCodesOnly()) pages = symbolBit;
   if (pages == 0) {
     for (const Bit& bit : bits)
       if (script != scriptOther && bit.script == script && bit.bit != 21) pages |= 1u << bit.bit;
     if (pages == 0)
-      pages =
-          GVFontHasCmap(*this, sfnt::windows, sfnt::windowsSymbol) || !UsesStandardEncoding() ? 1u << 31 : 1;
+      pages = GVFontHasCmap(*this, sfnt::windows, sfnt::windowsSymbol) || !UsesStandardEncoding() ? symbolBit
+                                                                                                  : latinBit;
   }
   std::vector<FontCodePage> all;
   bool named = false;
@@ -326,7 +331,7 @@ FontDesc FaceFont::GetFontDesc() const {
     desc.italicAngle = static_cast<double>(post->italicAngle) / 65536;
   else if (PS_FontInfoRec info; FT_Get_PS_Font_Info(face_->get(), &info) == 0)
     desc.italicAngle = static_cast<double>(info.italic_angle);
-  const bool isText = glyphOfCharacter('A') != 0;
+  const bool isText = glyphOfCharacter('A') != 0 && !hasSymbolCodesOnly();
   if (FT_IS_FIXED_WIDTH(face_->get())) desc.flags |= fixedPitch;
   if (isText && hasSerifs(desc)) desc.flags |= serif;
   if (os2 && os2->sFamilyClass >> 8 == 10) desc.flags |= script;
@@ -410,7 +415,10 @@ uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const 
   for (char32_t same : {character, twinOf(character)})
     if (const uint32_t glyph = same ? glyphOfCode(sfnt::windows, sfnt::windowsUnicode, same) : 0)
       return glyph;
-  if (const uint8_t code = macRomanCode(character))
+  /* An installed symbol font has its own codes in the Macintosh cmap too. An embedded font can be a text font
+   * whose producer has labeled its Windows cmap as a symbol one. */
+  const bool hasLetterCodes = WasEmbedded() || !hasSymbolCodesOnly();
+  if (const uint8_t code = hasLetterCodes ? macRomanCode(character) : uint8_t{0})
     if (const uint32_t glyph = glyphOfCode(sfnt::macintosh, sfnt::macRoman, code)) return glyph;
   const uint32_t named = face_->glyphOfName(name);
   return named || character == 0 ? named : glyphOfCharacter(character);

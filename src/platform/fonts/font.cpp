@@ -4,6 +4,7 @@
 
 #include "platform/fonts/encoding.h"
 #include "platform/fonts/layout.h"
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk::gv {
 namespace {
@@ -42,11 +43,19 @@ std::u16string Font::GetPlatformMenuName(WritingScript script) const {
   return script == scriptOther ? fromLatin1(GetFamilyName()) : std::u16string();
 }
 
+bool Font::hasSymbolCodesOnly() const {
+  if (!symbolCodesOnly_)
+    symbolCodesOnly_ = GetFontTechnology() == technologyTrueType &&
+                       GVFontHasCmap(*this, sfnt::windows, sfnt::windowsSymbol) &&
+                       !GVFontHasUnicodeCmap(*this);
+  return *symbolCodesOnly_;
+}
+
 bool Font::UsesStandardEncoding() const {
   constexpr std::string_view letters[] = {"A", "Z", "a", "z", "zero", "ampersand", "parenleft"};
   if (!standard_)
-    standard_ = std::all_of(std::begin(letters), std::end(letters),
-                            [&](std::string_view name) { return glyphOfName(name) != 0; });
+    standard_ = !hasSymbolCodesOnly() &&
+                std::ranges::all_of(letters, [&](std::string_view name) { return glyphOfName(name) != 0; });
   return *standard_;
 }
 
@@ -65,6 +74,11 @@ bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding, std::
   return std::ranges::any_of(font.cmaps(), [&](const AvailableCmap& map) {
     return map.platform == platform && map.encoding == encoding && (!format || map.format == format);
   });
+}
+
+bool GVFontHasUnicodeCmap(const Font& font) {
+  return std::ranges::any_of(
+      font.cmaps(), [](const AvailableCmap& map) { return sfnt::isUnicode(map.platform, map.encoding); });
 }
 
 const Layout& Font::layout() const {

@@ -143,6 +143,9 @@ class Font : public graphics::GlyphSource {
   virtual FontDesc GetFontDesc() const { return values_.fontDesc.value_or(FontDesc()); }
   virtual Rect GetFontBBox() const = 0;
   virtual int GetUnitsPerEm() const { return 1000; }
+  /* Whether this is a TrueType font whose cmap knows codes of its own and no characters, as that of
+   * Wingdings. Its glyph names say nothing either: many such fonts call the glyph of the code 0x41 "A". */
+  bool hasSymbolCodesOnly() const;
   /* Whether the font has the glyphs of Latin text, under their usual names. */
   bool UsesStandardEncoding() const;
   /* Whether this is a CJK font with proportional Latin letters. */
@@ -208,11 +211,14 @@ class Font : public graphics::GlyphSource {
   const FontValues values_;
 
  private:
-  mutable std::optional<bool> standard_; /* cached result of UsesStandardEncoding */
+  /* Cached results of UsesStandardEncoding and hasSymbolCodesOnly. */
+  mutable std::optional<bool> standard_, symbolCodesOnly_;
 };
 
 /* Whether the font has a 'cmap' subtable with these IDs and, if given, this format. */
 bool GVFontHasCmap(const Font& font, uint16_t platform, uint16_t encoding,
                    std::optional<uint16_t> format = {});
+/* Whether the font has a 'cmap' subtable that maps Unicode characters, of any platform. */
+bool GVFontHasUnicodeCmap(const Font& font);
 
 }  // namespace tovk::gv

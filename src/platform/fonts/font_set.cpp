@@ -1,21 +1,14 @@
 #include "platform/fonts/font_set.h"
 
-#include <fontconfig/fontconfig.h>
-
 #include <algorithm>
 #include <array>
 #include <filesystem>
-#include <mutex>
-#include <tuple>
+
+#include "platform/fonts/font_files.h"
+#include "platform/fonts/installed_font.h"
 
 namespace tovk::gv {
 namespace {
-
-std::string textOf(FcPattern* pattern, const char* key) {
-  FcChar8* text = nullptr;
-  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text)
-                                                                     : "";
-}
 
 struct StandIns {
   const char *standard, *family;
@@ -50,65 +43,6 @@ constexpr StandIns standIns[] = {
     {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}, true},
 };
 
-struct Found {
-  size_t folder;
-  std::string path;
-  int index;
-  std::string name, family, format;
-
-  bool isOld() const { return format == "Type 1"; }
-};
-
-void appendConfiguredFolders(FcConfig* config, std::vector<std::string>& folders) {
-  FcStrList* list = FcConfigGetFontDirs(config);
-  if (!list) return;
-  while (const FcChar8* text = FcStrListNext(list)) {
-    const std::string folder = reinterpret_cast<const char*>(text);
-    std::error_code ignored;
-    if (std::ranges::count(folders, folder) == 0 && std::filesystem::is_directory(folder, ignored))
-      folders.push_back(folder);
-  }
-  FcStrListDone(list);
-}
-
-/* Lists the scalable fonts in the folders, through Fontconfig, which caches their headers. Fonts of
- * earlier folders come first, and within a folder Type 1 fonts come last. */
-std::vector<Found> fontsIn(std::vector<std::string> folders, bool withConfiguredFolders) {
-  /* One thread at a time: Fontconfig shares state between all its configurations, and the first caller
-   * fills the cache for the others. */
-  static std::mutex fontconfig;
-  const std::lock_guard hold(fontconfig);
-  std::vector<Found> found;
-  FcConfig* config = FcInitLoadConfig();
-  if (!config) return found;
-  if (withConfiguredFolders) appendConfiguredFolders(config, folders);
-  for (const std::string& folder : folders)
-    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
-  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
-  for (int i = 0; fonts && i < fonts->nfont; ++i) {
-    FcPattern* pattern = fonts->fonts[i];
-    Found font = {0,
-                  textOf(pattern, FC_FILE),
-                  0,
-                  textOf(pattern, FC_POSTSCRIPT_NAME),
-                  textOf(pattern, FC_FAMILY),
-                  textOf(pattern, FC_FONTFORMAT)};
-    FcBool scalable = FcFalse;
-    FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
-    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
-    const bool isInstance = font.index > 0xFFFF; /* a named instance of a variable font */
-    if (!scalable || isInstance || font.name.empty() || font.path.empty()) continue;
-    while (font.folder < folders.size() && !font.path.starts_with(folders[font.folder])) ++font.folder;
-    found.push_back(std::move(font));
-  }
-  FcConfigDestroy(config);
-  std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
-    return std::tuple(a.folder, a.isOld(), std::string_view(a.path), a.index) <
-           std::tuple(b.folder, b.isOld(), std::string_view(b.path), b.index);
-  });
-  return found;
-}
-
 }  // namespace
 
 void FontSet::addStandardFonts() {
@@ -135,7 +69,8 @@ void FontSet::AddDirectories(const std::vector<std::string>& folders) {
 void FontSet::Sync() {
   Entries before;
   before.swap(entries_);
-  for (const Found& font : fontsIn(folders_, withConfiguredFolders_)) {
+  const FontFiles files = listFontFiles(folders_, withConfiguredFolders_);
+  for (const FontFile& font : *files) {
     const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
                                                      Entry{font.family, font.path, font.index});
     if (!isNew && font.isOld() && entry->second.olderPath.empty()) entry->second.olderPath = font.path;
@@ -163,7 +98,7 @@ void FontSet::RemoveFont(const FontRef& font) {
 
 FontRef FontSet::load(const Key& key, const Entry& entry) {
   if (entry.font) return entry.font;
-  const FontRef font = Font::fromFile(entry.path, entry.index);
+  const FontRef font = openInstalledFont(entry.path, entry.index);
   return font && font->GetFontName() != key.name ? Font::copy(font, {key.name}) : font;
 }
 

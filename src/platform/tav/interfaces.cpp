@@ -55,6 +55,7 @@ void TAVUnregisterInterface(const char* interfaceName) {
   Registry& all = registry();
   std::lock_guard hold(all.lock);
   std::erase_if(all.entries, [&](const Entry& entry) { return entry.interfaceName == interfaceName; });
+  if (all.entries.empty()) all.entries.shrink_to_fit(); /* the library may be about to be unloaded */
   all.changed();
 }
 

@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* Raises for text without RDF, and for a document type declaration, whose entities could expand without
- * bound. Adds the packet's namespaces to `prefixes`, which maps each namespace to its prefix; those already
- * there keep theirs. */
-Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes);
+/* Reads a packet in UTF-8, UTF-16 or UTF-32. Raises for text without RDF, and for a document type
+ * declaration, whose entities could expand without bound. Adds the packet's namespaces to `prefixes`, which
+ * maps each namespace to its prefix; those already there keep theirs. */
+XMPPacket readRDF(std::string_view packet, Map<String, String>& prefixes);
 
 }  // namespace tovk

@@ -13,10 +13,12 @@ class Writer {
     for (const auto& entry : known) prefixFor(entry.first, entry.second);
   }
 
-  String write(const Vector<XMPNode>& properties) {
+  String write(std::string_view about, const Vector<XMPNode>& properties) {
     for (const XMPNode& node : properties) use(node);
     out_ = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">\n <rdf:RDF xmlns:rdf=\"";
-    out_.append(xmp::rdf).append("\">\n  <rdf:Description rdf:about=\"\"");
+    out_.append(xmp::rdf).append("\">\n  <rdf:Description rdf:about=\"");
+    escape(about);
+    out_ += '"';
     for (const String& schema : used_) {
       out_.append("\n    xmlns:").append(prefixes_[schema]).append("=\"");
       escape(schema);
@@ -54,20 +56,7 @@ class Writer {
     return prefixes_[node.schema] + ":" + node.name;
   }
 
-  void escape(std::string_view text) {
-    for (char c : text) {
-      switch (c) {
-        case '&': out_ += "&amp;"; break;
-        case '<': out_ += "&lt;"; break;
-        case '>': out_ += "&gt;"; break;
-        case '"': out_ += "&quot;"; break;
-        case '\t': out_ += "&#x9;"; break;
-        case '\n': out_ += "&#xA;"; break;
-        case '\r': out_ += "&#xD;"; break;
-        default: out_ += c;
-      }
-    }
-  }
+  void escape(std::string_view text) { appendXML(out_, text); }
 
   void indent(int depth) { out_.append(static_cast<size_t>(depth), ' '); }
 
@@ -95,6 +84,8 @@ class Writer {
       escape(node.value);
       out_ += "\"/>\n";
       return;
+    } else if (node.isMarkup) {
+      out_.append(" rdf:parseType=\"Literal\">").append(node.value);
     } else if (node.kind == XMPKind::simple) {
       out_ += ">";
       escape(node.value);
@@ -126,9 +117,24 @@ class Writer {
 
 }  // namespace
 
-String writeRDF(const Vector<XMPNode>& properties, const Map<String, String>& prefixes, XMPForm form,
-                int32_t padding) {
-  String body = Writer(prefixes).write(properties);
+void appendXML(String& xml, std::string_view text) {
+  for (char c : text) {
+    switch (c) {
+      case '&': xml += "&amp;"; break;
+      case '<': xml += "&lt;"; break;
+      case '>': xml += "&gt;"; break;
+      case '"': xml += "&quot;"; break;
+      case '\t': xml += "&#x9;"; break;
+      case '\n': xml += "&#xA;"; break;
+      case '\r': xml += "&#xD;"; break;
+      default: xml += c;
+    }
+  }
+}
+
+String writeRDF(std::string_view about, const Vector<XMPNode>& properties,
+                const Map<String, String>& prefixes, XMPForm form, int32_t padding) {
+  String body = Writer(prefixes).write(about, properties);
   if (form == XMPForm::text) return body;
   String packet = "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n";
   packet += body;

@@ -24,34 +24,56 @@ constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
 constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
 
 struct Alias {
-  std::string_view name; /* the alias's name in the pdf schema */
+  std::string_view from, name; /* the alias's schema and name */
   std::string_view schema, actual;
   XMPKind kind;
 };
 
 constexpr Alias aliases[] = {
-    {"Title", xmp::dublinCore, "title", XMPKind::alternative},
-    {"Author", xmp::dublinCore, "creator", XMPKind::sequence},
-    {"Subject", xmp::dublinCore, "description", XMPKind::alternative},
-    {"Creator", xmp::basic, "CreatorTool", XMPKind::simple},
-    {"CreationDate", xmp::basic, "CreateDate", XMPKind::simple},
-    {"ModDate", xmp::basic, "ModifyDate", XMPKind::simple},
+    {xmp::pdf, "Title", xmp::dublinCore, "title", XMPKind::alternative},
+    {xmp::pdf, "Author", xmp::dublinCore, "creator", XMPKind::sequence},
+    {xmp::pdf, "Subject", xmp::dublinCore, "description", XMPKind::alternative},
+    {xmp::pdf, "Creator", xmp::basic, "CreatorTool", XMPKind::simple},
+    {xmp::pdf, "CreationDate", xmp::basic, "CreateDate", XMPKind::simple},
+    {xmp::pdf, "ModDate", xmp::basic, "ModifyDate", XMPKind::simple},
+    {xmp::basic, "Format", xmp::dublinCore, "format", XMPKind::simple},
 };
 
 const Alias* findAlias(std::string_view schema, std::string_view name) {
-  if (schema != xmp::pdf) return nullptr;
   for (const Alias& alias : aliases) {
-    if (alias.name == name) return &alias;
+    if (alias.from == schema && alias.name == name) return &alias;
   }
   return nullptr;
 }
 
-/* One step of a path: the name of a field, or the index of an array item, counted from 1 (SIZE_MAX: the
- * last). */
+std::string_view withoutPrefix(std::string_view name) { return name.substr(name.find(':') + 1); }
+
+/* One step of a path: the name of a field, the index of an array item, counted from 1 (SIZE_MAX: the last),
+ * or a qualifier that the item has. */
 struct Step {
   std::string_view name;
   size_t item = 0;
+  std::string_view qualifier = {}, value = {};
 };
+
+/* Parses what stands between brackets: 2, last() or ?xml:lang="de". */
+Step parseSelector(std::string_view inside) {
+  if (inside == "last()") return {{}, SIZE_MAX};
+  Step step;
+  if (inside.starts_with('?')) {
+    const size_t equals = inside.find('=');
+    require(equals != inside.npos && inside.size() >= equals + 3);
+    const char quote = inside[equals + 1];
+    require((quote == '"' || quote == '\'') && inside.back() == quote);
+    step.qualifier = withoutPrefix(inside.substr(1, equals - 1));
+    step.value = inside.substr(equals + 2, inside.size() - equals - 3);
+    require(!step.qualifier.empty());
+  } else {
+    const auto read = std::from_chars(inside.data(), inside.data() + inside.size(), step.item);
+    require(read.ec == std::errc() && read.ptr == inside.data() + inside.size() && step.item > 0);
+  }
+  return step;
+}
 
 /* Parses a path like "prefix:name[2]/prefix:field". Prefixes are dropped: the schema is passed separately. */
 Vector<Step> parsePath(std::string_view path) {
@@ -60,32 +82,37 @@ Vector<Step> parsePath(std::string_view path) {
     if (path[0] == '[') {
       size_t end = path.find(']');
       require(end != std::string_view::npos);
-      std::string_view inside = path.substr(1, end - 1);
-      Step step;
-      if (inside == "last()") {
-        step.item = SIZE_MAX;
-      } else {
-        auto read = std::from_chars(inside.data(), inside.data() + inside.size(), step.item);
-        require(read.ec == std::errc() && read.ptr == inside.data() + inside.size() && step.item > 0);
-      }
-      steps.push_back(step);
+      steps.push_back(parseSelector(path.substr(1, end - 1)));
       path.remove_prefix(end + 1);
     } else {
       if (path[0] == '/') path.remove_prefix(1);
       std::string_view name = path.substr(0, path.find_first_of("/["));
       path.remove_prefix(name.size());
-      size_t colon = name.find(':');
-      steps.push_back({colon == std::string_view::npos ? name : name.substr(colon + 1)});
+      steps.push_back({withoutPrefix(name)});
     }
   }
   require(!steps.empty() && !steps[0].name.empty());
   return steps;
 }
 
-XMPNode* findField(Vector<XMPNode>& fields, std::string_view name) {
-  for (XMPNode& field : fields) {
+const XMPNode* findField(const Vector<XMPNode>& fields, std::string_view name) {
+  for (const XMPNode& field : fields) {
     if (field.name == name) return &field;
   }
+  return nullptr;
+}
+
+/* The part of `node` to which a step of a path leads, or null. */
+const XMPNode* follow(const XMPNode& node, const Step& step) {
+  const Vector<XMPNode>& children = node.children;
+  if (!step.name.empty()) return findField(children, step.name);
+  if (!node.isArray() || children.empty()) return nullptr;
+  if (step.item == SIZE_MAX) return &children.back();
+  if (step.item) return step.item <= children.size() ? &children[step.item - 1] : nullptr;
+  for (const XMPNode& item : children)
+    if (const XMPNode* found = findField(item.qualifiers, step.qualifier);
+        found && found->value == step.value)
+      return &item;
   return nullptr;
 }
 
@@ -200,7 +227,14 @@ TXMPMeta::TXMPMeta() {
 }
 
 TXMPMeta::TXMPMeta(std::string_view packet) : TXMPMeta() {
-  for (XMPNode& property : readRDF(packet, prefixes_)) Add(std::move(property));
+  XMPPacket read = readRDF(packet, prefixes_);
+  about_ = std::move(read.about);
+  for (XMPNode& property : read.properties) Add(std::move(property));
+  /* Earlier versions of the library wrote this alias literally, which no schema allows. */
+  if (const XMPNode* format = FindTop(xmp::basic, "Format")) {
+    if (!FindTop(xmp::dublinCore, "format")) SetProperty(xmp::dublinCore, "format", String(format->value));
+    Remove(xmp::basic, "Format");
+  }
 }
 
 void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefix) {
@@ -211,8 +245,28 @@ void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefi
 
 /* Appends a property. If its name is already in use, look-ups keep finding the earlier one. */
 void TXMPMeta::Add(XMPNode property) {
-  places_.try_emplace(placeKey(property.schema, property.name), properties_.size());
+  String key = placeKey(property.schema, property.name);
   properties_.push_back(std::move(property));
+  const auto undo = onFailure([&] { properties_.pop_back(); });
+  places_.try_emplace(std::move(key), properties_.size() - 1);
+}
+
+void TXMPMeta::Put(XMPNode property) {
+  if (const XMPNode* known = FindTop(property.schema, property.name)) {
+    const_cast<XMPNode&>(*known) = std::move(property);
+  } else {
+    Add(std::move(property));
+  }
+}
+
+void TXMPMeta::Remove(std::string_view schema, std::string_view name) {
+  auto isMeant = [&](const XMPNode& node) { return node.schema == schema && node.name == name; };
+  Map<String, size_t> places;
+  size_t kept = 0;
+  for (const XMPNode& node : properties_)
+    if (!isMeant(node)) places.try_emplace(placeKey(node.schema, node.name), kept++);
+  std::erase_if(properties_, isMeant);
+  places_.swap(places);
 }
 
 const XMPNode* TXMPMeta::FindTop(std::string_view schema, std::string_view name) const {
@@ -227,17 +281,7 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
     steps[0].name = alias->actual;
   }
   const XMPNode* node = FindTop(schema, steps[0].name);
-  for (size_t i = 1; node && i < steps.size(); ++i) {
-    auto& children = const_cast<Vector<XMPNode>&>(node->children);
-    if (steps[i].item) {
-      size_t index = std::min(steps[i].item, children.size());
-      node = node->isArray() && index > 0 && (steps[i].item == SIZE_MAX || index == steps[i].item)
-                 ? &children[index - 1]
-                 : nullptr;
-    } else {
-      node = findField(children, steps[i].name);
-    }
-  }
+  for (size_t i = 1; node && i < steps.size(); ++i) node = follow(*node, steps[i]);
   return node;
 }
 
@@ -245,7 +289,8 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
   Vector<Step> steps = parsePath(path);
   /* Refuse names that are invalid in XML: the serialized packet could not be read again. */
-  for (const Step& step : steps) require(step.item || isXMLName(step.name));
+  for (const Step& step : steps)
+    require(step.item || isXMLName(step.name)); /* and no item by its qualifier */
   require(prefixes_.count(String(schema)) || isNamespace(schema));
   if (!FindTop(schema, steps[0].name)) Add({String(schema), String(steps[0].name)});
   XMPNode* node = const_cast<XMPNode*>(FindTop(schema, steps[0].name));
@@ -259,7 +304,7 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
     } else {
       require(!node->isArray());
       node->kind = XMPKind::structure;
-      XMPNode* field = findField(node->children, steps[i].name);
+      XMPNode* field = const_cast<XMPNode*>(findField(node->children, steps[i].name));
       if (!field) field = &node->children.emplace_back(XMPNode{String(schema), String(steps[i].name)});
       node = field;
     }
@@ -276,19 +321,26 @@ std::optional<String> TXMPMeta::GetProperty(std::string_view schema, std::string
 
 void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::string_view value) {
   const Alias* alias = findAlias(schema, path);
+  const XMPKind kind = alias ? alias->kind : XMPKind::simple;
+  /* Everything is allocated before the property changes: an empty one would replace the real text elsewhere.
+   */
+  String text(value);
+  Vector<XMPNode> list;
+  if (kind != XMPKind::simple)
+    list.push_back(kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, text});
+
   XMPNode& node = alias ? Make(alias->schema, alias->actual) : Make(schema, path);
-  XMPKind kind = alias ? alias->kind : XMPKind::simple;
-  if (kind == XMPKind::simple) { /* keeps the language of an item */
-    node = {node.schema, node.name, String(value), kind, false, {}, std::move(node.qualifiers)};
-    return;
+  if (kind == XMPKind::alternative && node.isArray()) { /* the other languages stay */
+    if (const XMPNode* shown = representative(node)) {
+      const_cast<XMPNode*>(shown)->value = std::move(text);
+      return;
+    }
   }
-  if (!node.isArray()) node = {node.schema, node.name, {}, kind, false, {}, {}};
-  if (const XMPNode* shown = representative(node)) {
-    const_cast<XMPNode*>(shown)->value = value;
-  } else { /* the array is empty, or holds only empty arrays */
-    node.children.assign(1,
-                         kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
-  }
+  node.kind = kind;
+  node.isReference = node.isMarkup = false;
+  node.value = kind == XMPKind::simple ? std::move(text) : String();
+  node.children = std::move(list);
+  if (kind != XMPKind::simple) node.qualifiers.clear();
 }
 
 std::optional<XMPDateTime> TXMPMeta::GetDate(std::string_view schema, std::string_view path) const {
@@ -305,12 +357,7 @@ void TXMPMeta::DeleteProperty(std::string_view schema, std::string_view name) {
     schema = alias->schema;
     name = alias->actual;
   }
-  if (!FindTop(schema, name)) return;
-  Vector<XMPNode> all = std::exchange(properties_, {});
-  places_.clear();
-  for (XMPNode& node : all) {
-    if (node.schema != schema || node.name != name) Add(std::move(node));
-  }
+  if (FindTop(schema, name)) Remove(schema, name);
 }
 
 Vector<String> TXMPMeta::GetItems(std::string_view schema, std::string_view name) const {
@@ -353,8 +400,7 @@ void TXMPMeta::SeparateArrayItems(std::string_view schema, std::string_view name
     }
   }
   finish();
-  DeleteProperty(schema, name);
-  Add(std::move(array));
+  Put(std::move(array));
 }
 
 Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
@@ -362,10 +408,8 @@ Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
   for (const XMPNode& node : properties_) {
     if (node.schema == schema && !findAlias(schema, node.name)) names.push_back(node.name);
   }
-  if (schema == xmp::pdf) {
-    for (const Alias& alias : aliases) {
-      if (Find(alias.schema, alias.actual)) names.push_back(String(alias.name));
-    }
+  for (const Alias& alias : aliases) {
+    if (alias.from == schema && Find(alias.schema, alias.actual)) names.push_back(String(alias.name));
   }
   return names;
 }
@@ -378,12 +422,11 @@ void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta
       from.children.push_back({String(resourceRef), name[0] == 'I' ? "instanceID" : "documentID", *id});
     }
   }
-  DeleteProperty(xmp::mediaManagement, "DerivedFrom");
-  if (!from.children.empty()) Add(std::move(from));
+  from.children.empty() ? DeleteProperty(from.schema, from.name) : Put(std::move(from));
 }
 
 String TXMPMeta::Serialize(XMPForm form, int32_t padding) const {
-  return writeRDF(properties_, prefixes_, form, padding);
+  return writeRDF(about_, properties_, prefixes_, form, padding);
 }
 
 }  // namespace tovk

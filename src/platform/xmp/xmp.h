@@ -1,7 +1,8 @@
 /* XMP metadata (ISO 16684-1): a small reader and writer of RDF packets over a tree of properties.
  *
  * A schema is identified by its namespace URI. A property is identified by its name in the schema, or by a
- * path such as "name[2]" or "name/field". Unknown properties stay in the tree and are written back.
+ * path such as "name[2]", "name/field" or "name[?xml:lang="de"]". Unknown properties stay in the tree and are
+ * written back.
  *
  * Some keys of the PDF document information dictionary are aliases of standard properties. For example,
  * Title in the pdf schema stands for the default-language title of Dublin Core. */
@@ -42,9 +43,15 @@ struct XMPNode {
   bool isReference = false;   /* the value is a URI */
   Vector<XMPNode> children;   /* the fields of a structure, or the items of an array */
   Vector<XMPNode> qualifiers; /* xml:lang, for example */
+  bool isMarkup = false;      /* the value is XML (rdf:parseType "Literal") */
 
   bool isArray() const { return kind >= XMPKind::bag; }
   const XMPNode* qualifier(std::string_view schema, std::string_view name) const;
+};
+
+struct XMPPacket {
+  String about; /* the URI of what the properties describe; usually empty */
+  Vector<XMPNode> properties;
 };
 
 enum class XMPForm {
@@ -67,7 +74,8 @@ class TXMPMeta {
 
   /* For a language alternative, returns the default text; for another array, the first item. */
   std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
-  /* Sets a simple property, and makes the property and its parents if necessary. */
+  /* Sets a simple property, and makes the property and its parents if necessary. An alias of a list, which is
+   * Author, gets this one item in place of all others. */
   void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
   std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
   void SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date);
@@ -93,7 +101,12 @@ class TXMPMeta {
   const XMPNode* Find(std::string_view schema, std::string_view path) const;
   XMPNode& Make(std::string_view schema, std::string_view path);
   void Add(XMPNode property);
+  /* Puts a property in the place of the one with the same name, or at the end. */
+  void Put(XMPNode property);
+  /* Like DeleteProperty, but does not resolve aliases. */
+  void Remove(std::string_view schema, std::string_view name);
 
+  String about_;
   Vector<XMPNode> properties_;   /* in packet order */
   Map<String, size_t> places_;   /* index in `properties_`, by namespace and name */
   Map<String, String> prefixes_; /* the prefix of each namespace */

@@ -33,7 +33,7 @@ void DownloadEntry::addComponent(const PDFontPSComponent& names, DownloadedFontR
   require(names_.size() <= UINT16_MAX, err::tooComplex);
   PDFontPSComponent& record = names_.emplace_back(names);
   if (font) {
-    record.fontName = internedText(font->selectionName());
+    record.fontName = keep(font->selectionName());
     record.style = 0; /* clears the FontStyle bits: a downloaded font needs no synthesized bold or italic */
     if (font->selectionName() == font->name()) record.flags |= kPDFontPSSimpleComponent;
   }

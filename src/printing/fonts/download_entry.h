@@ -1,6 +1,8 @@
 /* Maps the character codes of one PDF font to codes of one or more PostScript fonts, its "components". */
 #pragma once
 
+#include <deque>
+
 #include "fonts/realization/realized_font.h"
 #include "printing/fonts/downloaded_font.h"
 
@@ -50,18 +52,22 @@ class DownloadEntry : public BXAlloc {
   /* Appends a component described by `names`. If `font` is given, the component's font name, style and
    * flags are taken from that font instead. */
   void addComponent(const PDFontPSComponent& names, DownloadedFontRef font = {});
+  /* Returns a copy of `text` that lives as long as this entry, for use in a PDFontPSComponent. */
+  const char* keep(std::string_view text) { return texts_.emplace_back(text).c_str(); }
 
  private:
   PDRealizedFont& substitute() const;
 
   Vector<PDFontPSComponent> names_;
   Vector<DownloadedFontRef> fonts_;
+  std::deque<String, Allocator<String>> texts_; /* a deque, so that the texts never move */
   int32_t substitute_ = 0;
 };
 
 using DownloadEntryPtr = std::unique_ptr<DownloadEntry>;
 
-/* Returns a copy of `text` that lives as long as the thread's atom table, for use in a PDFontPSComponent. */
+/* Returns a copy of `text` that lives as long as the thread's atom table, for the names of resident fonts.
+ * The names of downloaded fonts differ from job to job, and would pile up there. */
 const char* internedText(std::string_view text);
 
 /* ---- Factories (streaming.cpp, resident_cjk.cpp) ---- */

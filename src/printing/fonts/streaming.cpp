@@ -37,7 +37,7 @@ class CompositeEntry final : public DownloadEntry {
     DownloadedFontRef sent = GVFontStreamThroughGenerator(context, font, FontKeying::byCID, wishedName);
     if (!sent) return false;
     addComponent({.cmapName = "Identity-H",
-                  .baseName = internedText(sent->name()),
+                  .baseName = keep(sent->name()),
                   .shift = static_cast<int32_t>(shift * 1000 + 0.5)},
                  sent);
     return true;

@@ -28,7 +28,7 @@ std::optional<size_t> complexityOf(double balance);
 /* The inputs for drawing a page on any kind of printer. */
 struct PageToPrint {
   PDPage page;
-  ContentRef content;
+  CompiledContentRef content;
   const PrintParamsRec& params;
   PDOCContext ocContext;
   Sheet sheet;
@@ -46,7 +46,7 @@ struct PageToPrint {
 
 /* Returns the inputs for drawing the job's current page or, if `page` is null, a standalone form or
  * pattern cell. */
-PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, ContentRef content);
+PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, CompiledContentRef content);
 
 /* Returns the appearance streams of the annotations that will be printed. */
 Vector<KelObj> printedAppearances(const PageToPrint& page);

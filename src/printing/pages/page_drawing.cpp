@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-PageToPrint pageToPrint(PrintJob& job, PDPage page, ContentRef content) {
+PageToPrint pageToPrint(PrintJob& job, PDPage page, CompiledContentRef content) {
   PageToPrint result{page, std::move(content), job.params, job.ocContext.get()};
   if (page) result.sheet = ComputePrintPageMatrix(page, job.client, job.sheet);
   result.stm = job.stm();

@@ -189,7 +189,12 @@ bool PDLinStateRec::LinFollow(KelObj value) {
   uint32_t number = value.value & kelNumberMask;
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
   bool always = category_ == LinCategory::appearance || ordering_.referencesOf(category_);
-  if (isKnown && (!always || number == structureRoot_)) return false;
+  if (isKnown && (!always || number == structureRoot_)) {
+    /* What several pages refer to is shared, even if it was walked before. */
+    if (inPagePass_ && category_ == LinCategory::page && ordering_.records[number].page != page_)
+      LinClassify(value, category_);
+    return false;
+  }
   LinClassify(value, category_);
   return visited_.visit(value);
 }

@@ -178,8 +178,10 @@ class LinHintTables {
     fields(at(index));
   }
 
+  /* All objects of the collection may be on pages, as the fields of a form usually are. Then it has only
+   * references. */
   void PutExtendedGeneric(const char* key, LinOrdering::Index index, const Vector<LinSORefRec>& references) {
-    if (!at(index).first) return;
+    if (!at(index).first && references.empty()) return;
     beginTable(key);
     fields(at(index));
     Numbers identifiers;

@@ -104,18 +104,26 @@ class TableReader {
   }
 
   HintedObjects objects() {
+    const HintedObjects found = range();
+    require(found.firstObj, err::badHintData);
+    return found;
+  }
+
+  /* Four numbers, which are all 0 for an empty range. */
+  HintedObjects range() {
     HintedObjects found;
     found.firstObj = read_.StmReadUInt32BE();
     found.offset = place();
     found.objects = read_.StmReadUInt32BE();
     found.length = read_.StmReadUInt32BE();
-    require(found.firstObj && found.objects && found.length, err::badHintData);
+    require(!found.firstObj == !found.objects && !found.firstObj == !found.length, err::badHintData);
     return found;
   }
 
   HintedObjects objectsWithShared(const Hints& hints) {
-    HintedObjects found = objects();
+    HintedObjects found = range();
     const uint32_t n = moreReferences(0, read_.StmReadUInt32BE());
+    require(found.firstObj || n, err::badHintData);
     found.shared = groupsOf(read_.packed(n, read_.width()), 0, n, hints);
     return found;
   }

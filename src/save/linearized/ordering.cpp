@@ -49,6 +49,7 @@ std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t c
   ProgressMonitorScope scope(monitor);
   monitor.ReportError(err::linearizing);
   PDLinStateRec(doc, *ordering, encrypt, compression, monitor).LinRun();
+  ordering->watch.emplace(doc.kel);
   return ordering;
 }
 

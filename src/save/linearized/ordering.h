@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "document/document.h"
+#include "save/change_watch.h"
 #include "save/linearized/huge_vector.h"
 #include "save/progress_monitor.h"
 
@@ -133,7 +134,8 @@ struct LinOrdering {
   Vector<LinSORefRec>* referencesOf(LinCategory category); /* null for a category without shared references */
 
   Mode mode;
-  bool outlinesFirst = false; /* the document opens with its outlines shown */
+  bool outlinesFirst = false;       /* the document opens with its outlines shown */
+  std::optional<ChangeWatch> watch; /* begins when the layout is complete */
   ObjInfoMap records;
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */

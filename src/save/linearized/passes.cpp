@@ -20,7 +20,7 @@ PDLinStateRec::PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encryp
       ordering_(ordering),
       encrypt_(encrypt),
       compression_(compression),
-      monitor_(monitor) {
+      monitor_(kel_, monitor) {
   ordering.records.resize(kel_->indirect.size);
   ordering.outlinesFirst = PDDocGetPageMode(&doc) == kPDPageModeUseOutlines;
   constexpr int32_t objectWeight = 4, pageWeight = 8;

@@ -1,6 +1,8 @@
-/* Reports the progress of a linearization, whose phases consist of steps of different weights. */
+/* Reports the progress of a linearization, whose phases consist of steps of different weights. Raises when
+ * the client's procedures change the document, which would no longer fit the layout. */
 #pragma once
 
+#include "save/change_watch.h"
 #include "save/progress_monitor.h"
 #include "support/memory.h"
 
@@ -8,7 +10,7 @@ namespace tovk {
 
 class PDLinMonitor {
  public:
-  explicit PDLinMonitor(BXProgressMonitorC& monitor) : monitor_(monitor) {}
+  PDLinMonitor(KelDoc doc, BXProgressMonitorC& monitor) : doc_(doc), monitor_(monitor) {}
 
   /* Appends a phase of `count` steps. Each step advances the progress value by `weight`. */
   void AddPhase(int32_t count, int32_t weight) {
@@ -17,11 +19,11 @@ class PDLinMonitor {
     monitor_.SetDuration(phases_.back().end);
   }
   /* Ends the current phase, even if some of its steps were not taken. */
-  void NextPhase() { monitor_.SetCurrValue(phases_[current_++].end); }
+  void NextPhase() { report(phases_[current_++].end); }
   /* Advances by one step, but not beyond the end of the current phase. Raises if the client cancels. */
   void Step() {
     const Phase& phase = phases_[current_];
-    monitor_.SetCurrValue(std::min(monitor_.GetCurrValue() + phase.weight, phase.end));
+    report(std::min(monitor_.GetCurrValue() + phase.weight, phase.end));
   }
 
  private:
@@ -30,6 +32,13 @@ class PDLinMonitor {
     int32_t end; /* the progress value at the end of the phase */
   };
 
+  void report(int32_t value) {
+    const ChangeWatch watch(doc_);
+    monitor_.SetCurrValue(value);
+    watch.check();
+  }
+
+  KelDoc doc_;
   BXProgressMonitorC& monitor_;
   Vector<Phase> phases_;
   size_t current_ = 0;

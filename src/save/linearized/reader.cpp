@@ -346,8 +346,10 @@ class Reader final : public PDLinFileRec {
 
   void RequestGroup(const Hints& known, const HintedObjects& objects) {
     Ranges ranges = newRanges();
-    ranges.add(objects.offset, objects.length + pad);
-    RequestXrefEntries(ranges, objects.firstObj, objects.objects);
+    if (objects.firstObj) { /* otherwise all are shared */
+      ranges.add(objects.offset, objects.length + pad);
+      RequestXrefEntries(ranges, objects.firstObj, objects.objects);
+    }
     RequestSharedGroups(ranges, known, objects.shared);
     ranges.request();
   }

@@ -8,6 +8,7 @@ namespace tovk {
 
 struct ExtensionUnloadState : BXAlloc {
   Vector<void (*)(BXExtension)> procedures;
+  BXExtension current = nullptr;
 };
 
 void extensionUnloadInit() { block().extensionUnload = new ExtensionUnloadState; }
@@ -16,6 +17,12 @@ void extensionUnloadTerm() {
   delete block().extensionUnload;
   block().extensionUnload = nullptr;
 }
+
+BXExtension currentPlugIn() { return block().extensionUnload->current; }
+
+PlugInScope::PlugInScope(BXExtension plugIn)
+    : before_(std::exchange(block().extensionUnload->current, plugIn)) {}
+PlugInScope::~PlugInScope() { block().extensionUnload->current = before_; }
 
 void BXRegisterExtensionUnloadProc(void (*procedure)(BXExtension)) {
   block().extensionUnload->procedures.push_back(procedure);

@@ -1,11 +1,27 @@
-/* Callbacks for the unloading of a plug-in, so that subsystems can drop what it registered (file systems,
- * notifications). The one registered last is called first. */
+/* What a plug-in registers (handlers, file systems, notifications) goes when it is unloaded: a subsystem
+ * notes the owner, and drops its entries in a callback. */
 #pragma once
 
 #include "tovk/bx.h"
 
 namespace tovk {
 
+/* The plug-in whose start-up or unload step is running, and to which all belongs that is registered
+ * meanwhile; else null. */
+BXExtension currentPlugIn();
+
+class PlugInScope {
+ public:
+  explicit PlugInScope(BXExtension plugIn);
+  ~PlugInScope();
+  PlugInScope(const PlugInScope&) = delete;
+  PlugInScope& operator=(const PlugInScope&) = delete;
+
+ private:
+  BXExtension before_;
+};
+
+/* The callback that was registered last is called first. */
 void BXRegisterExtensionUnloadProc(void (*procedure)(BXExtension extension));
 
 /* Runs the callbacks. The extension manager calls it (frame/extensions.h). */

@@ -57,11 +57,14 @@ BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   return code;
 }
 
-/* Seeks to 0, since after a rename the handle's position is unknown. The -1 keeps BXFileSetPos64 from
- * skipping the seek. */
-BXErrorCode rewind(BXFileRec& file) {
-  file.position = -1;
-  return attempt([&] { BXFileSetPos64(&file, 0); });
+/* The position after a rename, which may have moved the handle's. The file continues at its start. */
+constexpr int64_t unknownPosition = -1;
+
+/* Returns an open file whose position is known. */
+BXFileRec& positionedFile(BXFile file) {
+  BXFileRec& open = openFile(file);
+  if (open.position == unknownPosition) BXFileSetPos64(file, 0);
+  return open;
 }
 
 BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uint16_t mode, int64_t limit,
@@ -99,6 +102,7 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   BXErrorCode code = BXFileSysOpenFile64(fileSys, target, kBXFileRead, &old);
   if (code == err::fileNotFound) return BXFileRename(&file, target);
   if (code) return code;
+  const auto close = onFailure([&] { BXFileClose(old); });
 
   PathName aside(BXFileSysGetTempPathName(fileSys, target), fileSys, false, true);
   if (aside) {
@@ -115,12 +119,6 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   BXFileClose(old);
   if (moved && !code) BXFileSysRemove(fileSys, aside.Get());
   return code;
-}
-
-/* Swaps the file's path with `path` after a rename, and seeks to the start. */
-BXErrorCode takePath(BXFileRec& file, PathName& path) {
-  std::swap(file.path, path->path);
-  return rewind(file);
 }
 
 /* Advances the position by the `done` bytes that were read or written, then raises `code` if it is an
@@ -167,11 +165,10 @@ BXErrorCode BXFileRename(BXFile file, BXPathName newPath) {
   require(newPath);
   auto rename = needProcedure(open->fileSys, &BXFileSysRec::rename);
   PathName copy(newPath, open->fileSys);
-  if (BXErrorCode code = rename(&open->handle, open->path, newPath)) {
-    rewind(*open);
-    return code;
-  }
-  return takePath(*open, copy);
+  open->position = unknownPosition;
+  if (BXErrorCode code = rename(&open->handle, open->path, newPath)) return code;
+  std::swap(open->path, copy->path);
+  return 0;
 }
 
 BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
@@ -185,12 +182,11 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
     return code ? code : replaceByRenaming(open, target);
   }
   PathName copy(target, open.fileSys);
-  if (BXErrorCode code = replace(open.handle, open.path, target)) {
-    rewind(open);
-    return code;
-  }
+  open.position = unknownPosition;
+  if (BXErrorCode code = replace(open.handle, open.path, target)) return code;
   open.mode = kBXFileRead;
-  return takePath(open, copy);
+  std::swap(open.path, copy->path);
+  return 0;
 }
 
 /* Like all closing, this allocates nothing: it also runs when memory has run out. */
@@ -234,8 +230,6 @@ void BXFileStop() {
   if (!files) return;
   closeFilesOn(nullptr);
   ignoreErrors([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
-  if (!files->temporaryFolder.empty())
-    rmdir(files->temporaryFolder.c_str()); /* fails, harmlessly, if a client left files there */
   delete files;
   block().files = nullptr;
   if (--threads == 0) BXRamFileSysTerm();
@@ -296,7 +290,7 @@ BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
 
 int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
   return edge([&] {
-    BXFileRec& open = openFile(file);
+    BXFileRec& open = positionedFile(file);
     if (count < 1) return 0;
     require(buffer);
     if (open.pushed) return readPushed(open, buffer, count);
@@ -309,7 +303,7 @@ int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
 
 int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
   return edge([&] {
-    BXFileRec& open = openFile(file);
+    BXFileRec& open = positionedFile(file);
     if (count < 1) return 0;
     require(buffer);
     BXErrorCode code = 0;
@@ -337,11 +331,11 @@ BXErrorCode BXFileHardFlush(BXFile file) {
 }
 
 int32_t BXFileGetPos(BXFile file) {
-  return edge([&] { return checkedCast<int32_t>(openFile(file).position, err::fileTooBig); });
+  return edge([&] { return checkedCast<int32_t>(positionedFile(file).position, err::fileTooBig); });
 }
 
 int64_t BXFileGetPos64(BXFile file) {
-  return edge([&] { return openFile(file).position; });
+  return edge([&] { return positionedFile(file).position; });
 }
 
 void BXFileSetPos(BXFile file, int32_t position) { BXFileSetPos64(file, position); }

@@ -176,7 +176,7 @@ BXErrorCode BXFileSysRemove(BXFileSys fileSys, BXPathName path) {
 }
 
 uint32_t BXFileSysGetStorageFreeSpace(BXFileSys fileSys, BXPathName path) {
-  return call(fileSys, &BXFileSysRec::getStorageFreeSpace, path);
+  return callOr(uint32_t{UINT32_MAX}, fileSys, &BXFileSysRec::getStorageFreeSpace, path);
 }
 
 BXErrorCode BXFileSysFlushVolume(BXFileSys fileSys, BXPathName path) {

@@ -70,9 +70,7 @@ struct FileState : BXAlloc {
   BXFileSys temporary = nullptr; /* the file system for temporary files; null: the default */
   BXFileSys defaultTempFileSys = nullptr;
   BXPathName defaultTempPath = nullptr; /* a path name of defaultTempFileSys */
-  /* This thread's folder in the system's temporary folder; made on first use. */
-  String temporaryFolder;
-  BXErrorCode temporaryNameError = 0; /* why the last BXFileSysGetTempPathName failed, if that is known */
+  BXErrorCode temporaryNameError = 0;   /* why the last BXFileSysGetTempPathName failed, if that is known */
   std::weak_ptr<PushedPages> pushedPages;
 };
 

@@ -1,5 +1,7 @@
 #include "support/files/ram_file.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -45,6 +47,7 @@ void RamFile::moveToDisk() {
   size_t done;
   checkSystem(os::writeAt(file.get(), memory_.data, static_cast<size_t>(length_), 0, done));
   disk_ = std::move(file);
+  diskOwner_ = getpid();
   Block().swap(memory_);
 }
 
@@ -81,6 +84,7 @@ void RamFile::write(const void* data, size_t count, int64_t offset) {
   int64_t end = checkedAdd(offset, checkedCast<int64_t>(count));
   makeRoom(end);
   if (disk_) {
+    checkSystem(os::ownAfterFork(disk_, diskOwner_));
     size_t done;
     checkSystem(os::writeAt(disk_.get(), data, count, offset, done));
   } else {
@@ -93,6 +97,7 @@ void RamFile::setLength(int64_t length) {
   std::lock_guard hold(lock_);
   makeRoom(length);
   if (disk_) {
+    checkSystem(os::ownAfterFork(disk_, diskOwner_));
     checkSystem(os::resize(disk_.get(), length));
   } else if (length == 0) {
     Block().swap(memory_);

@@ -44,6 +44,7 @@ class RamFile {
   int64_t length_ = 0;
   Block memory_;
   os::Descriptor disk_; /* once open, holds the data instead of memory_ */
+  int diskOwner_ = 0;   /* see os::ownAfterFork */
 };
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 /* The RAM file system: scratch files in memory, shared by all threads of the process. A path name is any
  * string; there are no folders. */
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -39,6 +40,11 @@ struct Handle : BXAlloc {
 const char* textOf(BXPathName path) { return reinterpret_cast<const char*>(path); }
 BXPathName pathName(const char* text) { return reinterpret_cast<BXPathName>(BXstrdupOrRaise(text)); }
 
+bool isNamed(const RamFile& file) {
+  std::lock_guard hold(table().lock);
+  return std::ranges::any_of(table().files, [&](const auto& named) { return named.second.get() == &file; });
+}
+
 /* ---- Open files ---- */
 
 bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
@@ -61,10 +67,13 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   return 0;
 }
 
+/* Refuses to write into a file that was removed, since nobody could find the data. */
 BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* error) {
-  Handle::of(handle).writes = writes(mode);
-  Handle::of(handle).position = 0;
-  *error = 0;
+  Handle& open = Handle::of(handle);
+  *error = writes(mode) && !isNamed(*open.file) ? err::fileNotFound : 0;
+  if (*error) return nullptr;
+  open.writes = writes(mode);
+  open.position = 0;
   return handle;
 }
 
@@ -196,8 +205,6 @@ BXPathName pathFromDIPath(const char* text, BXPathName relativeTo) {
   return pathName(std::string(folder).append(name).c_str());
 }
 
-constexpr uint32_t reportedFreeSpace = 50 << 20; /* bytes */
-
 constexpr BXFileSysRec record = {
     .size = sizeof(BXFileSysRec),
     .open = open,
@@ -219,7 +226,9 @@ constexpr BXFileSysRec record = {
     .pathFromDIPath = pathFromDIPath,
     .disposePathName = [](BXPathName path) { BXfree(path); },
     .getFileSysName = [] { return atomFromText("Ram"); },
-    .getStorageFreeSpace = [](BXPathName) -> uint32_t { return reportedFreeSpace; },
+    .getStorageFreeSpace = [](BXPathName) -> uint32_t {
+      return UINT32_MAX;
+    }, /* large files move to the disk */
     .createPathName = [](BXAtom type, const void* data, const void*) -> BXPathName {
       return type == atoms::Cstring ? BXPathFromPlatformPath(static_cast<const char*>(data)) : nullptr;
     },

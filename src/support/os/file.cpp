@@ -153,9 +153,34 @@ int createAnonymous(Descriptor& file) {
   return error;
 }
 
+int copy(int from, int to) {
+  char bytes[0x4000];
+  for (int64_t at = 0;;) {
+    size_t got = 0, put = 0;
+    int error = readAt(from, bytes, sizeof bytes, at, got);
+    if (!error) error = writeAt(to, bytes, got, at, put);
+    if (error || got < sizeof bytes) return error;
+    at += static_cast<int64_t>(put);
+  }
+}
+
+int ownAfterFork(Descriptor& file, int& owner) {
+  const int self = getpid();
+  if (owner == self) return 0;
+  Descriptor own;
+  int error = createAnonymous(own);
+  if (!error) error = copy(file.get(), own.get());
+  if (error) return error;
+  file = std::move(own);
+  owner = self;
+  return 0;
+}
+
 std::string temporaryFolder() {
   const char* wish = secure_getenv("TMPDIR");
-  return wish && *wish == '/' ? wish : "/tmp";
+  for (const char* folder : {wish, "/tmp", "/var/tmp"})
+    if (folder && *folder == '/' && access(folder, W_OK | X_OK) == 0) return folder;
+  return "/tmp";
 }
 
 int createTemporaryFolder(std::string& folder) {

@@ -35,6 +35,8 @@ int readAt(int file, void* buffer, size_t count, int64_t offset, size_t& done);
 int writeAt(int file, const void* data, size_t count, int64_t offset, size_t& done);
 int sizeOf(int file, int64_t& size);
 int resize(int file, int64_t size);
+/* Writes all bytes of one file into another, from its start. */
+int copy(int from, int to);
 
 /* fsync of a file or a folder. */
 int sync(int file);
@@ -58,7 +60,12 @@ int exchange(const char* a, const char* b);
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
 /* Creates a temporary file without a name, which is gone when it is closed. */
 int createAnonymous(Descriptor& file);
-/* Returns the system's folder for temporary files: $TMPDIR, or else /tmp. */
+/* After a fork, parent and child share the temporary files that were open, and would write over each other's
+ * data. Call this before each write: it gives every process but `owner`, the one that made the file, a copy
+ * of its own, and notes that in `file` and `owner`. Bytes that were there at the fork must not change until
+ * then. */
+int ownAfterFork(Descriptor& file, int& owner);
+/* Returns the first of $TMPDIR, /tmp and /var/tmp in which this process may create files. */
 std::string temporaryFolder();
 /* Creates a subfolder of temporaryFolder() that only this user can access. */
 int createTemporaryFolder(std::string& folder);

@@ -24,4 +24,13 @@ String executableFolder() {
   return error ? String() : String(path.parent_path().native());
 }
 
+String libraryFolder() {
+  static const char inThisLibrary = 0;
+  Dl_info info = {};
+  if (!dladdr(&inThisLibrary, &info) || !info.dli_fname) return {};
+  std::error_code error;
+  const auto path = std::filesystem::canonical(info.dli_fname, error);
+  return error ? String() : String(path.parent_path().native());
+}
+
 }  // namespace tovk

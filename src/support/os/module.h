@@ -22,5 +22,8 @@ class Module {
 
 /* The folder that holds this process's executable; empty if it cannot be determined. */
 String executableFolder();
+/* The folder that holds the file of this library; that of the executable if it is linked statically. Empty if
+ * it cannot be determined. */
+String libraryFolder();
 
 }  // namespace tovk

@@ -151,13 +151,13 @@ int32_t BXStmGetByte(BXStm stream) {
 }  // namespace tovk
 
 int32_t BXStmRead(void* destination, int32_t itemSize, int32_t itemCount, BXStm stream) {
-  if (!stream || !destination || itemSize <= 0 || itemCount <= 0) return 0;
+  if (!stream || stream->writes || !destination || itemSize <= 0 || itemCount <= 0) return 0;
   size_t count = static_cast<size_t>(itemSize) * static_cast<size_t>(itemCount);
   return static_cast<int32_t>(withoutRaising(stream, [&] { stream->Read(destination, count); }) / itemSize);
 }
 
 int32_t BXStmWrite(const void* source, int32_t itemSize, int32_t itemCount, BXStm stream) {
-  if (!stream || !source || itemSize <= 0 || itemCount <= 0) return 0;
+  if (!stream || !stream->writes || !source || itemSize <= 0 || itemCount <= 0) return 0;
   size_t count = static_cast<size_t>(itemSize) * static_cast<size_t>(itemCount);
   return static_cast<int32_t>(withoutRaising(stream, [&] { stream->Write(source, count); }) / itemSize);
 }

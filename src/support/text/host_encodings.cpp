@@ -110,6 +110,30 @@ uint32_t BXCodePageToCharset(int32_t codePage) {
   return encoding ? encoding->charset : 0;
 }
 
+namespace {
+
+/* Signs for which code pages have another width or another character of the same look. */
+constexpr std::pair<char16_t, char16_t> likenesses[] = {
+    {0xA2, 0xFFE0}, {0xA3, 0xFFE1},   {0xA5, 0xFFE5},   {0xA6, 0xFFE4},   {0xAC, 0xFFE2},
+    {0xAF, 0xFFE3}, {0x20A9, 0xFFE6}, {0x2016, 0x2225}, {0x2212, 0xFF0D}, {0x301C, 0xFF5E}};
+
+/* Returns the code of the character that comes nearest to one that the page lacks: the letter without its
+ * accent, or the same sign in another width. Returns 0 if there is none. */
+uint16_t nearestCode(const CodePage& page, char16_t c) {
+  if (const char16_t* parts = BXUnicodeDecompose(c))
+    if (uint16_t code = page.encode(swapUnit(parts[0]))) return code;
+  constexpr char16_t fullWidth = 0xFEE0; /* from ! to ~ */
+  if (c > ' ' && c <= '~') return page.encode(static_cast<char16_t>(c + fullWidth));
+  if (c > fullWidth + ' ' && c <= fullWidth + '~') return page.encode(static_cast<char16_t>(c - fullWidth));
+  for (const auto& [one, other] : likenesses) {
+    if (c == one) return page.encode(other);
+    if (c == other) return page.encode(one);
+  }
+  return 0;
+}
+
+}  // namespace
+
 String toHostEncoding(uint32_t charset, std::u16string_view text, bool* lossy) {
   int32_t codePage = BXCharsetToCodePage(charset);
   if (codePage == 0) return toPDFDocEncoding(text, lossy);
@@ -118,10 +142,13 @@ String toHostEncoding(uint32_t charset, std::u16string_view text, bool* lossy) {
   bytes.reserve(text.size());
   for (char16_t c : text) {
     uint16_t code = page.encode(c);
+    if (code == 0 && c != 0) {
+      if (lossy) *lossy = true;
+      code = nearestCode(page, c);
+      if (code == 0) code = '.';
+    }
     if (code > 0xFF) bytes += static_cast<char>(code >> 8);
-    bool missing = code == 0 && c != 0;
-    bytes += missing ? '.' : static_cast<char>(code);
-    if (missing && lossy) *lossy = true;
+    bytes += static_cast<char>(code);
   }
   return bytes;
 }

@@ -10,9 +10,9 @@ namespace tovk {
 namespace {
 
 constexpr int64_t testMorning = 915181261; /* 1999-01-01 09:01:01 UTC */
-constexpr int secondsPerHalfHour = 1800;
+constexpr int64_t secondsPerHalfHour = 1800;
 
-bool localFields(int64_t seconds, std::tm* fields) {
+bool systemTime(int64_t seconds, std::tm* fields) {
   std::time_t time = seconds;
   return localtime_r(&time, fields) != nullptr;
 }
@@ -23,12 +23,17 @@ int64_t currentSeconds() { return std::time(nullptr); }
 
 int32_t localOffsetAt(int64_t seconds) {
   std::tm fields;
-  return localFields(seconds, &fields) ? static_cast<int32_t>(fields.tm_gmtoff / 60) : 0;
+  return systemTime(seconds, &fields) ? static_cast<int32_t>(fields.tm_gmtoff / 60) : 0;
 }
 
+/* A record holds its zone in half hours. In a zone between two of them, the fields are those of the record's
+ * own zone. */
 bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record) {
   std::tm fields;
-  if (!localFields(seconds, &fields) || !std::in_range<int16_t>(int64_t{fields.tm_year} + 1900)) return false;
+  if (!systemTime(seconds, &fields)) return false;
+  const int64_t halfHours = fields.tm_gmtoff / secondsPerHalfHour;
+  const std::time_t local = seconds + halfHours * secondsPerHalfHour;
+  if (!gmtime_r(&local, &fields) || !std::in_range<int16_t>(int64_t{fields.tm_year} + 1900)) return false;
   auto word = [](long value) { return static_cast<int16_t>(value); };
   *record = {word(fields.tm_year + 1900),
              word(fields.tm_mon + 1),
@@ -38,7 +43,7 @@ bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record) {
              word(fields.tm_sec),
              0,
              word(fields.tm_wday),
-             word(fields.tm_gmtoff / secondsPerHalfHour)};
+             word(halfHours)};
   return true;
 }
 

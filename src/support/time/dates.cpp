@@ -338,8 +338,9 @@ BXTimeRec BXDateGetUTCTime(BXDate date) {
 BXTimeRec BXDateGetLocalTime(BXDate date) {
   return edge([&] {
     require(date);
-    int64_t local = wrappingAdd(date->seconds, date->offset * minuteLength);
-    return recordOf(fieldsOf(local), local, date->offset);
+    const int32_t offset = date->offset / 30 * 30; /* a record holds its zone in half hours */
+    const int64_t local = wrappingAdd(date->seconds, offset * minuteLength);
+    return recordOf(fieldsOf(local), local, offset);
   });
 }
 

@@ -59,7 +59,7 @@ String16 textOfFontlessCodes(std::string_view codes) {
 PDColorValueRec fillColorOf(PDEText text, int32_t run) {
   PDColorValueRec color = {kPDDeviceRGB};
   PDEGraphicState state;
-  if (attempt([&] { PDETextGetGState(text, kPDETextRun, run, &state, sizeof state); }) == 0)
+  if (unlessDamaged([&] { PDETextGetGState(text, kPDETextRun, run, &state, sizeof state); }) == 0)
     PDEColorSpecTosRGBValues(state.fill, &color.components[0], &color.components[1], &color.components[2]);
   return color;
 }

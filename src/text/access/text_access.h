@@ -69,7 +69,6 @@ struct PDTextWordListRec : tovk::BXAlloc {
   tovk::Vector<const PDTextWordRec*> words;
   tovk::Vector<tovk::TextPageRef> records;
 };
-typedef PDTextWordListRec* PDTextWordList;
 
 struct PDDocTextObjRec : tovk::BXAlloc {
   struct Kind {

@@ -54,10 +54,11 @@ BXBool PDTextKindCollectPage(void* instance, uint32_t flags, int32_t page, const
   const AcquiredWordList list(instanceOf(instance).object.finder.get(), page);
   for (size_t n = 0; n < list->words.size(); ++n) {
     const PDWord word = flags & kPDTextInXYOrder ? list->xyTable[n] : &list->words[n];
-    const PDTextWordInfo info = {.ocTag = word->ocTag,
-                                 .alwaysVisible = word->ocTag == 0,
-                                 .mcid = word->runTag,
-                                 .artifactOrReplaced = (word->attrEx & kPDWordArtifactOrReplaced) != 0};
+    PDTextWordInfo info = defaultWordInfo;
+    info.ocTag = word->ocTag;
+    info.alwaysVisible = word->ocTag == 0;
+    info.mcid = word->runTag;
+    info.artifactOrReplaced = (word->attrEx & kPDWordArtifactOrReplaced) != 0;
     if (!procedure(list.finder(), word, &info, clientData)) return false;
   }
   return true;

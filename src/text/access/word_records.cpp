@@ -44,7 +44,7 @@ struct Collection {
 
   const PDDocTextObjRec::PageKey key;
   TextPageRecord& record;
-  PDTextWordInfo settings;
+  PDTextWordInfo settings = defaultWordInfo;
 };
 
 BXBool collectWord(PDWordFinder, PDWord word, const PDTextWordInfo* info, void* clientData) {

@@ -87,9 +87,9 @@ bool WordBuilder::dropDuplicate(size_t at) {
   /* In a font without widths all glyphs of a string share one position without being duplicates. */
   if (character.advance == 0 && twin.run == character.run) return false;
   const float tolerance = std::max(character.advance, run.height() / 3) / 8;
-  if (std::abs(twin.position - character.position) > tolerance ||
-      std::abs(twinRun.baseline - run.baseline) > tolerance)
+  if (std::abs(twin.position - character.position) > tolerance && !isShadow(chain_, character, twin))
     return false;
+  if (std::abs(twinRun.baseline - run.baseline) > std::max(tolerance, run.height() / 8)) return false;
 
   for (; at < end; ++at) {
     chars_[at].classes = 0;

@@ -32,10 +32,11 @@ Characters inOrder(std::span<const PDTextRunChar> characters, std::span<const Cl
   return ordered;
 }
 
-/* Whether the two are different characters of different runs, and overlap by over a third of the narrower. */
-bool collide(const PDTextRunChar& a, const PDTextRunChar& b) {
+/* Whether the two are characters of different runs that overlap by over a third of the narrower. Of a
+ * character and its shadow, one will be dropped. */
+bool collide(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar& b) {
   const float overlap = std::min(a.end(), b.end()) - b.position, narrower = std::min(a.advance, b.advance);
-  return a.run != b.run && a.code != b.code && narrower > 0 && overlap > narrower / 3 &&
+  return a.run != b.run && narrower > 0 && overlap > narrower / 3 && !isShadow(chain, a, b) &&
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 
@@ -51,7 +52,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool keepOverlaid) {
     return line[a.first].position < line[b.first].position;
   });
   for (size_t n = 1; keepOverlaid && n < codes.size(); ++n)
-    if (collide(line[codes[n - 1].first], line[codes[n].first])) return;
+    if (collide(chain, line[codes[n - 1].first], line[codes[n].first])) return;
   line = inOrder(line, codes);
 }
 
@@ -125,12 +126,17 @@ void turnAround(std::span<PDTextRunChar> cluster) {
   }
 }
 
-void toLogicalOrder(Characters& line, bool paragraphIsLeftToRight) {
+bool isMostlyLeftToRight(std::span<const BidiItem> items) {
+  const auto count = [&](BidiKind kind) { return std::ranges::count(items, kind, &BidiItem::kind); };
+  return count(BidiKind::leftToRight) >= count(BidiKind::rightToLeft) + count(BidiKind::arabicLetter);
+}
+
+void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight) {
   const Vector<Cluster> clusters = clustersOf(line);
   Vector<BidiItem> items;
   for (size_t n = 0; n < clusters.size(); ++n)
     items.push_back({bidiKindOf(line[clusters[n].first].code, line[clusters[n].first].classes), 0, n});
-  resolveBidiOrder(items, paragraphIsLeftToRight);
+  resolveBidiOrder(items, paragraphIsLeftToRight.value_or(isMostlyLeftToRight(items)));
 
   Vector<Cluster> ordered;
   for (const BidiItem& item : items) {

@@ -4,6 +4,7 @@
  * say) always stay together and in their order. */
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "text/engine/runs.h"
@@ -12,7 +13,8 @@ namespace tovk {
 
 struct LineOrderOptions {
   bool hasRightToLeft;
-  bool paragraphIsLeftToRight;
+  std::optional<bool>
+      paragraphIsLeftToRight; /* nothing: it has the direction of most of the line's letters */
   bool gapsEndWords;
 };
 

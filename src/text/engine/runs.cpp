@@ -50,12 +50,20 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
   return middle > a.top || middle < a.bottom;
 }
 
+bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  if (next.run == character.run || next.code != character.code) return false;
+  /* Two narrow letters side by side are at least their own width apart. */
+  const float tolerance = std::min(chain.runOf(character).height() / 8, character.advance / 2);
+  return std::abs(next.position - character.position) <= tolerance;
+}
+
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
-  const float position = positionIn(a, b, next.position);
+  float position = positionIn(a, b, next.position);
+  if (a.hasSpaces && a.charSpacing == b.charSpacing) position -= std::max(a.charSpacing, 0.0f);
   return tolerance > 0 &&
          (position >= character.end() + tolerance || position < character.position - tolerance);
 }

@@ -97,6 +97,7 @@ struct PDTextRun {
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false;    /* on a tagged page: text that no structure element owns */
   bool startsBlock = false;
+  bool hasSpaces = false;     /* so that its letter spacing ends no words */
   bool reversedChars = false; /* the run's codes are in the reverse of reading order */
 };
 
@@ -117,6 +118,8 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
   return frame.hasDirectionOf(run) ? position : frame.along(run.pointAt(position, run.baseline));
 }
+/* Whether `next`, of another run, repeats `character` nearly in its place, as for a shadow or fake bold. */
+bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
 /* Whether `next` is visibly apart from `character`, or starts before `character` does. */
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
 /* Whether negative character spacing has pulled `next` back, so that it covers `space`. */

@@ -64,7 +64,8 @@ void WordBuilder::takeFinishedWords() {
   if (!line_.hasRightToLeft && !line_.stepsBack) settleLine(chars_.size());
 }
 
-/* Flags the spaces that separate words. Returns whether the characters include Hebrew or Arabic. */
+/* Flags the spaces that separate words, and the last run if it has spaces. Returns whether its characters
+ * include Hebrew or Arabic. */
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   for (PDTextRunChar& character : characters) {
@@ -78,6 +79,7 @@ bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
       character.flags |= kDelimiter | kBreak | (isLineEnd ? kLineEnds | kHardLineEnd : kWhiteSpace);
     }
   }
+  chain_.runs.back().hasSpaces = allClasses & kCharSpace;
   return allClasses & (kCharHebrew | kCharArabic);
 }
 
@@ -104,7 +106,22 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
   if (!isTagged(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
     line_.stepsBack = true;
+  if (run.charSpacing > 0 && run.charSpacing == last.charSpacing) shareSpaces();
   return false;
+}
+
+/* Kerning splits a string into several runs. Those of one line that are spaced alike count as one: when one
+ * of them has spaces, all have. */
+void WordBuilder::shareSpaces() {
+  Vector<PDTextRun>& runs = chain_.runs;
+  PDTextRun& run = runs.back();
+  run.hasSpaces |= runs.end()[-2].hasSpaces;
+  if (!run.hasSpaces) return;
+  const size_t firstOfLine = runs.size() - 1 - std::min(line_.runCount, runs.size() - 1);
+  for (size_t n = runs.size() - 1; n-- > firstOfLine;) {
+    if (runs[n].hasSpaces || runs[n].charSpacing != run.charSpacing) break;
+    runs[n].hasSpaces = true;
+  }
 }
 
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */

@@ -23,6 +23,11 @@ uint16_t versionFor(PDDoc doc, int16_t wanted) {
   return !doc || PDDocIsTagged(doc) ? 4 : 3;
 }
 
+std::optional<bool> isLeftToRight(PDDoc document) {
+  if (!document || !PDDocNamesReadingDirection(document)) return std::nullopt;
+  return PDDocIsLeftToRight(document);
+}
+
 /* Called when memory is short. Frees the cached word list unless it is in use, and returns whether it did. */
 BXBool PDWordFinderPurge(size_t, void* clientData) {
   PDWordFinderRec& finder = *static_cast<PDWordFinder>(clientData);
@@ -76,7 +81,7 @@ PDWordFinderRec::PDWordFinderRec(PDDoc document, int16_t wantedVersion, OutputMo
       characters(clientOptions),
       outputEncoding(PDGetWinAnsiEncodingNames()),
       ligatureNames(defaultLigatureNames),
-      leftToRight(!document || PDDocIsLeftToRight(document)) {
+      leftToRight(isLeftToRight(document)) {
   BXMemoryPurgeProcAdd(PDWordFinderPurge, this, purgePriority);
 }
 

@@ -62,7 +62,8 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   const uint16_t* charTypes = nullptr; /* the client's table of character types, or null */
   const char* const* outputEncoding;   /* 256 glyph names */
   const char* const* ligatureNames;
-  const bool leftToRight; /* whether the document is read from left to right */
+  /* Whether the document is read from left to right. When it does not say, each line decides for itself. */
+  const std::optional<bool> leftToRight;
   tovk::FinderProgress progress;
 
   /* ---- Kept from page to page ---- */

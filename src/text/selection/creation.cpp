@@ -96,19 +96,23 @@ Vector<OffsetRange> disjoint(Vector<OffsetRange> ranges) {
   return merged;
 }
 
+/* Whether the word has any of the offsets, which `disjoint` has returned. */
+bool hasOffsetIn(const PDWordRec& word, const Vector<OffsetRange>& offsets) {
+  return std::ranges::any_of(offsetRangesOf(word), [&](OffsetRange own) {
+    const auto found = std::ranges::lower_bound(offsets, own.first, {}, &OffsetRange::last);
+    return found != offsets.end() && found->overlaps(own);
+  });
+}
+
 }  // namespace
 
 PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode, int16_t version) {
   offsets = disjoint(std::move(offsets));
-  const auto isWanted = [&](OffsetRange own) {
-    const auto found = std::ranges::lower_bound(offsets, own.first, {}, &OffsetRange::last);
-    return found != offsets.end() && found->overlaps(own);
-  };
   auto selection = std::make_unique<PDTextSelectRec>(page, unicode, version);
   const AcquiredWordList list = wordsOf(*selection, unicode);
   selection->finderVersion = static_cast<int16_t>(list.finder()->version);
   for (const PDWordRec& word : list->words)
-    if (std::ranges::any_of(offsetRangesOf(word), isWanted)) addWord(*selection, word);
+    if (hasOffsetIn(word, offsets)) addWord(*selection, word);
   /* Make each range end inside its last word (at the highest possible byte) instead of at the start of the
    * next word, so that the space between them is not selected. */
   for (PDTextSelectRange& range : selection->ranges) range = {range.first, range.end - 1, 0, longestWord};
@@ -183,13 +187,12 @@ extern "C" PDTextSelect PDTextSelectCreateFromOffsets(PDPage page, PDWordFinder 
     if (!page || !offsets || count < 1) return nullptr;
     const AcquiredWordList list(finder ? finder : PDDocGetWordFinder(checked(page).doc, 0),
                                 checked(page).index);
+    Vector<OffsetRange> ranges;
+    for (const uint32_t offset : std::span(offsets, count)) ranges.push_back({offset, offset});
+    ranges = disjoint(std::move(ranges));
     Vector<PDWord> found;
-    for (const uint16_t offset : std::span(offsets, count)) {
-      const auto word = std::ranges::find_if(list->words, [&](const PDWordRec& candidate) {
-        return PDWordOverlapsOffsets(candidate, {offset, offset});
-      });
-      if (word != list->words.end()) found.push_back(&*word);
-    }
+    for (PDWordRec& word : list->words)
+      if (hasOffsetIn(word, ranges)) found.push_back(&word);
     return found.empty() ? nullptr
                          : PDWordCreateTextSelect(page, found.data(), static_cast<uint32_t>(found.size()));
   });

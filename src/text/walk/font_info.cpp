@@ -41,6 +41,12 @@ char32_t standInFor(const ShownCode& shown) {
   return shown.length == 1 && shown.code != 0 ? shown.code : lastPlane + shown.code;
 }
 
+/* A character that stands for itself gets its own classes, so that it forms words. */
+uint32_t classesOfStandIn(char32_t code, const CharacterTables& tables) {
+  const bool isPrintable = (code >= ' ' && code <= '~') || (code >= 0xA0 && code <= 0xFF);
+  return isPrintable ? tables.classOf(code) : uint32_t{kCharUnlisted};
+}
+
 /* Returns the code points of `text`, with compatibility forms and ligatures replaced by plain characters.
  * The result is never empty. */
 Vector<char32_t> normalized(std::u16string_view text, const CharacterTables& tables) {
@@ -98,7 +104,10 @@ PDWordFontInfo::Meaning PDWordFontInfo::PDWordCodeToUnicode(const ShownCode& sho
   if (readsByName() && finder_.usesLegacyEngine()) classifyByName(static_cast<uint8_t>(shown.code));
   String16 text = textByToUnicode(shown);
   if (text.empty()) text = names_ ? textByName(static_cast<uint8_t>(shown.code)) : textByCollection(shown);
-  if (text.empty()) return {{standInFor(shown), kCharUnlisted}, 0, kWithoutText, 1};
+  if (text.empty()) {
+    const char32_t code = standInFor(shown);
+    return {{code, classesOfStandIn(code, finder_.characters)}, 0, kWithoutText, 1};
+  }
 
   const Vector<char32_t> codes = normalized(text, finder_.characters);
   const bool isExpanded = codes.size() > 1;
@@ -116,9 +125,10 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   constexpr char16_t firstSpecial = 0xFFF0;
   if (!textCMap_) return {};
   String16 text = textIn(textCMap_, shown.code, shown.length);
-  /* For a simple font (`names_` is set), retry with a code length of 2: many producers write two-byte
-   * codes in the ToUnicode CMap of such a font. */
-  if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)))
+  /* For a simple font (`names_` is set), retry with a code length of 2, if the CMap knows such a code: many
+   * producers write two-byte codes in the ToUnicode CMap of such a font. */
+  if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)) &&
+      PDCodeReader(textCMap_).length(bytesOf(shown.code, 2)) == 2)
     text = textIn(textCMap_, shown.code, 2);
   if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();
   return text;

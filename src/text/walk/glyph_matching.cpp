@@ -52,7 +52,10 @@ const GlyphNameTable* ownNamesOf(PDFont font) {
   if (const StandardFont* symbols = symbolFontOfAlias(name)) return &glyphNamesOf(symbols->encoding);
   if (isExpertName(name) && isNull(entryOf(font->fontDict, atoms::Encoding)))
     return &glyphNamesOf(NamedEncoding::expert);
-  return font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard) : nullptr;
+  /* A standard font has its own encoding, even if a wrong descriptor calls it symbolic. */
+  const bool isStandard = findStandardFont(name) && !PDFontCheckEmbedded(font);
+  return isStandard || font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard)
+                                                                : nullptr;
 }
 
 /* Whether a font with glyphs of its own has widths for all printable ASCII codes. Its unnamed codes are

@@ -101,11 +101,6 @@ Vector<OffsetRange> offsetRangesOf(const PDWordRec& word) {
   return ranges;
 }
 
-bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets) {
-  if (!PDWordGetOffsetRange(word).overlaps(offsets)) return false;
-  return std::ranges::any_of(offsetRangesOf(word), [&](OffsetRange own) { return own.overlaps(offsets); });
-}
-
 uint16_t PDWordCheckOffsets(std::span<const ByteOffsets> offsets) {
   const uint32_t count = offsets[0].count;
   if (count != 1 && count != 2) return kPDWordIrregularOffsets;

@@ -117,7 +117,6 @@ BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
 
 ByteOffsets offsetsOfByte(const PDWordRec& word, size_t byte);
 OffsetRange PDWordGetOffsetRange(const PDWordRec& word);
-bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets);
 /* Returns one range for the whole word or, with kPDWordIrregularOffsets, one for each character code. */
 Vector<OffsetRange> offsetRangesOf(const PDWordRec& word);
 /* Returns the PDWordRec::attrEx bits, such as kPDWordIrregularOffsets, for a word whose bytes have these

@@ -1,5 +1,7 @@
-/* Replaces an entry, registers annotation handlers and a procedure, and then gives up. */
+/* Replaces an entry, registers handlers of all kinds and a procedure, and then gives up. */
 #define PLUG_IN_NAME "TEST:fails"
+#include <stdlib.h>
+
 #include "../plug_in.h"
 
 static int broken(int number) { return number - 1000; }
@@ -17,7 +19,16 @@ static BXAtom link(PDAnnotHandler* handler) {
 static PDAnnotHandler gone = {.size = sizeof gone, .GetType = subtype};
 static PDAnnotHandler links = {.size = sizeof links, .GetType = link};
 
+static uint32_t authorize(PDDoc doc, const void* authData, uint32_t wanted) {
+  (void)doc, (void)authData;
+  return wanted;
+}
+
+static const PDCryptHandlerRec security = {.size = sizeof security, .authorize = authorize};
+
 static BXBool secondPhase(void) {
+  PDRegisterCryptHandler(&security, "TEST_Gone");
+  BXRegisterWarningHandler((BXWarningProc)abort, UINT32_MAX, NULL);
   PDRegisterAnnotHandler(&gone);
   PDRegisterAnnotHandler(&links); /* in place of the library's own */
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);

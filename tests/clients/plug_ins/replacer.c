@@ -1,4 +1,5 @@
-/* Replaces an entry of another plug-in's table, and calls what it replaced. */
+/* Replaces an entry of another plug-in's table, and calls what it replaced. It also leaves a file open on a
+ * file system of its own, which the library closes when it stops. */
 #define PLUG_IN_NAME "TEST:replacer"
 #include "../plug_in.h"
 
@@ -8,7 +9,15 @@ static int oneMore(int number) {
   return ((int (*)(int))HFTGetReplacedEntry(numbers, 1, (BXProcedure)oneMore))(number) + 1;
 }
 
+static BXFileSysRec ownFiles;
+
+static BXErrorCode closeOwn(BXMDFile file) { return BXGetDefaultFileSys()->close(file); }
+
 static BXBool secondPhase(void) {
+  ownFiles = *BXGetDefaultFileSys();
+  ownFiles.close = closeOwn;
+  BXFile left;
+  if (BXFileSysOpenFile(&ownFiles, BXPathFromPlatformPath("/proc/self/exe"), kBXFileRead, &left)) return 0;
   numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntryEx(numbers, 1, (BXProcedure)oneMore, self, kHFTEntryReplaceable);
   return 1;

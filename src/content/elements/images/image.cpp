@@ -35,6 +35,7 @@ bool PDEImageIsJPX(const PDEImageRec& image) {
  * clients get. */
 void PDEImageReadSize(PDEImageRec& image, PDEImageAttrs& attrs) {
   attrs.bitsPerComponent = std::min(attrs.bitsPerComponent, deliveredBits);
+  if (image.ignoresJPX && attrs.bitsPerComponent == 0) attrs.bitsPerComponent = deliveredBits;
   if (const JPXImageSource* source = image.jpx()) {
     attrs.width = source->geometry.width;
     attrs.height = source->geometry.height;
@@ -85,10 +86,12 @@ GStateRef paintOf(PDEColorSpace space, const PDEColorValue* color) {
 void place(PDEImageRec& image, const BXFixedMatrix* matrix, PDEColorSpace space, const PDEColorValue* color) {
   image.matrix = PDEMatrixFromFixed(required(matrix));
   image.gstate = PDEAttrIntern(defaultGraphicState());
-  if (!image.isMask())
+  if (!image.isMask()) {
     image.colorSpace = checkedOrNull(space);
-  else if (space)
+    require(!space || space->family != atoms::Pattern);
+  } else if (space) {
     image.maskPaint = paintOf(space, color);
+  }
 }
 
 Vector<uint8_t> readExactly(BXStmRec& source, size_t length) {
@@ -119,7 +122,8 @@ PDEFilters PDEImageRec::filters() const {
 }
 
 JPXImageSource* PDEImageRec::jpx() {
-  if (!jpxSource && PDEImageIsJPX(*this)) jpxSource = std::make_shared<JPXImageSource>(kelObj());
+  if (!jpxSource && !ignoresJPX && PDEImageIsJPX(*this))
+    jpxSource = std::make_shared<JPXImageSource>(kelObj());
   return jpxSource.get();
 }
 
@@ -151,6 +155,11 @@ Vector<BXFixed> PDEImageRec::decode() {
   else
     values.clear();
   return values;
+}
+
+void tovk::keepHighBytes(Vector<uint8_t>& samples) {
+  for (size_t i = 0; i < samples.size() / 2; ++i) samples[i] = samples[2 * i];
+  samples.resize(samples.size() / 2);
 }
 
 PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
@@ -231,6 +240,7 @@ PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BX
   return edge([&] {
     auto image = PDEObjectCreate<PDEImageRec>();
     image->attrs = takeRecord(attrs, attrsSize);
+    require(image->attrs->width > 0 && image->attrs->height > 0);
     if (image->isMask()) image->attrs->bitsPerComponent = 1;
     place(*image, matrix, &checked(space), color);
     image->isEncoded = flags & kPDEImageEncodedData;
@@ -243,6 +253,10 @@ PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BX
     const PDEFilters given = filtersOf(filters);
     if (!isExternal) {
       image->inlineData = readExactly(*source, length);
+      if (!image->isEncoded && image->attrs->bitsPerComponent > deliveredBits) {
+        keepHighBytes(image->inlineData);
+        image->attrs->bitsPerComponent = deliveredBits;
+      }
       if (!given.empty()) {
         image->clientFilters = PDEObjectCreate<PDEKelObj>(KelNewDict(PDEGetScratchKelDoc(), false, 0));
         putFilters(image->clientFilters->kelObj(), given);

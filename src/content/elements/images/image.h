@@ -46,7 +46,7 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   /* Returns the Decode array; empty if there is none. */
   tovk::Vector<BXFixed> decode();
   tovk::PDEFilters filters() const;
-  /* Null unless the image is a JPEG 2000 XObject. */
+  /* Null unless the image is a JPEG 2000 XObject. Raises badParameter if its data cannot be read. */
   tovk::JPXImageSource* jpx();
 
   tovk::PDERef<tovk::PDEKelObj> inlineDict;
@@ -57,6 +57,8 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   tovk::ColorSpaceRef colorSpace;
   tovk::GStateRef maskPaint; /* supplies the fill color of an image mask */
   std::shared_ptr<tovk::JPXImageSource> jpxSource;
+  /* The JPEG 2000 data is damaged and about to be replaced, so the image is what its dictionary says. */
+  bool ignoresJPX = false;
 };
 
 namespace tovk {
@@ -64,5 +66,8 @@ namespace tovk {
 /* Returns the attributes as the dictionary states them: the stored bit depth, and no size from JPEG 2000
  * data. */
 PDEImageAttrs statedAttributes(PDEImageRec& image);
+
+/* Reduces 16-bit samples to 8 bits. */
+void keepHighBytes(Vector<uint8_t>& samples);
 
 }  // namespace tovk

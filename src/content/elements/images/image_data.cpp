@@ -37,10 +37,21 @@ IOStm openDecoded(PDEImageRec& image) {
   return PDEImageIs16Bit(image) ? makeStream<HighBytes>(data) : data;
 }
 
-/* Whether the filter cannot be reused to encode new data: the DCT and JBIG2 encoders need parameters that
- * a stream's dictionary does not keep, and DCT would alter the samples. */
+/* Whether the filter cannot be reused to encode new data: the DCT, JBIG2 and JPEG 2000 encoders need
+ * parameters that a stream's dictionary does not keep, and DCT would alter the samples. */
 bool needsEncodeParms(const PDEFilterSpec& filter) {
-  return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode;
+  return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode ||
+         filter.name == atoms::JPXDecode;
+}
+
+/* Calls `replace`, which replaces the image's data. Damaged JPEG 2000 data does not get in the way. */
+template <class Replace>
+void withDamagedDataIgnored(PDEImageRec& image, Replace replace) {
+  image.ignoresJPX = unlessDamaged([&] { image.jpx(); }) != 0;
+  const auto end = onExit([&] {
+    if (std::exchange(image.ignoresJPX, false)) image.attrs.reset();
+  });
+  replace();
 }
 
 /* Updates `dict` to describe new decoded data from a client. That data has the format in which clients
@@ -112,11 +123,13 @@ void PDEImageSetData(PDEImage image, uint32_t flags, const void* data, int32_t e
     checked(image);
     const bool isEncoded = flags & kPDEImageEncodedData;
     require(data && (!isEncoded || encodedLength >= 0));
-    const auto length = static_cast<size_t>(isEncoded ? encodedLength : PDEImageGetDataLen(image));
-    if (image->xObject) return replaceData(*image, flags, nullptr, BXMemReadStmNew(data, length));
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    image->inlineData.assign(bytes, bytes + length);
-    image->isEncoded = isEncoded;
+    withDamagedDataIgnored(*image, [&] {
+      const auto length = static_cast<size_t>(isEncoded ? encodedLength : PDEImageGetDataLen(image));
+      if (image->xObject) return replaceData(*image, flags, nullptr, BXMemReadStmNew(data, length));
+      const auto* bytes = static_cast<const uint8_t*>(data);
+      image->inlineData.assign(bytes, bytes + length);
+      image->isEncoded = isEncoded;
+    });
   });
 }
 
@@ -133,6 +146,6 @@ void PDEImageSetDataStm(PDEImage image, uint32_t flags, const PDEFilterArray* fi
   edge([&] {
     const IOStm data = BXStmToIOStm(stream, false);
     require(checked(image).xObject && data);
-    replaceData(*image, flags, filters, data);
+    withDamagedDataIgnored(*image, [&] { replaceData(*image, flags, filters, data); });
   });
 }

@@ -50,6 +50,7 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
       image->maskPaint = PDEAttrIntern(paint);
       return;
     }
+    require(space->family != atoms::Pattern);
     if (image->xObject) {
       const KelDoc doc = image->xObject->doc();
       image->xObject->put(atoms::ColorSpace,

@@ -28,8 +28,13 @@ PDEDoubleRect stretch(const PDEDoubleRect& box, PDEDoublePoint by) {
  * is in text space, relative to the origin of the first glyph. */
 PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   const PDEFontRec& font = *span.item.font;
+  const PDEDoubleRect ordinary =
+      font.isVertical ? PDEDoubleRect{-500, -1000, 500, 0} : PDEDoubleRect{0, -250, 0, 1000};
   const PDEDoubleMatrix toText = PDEDoubleMatrix{0.001, 0, 0, 0.001, 0, 0} * fontMatrixOf(span.item.tstate);
-  const PDEDoubleRect box = font.glyphBox();
+  PDEDoubleRect box = font.glyphBox();
+  if (flags & textCoversLine)
+    box = {std::min(box.x0, ordinary.x0), std::min(box.y0, ordinary.y0), std::max(box.x1, ordinary.x1),
+           std::max(box.y1, ordinary.y1)};
   if (!(flags & kPDETextGetBounds)) {
     const PDEDoubleRect edge =
         font.isVertical ? PDEDoubleRect{box.x0, 0, box.x1, 0} : PDEDoubleRect{0, box.y0, 0, box.y1};
@@ -204,7 +209,7 @@ void PDETextItemGetTextState(PDETextItem item, PDETextState* state, uint32_t siz
 }
 
 void PDETextItemSetTextState(PDETextItem item, const PDETextState* state, uint32_t size) {
-  edge([&] { checked(item).tstate = textStateFromClient(state, size); });
+  edge([&] { checked(item).tstate = textStateFromClient(state, size, item->tstate); });
 }
 
 void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix* matrix) {
@@ -215,7 +220,10 @@ void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix
 }
 
 void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix) {
-  edge([&] { PDETextItemSetPlacement(checked(item), identityMatrix, PDEMatrixFromFixed(required(matrix))); });
+  edge([&] {
+    const PDEDoubleMatrix present = checked(item).matrixAt(0);
+    PDETextItemSetPlacement(*item, identityMatrix, PDEMatrixFromFixed(required(matrix), present));
+  });
 }
 
 int32_t PDETextItemGetTextLen(PDETextItem item) {

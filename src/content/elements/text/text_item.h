@@ -79,6 +79,8 @@ struct TextSpan {
  * cover the glyphs' advances; with kPDETextGetBounds in `flags`, they cover the font's bounding box placed
  * at every glyph. */
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags);
+/* A further flag of PDETextItemGetBBox: take the font's box for at least as high as ordinary letters. */
+inline constexpr uint32_t textCoversLine = 0x80000000;
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags);
 
 /* Sets the run's matrix to `matrix`, which replaces `em * matrixAt(0)`: `em` is the font matrix if `matrix`

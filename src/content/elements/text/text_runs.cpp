@@ -1,4 +1,5 @@
 /* The exported getters and setters for one run or character of a text element. */
+#include "content/elements/inheritance.h"
 #include "content/elements/text/text.h"
 
 using namespace tovk;
@@ -18,8 +19,9 @@ TextSpan spanOf(PDEText text, uint32_t flags, int32_t index) {
   return {item, offset, item.offsetOf(address.character + 1) - offset};
 }
 
-/* The wasSetFlags of the parameters that are not folded into the text matrix. */
-constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet;
+/* The wasSetFlags that do not belong to a parameter that is folded into the text matrix. */
+constexpr uint32_t flagsOfUnitSize =
+    kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet | inheritsUnset;
 
 /* Returns the text state to use once font size, horizontal scale and rise are folded into the text matrix:
  * size 1, with the spacings divided by the old size. */
@@ -36,13 +38,13 @@ ExactTextState PDETextItemGetNormalizedState(const ExactTextState& state) {
 void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMatrix& matrix) {
   PDETextItemSetPlacement(item, fontMatrixOf(item.tstate), matrix);
   item.tstate = PDETextItemGetNormalizedState(item.tstate);
-  item.tstate.wasSetFlags = 0;
+  item.tstate.wasSetFlags &= inheritsUnset;
 }
 
 /* Sets the run's text state. Font size, horizontal scale and rise of the old state are first folded into
  * the run's matrix, unless `state` is null. */
 void PDETextItemSetTextStateNormalized(PDETextItemRec& item, const PDETextState* state, size_t size) {
-  const ExactTextState given = textStateFromClient(state, size);
+  const ExactTextState given = textStateFromClient(state, size, PDETextItemGetNormalizedState(item.tstate));
   const PDEDoubleMatrix em = state ? fontMatrixOf(item.tstate) : identityMatrix;
   PDETextItemSetPlacement(item, em, em * item.matrixAt(0));
   item.tstate = given;
@@ -124,7 +126,8 @@ void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMa
 void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix) {
   edge([&] {
     const PDETextItem item = itemOf(text, kPDETextRun, run);
-    PDETextItemSetTextMatrixNormalized(*item, PDEMatrixFromFixed(required(matrix)));
+    const PDEDoubleMatrix present = fontMatrixOf(item->tstate) * item->matrixAt(0);
+    PDETextItemSetTextMatrixNormalized(*item, PDEMatrixFromFixed(required(matrix), present));
   });
 }
 

@@ -15,23 +15,27 @@ double shortDecimal(BXFixed value) {
 
 }  // namespace
 
-ExactTextState textStateFromClient(const PDETextState* given, size_t size) {
+ExactTextState textStateFromClient(const PDETextState* given, size_t size, const ExactTextState& present) {
   if (!given) return PDETextDefaultState;
   const PDETextState record = takeRecord(given, size);
+  const auto exact = [](BXFixed value, double before, double otherwise) {
+    if (value == BXFloatToFixed(before)) return before;
+    return value != 0 ? shortDecimal(value) : otherwise;
+  };
   return {.wasSetFlags = record.wasSetFlags,
-          .renderMode = record.renderMode & textInvisible,
-          .charSpacing = shortDecimal(record.charSpacing),
-          .wordSpacing = shortDecimal(record.wordSpacing),
-          .fontSize = record.fontSize != 0 ? shortDecimal(record.fontSize) : PDETextDefaultState.fontSize,
-          .hScale = record.hScale != 0 ? shortDecimal(record.hScale) : PDETextDefaultState.hScale,
-          .textRise = shortDecimal(record.textRise)};
+          .renderMode = static_cast<TextRenderMode>(record.renderMode & 3),
+          .charSpacing = exact(record.charSpacing, present.charSpacing, 0),
+          .wordSpacing = exact(record.wordSpacing, present.wordSpacing, 0),
+          .fontSize = exact(record.fontSize, present.fontSize, PDETextDefaultState.fontSize),
+          .hScale = exact(record.hScale, present.hScale, PDETextDefaultState.hScale),
+          .textRise = exact(record.textRise, present.textRise, 0)};
 }
 
 void giveTextState(const ExactTextState& state, PDETextState* record, size_t size) {
   const PDETextState rounded = {.wasSetFlags = state.wasSetFlags,
                                 .charSpacing = BXFloatToFixed(state.charSpacing),
                                 .wordSpacing = BXFloatToFixed(state.wordSpacing),
-                                .renderMode = state.renderMode,
+                                .renderMode = static_cast<int32_t>(state.renderMode),
                                 .fontSize = BXFloatToFixed(state.fontSize),
                                 .hScale = BXFloatToFixed(state.hScale),
                                 .textRise = BXFloatToFixed(state.textRise)};

@@ -5,18 +5,16 @@
 #pragma once
 
 #include "content/geometry.h"
+#include "graphics/text/render_mode.h"
 #include "tovk/pde/text.h"
 
 namespace tovk {
 
-/* The values of Tr. Modes 4 to 7 are modes 0 to 3 plus clipping; a run stores only 0 to 3, and text that
- * clips is also put into the clip. */
-enum TextRenderMode : int32_t { textFill, textStroke, textFillStroke, textInvisible, textClipOnly = 7 };
-
-/* The fields mean the same as those of PDETextState. */
+/* The fields mean the same as those of PDETextState. A run's mode never clips: text that clips is also put
+ * into the clip. */
 struct ExactTextState {
   uint32_t wasSetFlags = 0;
-  int32_t renderMode = textFill;
+  TextRenderMode renderMode = TextRenderMode::fill;
   double charSpacing = 0;
   double wordSpacing = 0;
   double fontSize = 1;
@@ -27,7 +25,7 @@ struct ExactTextState {
 inline constexpr ExactTextState PDETextDefaultState = {};
 
 inline bool strokes(const ExactTextState& state) {
-  return state.renderMode == textStroke || state.renderMode == textFillStroke;
+  return state.renderMode == TextRenderMode::stroke || state.renderMode == TextRenderMode::fillStroke;
 }
 
 /* Returns the matrix from the em square to text space. */
@@ -36,8 +34,10 @@ inline PDEDoubleMatrix fontMatrixOf(const ExactTextState& state) {
 }
 
 /* Converts a client's record of `size` bytes. A null `given` means the default state; a font size or a
- * horizontal scale of 0 means the default value. */
-ExactTextState textStateFromClient(const PDETextState* given, size_t size);
+ * horizontal scale of 0 means the default value. Numbers that the client has not changed since it got them
+ * from `present` keep their exact values. */
+ExactTextState textStateFromClient(const PDETextState* given, size_t size,
+                                   const ExactTextState& present = PDETextDefaultState);
 /* Fills a client's record of `size` bytes. Numbers beyond the range of 16.16 are clamped. */
 void giveTextState(const ExactTextState& state, PDETextState* record, size_t size);
 

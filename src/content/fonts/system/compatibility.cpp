@@ -36,6 +36,16 @@ bool hasCollection(const PDSysFontRec& font, const CIDSystemInfo& wanted) {
   return own.registry == wanted.registry && own.ordering == wanted.ordering;
 }
 
+/* Whether the font has one-byte codes in a font dictionary. */
+bool canBeSimple(const PDSysFontRec& font) {
+  return font.fontKind != PDSysFontKind::composite && font.fontKind != PDSysFontKind::cid;
+}
+
+bool lacksCodePage(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
+  return encoding.encodingKind == PDSysEncodingKind::codePage &&
+         !PDSysFontHasCodePage(font, encoding.codePage);
+}
+
 std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flags) {
   /* With the CIDs of a standard collection, a viewer can find the glyphs even if the font is not embedded. */
   const bool hasStandardCIDs = PDSysFontHasStandardCJKCollection(font) &&
@@ -101,10 +111,10 @@ Verdict verifyComponents(const PDSysFontRec& font, const PDSysEncodingRec& encod
 }
 
 Verdict verify(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
-  if (!font.gvFont) return unusable;
+  if (!font.gvFont || (!encoding.isMultiByte && !canBeSimple(font))) return unusable;
   if (encoding.encodingKind == PDSysEncodingKind::codePage)
     return usableIf(
-        font.fontKind != PDSysFontKind::ocf && PDSysFontHasCodePage(font, encoding.codePage),
+        font.fontKind != PDSysFontKind::ocf && !lacksCodePage(font, encoding),
         encoding.isMultiByte && font.fontKind == PDSysFontKind::trueType ? usableWhenEmbedded : usable);
   switch (font.fontKind) {
     case PDSysFontKind::type1:
@@ -124,10 +134,10 @@ std::optional<uint32_t> tovk::PDSysFontComputeCreateFlags(const PDSysFontRec& fo
                                                           const PDSysEncodingRec& encoding,
                                                           uint32_t requested) {
   if (!font.gvFont) return std::nullopt;
-  const bool isComposite = font.fontKind == PDSysFontKind::composite;
-  if (!encoding.isMultiByte)
-    return isComposite || font.fontKind == PDSysFontKind::cid ? std::nullopt : std::optional(requested);
-  if (isComposite) return requested;
+  if (!encoding.isMultiByte && !canBeSimple(font)) return std::nullopt;
+  if (font.fontKind == PDSysFontKind::composite) return requested;
+  if (lacksCodePage(font, encoding)) return std::nullopt;
+  if (!encoding.isMultiByte) return requested;
   return encoding.isIdentity() ? flagsForIdentity(font, requested)
                                : flagsForOtherMultiByte(font, encoding, requested);
 }

@@ -13,8 +13,8 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     const PDSysFont sysFont = PDFindSysFontForPDEFont(font, flags);
     require(sysFont, err::noFontToEmbed);
     /* The temporary font gets the encoding of `font`, so that each code keeps its glyph. */
-    const auto embedded = FontRef::adopt(
-        PDEFontCreateFromSysFontAndEncoding(sysFont, &sysEncodingOf(*font), font->name, kPDEFontCreateEmbed));
+    const auto embedded = FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(
+        sysFont, &sysEncodingOf(*font), font->name(), kPDEFontCreateEmbed));
     require(!embedded->isMultiByte());
     PDEFontSetFontDescriptor(*font, PDEFontGetFontDescriptor(*embedded));
     PDEFontSetWidthsArray(*font, PDEFontGetWidthsArray(*embedded));

@@ -74,10 +74,26 @@ SysEncodingRef baseOfCodePage(int32_t codePage) {
   if (codePage == 1252) return oneByteEncoding(atoms::WinAnsiEncoding);
   if (codePage == kPDCodePageWinSymbol || codePage == kPDCodePageSymbol) return oneByteEncoding(BXAtomNull);
   if (codePage != kPDCodePageMacRoman) return nullptr;
-  constexpr uint8_t formerCurrencySign = 219;
-  GlyphNameTable euro = {};
-  euro[formerCurrencySign] = "Euro";
-  return oneByteEncoding(atoms::MacRomanEncoding, &euro);
+  /* MacRomanEncoding lacks these characters of the Macintosh character set, and has the currency sign in the
+   * place of the euro. */
+  GlyphNameTable added = {};
+  added[173] = "notequal";
+  added[176] = "infinity";
+  added[178] = "lessequal";
+  added[179] = "greaterequal";
+  added[182] = "partialdiff";
+  added[183] = "summation";
+  added[184] = "product";
+  added[185] = "pi";
+  added[186] = "integral";
+  added[189] = "Omega";
+  added[195] = "radical";
+  added[197] = "approxequal";
+  added[198] = "Delta";
+  added[215] = "lozenge";
+  added[219] = "Euro";
+  added[240] = "apple";
+  return oneByteEncoding(atoms::MacRomanEncoding, &added);
 }
 
 SysEncodingRef namedCMapEncoding(BXAtom cmapName) {

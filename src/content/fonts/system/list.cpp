@@ -77,7 +77,7 @@ void listFont(PDSysFontList& list, const gv::FontRef& font) {
 PDSysFontRec* findName(const PDSysFontList& list, BXAtom name, bool isVertical,
                        std::optional<PDSysFontKind> kind) {
   for (PDSysFontKind candidate : kindsInSearchOrder) {
-    if (kind && candidate != kind) continue;
+    if (candidate != kind.value_or(candidate)) continue;
     if (const auto found = list.names.find({name, isVertical, candidate}); found != list.names.end())
       return found->second;
   }
@@ -148,8 +148,9 @@ TAVRef<gv::FontSet> sysFontContext() {
   return sysFontList().context ? *sysFontList().context : PDGetGVFontSet();
 }
 
-PDSysFontRec* PDSysFontListFind(BXAtom name, bool isVertical, std::optional<PDSysFontKind> kind) {
-  return findName(PDSysFontListEnsure(), name, isVertical, kind);
+PDSysFontRec* PDSysFontListFind(std::string_view name, bool isVertical, std::optional<PDSysFontKind> kind) {
+  const PDSysFontList& list = PDSysFontListEnsure(); /* first: it makes the atoms of all names */
+  return findName(list, findAtom(name), isVertical, kind);
 }
 
 BXAtom PDSysFontMakeStyledName(std::string_view base, std::string_view style) {

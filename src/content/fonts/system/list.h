@@ -39,7 +39,7 @@ TAVRef<gv::FontSet> sysFontContext();
 
 /* Returns null when no font has the name. Without a `kind`, the kinds are tried in this order: Type 1,
  * multiple master, TrueType, CID-keyed, OCF, and fonts assembled from component fonts. */
-PDSysFontRec* PDSysFontListFind(BXAtom name, bool isVertical, std::optional<PDSysFontKind> kind);
+PDSysFontRec* PDSysFontListFind(std::string_view name, bool isVertical, std::optional<PDSysFontKind> kind);
 
 /* "Base", "Base,Bold", "Base,Italic" or "Base,BoldItalic", without spaces. BXAtomNull for an empty base, and
  * for a style that is none of those four. */

@@ -64,10 +64,10 @@ int32_t scriptOf(const PDEFontRec& font) {
   int32_t script = kScriptNone;
   unlessDamaged([&] { script = PDFontDetectScript(PDFontFromKelObj(font.kelObj())); });
   if (script != kScriptNone) return script;
-  if (const int standard = PDFontGetBase14Index(font.name);
+  if (const int standard = PDFontGetBase14Index(font.name());
       standard >= 0 && standardFonts()[static_cast<size_t>(standard)].isLatin())
     return kScriptRoman;
-  const int index = PDFontGetCJKDefaultIndex(font.name);
+  const int index = PDFontGetCJKDefaultIndex(font.name());
   return index < 0 ? kScriptNone : scriptsOfDefaultFonts[index];
 }
 

@@ -75,9 +75,7 @@ PDSysFontRec* findByAttributes(const PDEFontAttrs& attrs, uint32_t flags) {
 
   const String name = PDFontNameStripSpaces(text);
   for (std::string_view candidate : {std::string_view(name), withoutCMapName(name)}) {
-    const auto find = [&](std::string_view key) {
-      return PDSysFontListFind(atomFromText(key), isVertical, kind);
-    };
+    const auto find = [&](std::string_view key) { return PDSysFontListFind(key, isVertical, kind); };
     if (const auto base = PDSysFontParseMMInstanceName(candidate))
       if (PDSysFontRec* font = find(*base)) return font;
     if (PDSysFontRec* font = find(candidate)) return font;
@@ -120,7 +118,7 @@ PDSysFont PDFindSysFont(const PDEFontAttrs* attrs, uint32_t attrsSize, uint32_t 
 PDSysFont PDFindSysFontForPDEFont(PDEFont font, uint32_t flags) {
   return edge([&] {
     if (const PDSysFont own = PDEFontFindSysFont(checked(font))) return own;
-    const PDEFontAttrs attrs = {.name = font->name, .type = font->subtype, .wMode = font->isVertical};
+    const PDEFontAttrs attrs = {.name = font->name(), .type = font->subtype, .wMode = font->isVertical};
     return PDFindSysFont(&attrs, sizeof attrs, flags);
   });
 }

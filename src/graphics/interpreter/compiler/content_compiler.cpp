@@ -41,6 +41,19 @@ bool buildsOperand(Operator op) {
          op == Operator::constantFalse || op == Operator::constantNull;
 }
 
+/* Operators that set one number of the text state. Some producers write them inside the array of a TJ. */
+bool setsTextNumber(Operator op) {
+  switch (op) {
+    case Operator::setCharSpacing:
+    case Operator::setWordSpacing:
+    case Operator::setHorizontalScale:
+    case Operator::setTextRise:
+    case Operator::setLeading:
+    case Operator::setRenderMode: return true;
+    default: return false;
+  }
+}
+
 }  // namespace
 
 struct ContentCompiler::Syntax {
@@ -66,6 +79,9 @@ ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, cons
 void ContentCompiler::compile(Operator op) {
   const Syntax& syntax = syntaxOf[static_cast<size_t>(op)];
   op_ = op;
+  /* Only the stray operator is left out, not the array's text. */
+  if (openMarks_ > 0 && setsTextNumber(op))
+    return listener_.report(err::badTextArrayElement, operatorName(op));
   signature_ = syntax.signature;
   (this->*syntax.parse)();
   if (!buildsOperand(op)) dropOperands();

@@ -36,6 +36,10 @@ int32_t move(Move move, Buffer* buffer, int32_t itemSize, int32_t count, BXMDFil
   return static_cast<int32_t>(done);
 }
 
+int prepareToChange(OpenFile& open) {
+  return open.mode & kBXFileTemporary ? os::ownAfterFork(open.file, open.owner) : 0;
+}
+
 }  // namespace
 
 BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
@@ -100,6 +104,8 @@ int32_t read(void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXE
 }
 
 int32_t write(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error) {
+  *error = codeForErrno(prepareToChange(OpenFile::of(handle)));
+  if (*error) return 0;
   return move(os::writeAt, buffer, itemSize, count, handle, error);
 }
 
@@ -116,7 +122,9 @@ BXErrorCode getPos(BXMDFile handle, int64_t* position) {
 
 BXErrorCode setEOF(BXMDFile handle, int64_t end) {
   OpenFile& open = OpenFile::of(handle);
-  if (BXErrorCode code = codeForErrno(os::resize(open.file.get(), end))) return code;
+  int failed = prepareToChange(open);
+  if (!failed) failed = os::resize(open.file.get(), end);
+  if (failed) return codeForErrno(failed);
   open.position = end;
   return 0;
 }

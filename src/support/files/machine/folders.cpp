@@ -95,24 +95,15 @@ BXErrorCode removeFolder(BXPathName path) {
 BXPathName getTempPathName(BXPathName near) {
   std::string path;
   os::Descriptor file;
-  if (near) {
-    const int error = os::createTemporary(folderNear(near), path, file);
-    block().files->temporaryNameError = codeForErrno(error);
-    return error ? nullptr : pathName(path);
-  }
-
-  /* Try the thread's own temporary folder. It is made at first use, and again if it has been removed. */
-  String& folder = block().files->temporaryFolder;
-  if (!folder.empty() && os::createTemporary(folder.c_str(), path, file) == 0) return pathName(path);
-  std::string made;
-  if (os::createTemporaryFolder(made)) return nullptr;
-  folder = made;
-  return os::createTemporary(made, path, file) ? nullptr : pathName(path);
+  const int error = os::createTemporary(near ? folderNear(near) : os::temporaryFolder(), path, file);
+  block().files->temporaryNameError = codeForErrno(error);
+  return error ? nullptr : pathName(path);
 }
 
 uint32_t getStorageFreeSpace(BXPathName path) {
   struct statvfs facts;
   if (!path || statvfs(folderNear(path).c_str(), &facts) == -1) return 0;
+  if (facts.f_blocks == 0) return UINT32_MAX; /* a file system that does not count its blocks */
   uint64_t free;
   bool huge = __builtin_mul_overflow(uint64_t{facts.f_bavail}, uint64_t{facts.f_frsize}, &free);
   return huge ? UINT32_MAX : static_cast<uint32_t>(std::min<uint64_t>(free, UINT32_MAX));

@@ -1,5 +1,7 @@
 /* Replaces an old file by a finished new one. The two files swap names, so that the old file exists until the
- * new name is safely on disk, and can be swapped back if that fails. */
+ * new name is safely on disk, and can be swapped back if that fails. Where names cannot be swapped although
+ * the old file may be written (it is a mount of its own, or its folder may not be changed), the new file is
+ * copied into it. */
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -71,6 +73,30 @@ int trade(const char* path, const char* target) {
   return error;
 }
 
+bool cannotTradeNames(int error) {
+  return error == EBUSY || error == EXDEV || error == EPERM || error == EACCES;
+}
+
+/* Reserves room first, so that a full disk leaves the old file as it was. Returns err::fileCutOff if the
+ * copying breaks off. */
+BXErrorCode copyInto(int from, const char* target) {
+  os::Descriptor to;
+  int64_t size = 0, oldSize = 0;
+  int error = os::open(target, O_WRONLY, to);
+  if (!error) error = os::sizeOf(from, size);
+  if (!error) error = os::sizeOf(to.get(), oldSize);
+  if (error) return codeForErrno(error);
+  if (size > 0) error = posix_fallocate(to.get(), 0, size);
+  if (error) {
+    os::resize(to.get(), oldSize);
+    return codeForErrno(error);
+  }
+  error = os::copy(from, to.get());
+  if (!error) error = os::resize(to.get(), size);
+  if (!error) error = os::sync(to.get());
+  return error ? err::fileCutOff : 0;
+}
+
 }  // namespace
 
 BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
@@ -83,7 +109,14 @@ BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
   if (!error) error = copyRights(old.get(), open.file.get());
   if (!error) error = os::sync(open.file.get());
   if (!error) error = becomeReader(open, textOf(path));
-  if (!error) error = trade(textOf(path), place.c_str());
+  if (!error) {
+    error = trade(textOf(path), place.c_str());
+    if (!made && cannotTradeNames(error)) {
+      if (BXErrorCode code = copyInto(open.file.get(), place.c_str())) return code;
+      error = becomeReader(open, place.c_str());
+      unlink(textOf(path));
+    }
+  }
   if (error && made && old) unlink(place.c_str());
   if (error == EPERM || error == EACCES) return err::fileReadOnly;
   if (!error) open.path = std::move(newPath);

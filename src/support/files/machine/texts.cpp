@@ -7,8 +7,15 @@
 namespace tovk::machine {
 namespace {
 
+/* Linux takes any bytes as a file's name. Those that are not UTF-8 come from older systems, mostly Western
+ * ones. */
 BXErrorCode setText(BXText text, const char* bytes) {
-  return attempt([&] { BXTextSetUnicode(text, bytes, kBXTextUTF8); });
+  return attempt([&] {
+    if (BXIsValidUTF8(bytes, checkedCast<int32_t>(strlen(bytes))))
+      BXTextSetUnicode(text, bytes, kBXTextUTF8);
+    else
+      BXTextSetEncoded(text, bytes, 0);
+  });
 }
 
 }  // namespace

@@ -1,0 +1,143 @@
+#include "platform/fonts/font_files.h"
+
+#include <fontconfig/fontconfig.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <tuple>
+
+namespace tovk::gv {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string textOf(FcPattern* pattern, const char* key) {
+  FcChar8* text = nullptr;
+  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text)
+                                                                     : "";
+}
+
+/* Takes `list`, which may be null. */
+std::vector<std::string> textsOf(FcStrList* list) {
+  std::vector<std::string> texts;
+  if (!list) return texts;
+  while (const FcChar8* text = FcStrListNext(list)) texts.push_back(reinterpret_cast<const char*>(text));
+  FcStrListDone(list);
+  return texts;
+}
+
+/* Files and folders, with the times of their last change. A folder changes when something in it is added,
+ * removed or replaced. */
+class Watched {
+ public:
+  void add(const fs::path& path) { times_.emplace_back(path, timeOf(path)); }
+  void addWithFolders(const fs::path& folder) {
+    add(folder);
+    std::error_code error;
+    fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied, error), end;
+    for (; !error && it != end; it.increment(error))
+      if (std::error_code ignored; it->is_directory(ignored)) add(it->path());
+  }
+  bool isUnchanged() const {
+    return !times_.empty() && std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
+  }
+
+ private:
+  static fs::file_time_type timeOf(const fs::path& path) {
+    std::error_code ignored; /* a path that does not exist gets the earliest time */
+    return fs::last_write_time(path, ignored);
+  }
+  std::vector<std::pair<fs::path, fs::file_time_type>> times_;
+};
+
+constexpr size_t mostLists = 8;
+
+/* What a list is made from. */
+struct Request {
+  std::vector<std::string> folders;
+  bool withConfiguredFolders;
+  std::string environment;
+  bool operator==(const Request&) const = default;
+};
+struct KnownList {
+  Request request;
+  Watched sources;
+  FontFiles fonts;
+};
+
+/* The variables that tell Fontconfig where its configuration and the user's fonts are. */
+std::string fontconfigEnvironment() {
+  std::string values;
+  for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "FONTCONFIG_FILE", "FONTCONFIG_PATH",
+                           "FONTCONFIG_SYSROOT"}) {
+    const char* value = std::getenv(name);
+    values.append(value ? value : "").push_back('\n');
+  }
+  return values;
+}
+
+std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& folders) {
+  for (const std::string& folder : folders)
+    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+  std::vector<FontFile> found;
+  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    FcPattern* pattern = fonts->fonts[i];
+    FontFile font = {0,
+                     textOf(pattern, FC_FILE),
+                     0,
+                     textOf(pattern, FC_POSTSCRIPT_NAME),
+                     textOf(pattern, FC_FAMILY),
+                     textOf(pattern, FC_FONTFORMAT)};
+    FcBool scalable = FcFalse;
+    FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
+    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
+    const bool isInstance = font.index > 0xFFFF; /* a named instance of a variable font */
+    if (!scalable || isInstance || font.name.empty() || font.path.empty()) continue;
+    while (font.folder < folders.size() && !font.path.starts_with(folders[font.folder])) ++font.folder;
+    found.push_back(std::move(font));
+  }
+  std::ranges::sort(found, {}, [](const FontFile& font) {
+    return std::tuple(font.folder, font.isOld(), std::string_view(font.path), font.index);
+  });
+  return found;
+}
+
+KnownList makeList(const Request& request) {
+  KnownList made = {request, {}, std::make_shared<std::vector<FontFile>>()};
+  const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config(FcInitLoadConfig(), FcConfigDestroy);
+  if (!config) return made;
+  /* The times are taken first, so that a change during the scan is noticed by the next caller. */
+  for (const fs::path file : textsOf(FcConfigGetConfigFiles(config.get()))) {
+    made.sources.add(file);
+    made.sources.add(file.parent_path());
+  }
+  std::vector<std::string> folders = request.folders;
+  if (request.withConfiguredFolders)
+    for (const std::string& folder : textsOf(FcConfigGetFontDirs(config.get())))
+      if (std::ranges::count(folders, folder) == 0) folders.push_back(folder);
+  for (const std::string& folder : folders) made.sources.addWithFolders(folder);
+  made.fonts = std::make_shared<std::vector<FontFile>>(fontsOf(config.get(), folders));
+  return made;
+}
+
+}  // namespace
+
+FontFiles listFontFiles(const std::vector<std::string>& folders, bool withConfiguredFolders) {
+  /* One thread at a time: Fontconfig shares state between all its configurations. */
+  static std::mutex mutex;
+  static std::vector<KnownList> known;
+  const std::lock_guard hold(mutex);
+  const Request request = {folders, withConfiguredFolders, fontconfigEnvironment()};
+  const auto found = std::ranges::find(known, request, &KnownList::request);
+  if (found != known.end() && found->sources.isUnchanged()) return found->fonts;
+  if (found != known.end())
+    known.erase(found);
+  else if (known.size() == mostLists)
+    known.erase(known.begin());
+  return known.emplace_back(makeList(request)).fonts;
+}
+
+}  // namespace tovk::gv

@@ -1,0 +1,123 @@
+/* Documents whose file was cut off or damaged since they were saved, or has reached a limit. */
+#include "document/pdf.h"
+#include "save_test.h"
+
+using namespace tovk;
+
+namespace {
+
+PDDoc open(const std::string& path, bool repair, const char* password = nullptr) {
+  const PDAuthProc authorize = [](PDDoc doc, void* text) -> BXBool {
+    return text && PDDocAuthorize(doc, kPDPermOpen | kPDPermOwner, text) != 0;
+  };
+  return PDDocOpenEx(Path(path), nullptr, authorize, const_cast<char*>(password), repair);
+}
+
+/* As after the end of a program that was writing an update. */
+TEST(BrokenFiles, AnUpdateThatBreaksOffChangesNothing) {
+  for (uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
+    SCOPED_TRACE(compression);
+    const Folder folder;
+    const std::string path = folder / "file.pdf";
+    const OpenDoc doc(newSample());
+    save(doc, path, kPDSaveFull | kPDSaveAdopt, compression);
+    const std::string before = bytesOf(path), contents = describe(doc.kel());
+    std::string noise;
+    for (uint32_t n = 1; noise.size() < 100'000; n = n * 69069 + 1) noise += static_cast<char>('0' + (n >> 28));
+    for (int page = 0; page < 3; ++page) changeSample(doc, page, noise.c_str());
+    save(doc, "", 0);
+    const std::string after = bytesOf(path);
+    for (size_t cut : {before.size() + 1, before.size() + 2000, (before.size() + after.size()) / 2}) {
+      SCOPED_TRACE(cut);
+      const std::string copy = folder / "copy.pdf";
+      writeBytes(copy, after.substr(0, cut));
+      for (const bool repair : {false, true}) {
+        const OpenDoc opened(open(copy, repair));
+        EXPECT_FALSE(opened.kel()->repaired);
+        EXPECT_TRUE(describe(opened.kel()) == contents);
+        changeSample(opened, 1, "later");
+        save(opened, "", 0);
+        EXPECT_TRUE(describe(OpenDoc(copy).kel()) == describe(opened.kel()));
+        changeSample(opened, 1, "a (note)\r\\ \xFF");
+        save(opened, "", 0);
+      }
+    }
+    /* Here all objects of the update are there. */
+    writeBytes(folder / "whole.pdf", after.substr(0, after.rfind("startxref") - 5));
+    const OpenDoc whole(open(folder / "whole.pdf", true));
+    EXPECT_TRUE(describe(whole.kel()) == describe(doc.kel()));
+  }
+}
+
+TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) {
+  for (uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+    for (uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
+      SCOPED_TRACE(testing::Message() << "flags " << flags << ", compression " << compression);
+      const Folder folder;
+      const OpenDoc doc(newSample());
+      PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+      auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+      data->newUserPassword = data->hasUserPassword = 1;
+      strcpy(data->userPassword, "secret");
+      PDDocSetNewSecurityData(doc, data);
+      save(doc, folder / "file.pdf", flags, compression);
+      const std::string whole = bytesOf(folder / "file.pdf");
+      std::string lost = whole;
+      for (size_t at = lost.find("startxref"); at != lost.npos; at = lost.find("startxref")) lost[at] = '%';
+      writeBytes(folder / "lost.pdf", lost);
+      EXPECT_TRUE(describe(OpenDoc(open(folder / "lost.pdf", true, "secret")).kel()) == describe(doc.kel()));
+      if (flags == kPDSaveLinearized || compression) continue;
+      /* The identifier's first string is whole, and enough. */
+      writeBytes(folder / "cut.pdf", whole.substr(0, whole.find("><", whole.rfind("/ID[")) + 5));
+      EXPECT_TRUE(describe(OpenDoc(open(folder / "cut.pdf", true, "secret")).kel()) == describe(doc.kel()));
+    }
+  }
+}
+
+TEST(BrokenFiles, TheHighestObjectNumberLeavesRoomForOthers) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf", number = std::to_string(8'388'607);
+  std::string bytes = "%PDF-1.5\n", table = "xref\n0 1\n0000000000 65535 f \n";
+  for (const auto& [object, body] :
+       {std::pair<std::string, std::string>{"1", "<</Type/Catalog/Pages 2 0 R/Far " + number + " 0 R/Gone 7 0 R>>"},
+        {"2", "<</Type/Pages/Kids[]/Count 0>>"},
+        {number, "(away)"}}) {
+    char row[40];
+    snprintf(row, sizeof row, " 1\n%010zu 00000 n \n", bytes.size());
+    table += object + row;
+    bytes += object + " 0 obj" + body + "endobj\n";
+  }
+  writeBytes(path, bytes + table + "trailer<</Size 8388608/Root 1 0 R>>\nstartxref\n" + std::to_string(bytes.size()) +
+                       "\n%%EOF\n");
+  const OpenDoc doc(path);
+  for (int n = 0; n < 10; ++n)
+    KelDictPutKeyString(PDDoc(doc)->catalog, ("New" + std::to_string(n)).c_str(), KelNewInteger(doc.kel(), true, n));
+  for (uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
+    save(doc, compression ? folder / "packed.pdf" : "", compression ? uint32_t{kPDSaveFull} : 0, compression);
+    const OpenDoc saved(compression ? folder / "packed.pdf" : path);
+    EXPECT_EQ(describe(saved.kel()), describe(doc.kel()));
+    EXPECT_EQ(KelIntegerValue(KelDictGetKeyString(PDDoc(saved)->catalog, "New9")), 9);
+    EXPECT_FALSE(KelDictKnownKeyString(PDDoc(saved)->catalog, "Gone"));
+  }
+}
+
+/* A file can have a certain number of cross-reference sections. Then a save begins a new one. */
+TEST(BrokenFiles, AFileFullOfUpdatesIsWrittenAnew) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  std::string bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}});
+  size_t previous = bytes.rfind("xref\n0 ");
+  for (int n = 0; n < 16'382; ++n) {
+    const size_t place = bytes.size();
+    bytes += "xref\n0 0\ntrailer<</Size 3/Root 1 0 R/Prev " + std::to_string(previous) + ">>\nstartxref\n" +
+             std::to_string(place) + "\n%%EOF\n";
+    previous = place;
+  }
+  writeBytes(path, bytes);
+  const OpenDoc doc(path);
+  PDDocSetInfo(doc, "Title", "new", 3);
+  save(doc, "", 0);
+  EXPECT_LT(bytesOf(path).size(), 10'000u);
+}
+
+}  // namespace
