@@ -59,7 +59,8 @@ class ResourceTaker {
     FullGState state = shared;
     ExtGStateRef extGState;
     std::array<PDERef<PDEPatternRec>, 2> patterns;
-    if (isForeign(state.extGState)) {
+    /* One in the scratch document may be shared too: a save moves it there when the page has an equal one. */
+    if (state.extGState && state.extGState->doc() && state.extGState->doc() != doc_) {
       extGState = copyOf(*state.extGState);
       extGState->maskMatrix = state.extGState->maskMatrix;
       state.extGState = extGState.get();
