@@ -12,6 +12,18 @@ typedef struct Job {
   char current[FILENAME_MAX]; /* the file that an error is reported for */
 } Job;
 
+typedef struct Insertion {
+  PDDoc target, source;
+  PageRange range;
+  uint16_t flags;
+} Insertion;
+
+static void insertPages(void* data) {
+  const Insertion* it = data;
+  PDDocInsertPages(it->target, kPDLastPage, it->source, it->range.first, it->range.last - it->range.first + 1,
+                   it->flags, NULL, NULL, NULL, NULL);
+}
+
 /* `input` is a file name, which may end in a colon and a range of pages. */
 static void appendFile(PDDoc target, char* input) {
   PageRange range = ALL_PAGES;
@@ -19,9 +31,15 @@ static void appendFile(PDDoc target, char* input) {
   bool whole = !colon || !readPageRange(colon + 1, &range);
   if (!whole) *colon = '\0';
   PDDoc source = openDocument(input, NULL, true);
-  range = pagesOf(source, range);
-  PDDocInsertPages(target, kPDLastPage, source, range.first, range.last - range.first + 1,
-                   kPDInsertThreads | (whole ? kPDInsertAll : 0), NULL, NULL, NULL, NULL);
+  Insertion insertion = {target, source, pagesOf(source, range),
+                         kPDInsertThreads | (whole ? kPDInsertAll : 0)};
+  const int32_t pagesBefore = PDDocGetNumPages(target);
+  const BXErrorCode error = attempt(insertPages, &insertion);
+  if (error && PDDocGetNumPages(target) == pagesBefore) BXRaise(error);
+  if (error) { /* damaged tags or bookmarks, say, cost no page */
+    report(input, error);
+    fprintf(stderr, "%s: its pages are merged, but not all that belongs to them\n", input);
+  }
   PDDocClose(source);
 }
 

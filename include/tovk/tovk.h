@@ -1,5 +1,10 @@
 /* The whole interface. Begin with tovk/library.h (start and stop), tovk/bx.h (errors) and tovk/pd.h
- * (documents). */
+ * (documents).
+ *
+ * YARV70 is the library's name as a package, tovk that of its headers. Files that it writes name the "Zemra
+ * Tovk Library" as their producer, and "Pellmar" in the text of an error is this library too. Names begin
+ * with BX for what everything rests on (errors, text, files), Kel for the objects of a PDF file, PD for
+ * documents and pages, PDE for page content, PDS for the logical structure, PDOC for layers. */
 #ifndef TOVK_TOVK_H
 #define TOVK_TOVK_H
 

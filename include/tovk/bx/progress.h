@@ -17,7 +17,9 @@ typedef struct BXProgressMonitorProcs {
   void (*setText)(BXText text, void* clientData);
 } BXProgressMonitorProcs;
 
-/* Asked now and then; a true result ends the operation. */
+/* Asked between the steps of an operation, such as the operators of a page; a true result ends it. One step,
+ * such as a large image or a path of very many segments, can take a second. Opening a document cannot be
+ * cancelled. */
 typedef BXBool (*BXCancelProc)(void* clientData);
 
 #endif

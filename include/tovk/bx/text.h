@@ -5,8 +5,15 @@
  * valid until it changes; copies are freed with BXfree, and texts with BXTextDestroy. A NULL text raises
  * kBXErrBadParameter unless a comment says otherwise.
  *
- * A host encoding is a character-set number (0 Western, 128 Japanese, 129 Korean, 134 and 136 Chinese, ...);
- * 255 is PDFDocEncoding. A script is one of the numbers that BXScriptToHostEncoding knows. */
+ * A host encoding is a character-set number; 255 is PDFDocEncoding. Each has a code page, which
+ * PDSysEncodingCreateFromCodePage takes for new text in these characters:
+ *
+ *       0 Western          1252   161 Greek      1253   204 Cyrillic 1251   128 Japanese             932
+ *     238 Central European 1250   162 Turkish    1254   177 Hebrew   1255   129 Korean               949
+ *     186 Baltic           1257   163 Vietnamese 1258   178 Arabic   1256   134 simplified Chinese   936
+ *                                                       222 Thai      874   136 traditional Chinese  950
+ *
+ * A script is one of the numbers that BXScriptToHostEncoding knows. */
 #ifndef TOVK_BX_TEXT_H
 #define TOVK_BX_TEXT_H
 
@@ -87,7 +94,7 @@ TOVK_API const char16_t* BXTextGetUnicode(BXText text);
 /* Returns a terminated copy in a kBXTextUTF form, such as UTF-8; NULL for an unknown form. */
 TOVK_API void* BXTextGetUnicodeCopy(BXText text, int16_t format);
 /* The text as a C string in a host encoding, valid until another encoding is asked for. Characters that the
- * encoding lacks are replaced. */
+ * encoding lacks are replaced without an error: ask BXTextGetBestEncoding first. */
 TOVK_API const char* BXTextGetEncoded(BXText text, uint32_t encoding);
 /* Returns a copy of that string. */
 TOVK_API char* BXTextGetEncodedCopy(BXText text, uint32_t encoding);

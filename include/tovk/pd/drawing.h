@@ -65,7 +65,8 @@ enum {
   /* In a file that is still arriving, drawing ends quietly at the first content stream, font or image whose
    * data have not arrived. Without this flag it waits for them. */
   kPDDrawWithoutWaiting = 0x20,
-  kPDDrawAnnotations = 0x40, /* draw the annotations too */
+  /* Draw the annotations too: those that have an appearance (AP). The library makes none by itself. */
+  kPDDrawAnnotations = 0x40,
   /* Draw as for paper: with the form fields and, if kPDDrawAnnotations is set, the other annotations, as far
    * as they are to be printed. This flag and kPDDrawForPrinter are the "printing flags". */
   kPDDrawForPrinting = 0x80,

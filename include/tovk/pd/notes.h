@@ -6,7 +6,8 @@
  *
  * An annotation takes along its pop-up, its link to the annotation that it replies to, and all that it refers
  * to except pages and other annotations. Its appearance is copied only for a stamp or from an FDF document;
- * viewers make the others anew. Link, Movie, Widget, Screen, Watermark and 3D annotations never travel.
+ * most viewers make the others anew, but this library does not draw an annotation without one. Link, Movie,
+ * Widget, Screen, Watermark and 3D annotations never travel.
  *
  * `monitor` and `filter` may be NULL. The `reserved` arguments are not read. Counts include pop-ups. */
 #ifndef TOVK_PD_NOTES_H

@@ -8,6 +8,8 @@
 
 /* ---- Pages ---- */
 
+/* Special values for pages and ranges. In a document without pages every range raises kBXErrBadParameter,
+ * that of kPDAllPages too. */
 enum { kPDBeforeFirstPage = -1, kPDLastPage = -2, kPDAllPages = -3 };
 
 /* The number of pages, which may be 0. */

@@ -269,7 +269,7 @@ typedef struct PrintParamsRec {
 } PrintParamsRec;
 
 /* The defaults print all pages, centered and without annotations, at LanguageLevel 2 with binary data and
- * DSC comments. */
+ * DSC comments. In C++ this takes C++20; with an older standard compilers accept it, but may warn. */
 #define PRINT_PARAMS_DEFAULTS                                                                               \
   {                                                                                                         \
     .size = sizeof(PrintParamsRec), .annotFlagMode = 1, .emitDocStructure = 1, .psLevel = 2,                \

@@ -1,4 +1,5 @@
-/* Saving documents. */
+/* Saving documents. To save to memory, give a path of BXGetRamFileSys and that file system, and read the file
+ * from there. */
 #ifndef TOVK_PD_SAVING_H
 #define TOVK_PD_SAVING_H
 

@@ -47,8 +47,11 @@ TOVK_API void PDEEnumElements(const KelObj* contents, const KelObj* resources, u
                               PDEElementEnumProc procedure, void* clientData);
 /* Writes the content as a new stream of `doc`, with a new direct resource dictionary. Resources of other
  * documents are copied, each once. NULL `attrs` stands for the content's own; `filters` may be NULL. A form
- * takes its BBox from `attrs`: a new content has an empty one, which hides all. Give both results to
- * PDEFormCreateFromKelObj to place the form. */
+ * takes its BBox from `attrs`: a new content has an empty one, which hides all.
+ *
+ * The stream has no Resources yet. PDEFormCreateFromKelObj, which places the form, takes both results and
+ * enters them. For any other use, such as the appearance of an annotation, do it yourself:
+ * KelDictPutKeyString(stream, "Resources", resources). */
 TOVK_API void PDEContentToKelObj(PDEContent content, uint32_t flags, const PDEContentAttrs* attrs,
                                  uint32_t attrsSize, KelDoc doc, const PDEFilterArray* filters,
                                  KelObj* stream, KelObj* resources);

@@ -27,7 +27,8 @@ TOVK_API void PDEElementGetGState(PDEElement element, PDEGraphicState* state, ui
 /* Sets the graphics state of the element. If the ExtGState of `state` has LW, LC, LJ, ML, FL, RI or D, those
  * values replace the fields of the record, and the element gets a copy of the ExtGState without them. */
 TOVK_API void PDEElementSetGState(PDEElement element, const PDEGraphicState* state, uint32_t size);
-/* Stores the matrix from the element's own space to that of the content. */
+/* Stores the matrix from the element's own space to that of the content. That of a form does not include the
+ * Matrix entry of the form: see PDEFormGetContent. */
 TOVK_API void PDEElementGetMatrix(PDEElement element, BXFixedMatrix* matrix);
 /* Sets the matrix of a path, image, form or shading. Text raises kBXErrWrongPDEObjectType, other elements
  * kBXErrBadParameter. */
@@ -55,7 +56,10 @@ TOVK_API BXAtom PDEUnknownGetOpName(PDEUnknown element);
 
 /* ---- Clips ----
  * A clip is a list of paths and texts, and leaves visible what lies inside all of them. It may also hold
- * marked content, and containers and groups of such elements. */
+ * marked content, and containers and groups of such elements.
+ *
+ * Text that only clips (render mode 7) is found here alone, in the clips of the elements behind it, and not
+ * in the content's list. A search for text must look into both. */
 
 /* Returns an empty clip, which hides nothing. */
 TOVK_API PDEClip PDEClipCreate(void);

@@ -14,7 +14,14 @@ TOVK_API PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* res
 TOVK_API PDEForm PDEFormCreateClone(PDEForm form);
 /* Stores the stream of the form XObject. */
 TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
-/* Returns the form's elements, parsed on first use. The caller releases the result. */
+/* Returns the form's elements, parsed on first use. The caller releases the result.
+ *
+ * The elements are in the form's own space. Its Matrix entry, and then the matrix of the form element, lead
+ * to the content that the form is in:
+ *
+ *     PDEContentGetAttrs(content, &attrs, sizeof attrs);
+ *     PDEElementGetMatrix((PDEElement)form, &matrix);
+ *     BXFixedMatrixConcat(&toOuter, &matrix, &attrs.matrix); */
 TOVK_API PDEContent PDEFormGetContent(PDEForm form);
 /* Writes `content` into the form's stream, which changes every place where the form is painted. Resources is
  * replaced, and BBox grows to hold the elements that the form did not have. Those that it had and that BBox

@@ -5,10 +5,13 @@
 
 #include "tovk/pde/content.h"
 
-/* Returns the page's content, or NULL when it cannot be parsed, or damage hides a part of it. Give it back
- * with PDPageReleasePDEContent, not PDERelease. A client can keep it over saves, and go on editing. After other
- * functions have changed the page, the next call parses it anew; a content that was acquired before stays usable,
- * but is no longer tied to the page. */
+/* Returns the page's content, or NULL when it cannot be parsed, or damage hides a part of it.
+ * PDEContentCreateFromKelObj, given the page's dictionary, raises the reason. If the damaged part may be
+ * lost, set the preference RepairContent (PDEPrefGet) and try again.
+ *
+ * Give the content back with PDPageReleasePDEContent, not PDERelease. A client can keep it over saves, and go
+ * on editing. After other functions have changed the page, the next call parses it anew; a content that was
+ * acquired before stays usable, but is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
 /* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. */
 TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);

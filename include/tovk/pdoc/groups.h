@@ -16,7 +16,8 @@ TOVK_API PDOCG* PDDocGetOCGs(PDDoc doc);
 TOVK_API void PDDocEnumOCGs(PDDoc doc, PDOCGEnumProc procedure, void* clientData);
 
 /* Adds a new group to the document. It is ON in every context. No configuration lists it, so the base state
- * decides how it starts when the document is opened. DocDidChangeOC is not sent when this function fails. */
+ * decides how it starts when the document is opened. Viewers list it among the layers only when it is in the
+ * order (PDOCConfigSetOCGOrder). DocDidChangeOC is not sent when this function fails. */
 TOVK_API PDOCG PDOCGCreate(PDDoc doc, BXText name);
 /* Returns the group of a dictionary, adding it to its document's groups if needed; NULL for any other type.
  */
