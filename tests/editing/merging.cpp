@@ -63,6 +63,28 @@ TEST(Merging, CancelKeepsTheLastPagesAndFailureNone) {
   PDDocClose(target);
 }
 
+/* As when its user closes both windows meanwhile. */
+TEST(Merging, GoesOnWithDocumentsThatACancelProcedureCloses) {
+  for (const bool replaces : {false, true}) {
+    struct Open {
+      PDDoc target, source;
+    } open = {newDocWithPages(4), newDocWithPages(4)};
+    const Open both = open;
+    const BXCancelProc closeBoth = [](void* data) -> BXBool {
+      auto& docs = *static_cast<Open*>(data);
+      if (docs.target) PDDocClose(std::exchange(docs.target, nullptr));
+      if (docs.source) PDDocClose(std::exchange(docs.source, nullptr));
+      return false;
+    };
+    if (replaces)
+      PDDocReplacePages(both.target, 0, both.source, 0, 3, false, nullptr, nullptr, closeBoth, &open);
+    else
+      PDDocInsertPages(both.target, 0, both.source, 0, 3, kPDInsertAll, nullptr, nullptr, closeBoth, &open);
+    EXPECT_FALSE(open.target || open.source);
+    EXPECT_RAISE(err::badParameter, PDDocGetNumPages(both.target));
+  }
+}
+
 TEST(Merging, ADirectPageBecomesIndirect) {
   const TestDoc source({{1, "<</Type/Catalog/Pages 2 0 R>>"},
                         {2, "<</Type/Pages/Count 1/Kids[<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 7]>>]>>"}});
