@@ -89,6 +89,11 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   EXPECT_EQ(translated(PDFontXlateToUCS, simple.font(), "AB", 3), "\0A\0"sv);
   EXPECT_EQ(translated(PDFontXlateToHost, simple.font(), "\xA5\xDE"), "\x95 ");
 
+  PDSetHostEncoding(204, 0); /* the Cyrillic code page has its euro sign elsewhere */
+  EXPECT_EQ(translated(PDFontXlateToHost, FontDoc(helvetica + "/Encoding/WinAnsiEncoding").font(), "\x80"),
+            "\x88");
+  PDSetHostEncoding(0, 0);
+
   const FontDoc ligature(helvetica + "/ToUnicode 4 0 R", {{4, toUnicode("<01> <006600660069>")}});
   EXPECT_EQ(translated(PDFontXlateToHost, ligature.font(), "\1\1"), "ffiffi");
   EXPECT_EQ(PDFontXlateToUCS(ligature.font(), reinterpret_cast<const uint8_t*>("\1"), 1, nullptr, 0), 6);
