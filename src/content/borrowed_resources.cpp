@@ -177,8 +177,9 @@ void addMissingResources(KelObj stream, KelObj others) {
     }
   }
   if (missing.empty()) return;
-  unlessDamaged([&] { names = namesFoundIn(stream, names); });
-  std::erase_if(missing, [&](const Entry& entry) { return !names.contains(entry.name); });
+  Set<String> used;
+  unlessDamaged([&] { used = namesFoundIn(stream, names); });
+  std::erase_if(missing, [&](const Entry& entry) { return !used.contains(entry.name); });
   if (missing.empty()) return;
   /* Other streams may share the dictionary, and find other objects under these names. */
   const KelObj complete = PDEKelCopyRecursive(doc, own, false);

@@ -80,7 +80,11 @@ class ResourceTaker {
   void take(PDEXObjectElement& element) {
     const PDEForm form = PDEObjectAs<PDEFormRec>(&element);
     const bool isParsed = form && form->content && form->parsedEdits == form->xObject->contentEdits;
-    if (isForeign(element.xObject.get())) element.xObject = copyOf(*element.xObject);
+    if (isForeign(element.xObject.get())) {
+      const XObjectRef copy = copyOf(*element.xObject);
+      copy->croppedBoxes = element.xObject->croppedBoxes;
+      element.xObject = copy;
+    }
     if (!isParsed) return;
     form->parsedEdits = form->xObject->contentEdits;
     pending_.push_back(form->content.get()); /* a client may be editing it */

@@ -87,7 +87,10 @@ TEST(NewFonts, ACharacterThatTheFontLacksShowsNoOtherGlyph) {
 TEST(NewFonts, TextIsToldAsItWasTypedWhateverTheGlyphs) {
   const NewDocument doc;
   const FontRef font = newFont(installed("DroidSansFallback"), codePage(1252), searchableSubset);
-  EXPECT_EQ(unicodeOf(asRead(doc.finish(font, "A\x92\xB5")), "A\x92\xB5"), u"A’µ");
+  const FontRef read = asRead(doc.finish(font, "A\x92\xB5"));
+  EXPECT_EQ(unicodeOf(read, "A\x92\xB5"), u"A’µ");
+  const KelObj flags = entryOf(PDEFontGetFontDescriptor(*read), atoms::Flags);
+  EXPECT_EQ(asInteger(flags).value_or(0) & kPDFontSymbolic, 0); /* else viewers ignore its Encoding */
 }
 
 TEST(NewFonts, ASaveWarnsOfTextWhoseFontIsNotEmbedded) {

@@ -347,6 +347,13 @@ TEST(Merging, ReplacingKeepsThePageAndAddsNewNotes) {
   EXPECT_TRUE(isStream(onPage(target, 1, "Contents")));
 }
 
+TEST(Merging, PagesOfANewerVersionStayInTheirDocument) {
+  const TestDoc newer(withPages("/Version/2.0", {""}));
+  insertPages(newer, newer);
+  EXPECT_EQ(PDDocGetNumPages(newer), 2);
+  EXPECT_RAISE(0x4003002F, insertPages(TestDoc(withPages("", {""})), newer));
+}
+
 /* An editor that shows a page leaves its parsed content in the cache. */
 TEST(Merging, AReplacedPageShowsItsNewContents) {
   const auto taggedPage = [](const std::string& text) {

@@ -62,11 +62,15 @@ CIDSystemInfo collectionOfCodes(const FontRequest& request) {
   return collection.ordering == BXAtomNull ? standardCollection("Identity", 0) : collection;
 }
 
+void setSymbolic(KelObj descriptor, bool isSymbolic) {
+  const uint32_t others = static_cast<uint32_t>(asInteger(entryOf(descriptor, atoms::Flags)).value_or(0)) &
+                          ~(gv::symbolic | gv::nonsymbolic);
+  putInteger(descriptor, atoms::Flags,
+             static_cast<int32_t>(others | (isSymbolic ? gv::symbolic : gv::nonsymbolic)));
+}
+
 void putDescendant(KelObj dict, const FontRequest& request, KelObj descriptor) {
-  if (request.flags & kPDEFontCreateEmbed) {
-    const int32_t flags = asInteger(entryOf(descriptor, atoms::Flags)).value_or(0);
-    putInteger(descriptor, atoms::Flags, static_cast<int32_t>((flags & ~gv::nonsymbolic) | gv::symbolic));
-  }
+  if (request.flags & kPDEFontCreateEmbed) setSymbolic(descriptor, true);
   const bool isTrueType = request.sysFont.fontKind == PDSysFontKind::trueType;
   const KelObj cidFont = newFontDict(isTrueType ? atoms::CIDFontType2 : atoms::CIDFontType0, request.name);
   putCIDSystemInfo(cidFont, collectionOfCodes(request));
@@ -80,16 +84,24 @@ bool isStandard(const FontRequest& request) {
          subtypeOf(request) == atoms::Type1 && !(request.flags & kPDEFontCreateEmbed);
 }
 
+/* Some viewers ignore the Encoding entry of a symbolic TrueType font, and others do not. So a font gets
+ * either that flag or an entry. */
+KelObj encodingOfTrueType(const FontRequest& request, KelObj entry) {
+  if (request.sysFont.gvFont->hasSymbolCodesOnly()) return kelNullObj;
+  return needsWinAnsi(request.sysFont, request.encoding) ? nameObj(atoms::WinAnsiEncoding) : entry;
+}
+
 KelObj makeDictionary(const FontRequest& request) {
   const BXAtom subtype = subtypeOf(request);
   const KelObj dict = newFontDict(subtype, request.name);
   if (subtype == atoms::DUZFont) return dict;
   const KelDoc doc = KelObjGetDoc(dict);
-  KelDictPut(dict, atoms::Encoding, encodingEntryOf(request.encoding, request.flags, doc));
-  if (subtype == atoms::TrueType && needsWinAnsi(request.sysFont, request.encoding))
-    putName(dict, atoms::Encoding, atoms::WinAnsiEncoding);
+  KelObj encoding = encodingEntryOf(request.encoding, request.flags, doc);
+  if (subtype == atoms::TrueType) encoding = encodingOfTrueType(request, encoding);
+  KelDictPut(dict, atoms::Encoding, encoding);
   if (isStandard(request)) return dict;
   const KelObj descriptor = PDSysFontMakeFontDescriptor(request.sysFont, doc, request.name);
+  if (subtype == atoms::TrueType) setSymbolic(descriptor, isNull(encoding));
   if (subtype == atoms::Type0)
     putDescendant(dict, request, descriptor);
   else

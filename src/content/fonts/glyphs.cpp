@@ -1,5 +1,6 @@
 /* Maps between the codes of a font and the glyphs of its system font. */
 #include "content/fonts/font_source.h"
+#include "support/text/glyph_names.h"
 #include "support/text/unicode.h"
 
 namespace tovk {
@@ -13,8 +14,11 @@ size_t glyphIDLength(const PDEFontRec& font) { return font.isComposite() ? 4 : 2
 
 /* Records which character the client wrote for a glyph, since several characters may share one glyph. */
 void noteCharacter(PDEFontRec& font, const GivenGlyph& given) {
+  const gv::Encoding& encoding = *font.source->instance->encoding;
   size_t length = 0;
-  const char32_t character = font.source->instance->encoding->character(given.bytes, length);
+  char32_t character = encoding.character(given.bytes, length);
+  if (character == 0 && given.bytes.size() == 1)
+    character = unicodeOfGlyphName(encoding.GetNthName(static_cast<uint8_t>(given.bytes[0])));
   if (character == 0 || given.glyph == 0) return;
   String16& text = font.source->glyphToUnicode[given.glyph];
   if (text.empty()) appendUTF16(text, character);

@@ -3,6 +3,7 @@
 
 #include "content/borrowed_resources.h"
 #include "content/copied_layers.h"
+#include "content/object_cache.h"
 #include "content/state.h"
 #include "content/writer/writer.h"
 #include "document/document.h"
@@ -91,6 +92,7 @@ void writeIntoStream(const PDEContentRec& content, KelObj stream, KelObj shared)
   KelStreamSetDataInternal(stream, data, -1, true, dict, encodeParms, -1, false);
   KelDictRemove(dict, atoms::F); /* F names an external file, which no longer holds the data */
   KelDictPut(dict, atoms::Resources, resources);
+  PDEObjCacheNoteChange(stream);
 }
 
 }  // namespace tovk

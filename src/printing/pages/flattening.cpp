@@ -52,16 +52,6 @@ bool getsOwnPlate(const PrintJob& job, const Space& ink, bool simulatesOverprint
   return plate && plate->state != kPDPlateToProcess;
 }
 
-/* Maps the raster/vector balance (1 to 100) to the number of objects above which a region is rasterized;
- * nullopt for no limit. */
-std::optional<size_t> complexityOf(double balance) {
-  const double part = balance * 0.01;
-  if (part >= 0.999) return std::nullopt;
-  return static_cast<size_t>(part < 0.5    ? part * 500
-                             : part < 0.75 ? (part - 0.5) * 1000 + 250
-                                           : (part - 0.75) * 2000 + 500);
-}
-
 /* `balance` is the raster/vector balance, from 1 (rasterize most) to 100 (keep the most vectors). */
 CQELFlatSettings CQELFlatSettingsFromParams(const FlattenerSettingsRec& preset, double balance) {
   using Settings = graphics::FlatSettings;
@@ -205,6 +195,14 @@ bool needsPicturesOnly(const PrintJob& job) {
 }
 
 }  // namespace
+
+std::optional<size_t> complexityOf(double balance) {
+  const double part = balance * 0.01;
+  if (part >= 0.999) return std::nullopt;
+  return static_cast<size_t>(part < 0.5    ? part * 500
+                             : part < 0.75 ? (part - 0.5) * 1000 + 250
+                                           : (part - 0.75) * 2000 + 500);
+}
 
 Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const PrintParamsRec& params) {
   const Vector<KelObj> owners = resourceOwners(page, appearances);

@@ -21,6 +21,10 @@ struct Flattening {
 };
 Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const PrintParamsRec& params);
 
+/* Maps the raster/vector balance of the flattener, from 1 (rasterize most) to 100 (keep the most vectors), to
+ * the number of objects above which a region is rasterized. Empty means no limit. */
+std::optional<size_t> complexityOf(double balance);
+
 /* The inputs for drawing a page on any kind of printer. */
 struct PageToPrint {
   PDPage page;

@@ -9,6 +9,8 @@
 #include "graphics/interpreter/port_colors.h"
 #include "interactive/annotations/appearance.h"
 #include "printing/error_codes.h"
+#include "printing/job/print_to_file.h"
+#include "printing/pages/page.h"
 #include "printing/port/color/device_space.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
@@ -83,17 +85,6 @@ CQELImage dithered(const graphics::Image& gray) {
   return result;
 }
 
-/* The number of marks above which a flattened region becomes one image; empty for no limit. */
-std::optional<size_t> complexityLevelOf(int32_t quality) {
-  switch (quality) {
-    case 1: return 0;
-    case 2: return 125;
-    case 3: return 250;
-    case 5: return std::nullopt;
-    default: return 500;
-  }
-}
-
 class PrinterPage {
  public:
   PrinterPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options)
@@ -113,7 +104,10 @@ class PrinterPage {
       WinRenderBanded();
     } else {
       device_->Concat(geometry_.toDevice);
-      needsFlattening() ? flatten() : draw(device_, options_.flags);
+      if (needsFlattening())
+        flatten();
+      else
+        draw(device_, options_.flags);
     }
     require(!device_->HasError(), err::drawingFailed);
   }
@@ -150,13 +144,14 @@ class PrinterPage {
 
   void flatten() {
     constexpr float pictureDPI = 300;
+    constexpr uint32_t usualLevel = 75;
     const CQELFlatSettings settings = QELNewFlatSettings();
     require(static_cast<bool>(settings), err::flatteningFailed);
     const double pointsPerUnit = geometry_.toDevice.scale() * 72 / job_.printer->capabilities().xDPI;
     settings->resolution = static_cast<float>(pictureDPI * pointsPerUnit);
     settings->options |= graphics::FlatSettings::strokesAsOutlines;
     if (options_.quality == 1) settings->options |= graphics::FlatSettings::allPictures;
-    settings->complexRegionMarks = complexityLevelOf(options_.quality);
+    settings->complexRegionMarks = complexityOf(flattenerLevelOf(options_.quality, usualLevel));
     const CQELColorSpace space = simulatesOverprint() ? PDAcquireColorSettings()->GetWorkingSpace(workingCMYK)
                                                       : newStandardSpace(qel::ColorSpace::rgb);
     const CQELFlatteningPort recording = QELNewFlatPort(settings, space, geometry_.visible);

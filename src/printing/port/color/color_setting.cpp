@@ -89,7 +89,10 @@ void SetPaintRecord(PDPSPrintPortImpl& port, const graphics::PaintRef& paint) {
   using graphics::Paint;
   if (paint->type == Paint::constant) {
     const auto& constant = static_cast<const ConstantPaint&>(*paint);
-    port.job.plates.onHost() ? WritePlateColors(port, constant) : WriteColor(port, constant);
+    if (port.job.plates.onHost())
+      WritePlateColors(port, constant);
+    else
+      WriteColor(port, constant);
   } else if (paint->type == Paint::pattern || isShading(paint)) {
     port.written().color = {};
     port.written().color.plateStates.fill(PlateState::painted);
