@@ -54,9 +54,7 @@ static void addBookmarks(PDDoc doc) {
 }
 
 static void save(PDDoc doc, const char* file) {
-  BXPathName path = BXPathFromPlatformPath(file);
-  PDDocSave(doc, kPDSaveFull, path, NULL, NULL, NULL);
-  BXFileSysReleasePathName(NULL, path);
+  saveDocument(doc, file, (PDDocSaveParamsRec){.flags = kPDSaveFull});
 }
 
 static void exportNotes(PDDoc doc, const char* fdfFile) {
@@ -66,12 +64,12 @@ static void exportNotes(PDDoc doc, const char* fdfFile) {
   BXFile file = NULL;
   BXErrorCode error = BXFileSysOpenFile64(NULL, path, kBXFileRead | kBXFileWrite | kBXFileCreate, &file);
   BXFileSysReleasePathName(NULL, path);
-  if (error) BXRaise(error);
+  if (error) raiseForOutput(fdfFile, error);
   const KelDocSaveParams params = {.size = sizeof params, .header = "%FDF-1.2"};
   KelDocSaveToFile(fdf, file, KelSaveFlagFull | KelSaveFlagKeepXref, &params);
   KelDocClose(fdf);
   error = BXFileClose(file);
-  if (error) BXRaise(error);
+  if (error) raiseForOutput(fdfFile, error);
   printf("exported: %d\n", count);
 }
 

@@ -150,50 +150,107 @@ static void addRiver(Canvas* canvas) {
          PDEImageCreate(&attrs, sizeof attrs, &matrix, 0, canvas->rgb, NULL, &flate, NULL, pixels, 0));
 }
 
-/* ---- Text ---- */
+/* ---- Text ----
+ * New text is given in code pages, each with a font of its own. These functions cut UTF-8 text into runs, and
+ * make a font for each code page that it needs. */
 
-/* A font, and the character set that its codes are in. */
-typedef struct Face {
-  PDEFont font;
+/* The character sets of BXText and their code pages: tovk/bx/text.h lists all. Hebrew and Arabic are not
+ * here, since the library draws codes in the order in which they come. */
+static const struct {
   uint32_t charset;
-} Face;
+  int32_t codePage;
+} alphabets[] = {{0, 1252}, {238, 1250}, {161, 1253}, {204, 1251}, {162, 1254}, {186, 1257}, {128, 932}};
+enum { alphabetCount = sizeof alphabets / sizeof *alphabets };
 
-enum { westernCharset = 0, japaneseCharset = 128, greekCharset = 161 };
 enum { horizontal, vertical };
+
+typedef struct Face {
+  PDSysFont installed; /* NULL: a standard font, which has the first alphabet only */
+  int16_t direction;
+  PDEFont fonts[alphabetCount]; /* NULL until there is text in that alphabet */
+} Face;
 
 /* Every viewer has the 14 standard fonts, so a name is enough. */
 static Face standardFace(const char* name) {
   PDEFontAttrs attrs = {.name = BXAtomFromString(name), .type = BXAtomFromString("Type1")};
   PDEFontCreateParams params = {.attrs = &attrs, .encodingName = BXAtomFromString("WinAnsiEncoding")};
-  return (Face){PDEFontCreateWithParams(&params), westernCharset};
+  return (Face){.fonts = {PDEFontCreateWithParams(&params)}};
 }
 
-/* A font of the machine. Only the glyphs in use will be embedded. */
-static Face embeddedFace(const char* name, int32_t codePage, uint32_t charset, int16_t direction) {
+/* A font of the machine. */
+static Face installedFace(const char* name, int16_t direction) {
   PDEFontAttrs wanted = {.name = BXAtomFromString(name)};
   PDSysFont found = PDFindSysFont(&wanted, sizeof wanted, 0);
   if (!found) {
     fprintf(stderr, "The font %s is not installed.\n", name);
     BXRaise(kBXErrNoFontToEmbed);
   }
-  PDSysEncoding encoding = PDSysEncodingCreateFromCodePage(codePage, direction);
-  PDEFont font = PDEFontCreateFromSysFontAndEncoding(found, encoding, BXAtomNull,
-                                                     kPDEFontCreateSubset | kPDEFontCreateToUnicode);
-  PDERelease((PDEObject)encoding);
-  return (Face){font, charset};
+  return (Face){found, direction, {NULL}};
 }
 
-static void addText(Canvas* canvas, Face face, double size, Color color, double x, double y,
+static PDEFont fontFor(Face* face, int alphabet) {
+  if (face->fonts[alphabet]) return face->fonts[alphabet];
+  PDSysEncoding encoding = PDSysEncodingCreateFromCodePage(alphabets[alphabet].codePage, face->direction);
+  face->fonts[alphabet] = PDEFontCreateFromSysFontAndEncoding(face->installed, encoding, BXAtomNull,
+                                                              kPDEFontCreateSubset | kPDEFontCreateToUnicode);
+  PDERelease((PDEObject)encoding);
+  return face->fonts[alphabet];
+}
+
+/* Once the last text in the face is written, the document knows which glyphs it needs. */
+static void embedAndRelease(Face* face, KelDoc doc) {
+  for (int n = 0; n < alphabetCount; ++n) {
+    if (face->fonts[n] && face->installed) PDEFontSubsetNow(face->fonts[n], doc);
+    PDERelease((PDEObject)face->fonts[n]);
+  }
+}
+
+static int lengthOfCharacter(const char* utf8) {
+  int length = 1;
+  while ((utf8[length] & 0xC0) == 0x80) ++length;
+  return length;
+}
+
+static bool hasCharacter(int alphabet, const char* utf8) {
+  BXText character = BXTextFromSizedUnicode(utf8, kBXTextUTF8, lengthOfCharacter(utf8));
+  uint32_t charset = alphabets[alphabet].charset;
+  bool has = BXTextGetBestEncoding(character, charset) == charset;
+  BXTextDestroy(character);
+  return has;
+}
+
+/* Chooses an alphabet for the first character, and returns how many bytes of the text it can hold. */
+static int32_t cutRun(const Face* face, const char* utf8, int* alphabet) {
+  const int count = face->installed ? alphabetCount : 1;
+  for (*alphabet = 0; *alphabet < count && !hasCharacter(*alphabet, utf8);) ++*alphabet;
+  if (*alphabet == count) {
+    fprintf(stderr, "No alphabet of this font begins \"%s\".\n", utf8);
+    BXRaise(kBXErrBadParameter);
+  }
+  const char* end = utf8;
+  while (*end && hasCharacter(*alphabet, end)) end += lengthOfCharacter(end);
+  return (int32_t)(end - utf8);
+}
+
+static void addText(Canvas* canvas, Face* face, double size, Color color, double x, double y,
                     const char* utf8) {
-  BXText characters = BXTextFromUnicode(utf8, kBXTextUTF8);
-  const char* codes = BXTextGetEncoded(characters, face.charset);
   PDEGraphicState state = filledWith(canvas, color);
   BXFixedMatrix matrix = placement(x, y, size, size);
   PDEText text = PDETextCreate();
-  PDETextAdd(text, kPDETextRun, 0, codes, (int32_t)strlen(codes), face.font, &state, sizeof state, NULL, 0,
-             &matrix);
+  for (int32_t run = 0, alphabet, length; *utf8; ++run, utf8 += length) {
+    length = cutRun(face, utf8, &alphabet);
+    BXText characters = BXTextFromSizedUnicode(utf8, kBXTextUTF8, length);
+    const char* codes = BXTextGetEncoded(characters, alphabets[alphabet].charset);
+    PDETextAdd(text, kPDETextRun, run, codes, (int32_t)strlen(codes), fontFor(face, alphabet), &state,
+               sizeof state, NULL, 0, &matrix);
+    BXTextDestroy(characters);
+
+    BXFixedPoint advance; /* the next run begins where this one ends */
+    PDETextGetAdvance(text, kPDETextRun | kPDETextPageSpace, run, &advance);
+    matrix.h += advance.h;
+    matrix.v += advance.v;
+  }
   append(canvas, text);
-  BXTextDestroy(characters);
 }
 
 /* ---- The document ---- */
@@ -215,30 +272,29 @@ static void create(void* file) {
   Canvas canvas = {PDDocGetKelDoc(doc), PDPageAcquirePDEContent(page, NULL),
                    PDEColorSpaceCreateFromName(BXAtomFromString("DeviceRGB"))};
   Face roman = standardFace("Times-Roman"), italic = standardFace("Times-Italic");
-  Face greek = embeddedFace("DejaVuSerif", 1253, greekCharset, horizontal);
-  Face japanese = embeddedFace("DroidSansFallback", 932, japaneseCharset, vertical);
+  Face serif = installedFace("DejaVuSerif", horizontal);
+  Face japanese = installedFace("DroidSansFallback", vertical);
 
   addLandscape(&canvas);
-  addText(&canvas, roman, 54, cream, 54, 356, "Everything flows");
-  addText(&canvas, greek, 16, gold, 56, 312, "Δις ες τον αυτόν ποταμόν ουκ αν εμβαίης.");
-  addText(&canvas, italic, 15, cream, 56, 289, "You cannot step into the same river twice. — Heraclitus");
-  addText(&canvas, japanese, 16, gold, 660, 398, "ゆく河の流れは絶えずして");
-  addText(&canvas, japanese, 16, gold, 634, 398, "しかももとの水にあらず");
-  addText(&canvas, italic, 11, cream, 56, 58,
+  addText(&canvas, &roman, 54, cream, 54, 356, "Everything flows");
+  addText(&canvas, &serif, 16, gold, 56, 312, "Δις ες τον αυτόν ποταμόν ουκ αν εμβαίης.");
+  addText(&canvas, &italic, 15, cream, 56, 289, "You cannot step into the same river twice. — Heraclitus");
+  addText(&canvas, &serif, 11, gold, 56, 264, "Alles fließt · Vše plyne · Всё течёт · Τα πάντα ρει");
+  addText(&canvas, &japanese, 16, gold, 660, 398, "ゆく河の流れは絶えずして");
+  addText(&canvas, &japanese, 16, gold, 634, 398, "しかももとの水にあらず");
+  addText(&canvas, &italic, 11, cream, 56, 58,
           "The river flows on without end, and its water is never the same.");
-  addText(&canvas, roman, 11, gold, 56, 42, "Kamo no Chomei, 1212");
+  addText(&canvas, &roman, 11, gold, 56, 42, "Kamo no Chomei, 1212");
   BXAtom flate = BXAtomFromString("FlateDecode");
   PDPageSetPDEContentFilters(page, 1, &flate);
   PDPageSetPDEContentCanRaise(page, NULL);
 
-  /* Now that the page is written, the document knows which glyphs it needs. */
-  PDEFontSubsetNow(greek.font, canvas.doc);
-  PDEFontSubsetNow(japanese.font, canvas.doc);
+  Face* faces[] = {&roman, &italic, &serif, &japanese};
+  for (size_t i = 0; i < sizeof faces / sizeof *faces; ++i) embedAndRelease(faces[i], canvas.doc);
   PDDocSetInfo(doc, "Title", "Everything flows", 16);
   saveDocument(doc, file, (PDDocSaveParamsRec){.flags = kPDSaveFull});
 
-  void* held[] = {roman.font, italic.font, greek.font, japanese.font, canvas.rgb};
-  for (size_t i = 0; i < sizeof held / sizeof *held; ++i) PDERelease(held[i]);
+  PDERelease((PDEObject)canvas.rgb);
   PDPageReleasePDEContent(page, NULL);
   PDPageRelease(page);
   PDDocClose(doc);

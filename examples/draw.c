@@ -26,7 +26,7 @@ typedef struct Job {
   PDPixelBuffer picture;
   size_t capacity; /* of the picture's pixels, which serve every page */
   FILE* allPages;  /* the one output file, if there is one */
-  int faultsOnPage;
+  Faults faults;
   bool failed;
 } Job;
 
@@ -144,21 +144,6 @@ static void drawPage(void* data) {
                                kPDDrawAnnotations | kPDDrawPrinterMarks, NULL, NULL, NULL);
 }
 
-/* A damaged page may have thousands of faults. */
-static void reportFault(uint32_t type, uintptr_t kind, uintptr_t doc, uintptr_t object, uintptr_t generation,
-                        const void* information, void* data) {
-  (void)type, (void)kind, (void)doc, (void)object, (void)generation;
-  const PDContentWarning* warning = information;
-  Job* job = data;
-  if (job->faultsOnPage++ >= 3) return;
-  char message[256];
-  BXGetErrorString(warning->code, message, sizeof message);
-  const char* mark = strstr(message, "%s");
-  fprintf(stderr, "%s: page %d: %.*s%s%s\n", job->options.file, job->number + 1,
-          mark ? (int)(mark - message) : 255, message, mark && warning->detail ? warning->detail : "",
-          mark ? mark + 2 : "");
-}
-
 static void drawDocument(void* data) {
   Job* job = data;
   job->doc = openDocument(job->options.file, job->options.password, true);
@@ -169,9 +154,9 @@ static void drawDocument(void* data) {
     range.last = range.first;
   }
   PDPrefSetAntialiasLevel(kPDAntialiasAll);
-  BXRegisterWarningHandler(reportFault, kBXWarningContent, job);
+  BXRegisterWarningHandler(reportFault, kBXWarningContent, &job->faults);
   for (job->number = range.first; job->number <= range.last; ++job->number) {
-    job->faultsOnPage = 0;
+    job->faults = (Faults){job->options.file, job->number, 0};
     job->page = NULL;
     const BXErrorCode error = attempt(drawPage, job);
     if (job->page) PDPageRelease(job->page);

@@ -64,7 +64,7 @@ int main(int count, char** arguments) {
     std::printf("%d pages\n", countPages(arguments[1]));
   } catch (const PDFError& error) {
     std::fprintf(stderr, "%s: %s\n", arguments[1],
-                 error.code == kBXErrPasswordNeeded ? "It needs a password." : error.what());
+                 error.code == kBXErrNewerEncryption ? "It is encrypted with AES-256." : error.what());
     status = 1;
   }
   TOVKTerm();

@@ -17,6 +17,7 @@ typedef struct Request {
   int level;
   PageRange pages;
   bool eps, separations;
+  Faults faults;
 } Request;
 
 static void check(BXErrorCode error) {
@@ -35,7 +36,7 @@ static Output createOutput(const char* name) {
   BXPathName path = BXPathFromPlatformPath(name);
   BXErrorCode error = BXFileSysOpenFile64(NULL, path, kBXFileWrite | kBXFileCreate, &output.file);
   BXFileSysReleasePathName(NULL, path);
-  check(error);
+  if (error) raiseForOutput(name, error);
   if (BXFileGetEOF64(output.file) > 0) BXFileSetEOF64(output.file, 0);
   output.stream = BXFileStmWrOpen(output.file, 0);
   return output;
@@ -60,10 +61,12 @@ static void cutMediaToCropBoxes(PDDoc doc, PageRange pages) {
   }
 }
 
-static void willPrintPage(PDDoc doc, int32_t page, BXStm stm, void* pages) {
+static void willPrintPage(PDDoc doc, int32_t page, BXStm stm, void* data) {
   (void)doc;
   (void)stm;
-  showProgress(page, *(PageRange*)pages);
+  Request* request = data;
+  request->faults = (Faults){request->file, page, 0};
+  showProgress(page, request->pages);
 }
 
 static void printComposite(PDDoc doc, PrintParamsRec* params, const char* name) {
@@ -180,8 +183,9 @@ static void print(void* data) {
   request->pages = pagesOf(doc, request->pages);
   if (request->eps) request->pages.last = request->pages.first;
   cutMediaToCropBoxes(doc, request->pages);
-  BWExtensionMgrRegisterNotification(kBXNotifyDocWillPrintPage, NULL, (BXProcedure)willPrintPage,
-                                     &request->pages);
+  BWExtensionMgrRegisterNotification(kBXNotifyDocWillPrintPage, NULL, (BXProcedure)willPrintPage, request);
+  request->faults = (Faults){request->file, request->pages.first, 0};
+  BXRegisterWarningHandler(reportFault, kBXWarningContent, &request->faults);
   if (request->printer) {
     printOnPrinter(doc, request);
     PDDocClose(doc);

@@ -13,6 +13,7 @@ typedef struct Job {
 
   PDWordFinder finder;
   int32_t page;
+  Faults faults;
   char* text; /* UTF-16, high byte first */
   size_t length, capacity;
   bool failed;
@@ -108,7 +109,9 @@ static void readDocument(void* data) {
   PDWordFinderOptionsRec options = {
       .size = sizeof options, .noXYSortTable = true, .noStyleInfo = true, .noCharOffsetInfo = true};
   job->finder = PDDocCreateWordFinderEx(doc, 0, true, &options);
+  BXRegisterWarningHandler(reportFault, kBXWarningContent, &job->faults);
   for (job->page = range.first; job->page <= range.last; ++job->page) {
+    job->faults = (Faults){job->file, job->page, 0};
     BXErrorCode error = attempt(readPage, job);
     if (error) {
       reportPage(job->file, job->page, error);

@@ -45,7 +45,7 @@ TOVK_API PDEText PDETextCreate(void);
 TOVK_API void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void* codes, int32_t length,
                          PDEFont font, const PDEGraphicState* state, uint32_t stateSize,
                          const PDETextState* textState, uint32_t textStateSize, const BXFixedMatrix* matrix);
-/* Removes up to `count` runs, or exactly `count` characters. */
+/* Removes up to `count` runs, or exactly `count` characters. The rest of their run closes the gap. */
 TOVK_API void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count);
 /* Replaces the codes of a run, or overwrites its bytes from a character on. `codes` are in the form in which
  * they are stored and PDETextGetText returns them. For a font with kPDEFontCreateTwoByteCodes that form is
