@@ -139,6 +139,31 @@ TEST(Ports, PaintADotForASubpathOfLengthZero) {
     }
 }
 
+TEST(Ports, JoinALineToACurveAlongItsTangent) {
+  const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
+  port->SetLineWidth(4);
+  port->SetMiterLimit(10);
+  port->MoveTo({40, 100});
+  port->LineTo({50, 50});
+  port->CurveTo({52, 60}, {90, 62}, {99, 99});
+  port->Stroke();
+  EXPECT_LT(port->GetImage(0)->row(43)[50], 128) << "the spike ends at 40";
+}
+
+TEST(Ports, ReportGroupsBeyondTheLimitAndPaintNothingInThem) {
+  const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 4, 4));
+  constexpr int count = 120;
+  for (int i = 0; i < count; ++i) port->StartTransparencyGroup({0, 0, 4, 4}, {}, true, false);
+  port->Rectangle(0, 0, 4, 4);
+  port->Fill();
+  for (int i = 0; i < count; ++i) port->EndTransparencyGroup();
+  EXPECT_TRUE(port->HasError());
+  EXPECT_EQ(port->GetImage(0)->row(1)[1], 255);
+  port->Rectangle(0, 0, 4, 4);
+  port->Fill();
+  EXPECT_EQ(port->GetImage(0)->row(1)[1], 0);
+}
+
 TEST(Ports, KeepStatesThatBelongTogether) {
   const TAVRef<StatePort> port = TAVMake<StatePort>();
   port->Concat({2, 0, 0, 3, 5, 7});

@@ -121,8 +121,15 @@ TEST(ColorPainting, OnlyTheFirstOutputIntentOfAStandardCounts) {
   const std::string profile = streamOf("/N 3", {linear->data().begin(), linear->data().end()});
   const std::string content = ".5 .5 .5 rg 0 0 10 20 re f .5 g 10 0 10 20 re f";
   const std::string intent = "<</S/GTS_PDFA/DestOutputProfile 11 0 R>>";
-  check(
-      {"used", "", content, {profile}, 0xBCBCBC, 0x808080, {}, "/OutputIntents[<</S/Other>>" + intent + "]"});
+  for (const std::string name : {"GTS_PDFX", "GTS_PDFA", "GTS_PDFA1"})
+    check({name.c_str(),
+           "",
+           content,
+           {profile},
+           0xBCBCBC,
+           0x808080,
+           {},
+           "/OutputIntents[<</S/Other>><</S/" + name + "/DestOutputProfile 11 0 R>>]"});
   check({"behind one that yields nothing",
          "",
          content,

@@ -17,6 +17,7 @@ struct Picture {
   uint32_t space;
   std::optional<jpx::Palette> palette = {};
   std::vector<jpx::Channel> channels = {};
+  std::optional<jpx::ColorSpec> preferred = {}; /* a color specification before that of `space` */
 };
 
 /* 160 by 120 pixels in tiles of 50, whose rows do not end with a byte at 1, 2 or 4 bits. */
@@ -31,6 +32,7 @@ std::string encode(const Picture& picture) {
                               .levels = 3};
   options.header = {
       .colors = {{.space = picture.space}}, .palette = picture.palette, .channels = picture.channels};
+  if (picture.preferred) options.header.colors.insert(options.header.colors.begin(), *picture.preferred);
   Vector<uint8_t> coded;
   const IOStm encoder = JPEG2000EncodeFilterNew(BXVectorWriteStmNew(coded), true, options);
   uint32_t pending = 0;
@@ -109,7 +111,13 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
        0xFF7F7F,
        blue},
       {"no opacity channel", "/SMaskInData 1", redAndBlue, red, blue, {err::badImage}},
-      {"YCC on one channel", "", {8, {0}, {0}, sYccSpace}, white, white, {err::badColorSpace}},
+      {"YCC on one channel, which becomes gray", "", {8, {0}, {255}, sYccSpace}, black, white},
+      {"a vendor's colors before sRGB",
+       "",
+       {8, {255, 0, 0}, {0, 0, 255}, sRgbSpace, {}, {}, ColorSpec{ColorMethod::vendor, 9}},
+       red,
+       blue},
+      {"an unknown space alone", "", {8, {255, 0, 0}, {0, 0, 255}, 0}, red, blue},
       {"too few channels for the space",
        "/ColorSpace/DeviceCMYK",
        redAndBlue,

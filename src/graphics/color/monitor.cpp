@@ -1,5 +1,6 @@
 #include "graphics/color/monitor.h"
 
+#include "document/preferences.h"
 #include "graphics/color/color_state.h"
 
 namespace tovk {
@@ -48,11 +49,12 @@ void SetupWindowPortProfile(const CQELPort& port) {
   const CUMVProfile monitor = mainMonitorProfile();
   require(static_cast<bool>(monitor), err::internal);
   if (setDestination(port, monitor)) return;
-  if (const CQELColorSpace gray = PDAcquireColorSettings()->GetWorkingSpace(workingGray))
-    setDestination(port, gray->profile);
+  for (const int32_t selector : {workingGray, workingCMYK}) {
+    if (PDPrefGetUseDefaultWorkingSpace(componentsOf(selector))) continue;
+    if (const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector))
+      setDestination(port, space->profile);
+  }
 }
-
-void SetupThumbnailPortProfile(const CQELPort& port) { setDestination(port, mainMonitorProfile()); }
 
 bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration) {
   const auto& [white, red, green, blue, redGamma, greenGamma, blueGamma] = calibration;

@@ -57,7 +57,7 @@ CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 CompiledContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
 /* Returns the color space in which the page's transparency is blended: the space of the page's group, else
- * the page's output intent. May be empty. */
+ * the preferred one, else the page's output intent. May be empty. */
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
 /* Sets the output intent space of the page's content. The setting is lost once that content is neither
  * referenced nor cached. */

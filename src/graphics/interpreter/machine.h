@@ -257,7 +257,7 @@ class IPMachine : public BXAlloc {
   void noteXObjectBounds(const graphics::Rect& bounds);
   bool IPVisibleRectsIntersect(const graphics::Rect& bounds) const;
   void DoImage(KelObj stream, Operands operands);
-  void chargeForImage(double samples);
+  void chargeForImage(double samples, bool wasPainted);
   void DoForm(KelObj stream, Operands operands);
   void RunForm(const Form& form);
   void runFormContent(const Form& form);
