@@ -202,9 +202,7 @@ KelObj PDEDocDataOriginalGroup(KelDoc doc, KelObj copy) {
 void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
   const KelDoc doc = PDEKelObjGetDoc(obj);
   const auto owner = doc ? static_cast<PDDoc>(KelDocGetPDDoc(doc)) : nullptr;
-  bool granted = !owner;
-  if (owner) ignoreErrors([&] { granted = PDDocPermRequest(owner, object, operation, nullptr) == 0; });
-  require(granted, err::notPermitted);
+  require(!owner || PDDocPermRequest(owner, object, operation, nullptr) == 0, err::notPermitted);
 }
 
 void PDEDocDataInit() {

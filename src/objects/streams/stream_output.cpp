@@ -65,7 +65,7 @@ bool KelStreamUsesLZW(const KelStreamOutData& out) {
 bool KelStreamDropFirstFilter(KelDoc doc, KelStreamOutData& out) {
   ScratchStm scratch;
   const NamedFilter& first = out.filters[0];
-  const BXErrorCode code = attempt([&] {
+  const BXErrorCode code = unlessDamaged([&] {
     const IOStm decoder = KelOpenFilterChain(doc, first.name, first.params, true, out.data, 0);
     const uint64_t length = IOStmCopyBytes(limits::filterInput, *decoder, scratch.Target().get());
     require(!decoder->broken && length < limits::filterInput);

@@ -71,7 +71,7 @@ class TreeBuilder {
       return true;
     }
     bool complete = false;
-    BXErrorCode code = attempt([&] { complete = take(token); });
+    BXErrorCode code = unlessDamaged([&] { complete = take(token); });
     if (!code) return complete;
     ++failures;
     require(depth_ > 0, code);

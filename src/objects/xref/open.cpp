@@ -400,7 +400,7 @@ KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
     ObjParserNextToken(parser, place);
     ObjParserNextToken(parser, mark, false);
   };
-  bool isInteger = !attempt(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
+  bool isInteger = !unlessDamaged(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
   if (!isInteger || place.integer <= 0) return nullptr;
   /* Without a line end, the offset itself may be cut off. */
   const bool isCutOff = mark.type == KelTokenNone && size < sizeof text && text[size - 1] <= ' ';
