@@ -15,7 +15,7 @@ constexpr int32_t objectKinds = 10, operations = 29;
 using PermTable = uint16_t[objectKinds][operations];
 
 template <class Judge>
-void fill(PermTable* table, Judge&& judge) {
+void fillTable(PermTable* table, Judge&& judge) {
   require(table);
   for (int32_t object = 0; object < objectKinds; ++object) {
     for (int32_t operation = 0; operation < operations; ++operation)
@@ -70,7 +70,7 @@ void PDDocCheckPermNoUB(PDDoc doc, int32_t object, int32_t operation) {
 /* The result of PDDocPermRequest for every object kind and operation. */
 void PDDocGetPermTable(PDDoc doc, PermTable* table) {
   edge([&] {
-    fill(table, [&](int32_t object, int32_t operation) {
+    fillTable(table, [&](int32_t object, int32_t operation) {
       return PDDocPermRequest(doc, object, operation, nullptr);
     });
   });
@@ -79,7 +79,7 @@ void PDDocGetPermTable(PDDoc doc, PermTable* table) {
 /* Like PDDocGetPermTable, for a document with this permission word. */
 void PDGetPermTableOfWord(uint32_t word, int32_t revision, PermTable* table) {
   edge([&] {
-    fill(table, [&](int32_t object, int32_t operation) {
+    fillTable(table, [&](int32_t object, int32_t operation) {
       return judgePermission(word, revision, object, operation);
     });
   });
