@@ -9,16 +9,18 @@ typedef struct Job {
   bool optimize;
   const char* out;
   char** inputs;              /* ends with NULL */
+  uint32_t compression;       /* object streams, if a file has them */
   char current[FILENAME_MAX]; /* the file that an error is reported for */
 } Job;
 
 /* `input` is a file name, which may end in a colon and a range of pages. */
-static void appendFile(PDDoc target, char* input) {
+static void appendFile(Job* job, PDDoc target, char* input) {
   PageRange range = ALL_PAGES;
   char* colon = strrchr(input, ':');
   bool whole = !colon || !readPageRange(colon + 1, &range);
   if (!whole) *colon = '\0';
   PDDoc source = openDocument(input, NULL, true);
+  job->compression |= compressionOf(source);
   range = pagesOf(source, range);
   PDDocInsertPages(target, kPDLastPage, source, range.first, range.last - range.first + 1,
                    kPDInsertThreads | (whole ? kPDInsertAll : 0), NULL, NULL, NULL, NULL);
@@ -42,11 +44,11 @@ static void merge(void* data) {
   PDDoc target = PDDocCreate();
   for (char** input = job->inputs; *input; ++input) {
     snprintf(job->current, sizeof job->current, "%s", *input);
-    appendFile(target, *input);
+    appendFile(job, target, *input);
   }
   snprintf(job->current, sizeof job->current, "%s", job->out);
   if (job->watermark) addWatermark(target, job->watermark);
-  PDDocSaveParamsRec params = {.flags = kPDSaveFull};
+  PDDocSaveParamsRec params = {.flags = kPDSaveFull, .compression = job->compression};
   if (job->optimize)
     params.optimizations = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
   saveDocument(target, job->out, params);
