@@ -39,7 +39,7 @@ class KelObjStmBuilder {
   /* Returns the compressed data of the object stream: the pairs of number and offset, then the objects. */
   IOStm Finish() {
     ScratchStm result;
-    IOStm encoder = FlateEncodeFilterNew(result.Target(), true, {.effort = 9});
+    IOStm encoder = FlateEncodeFilterNew(result.Target(), true);
     for (ScratchStm* part : {&index_, &members_}) {
       uint64_t length = part->Target()->Tell();
       require(IOStmCopyBytes(toTheEnd, *part->Read(), encoder.get()) == length, err::writeError);

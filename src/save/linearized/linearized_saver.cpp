@@ -230,7 +230,7 @@ LinPositions KelLinearizedSaver::KelLinFillObjectOffsets(uint64_t start) const {
 void KelLinearizedSaver::KelLinWriteHintStream(uint64_t start) {
   LinHintData hints = KelLinBuildHintStream(ordering_, KelLinFillObjectOffsets(start));
   ScratchStm data;
-  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.effort = 9});
+  IOStm encoder = FlateEncodeFilterNew(data.Target(), true);
   encoder->Write(hints.bytes.data(), hints.bytes.size());
   encoder->Finish();
   WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode",
