@@ -9,8 +9,9 @@ namespace {
 /* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
 template <class Entry>
 void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
-  Vector<Entry> entries(table.perBlock());
   uint32_t number = index * table.perBlock();
+  /* Beyond the highest number, an entry's number would not fit into its ID word. */
+  Vector<Entry> entries(std::min(table.perBlock(), limits::objectNumber + 1 - number));
   for (Entry& entry : entries) {
     entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
     if constexpr (KelObjTable<Entry>::isIndirect) {

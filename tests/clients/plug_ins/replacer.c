@@ -17,7 +17,10 @@ static BXBool secondPhase(void) {
   ownFiles = *BXGetDefaultFileSys();
   ownFiles.close = closeOwn;
   BXFile left;
-  if (BXFileSysOpenFile(&ownFiles, BXPathFromPlatformPath("/proc/self/exe"), kBXFileRead, &left)) return 0;
+  BXPathName path = BXPathFromPlatformPath("/proc/self/exe");
+  const BXErrorCode error = BXFileSysOpenFile(&ownFiles, path, kBXFileRead, &left);
+  BXFileSysReleasePathName(NULL, path);
+  if (error) return 0;
   numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntryEx(numbers, 1, (BXProcedure)oneMore, self, kHFTEntryReplaceable);
   return 1;
