@@ -212,15 +212,12 @@ KelDoc KelDocNew(bool smallBlocks);
 void KelDocReinit(KelDoc doc);
 /* Makes the document read from `file`, and drops all that it knew about the layout of its previous file. */
 void KelDocSetFile(KelDoc doc, BXFile file);
-BXFile KelDocGetInputFile(KelDoc doc);
 
 void KelDocSetRoot(KelDoc doc, KelObj root);
 void KelDocSetInfoDict(KelDoc doc, KelObj info);
-void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt);
 void* KelDocGetPDDoc(KelDoc doc);
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc);
 uint32_t KelDocGetSerial(KelDoc doc);
-BXBool KelDocWasRepaired(KelDoc doc);
 BXBool KelDocIsDirty(KelDoc doc);
 void KelDocSetDirtyFlag(KelDoc doc, bool dirty);
 
@@ -232,16 +229,22 @@ void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor);
 void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
 }
 
-int16_t KelDocGetMinorVersion(KelDoc doc);
 /* Parses the Version entry of the catalog; false when it is absent or malformed. */
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version);
 /* Stores the document's version as the Version entry of the catalog. */
 void KelDocSetCatalogVersion(KelDoc doc);
 
-/* The two strings of the trailer's ID. KelDocCopyIDStrings returns false unless the document has both. */
-BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
+/* The two strings of the trailer's ID. */
 void KelDocSetIDStrings(KelDoc doc, std::string_view changing, std::string_view permanent);
 void KelDocSetIDFromObj(KelDoc doc, KelObj id);
+
+/* For tests, which look at a document from outside. The library reads the fields. */
+BXFile KelDocGetInputFile(KelDoc doc);
+void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt);
+BXBool KelDocWasRepaired(KelDoc doc);
+int16_t KelDocGetMinorVersion(KelDoc doc);
+/* Returns false unless the document has both strings of the ID. */
+BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
 
 /* Whether a full save is running that leaves out unreachable objects. */
 inline bool KelDocSaveCollectsGarbage(KelDoc doc) {
