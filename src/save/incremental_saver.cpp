@@ -89,7 +89,7 @@ struct Changes {
 /* Whether the object is stored in one of the object streams of its own collection. */
 bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
   for (KelObj stream : doc.collections[entry->collection - 1]->streams)
-    if ((stream.value & kelNumberMask) == entry->objStmNumber) return true;
+    if (numberOf(stream) == entry->objStmNumber) return true;
   return false;
 }
 

@@ -146,7 +146,7 @@ KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   if (obj.indirect && number >= doc->indirect.size) return nullptr;
   KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
@@ -162,7 +162,7 @@ KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   if (!doc) return nullptr;
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   KelObjEntry* entry = obj.indirect ? KelDocGetEntryIfPresent(doc->indirect, number)
                                     : KelDocGetEntryIfPresent(doc->direct, number);
   return entry && entry->generation == obj.generation ? entry : nullptr;

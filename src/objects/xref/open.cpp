@@ -322,7 +322,7 @@ bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
 
 bool KelObjNeedsKey(KelDoc doc, KelObj obj) {
   return obj.indirect && !KelObjIsNullValue(doc->encrypt) &&
-         KelDocGetLoadedEntry(doc, obj.value & kelNumberMask)->state == kelInObjStm;
+         KelDocGetLoadedEntry(doc, numberOf(obj))->state == kelInObjStm;
 }
 
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
