@@ -40,6 +40,26 @@ struct KelCryptContext {
   bool plain = true;
 };
 
+/* The state of a save. It belongs to the document (KelDocument::save) for as long as it exists. */
+struct KelRunningSave {
+  explicit KelRunningSave(KelDoc document);
+  ~KelRunningSave();
+  KelRunningSave(const KelRunningSave&) = delete;
+  KelRunningSave& operator=(const KelRunningSave&) = delete;
+
+  IOStm output;              /* receives the objects; null before the writing begins and after it ends */
+  uint32_t flags = 0;        /* KelSaveFlag bits */
+  bool inObjStm = false;     /* objects are being written into an object stream */
+  bool cryptChanged = false; /* the save changes the encryption */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that is written */
+  /* When the save renumbers the objects: index in KelDocument::indirect -> object number in the new file. */
+  std::optional<HashMap<uint32_t, uint32_t>> newNumbers;
+
+ private:
+  const KelDoc document_;
+  KelRunningSave* const before_;
+};
+
 struct KelDocument {
   KelDocument(uint32_t slot, bool smallBlocks);
 
@@ -125,19 +145,13 @@ struct KelDocument {
   KelCryptContext cryptContext;
 
   /* ---- A save in progress, and what it leaves behind ---- */
-  IOStm output;
-  uint32_t saveFlags = 0;    /* the KelSaveFlag bits of the running save; else 0 */
-  bool inObjStm = false;     /* objects are being written into an object stream */
-  bool cryptChanged = false; /* the save changes the encryption */
+  KelRunningSave* save = nullptr;
   /* Object number in the file -> index in `indirect`; empty unless a save renumbered the objects. */
   Vector<uint32_t> fromFileNumber;
-  /* While a save renumbers: index in `indirect` -> object number in the new file. */
-  std::optional<HashMap<uint32_t, uint32_t>> newNumbers;
   /* The change stamp at the last save to an update file (a separate file with only the changes). */
   uint32_t savedAt = 0;
   /* Offset of the newest cross-reference section in that update file. */
   uint64_t newestUpdate = 0;
-  KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
   uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
   uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
@@ -246,9 +260,14 @@ int16_t KelDocGetMinorVersion(KelDoc doc);
 /* Returns false unless the document has both strings of the ID. */
 BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
 
+/* The stream that a running save writes objects to, else null. */
+inline BXStmRec* outputOf(KelDoc doc) { return doc->save ? doc->save->output.get() : nullptr; }
+/* The encryption dictionary of the file that is being written; of the document's own file when none is. */
+inline KelObj encryptOfOutput(KelDoc doc) { return outputOf(doc) ? doc->save->newEncrypt : doc->encrypt; }
+
 /* Whether a full save is running that leaves out unreachable objects. */
 inline bool KelDocSaveCollectsGarbage(KelDoc doc) {
-  return doc->saveFlags & KelSaveFlagFull && doc->saveFlags & KelSaveFlagCollectGarbage;
+  return doc->save && doc->save->flags & KelSaveFlagFull && doc->save->flags & KelSaveFlagCollectGarbage;
 }
 
 /* ---- Encryption of what is being read or written ---- */

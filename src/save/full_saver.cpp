@@ -80,7 +80,7 @@ void KelFullSaver::prepare() {
 
 Vector<KelObj> KelFullSaver::CollectRoots() const {
   Vector<KelObj> roots = acquiredObjects(doc_);
-  roots.insert(roots.end(), {doc_->root, doc_->info, doc_->newEncrypt});
+  roots.insert(roots.end(), {doc_->root, doc_->info, doc_->save->newEncrypt});
   return roots;
 }
 

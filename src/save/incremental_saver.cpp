@@ -17,7 +17,7 @@ namespace {
 
 void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
   bool otherVersion = doc->version != doc->fileVersion && !(flags & KelSaveFlagForceIncremental);
-  require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
+  require(!doc->save->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
 }
 
 /* Parses objects without loading them, and counts the bytes that this reads and decodes. In a hostile file

@@ -197,7 +197,7 @@ KelIndirectEntry* KelDocTakeUnusedEntry(KelDoc doc) {
 
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
   if (!indirect) return newDirectEntry(doc);
-  require(!doc->output, err::objectRefuses); /* the file that is being written would not have the object */
+  require(!outputOf(doc), err::objectRefuses); /* the file that is being written would not have the object */
   KelIndirectEntry* entry;
   if (doc->indirect.size <= limits::objectNumber) {
     doc->firstNewNumber = std::min(doc->firstNewNumber, doc->indirect.size);
@@ -236,10 +236,10 @@ uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number) {
 }
 
 KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
-  const auto& newNumbers = entry->doc()->newNumbers;
-  if (!newNumbers) return {entry->saveNumber, entry->saveGeneration};
-  auto found = newNumbers->find(entry->number());
-  return {found == newNumbers->end() ? 0 : found->second, 0};
+  const KelRunningSave* save = entry->doc()->save;
+  if (!save || !save->newNumbers) return {entry->saveNumber, entry->saveGeneration};
+  auto found = save->newNumbers->find(entry->number());
+  return {found == save->newNumbers->end() ? 0 : found->second, 0};
 }
 
 /* ---- Cross-reference data on demand ---- */
