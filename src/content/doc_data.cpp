@@ -119,7 +119,7 @@ void kelDocCloses(KelDoc doc) {
  * no document object holds stays, but may refer to dropped ones. */
 bool losesValue(KelObj obj, const Vector<uint8_t>& dropped) {
   const auto isDropped = [&](KelObj indirect) {
-    const uint32_t number = indirect.value & kelNumberMask;
+    const uint32_t number = numberOf(indirect);
     return number < dropped.size() && dropped[number];
   };
   for (KelObj holder = obj; !KelObjIsNullValue(holder); holder = KelObjGetContainer(holder))

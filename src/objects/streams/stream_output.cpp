@@ -120,11 +120,12 @@ bool KelStreamIsMetadata(KelObj dict) {
 }
 
 void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, KelStreamOutData& out) {
-  if (doc->saveFlags & KelSaveFlagDecodeASCII85 && KelStreamFirstFilterIsASCII85(out))
+  const uint32_t flags = doc->save->flags;
+  if (flags & KelSaveFlagDecodeASCII85 && KelStreamFirstFilterIsASCII85(out))
     KelStreamDropFirstFilter(doc, out);
-  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !KelStreamIsMetadata(dict))
+  if (flags & KelSaveFlagCompressStreams && out.filters.empty() && !KelStreamIsMetadata(dict))
     compress(doc, out, false);
-  if (doc->saveFlags & KelSaveFlagReencodeLZW && KelStreamUsesLZW(out)) replaceLZW(doc, out);
+  if (flags & KelSaveFlagReencodeLZW && KelStreamUsesLZW(out)) replaceLZW(doc, out);
 }
 
 /* Removes Crypt from a stream's filters while its data is converted. putBack() inserts Crypt if the
@@ -208,7 +209,7 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
   KelObjView view = KelObjResolve(stream, kelStream);
   auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   BXStmRec& target = *writer.target;
-  bool saving = writer.target == view.doc->output;
+  bool saving = writer.target.get() == outputOf(view.doc);
   KelStreamOutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
                           filtersOf(record.dictionary)};
   std::optional<CryptFilterScope> crypt;
