@@ -374,43 +374,42 @@ static void change(void) {
   PDDocSetInfo(source, "Title", "New", 3);
 }
 
-static void save(uint32_t flags, const char* path, uint32_t compression) {
+typedef struct Work {
+  const char* name;
+  void (*prepare)(void);     /* runs undisturbed */
+  void (*run)(char* report); /* NULL: the source is saved, as follows */
+  uint32_t flags, compression;
+  const char* path; /* NULL: its own file */
+} Work;
+
+static const Work works[] = {{"opening, reading and drawing", NULL, readAndDraw},
+                             {"inserting pages", openSource, insertPages},
+                             {"an incremental save", change, NULL, 0},
+                             {"a full save", change, NULL, kPDSaveFull},
+                             {"a compressed save", change, NULL, kPDSaveFull, kPDSaveCompressAll},
+                             {"a linearized save", change, NULL, kPDSaveFull | kPDSaveLinearized},
+                             {"a save to another file", change, NULL, kPDSaveFull, 0, "copy.pdf"},
+                             {"an update file", change, NULL, kPDSaveUpdateFile, 0, "changes"}};
+
+static void save(const Work* work) {
   const PDDocSaveParamsRec params = {.size = sizeof params,
-                                     .flags = flags,
-                                     .path = (BXPathName)path,
+                                     .flags = work->flags,
+                                     .path = (BXPathName)work->path,
                                      .fileSys = &table,
-                                     .compression = compression};
+                                     .compression = work->compression};
   PDDocSaveWithParams(source, &params);
 }
 
-static void saveUpdate(char* unused) { save(0, NULL, 0); }
-static void saveWhole(char* unused) { save(kPDSaveFull, NULL, 0); }
-static void saveCompressed(char* unused) { save(kPDSaveFull, NULL, kPDSaveCompressAll); }
-static void saveLinearized(char* unused) { save(kPDSaveFull | kPDSaveLinearized, NULL, 0); }
-static void saveCopy(char* unused) { save(kPDSaveFull, "copy.pdf", 0); }
-static void saveUpdateFile(char* unused) { save(kPDSaveUpdateFile, "changes", 0); }
-
-static const struct Work {
-  const char* name;
-  void (*prepare)(void);
-  void (*run)(char* report);
-  const char* file; /* that it writes; the report is of this file then */
-} works[] = {{"opening, reading and drawing", NULL, readAndDraw, NULL},
-             {"inserting pages", openSource, insertPages, NULL},
-             {"an incremental save", change, saveUpdate, "source.pdf"},
-             {"a full save", change, saveWhole, "source.pdf"},
-             {"a compressed save", change, saveCompressed, "source.pdf"},
-             {"a linearized save", change, saveLinearized, "source.pdf"},
-             {"a save to another file", change, saveCopy, "copy.pdf"},
-             {"an update file", change, saveUpdateFile, "changes"}};
-
 /* ---- Running them ---- */
 
-static BXErrorCode run(void (*work)(char*), char* report) {
+static BXErrorCode run(const Work* work, char* report) {
   BXExceptionFrame frame;
   BXPushExceptionFrame(&frame, NULL);
   if (_setjmp(frame.jump) != 0) return frame.code;
-  work(report);
+  if (work->run)
+    work->run(report);
+  else
+    save(work);
   BXPopExceptionFrame();
   return 0;
 }
@@ -431,7 +430,7 @@ static void describeFile(const char* name, char* report) {
   PDDocClose(doc);
 }
 
-static void expect(const char* report, const char* wanted, const struct Work* work, const char* when) {
+static void expect(const char* report, const char* wanted, const Work* work, const char* when) {
   if (!strcmp(report, wanted)) return;
   fprintf(stderr, "%s, call %ld failed: %s there is\n%sand not\n%s", work->name, failing, when, report,
           wanted);
@@ -439,7 +438,7 @@ static void expect(const char* report, const char* wanted, const struct Work* wo
 }
 
 /* Lets call number `failing` of the work fail. Returns whether the work made so many calls. */
-static bool disturb(const struct Work* work, Part part, const char* before, char* wanted) {
+static bool disturb(const Work* work, Part part, const char* before, char* wanted) {
   static const BXMemProcs heap = {.allocate = allocate, .free = release};
   TOVKInitRec start = {.size = sizeof start, .memory = &heap};
   CHECK(!TOVKInit(&start));
@@ -447,25 +446,26 @@ static bool disturb(const struct Work* work, Part part, const char* before, char
   source = NULL;
   if (work->prepare) work->prepare();
 
+  const char* const file = work->run ? NULL : work->path ? work->path : "source.pdf";
   Report report = "";
   calls = 0;
   disturbed = part;
-  const BXErrorCode error = run(work->run, report);
+  const BXErrorCode error = run(work, report);
   disturbed = nothing;
   const bool reached = calls > failing;
 
-  if (work->file) describeFile(work->file, report);
+  if (file) describeFile(file, report);
   if (failing < 0) strcpy(wanted, report);
   if (!error)
     expect(report, wanted, work, "without an error");
-  else if (work->file && strcmp(report, before))
+  else if (file && strcmp(report, before))
     expect(report, wanted, work, "in the file");
   if (error) {
     ++raised;
-    const BXErrorCode again = run(work->run, report);
+    const BXErrorCode again = run(work, report);
     if (again) fprintf(stderr, "%s, call %ld: 0x%x, then 0x%x\n", work->name, failing, error, again);
     CHECK(!again);
-    if (work->file) describeFile(work->file, report);
+    if (file) describeFile(file, report);
     expect(report, wanted, work, "the second time");
   }
   if (source) PDDocClose(source);
@@ -486,7 +486,7 @@ int main(int count, char** arguments) {
   failing = -1;
   disturb(&works[0], part, before, before);
   printf("%s", before);
-  for (const struct Work* work = works; work < works + sizeof works / sizeof *works; ++work) {
+  for (const Work* work = works; work < works + sizeof works / sizeof *works; ++work) {
     failing = -1;
     raised = 0;
     disturb(work, part, before, wanted);
