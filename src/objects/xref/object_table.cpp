@@ -264,7 +264,11 @@ void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
   if (!code) code = err::badXrefEntry;
   require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
   const KelLabel* label = KelDocFindLabel(doc, number);
-  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, kelLastGeneration);
+  if (label) {
+    table.InUse(number, label->offset, label->generation);
+  } else {
+    table.Free(number, 0, kelLastGeneration);
+  }
 }
 
 uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }
