@@ -71,7 +71,7 @@ TEST(DamagedThreads, LoseNoBeads) {
                         "/B[6 0 R]", "", "/Threads[5 0 R]"));
   auto order = [&] {
     std::string numbers;
-    for (PDBead bead : beadsOf(object(doc, 5))) numbers += std::to_string(numberOf(bead));
+    for (PDBead bead : beadsOf(object(doc, 5))) numbers += std::to_string(objectNumber(bead));
     return numbers;
   };
   PDBeadDestroy(object(doc, 7)); /* which has no V */
@@ -109,7 +109,7 @@ TEST(Threads, LoseTheBeadsThatAnotherTakes) {
                         "/B[7 0 R 8 0 R]", "", "/Threads[5 0 R 6 0 R]"));
   PDBeadInsert(object(doc, 8), object(doc, 7));
   EXPECT_TRUE(isNull(PDThreadGetFirstBead(object(doc, 5))));
-  EXPECT_EQ(numberOf(PDBeadGetThread(object(doc, 7))), 6);
+  EXPECT_EQ(objectNumber(PDBeadGetThread(object(doc, 7))), 6);
   PDDocRemoveThread(doc, 0);
   EXPECT_EQ(beadsOf(object(doc, 6)).size(), 2u);
 
@@ -178,7 +178,7 @@ TEST(Replies, StillWaitForTheirParentAfterACopyIsSaved) {
 
   EXPECT_FALSE(PDPageAnnotInfoIsNameUsed(page, "late", 4));
   PDPageAnnotInfoSetName(page, object(doc, 6), "late", 4);
-  EXPECT_EQ(numberOf(PDPageAnnotInfoGetParent(page, object(doc, 5))), 6);
+  EXPECT_EQ(objectNumber(PDPageAnnotInfoGetParent(page, object(doc, 5))), 6);
   PDPageAnnotInfoRemoveReply(page, object(doc, 6), 0);
   EXPECT_FALSE(KelDictKnown(object(doc, 5), atoms::IRT));
 }
