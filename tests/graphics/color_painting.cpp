@@ -10,7 +10,6 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
 const std::string fillAll = " 0 0 20 20 re f";
 const std::string redToBlue = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[0 0 1]>>";
 const std::string steps =

@@ -9,9 +9,7 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, blue = 0x0000FF;
-
-struct Picture {
+struct JPXPicture {
   int bits;
   std::vector<int> left, right; /* the samples of a pixel in each half */
   uint32_t space;
@@ -21,7 +19,7 @@ struct Picture {
 };
 
 /* 160 by 120 pixels in tiles of 50, whose rows do not end with a byte at 1, 2 or 4 bits. */
-std::string encode(const Picture& picture) {
+std::string encode(const JPXPicture& picture) {
   jpx::EncoderOptions options{.width = 160,
                               .height = 120,
                               .components = static_cast<int>(picture.left.size()),
@@ -47,7 +45,7 @@ std::string encode(const Picture& picture) {
   return {coded.begin(), coded.end()};
 }
 
-std::string jpxImage(const std::string& entries, const Picture& picture) {
+std::string jpxImage(const std::string& entries, const JPXPicture& picture) {
   return imageOf("/Width 160/Height 120/Filter/JPXDecode" + entries, encode(picture));
 }
 
@@ -65,11 +63,11 @@ std::vector<jpx::Channel> withOpacity(jpx::Channel::Type type) {
 
 TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
   using namespace jpx;
-  const Picture redAndBlue{8, {255, 0, 0}, {0, 0, 255}, sRgbSpace};
+  const JPXPicture redAndBlue{8, {255, 0, 0}, {0, 0, 255}, sRgbSpace};
   const struct {
     const char* name;
     std::string entries;
-    Picture picture;
+    JPXPicture picture;
     uint32_t left, right;
     std::vector<BXErrorCode> faults = {};
   } cases[] = {

@@ -9,7 +9,7 @@ using namespace tovk;
 
 namespace {
 
-constexpr BXFixedRect anyRect = fixedRect(0, 0, 9, 9);
+constexpr BXFixedRect someRect = fixedRect(0, 0, 9, 9);
 
 std::string childTitles(PDBookmark parent) {
   std::string titles;
@@ -146,7 +146,7 @@ TEST(Annotations, ARefusedAdditionLeavesThePageAsItWas) {
   TestDoc doc(withPages({}));
   const AcquiredPDPage page(doc, 0);
   EXPECT_RAISE(err::badAnnotation, PDPageAddAnnot(page, kPDAfterLast, KelNewNull()));
-  EXPECT_RAISE(err::arrayBounds, PDPageAddAnnot(page, -3, PDPageCreateAnnot(page, atoms::Text, &anyRect)));
+  EXPECT_RAISE(err::arrayBounds, PDPageAddAnnot(page, -3, PDPageCreateAnnot(page, atoms::Text, &someRect)));
   EXPECT_RAISE(err::badParameter, PDPageRemoveAnnot(page, 0));
   TestDoc other(withPages({{5, note()}}));
   EXPECT_RAISE(err::hasContainer, PDPageAddAnnot(page, kPDAfterLast, object(other, 5)));

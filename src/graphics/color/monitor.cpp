@@ -2,15 +2,14 @@
 
 #include "document/preferences.h"
 #include "graphics/color/color_state.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {
 
-constexpr BXFixed fixedUnit = 0x10000;
-
 bool isPossible(PDChromaticity color) {
-  return color.x >= 0 && color.x < fixedUnit && color.y > 0 && color.y <= fixedUnit &&
-         color.x + color.y <= fixedUnit;
+  return color.x >= 0 && color.x < fixedOne && color.y > 0 && color.y <= fixedOne &&
+         color.x + color.y <= fixedOne;
 }
 
 /* Whether the chromaticities do not lie on one line. If they do, the primaries' XYZ matrix is singular. */

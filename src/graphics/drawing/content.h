@@ -118,7 +118,7 @@ RunResult PDContentDraw(PDContent& content, const RunOptions& options);
  * Also checks the port for an error afterwards. */
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options);
 /* Runs all of the content into a null port, to prepare printing: its fonts are loaded and `type3Usage` is
- * filled. */
+ * filled. Nothing in the library calls it. */
 void PDContentDrawOCDisabled(PDContent& content, uint32_t flags = kPDDrawForPrinting);
 
 /* Runs a form or a glyph procedure and reports its operators to `monitorProc`. `resources` is used when

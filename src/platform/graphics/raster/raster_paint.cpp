@@ -1,3 +1,5 @@
+/* How the raster port fills a shape: the brush for each kind of paint, the soft mask, and the blending of a
+ * finished transparency group. */
 #include <cstring>
 
 #include "platform/graphics/limits.h"

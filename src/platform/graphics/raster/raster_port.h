@@ -56,7 +56,7 @@ class RasterPort : public StatePort {
   bool IsSpotColorCs(const ColorSpace& space) override;
 
   /* Whether painting the current path would touch a pixel of `box`, which is in device space. Nothing is
-   * painted, and the path is not cleared. */
+   * painted, and the path is not cleared. For clients of the layer; nothing in the library calls these. */
   bool InFill(const IntRect& box) { return touches(box, false, false); }
   bool InEOFill(const IntRect& box) { return touches(box, true, false); }
   bool InStroke(const IntRect& box) { return touches(box, false, true); }
