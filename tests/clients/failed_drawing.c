@@ -1,5 +1,5 @@
-/* A read that fails while a page is drawn is reported, also inside a pattern cell or a soft mask, and the next try
- * draws the whole page. */
+/* A read that fails while a page is drawn is reported, also inside a pattern cell or a soft mask, and the
+ * next try draws the whole page. */
 #include <string.h>
 #include <unistd.h>
 
@@ -17,14 +17,17 @@ static int32_t readOrFail(void* buffer, int32_t size, int32_t count, BXMDFile ha
   return 0;
 }
 
-/* Each page paints the same image: in one large pattern cell, in a small cell that is repeated, in a soft mask. */
+/* Each page paints the same image: in one large pattern cell, in a small cell that is repeated, in a soft
+ * mask. */
 static const char* const forms[] = {
     "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 100] /XStep 500 /YStep 500",
-    "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 100] /XStep 100 /YStep 100 /Matrix [.2 0 0 .2 0 0]",
+    "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 100] /XStep 100 /YStep 100 /Matrix [.2 0 0 .2 "
+    "0 0]",
     "/Type /XObject /Subtype /Form /BBox [0 0 100 100] /Group << /S /Transparency /CS /DeviceGray >>"};
 static const char* const resources[] = {"/Pattern << /P %d 0 R >>", "/Pattern << /P %d 0 R >>",
                                         "/ExtGState << /P << /SMask << /S /Luminosity /G %d 0 R >> >> >>"};
-static const char* const contents[] = {"/Pattern cs /P scn 0 0 100 100 re f", "/Pattern cs /P scn 0 0 100 100 re f",
+static const char* const contents[] = {"/Pattern cs /P scn 0 0 100 100 re f",
+                                       "/Pattern cs /P scn 0 0 100 100 re f",
                                        "/P gs 1 0 0 rg 0 0 100 100 re f"};
 enum { pages = sizeof forms / sizeof *forms };
 
@@ -32,8 +35,10 @@ static void writeFile(const char* name) {
   static const char cell[] = "q 100 0 0 100 0 0 cm /I Do Q";
   FILE* file = fopen(name, "wb");
   CHECK(file);
-  fprintf(file, "%%PDF-1.4\n1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj\n2 0 obj <</Type /Pages /Count %d /Kids [",
-          pages);
+  fprintf(
+      file,
+      "%%PDF-1.4\n1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj\n2 0 obj <</Type /Pages /Count %d /Kids [",
+      pages);
   for (int i = 0; i < pages; ++i) fprintf(file, "%d 0 R ", 10 + 10 * i);
   fprintf(file, "] /MediaBox [0 0 %d %d]>> endobj\n", side, side);
   for (int i = 0; i < pages; ++i) {
@@ -42,8 +47,10 @@ static void writeFile(const char* name) {
     fprintf(file, resources[i], page + 2);
     fprintf(file, ">> >> endobj\n%d 0 obj <</Length %zu>> stream\n%s\nendstream endobj\n", page + 1,
             strlen(contents[i]), contents[i]);
-    fprintf(file, "%d 0 obj <<%s /Resources <</XObject <</I %d 0 R>> >> /Length %zu>> stream\n%s\nendstream endobj\n",
-            page + 2, forms[i], page + 3, strlen(cell), cell);
+    fprintf(
+        file,
+        "%d 0 obj <<%s /Resources <</XObject <</I %d 0 R>> >> /Length %zu>> stream\n%s\nendstream endobj\n",
+        page + 2, forms[i], page + 3, strlen(cell), cell);
     fprintf(file,
             "%d 0 obj <</Type /XObject /Subtype /Image /Width %d /Height %d /BitsPerComponent 8 "
             "/ColorSpace /DeviceRGB /Length %d>> stream\n",

@@ -9,7 +9,6 @@ using namespace tovk::graphics;
 
 namespace {
 
-
 ImageRef blank(ColorSpaceRef space, int width, int height, int bits = 8) {
   return Image::make(
       {.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->NumComponents()});
@@ -26,7 +25,8 @@ void color(Port& port, ColorSpaceRef space, std::vector<float> values) {
 }
 
 TEST(Ports, PaintEveryKindOfImage) {
-  const ColorSpaceRef gray = ColorSpace::device(ColorSpace::gray), cmyk = ColorSpace::device(ColorSpace::cmyk);
+  const ColorSpaceRef gray = ColorSpace::device(ColorSpace::gray),
+                      cmyk = ColorSpace::device(ColorSpace::cmyk);
   const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{1}, {0}, 1});
   const ColorSpaceRef ink = ColorSpace::makeSeparation("Silver", gray, tint, true);
 
@@ -422,7 +422,8 @@ TEST(Flattener, SendsPicturesOfItsInks) {
 }
 
 TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
-  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk), rgb = ColorSpace::device(ColorSpace::rgb), spot = orange();
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk), rgb = ColorSpace::device(ColorSpace::rgb),
+                      spot = orange();
   const FlatSettingsRef settings = TAVMake<FlatSettings>();
   settings->resolution = 72;
   const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});

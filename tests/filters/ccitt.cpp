@@ -49,7 +49,6 @@ CCITTFaxParams formatOf(int32_t k, uint32_t columns) {
   return format;
 }
 
-
 TEST(CCITT, DecodesWhatOthersWrote) {
   struct Case {
     const char* file;

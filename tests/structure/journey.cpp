@@ -7,7 +7,6 @@ using namespace tovk;
 
 namespace {
 
-
 PDSMC sequenceAt(PDEContent content, int32_t index) {
   return reinterpret_cast<PDSMC>(PDEContentGetElem(content, index));
 }
@@ -37,7 +36,8 @@ void tag(PDDoc doc) {
   PDSElementInsertMCAsKid(paragraph, firstPage, sequenceAt(first, 1), kPDSAfterLast);
   const BXFixedRect rect = {0, 9 << 16, 9 << 16, 0};
   PDSElementInsertOBJAsKid(addTo(paragraph, "Link"), firstPage,
-                           PDPageAddNewAnnot(pages[0], kPDAfterLast, atomFromText("Link"), &rect), kPDSAfterLast);
+                           PDPageAddNewAnnot(pages[0], kPDAfterLast, atomFromText("Link"), &rect),
+                           kPDSAfterLast);
   PDSElementInsertMCAsKidEx(paragraph, secondPage, sequenceAt(second, 0), kPDSAfterLast, kelNullObj,
                             kelNullObj);
   first.writeBack();

@@ -136,13 +136,13 @@ TEST(MarkedContent, ActualTextReplacesItsGlyphs) {
 
 TEST(MarkedContent, Tags) {
   const TextPageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
-                            .page = "/StructParents 0",
-                            .objects = {{10,
-                                         "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
-                                         "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
-                                        {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
-                                        {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
-                                        {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
+                                .page = "/StructParents 0",
+                                .objects = {{10,
+                                             "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
+                                             "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
+                                            {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
+                                            {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
+                                            {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
   expectWords({{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
                {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
                {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},

@@ -25,7 +25,9 @@ std::string bytesOf(const HeldSelection& selection, decltype(&PDTextSelectEnumTe
   return all;
 }
 
-std::string selectedText(const HeldSelection& selection) { return toUTF8(bytesOf(selection, PDTextSelectEnumText)); }
+std::string selectedText(const HeldSelection& selection) {
+  return toUTF8(bytesOf(selection, PDTextSelectEnumText));
+}
 
 Extents quadsOf(const HeldSelection& selection) {
   Extents extents;
@@ -91,12 +93,12 @@ TEST(Selections, HostAndUnicodeCreatorsAgree) {
   const PDTextSelectRange ofHost = {1, 1, 0, 255}, ofUnicode = {1, 1, 0, 6};
   const PDHiliteEntry offset = {5, 1}, number = {1, 1};
   const HeldSelection selections[] = {held(PDDocCreateTextSelectHost(doc, 0, &rect)),
-                                  held(PDTextSelectCreateRanges(page, &ofUnicode, 1)),
-                                  held(PDTextSelectCreateRangesEx(page, &ofHost, 1)),
-                                  held(PDTextSelectCreatePageHiliteHost(page, &offset, 1)),
-                                  held(PDTextSelectCreatePageHiliteEx(page, &offset, 1, 2)),
-                                  held(PDTextSelectCreateWordHiliteHost(page, &number, 1)),
-                                  held(PDTextSelectCreateWordHiliteEx(page, &number, 1, 2))};
+                                      held(PDTextSelectCreateRanges(page, &ofUnicode, 1)),
+                                      held(PDTextSelectCreateRangesEx(page, &ofHost, 1)),
+                                      held(PDTextSelectCreatePageHiliteHost(page, &offset, 1)),
+                                      held(PDTextSelectCreatePageHiliteEx(page, &offset, 1, 2)),
+                                      held(PDTextSelectCreateWordHiliteHost(page, &number, 1)),
+                                      held(PDTextSelectCreateWordHiliteEx(page, &number, 1, 2))};
   for (const HeldSelection& selection : selections) {
     SCOPED_TRACE(&selection - selections);
     ASSERT_EQ(PDTextSelectGetRangeCount(selection.get()), 1);
@@ -204,8 +206,9 @@ TEST(TextAccess, FromWordsToASelection) {
   PDTextRangeListAdd(object, ranges.get(), 0, 0, 0, 5, 0);
   EXPECT_EQ(std::pair(+ranges->first, +ranges->last), std::pair(4, 6));
   BXAtom type;
-  EXPECT_EQ(selectedText(held(static_cast<PDTextSelect>(PDDocTextObjMakeSelection(object, ranges.get(), &type)))),
-            "two");
+  EXPECT_EQ(
+      selectedText(held(static_cast<PDTextSelect>(PDDocTextObjMakeSelection(object, ranges.get(), &type)))),
+      "two");
 
   PDPageSetRotate(AcquiredPDPage(doc, 0), 90);
   EXPECT_FALSE(PDDocTextObjCheckStale(object, kPDTextAllKinds));
