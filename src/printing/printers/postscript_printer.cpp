@@ -44,7 +44,7 @@ BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
   if (!jobOf(client).hasSheet && !printer.capabilities().twoSided) return true;
   jobOf(client).hasSheet = true;
   const AcquiredPDPage page(client->doc, pageNumber);
-  if (client->params->setPageSize) {
+  if (client->params->setPageSize && !client->params->tileMode) {
     const graphics::Rect size = WinPageSize(page, *client);
     printer.setPaper(size.width(), size.height());
   }
