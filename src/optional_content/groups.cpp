@@ -1,7 +1,7 @@
 /* The groups of a document, and the entries of a group dictionary. */
 #include "tovk/pdoc/groups.h"
 
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
@@ -45,7 +45,7 @@ PDOCG PDOCGCreate(PDDoc doc, BXText name) {
     BXNotifyDocWillChangeOC(doc, kPDOCGroupCreated, nullptr);
     requireEditPermission(doc);
     const KelObj dict = KelNewDict(doc->kel, true, 0);
-    KelDictPut(dict, atoms::Type, KelNewName(doc->kel, false, atoms::OCG));
+    putName(dict, atoms::Type, atoms::OCG);
     KelDictPut(dict, atoms::Name, stringFromText(doc->kel, name));
     const PDOCG group = registry.CreateOCG(dict);
     BXNotifyDocDidChangeOC(doc, kPDOCGroupCreated, group, 0);
@@ -131,7 +131,7 @@ void PDOCGSetUsageDictEntry(PDOCG group, BXAtom category, KelObj value) {
       const KelObj usage = dictOf(dict, atoms::Usage);
       if (usage.indirect) KelDictPut(dict, atoms::Usage, directCopyOf(usage));
       if (isNull(value) && isNull(usage)) return;
-      KelDictPut(OCDictGetOrCreateDict(dict, atoms::Usage), category, storable(value));
+      KelDictPut(ensureDict(dict, atoms::Usage), category, storable(value));
     });
   });
 }

@@ -96,9 +96,7 @@ KelObj OCProperties::GetOCPropertiesDict() const {
   return isDictOrStream(dict) ? dict : kelNullObj;
 }
 
-KelObj OCProperties::GetOrCreateOCPropertiesDict() {
-  return OCDictGetOrCreateDict(doc_->catalog, atoms::OCProperties);
-}
+KelObj OCProperties::GetOrCreateOCPropertiesDict() { return ensureDict(doc_->catalog, atoms::OCProperties); }
 
 bool OCProperties::HasOC() const { return lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)) > 0; }
 
@@ -122,11 +120,11 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 }
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
-  const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
+  const KelObj listed = ensureArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
   /* If OCGs still has the length we counted, the client has not appended to it, so `dict` cannot be in it
    * and no search is needed. */
   if (lengthOf(listed) == listedCount_) {
-    OCArrayAppend(listed, dict);
+    append(listed, dict);
     ++listedCount_;
   } else {
     OCArrayAddUnique(listed, dict);
@@ -173,7 +171,7 @@ PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(OCConfigC
 
 PDOCConfig OCProperties::CreateConfig() {
   const KelObj dict = KelNewDict(kelDoc(), true, 0);
-  OCArrayAppend(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
+  append(ensureArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
   return add(dict, OCConfigSet, OCConfigCache);
 }
 
@@ -219,12 +217,12 @@ KelObj PDOCConfigRec::GetDict() const {
 }
 
 KelObj PDOCConfigRec::GetOrCreateDict() {
-  return IsDefault() ? OCDictGetOrCreateDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
+  return IsDefault() ? ensureDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
 }
 
 void PDOCConfigRec::EnsureOrderAndRBGroups() {
   const KelObj config = GetOrCreateDict();
   for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
-    if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
+    if (!KelDictKnown(config, key)) ensureArray(config, key);
   }
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 namespace tovk {
 namespace {
