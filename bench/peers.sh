@@ -31,3 +31,5 @@ compare draw draw --dpi 150 --pages 1-100 "$file" /dev/null -- mutool draw -r 15
 compare text text "$file" -- mutool draw -F text "$file"
 compare rewrite rewrite "$file" out.pdf -- mutool clean -c -z "$file" out.pdf
 compare print print --pages 1-100 "$file" out.ps -- pdftops -level3 -l 100 "$file" out.ps
+compare merge merge out.pdf "$file" "$file" -- qpdf --empty --pages "$file" "$file" -- out.pdf
+compare merge merge out.pdf "$file" "$file" -- pdfunite "$file" "$file" out.pdf

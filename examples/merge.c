@@ -9,6 +9,7 @@ typedef struct Job {
   bool optimize;
   const char* out;
   char** inputs;              /* ends with NULL */
+  uint32_t compression;       /* object streams, if a file has them */
   char current[FILENAME_MAX]; /* the file that an error is reported for */
 } Job;
 
@@ -25,12 +26,13 @@ static void insertPages(void* data) {
 }
 
 /* `input` is a file name, which may end in a colon and a range of pages. */
-static void appendFile(PDDoc target, char* input) {
+static void appendFile(Job* job, PDDoc target, char* input) {
   PageRange range = ALL_PAGES;
   char* colon = strrchr(input, ':');
   bool whole = !colon || !readPageRange(colon + 1, &range);
   if (!whole) *colon = '\0';
   PDDoc source = openDocument(input, NULL, true);
+  job->compression |= compressionOf(source);
   Insertion insertion = {target, source, pagesOf(source, range),
                          kPDInsertThreads | (whole ? kPDInsertAll : 0)};
   const int32_t pagesBefore = PDDocGetNumPages(target);
@@ -60,11 +62,11 @@ static void merge(void* data) {
   PDDoc target = PDDocCreate();
   for (char** input = job->inputs; *input; ++input) {
     snprintf(job->current, sizeof job->current, "%s", *input);
-    appendFile(target, *input);
+    appendFile(job, target, *input);
   }
   snprintf(job->current, sizeof job->current, "%s", job->out);
   if (job->watermark) addWatermark(target, job->watermark);
-  PDDocSaveParamsRec params = {.flags = kPDSaveFull};
+  PDDocSaveParamsRec params = {.flags = kPDSaveFull, .compression = job->compression};
   if (job->optimize)
     params.optimizations = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
   saveDocument(target, job->out, params);

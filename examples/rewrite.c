@@ -146,7 +146,8 @@ static void rewriteDocument(void* data) {
     PDPageRelease(work.page);
   }
   if (missing > 0 && missing == PDDocGetNumPages(job->doc)) job->failed = true;
-  saveDocument(job->doc, job->out, (PDDocSaveParamsRec){.flags = kPDSaveFull});
+  const uint32_t compression = compressionOf(job->doc);
+  saveDocument(job->doc, job->out, (PDDocSaveParamsRec){.flags = kPDSaveFull, .compression = compression});
 }
 
 int main(int count, char** arguments) {

@@ -91,7 +91,7 @@ TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
 /* ---- Pixels ---- */
 
 /* Makes a transform between two profiles, which may be released afterwards. `intent` is 0 for perceptual, 1
- * for relative colorimetric, 2 for saturation and 3 for absolute colorimetric. */
+ * for relative colorimetric, 2 for saturation and 3, or any higher number, for absolute colorimetric. */
 TOVK_API BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination,
                                       uint32_t intent);
 /* Converts packed pixels of 8 bits a component. The layouts are 'rgb ', 'g8k0' for gray, 'cmyw' for CMYK,

@@ -35,10 +35,10 @@ typedef struct DCTEncodeRec {
   uint32_t size;
   uint16_t columns, rows;
   uint8_t colors;
-  float qFactor;                            /* scales the quantization: 1 is medium quality, less is better */
-  uint16_t hSamples[4], vSamples[4];        /* sampling factors; all count as 1 if the first is 0 */
-  uint8_t colorTransform;                   /* as in DCTDecodeInfoRec */
-  uint16_t hasDensity;                      /* 0: no pixel density is written */
+  float qFactor;                     /* scales the quantization: 1 is medium quality, less is better */
+  uint16_t hSamples[4], vSamples[4]; /* sampling factors; all count as 1 if the first is 0 */
+  uint8_t colorTransform;            /* as in DCTDecodeInfoRec */
+  uint16_t hasDensity;               /* 0: no pixel density is written; for files of gray or RGB only */
   uint16_t densityUnit, xDensity, yDensity; /* as in DCTDecodeInfoRec */
   uint8_t progressive;
   uint16_t progression; /* 1 to 4: which sequence of scans a progressive file gets */

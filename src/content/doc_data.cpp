@@ -115,15 +115,20 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
+/* Returns `obj` if it is indirect, else the indirect object that it lies in, or the null object. */
+KelObj indirectHolderOf(KelObj obj) {
+  while (!KelObjIsNullValue(obj) && !obj.indirect) obj = KelObjGetContainer(obj);
+  return obj;
+}
+
 /* Whether the value of `obj` will be gone once the indirect objects flagged in `dropped` are. An object that
  * no document object holds stays, but may refer to dropped ones. */
 bool losesValue(KelObj obj, const Vector<uint8_t>& dropped) {
   const auto isDropped = [&](KelObj indirect) {
-    const uint32_t number = indirect.value & kelNumberMask;
+    const uint32_t number = numberOf(indirect);
     return number < dropped.size() && dropped[number];
   };
-  for (KelObj holder = obj; !KelObjIsNullValue(holder); holder = KelObjGetContainer(holder))
-    if (holder.indirect) return isDropped(holder);
+  if (const KelObj holder = indirectHolderOf(obj); !KelObjIsNullValue(holder)) return isDropped(holder);
   return !walkTree(obj, [&](KelObj value, Vector<KelObj>& kids) {
     if (value.indirect) return !isDropped(value);
     for (KelObj element : elementsOf(value)) kids.push_back(element);
@@ -133,17 +138,30 @@ bool losesValue(KelObj obj, const Vector<uint8_t>& dropped) {
   });
 }
 
-/* Rescues the PDE objects whose KelObjs a full save will drop. All others stay where they are, so that pages
- * go on sharing them. */
+/* Lets the PDE objects for whose KelObjs `isLost` returns true continue with copies in the scratch document.
+ * All others stay where they are, so that pages go on sharing them. */
+void rescue(PDEDocData& data, Losses losses, const std::function<bool(KelObj)>& isLost) {
+  auto objects = objectsOn(data.liveList);
+  std::erase_if(objects, [&](const auto& object) { return !isWrapper(object) || !isLost(object->kelObj()); });
+  PDEDocMoveObjectsToScratch(data, objects, losses);
+  PDEObjCacheForget(data.cache, isLost);
+}
+
+/* Called before a full save drops objects. */
 void documentWillDrop(KelDoc doc, const Vector<uint8_t>& dropped) {
-  PDEDocData* data = findDocData(doc);
-  if (!data) return;
-  auto objects = objectsOn(data->liveList);
-  std::erase_if(objects, [&](const auto& object) {
-    return !isWrapper(object) || !losesValue(object->kelObj(), dropped);
-  });
-  PDEDocMoveObjectsToScratch(*data, objects, Losses::refused);
-  PDEObjCacheForget(data->cache, [&](KelObj obj) { return losesValue(obj, dropped); });
+  if (PDEDocData* data = findDocData(doc))
+    rescue(*data, Losses::refused, [&](KelObj obj) { return losesValue(obj, dropped); });
+}
+
+/* Deleting a page destroys the direct objects inside it, such as a color space in its Resources. What they
+ * refer to stays until the next full save. */
+void pagesWillGo(PDDoc doc, int32_t first, int32_t last, void*) {
+  PDEDocData* data = findDocData(doc->kel);
+  if (!data || !BXDLListNext(&data->liveList, nullptr)) return;
+  Visited pages;
+  for (int32_t index = first; index <= last; ++index)
+    unlessDamaged([&] { pages.first(PDDocGetPageObjByNum(doc, index)); });
+  rescue(*data, Losses::accepted, [&](KelObj obj) { return pages.contains(indirectHolderOf(obj)); });
 }
 
 /* Sends a warning for each new font whose program the client has not embedded in the document. */
@@ -169,6 +187,8 @@ void documentWasReadAgain(PDDoc doc, void*) {
 
 /* The listeners of clients may edit the document, so documentDidSave runs before them. */
 constexpr int32_t firstPriority = INT32_MIN;
+/* They may also copy elements of a page that is about to be deleted, so pagesWillGo runs after them. */
+constexpr int32_t lastPriority = INT32_MAX;
 
 }  // namespace
 
@@ -202,9 +222,7 @@ KelObj PDEDocDataOriginalGroup(KelDoc doc, KelObj copy) {
 void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
   const KelDoc doc = PDEKelObjGetDoc(obj);
   const auto owner = doc ? static_cast<PDDoc>(KelDocGetPDDoc(doc)) : nullptr;
-  bool granted = !owner;
-  if (owner) ignoreErrors([&] { granted = PDDocPermRequest(owner, object, operation, nullptr) == 0; });
-  require(granted, err::notPermitted);
+  require(!owner || PDDocPermRequest(owner, object, operation, nullptr) == 0, err::notPermitted);
 }
 
 void PDEDocDataInit() {
@@ -213,6 +231,8 @@ void PDEDocDataInit() {
   BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr, 0);
   BXNotificationRegister(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr, firstPriority);
   BXNotificationRegister(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain), nullptr, 0);
+  BXNotificationRegister(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(pagesWillGo), nullptr,
+                         lastPriority);
 }
 
 void PDEDocDataTerm() {
@@ -222,6 +242,8 @@ void PDEDocDataTerm() {
                                        nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidSave, nullptr, BXProcedure(documentDidSave), nullptr);
   BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain),
+                                       nullptr);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(pagesWillGo),
                                        nullptr);
   PDECloseScratchDoc();
   while (!contentState().documents.empty()) documentCloses(contentState().documents.begin()->first);

@@ -33,24 +33,8 @@ inline BXFixedRect intersect(const BXFixedRect& a, const BXFixedRect& b) {
 
 inline BXFixedPoint PDEPointToFixed(PDEDoublePoint p) { return {BXFloatToFixed(p.x), BXFloatToFixed(p.y)}; }
 
-inline BXFixedRect PDERectToFixed(const PDEDoubleRect& r) {
-  return {BXFloatToFixed(r.x0), BXFloatToFixed(r.y1), BXFloatToFixed(r.x1), BXFloatToFixed(r.y0)};
-}
-
-inline PDEDoubleRect PDERectFromFixed(const BXFixedRect& r) {
-  return {BXFixedToDouble(r.left), BXFixedToDouble(r.bottom), BXFixedToDouble(r.right),
-          BXFixedToDouble(r.top)};
-}
-
-inline BXFixedMatrix PDEMatrixToFixed(const PDEDoubleMatrix& m) {
-  return {BXFloatToFixed(m.a), BXFloatToFixed(m.b), BXFloatToFixed(m.c),
-          BXFloatToFixed(m.d), BXFloatToFixed(m.e), BXFloatToFixed(m.f)};
-}
-
-inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& m) {
-  return {BXFixedToDouble(m.a), BXFixedToDouble(m.b), BXFixedToDouble(m.c),
-          BXFixedToDouble(m.d), BXFixedToDouble(m.h), BXFixedToDouble(m.v)};
-}
+inline BXFixedMatrix PDEMatrixToFixed(const PDEDoubleMatrix& m) { return toFixedMatrix(m); }
+inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& m) { return toMatrix(m); }
 
 /* Returns the matrix that a client sets in place of `present`. Clients see a matrix in 16.16, so a number
  * that they have not changed keeps its exact value: 0.001 would otherwise become 66/65536. */

@@ -12,6 +12,7 @@
 #include "objects/streams/crypt_filters.h"
 #include "objects/strings.h"
 #include "objects/type_tests.h"
+#include "objects/xref/header.h"
 #include "objects/xref/open.h"
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"

@@ -5,7 +5,9 @@
 
 #include "document/catalog.h"
 #include "document/document.h"
+#include "objects/array.h"
 #include "objects/error_codes.h"
+#include "objects/lifetime.h"
 #include "objects/strings.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
@@ -146,33 +148,49 @@ bool PDTreeLookup(KelObj root, const Key& key, KelObj* value) {
 
 /* ---- Changing ---- */
 
-/* Sorts the key-value pairs of a leaf, which may be unsorted in a file. The leaf's Limits are taken from
- * its first and last pair, and must cover all its keys. Returns the index of the pair before which `key`
- * belongs. */
-int32_t sortPairs(KelObj pairs, const Key& key) {
+/* Compares two key objects of the tree. Unordered unless both are of the same type as `kind`. */
+std::partial_ordering compareKeys(KelObj a, KelObj b, const Key& kind) {
+  if (!kind.fits(a) || !kind.fits(b)) return std::partial_ordering::unordered;
+  return kind.isName ? KelStringValueAsView(a) <=> KelStringValueAsView(b)
+                     : KelInteger64Value(a) <=> KelInteger64Value(b);
+}
+
+bool isSorted(KelObj pairs, const Key& kind) {
+  for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
+    if (!(compareKeys(KelArrayGet(pairs, 2 * std::max(i - 1, 0)), KelArrayGet(pairs, 2 * i), kind) <= 0))
+      return false;
+  return true;
+}
+
+/* Sorts the key-value pairs of a leaf, which may be unsorted in a file: the leaf's Limits are taken from its
+ * first and last pair, and must cover all its keys. Pairs whose key is of another type than `kind` go. */
+void sortPairs(KelObj pairs, const Key& kind) {
+  if (isSorted(pairs, kind)) return;
   struct Pair {
     Key key;
-    int32_t position;
+    KelObj keyObj, value;
   };
   Vector<Pair> sorted;
-  const int32_t count = pairCount(pairs);
-  sorted.reserve(static_cast<size_t>(count));
-  for (int32_t i = 0; i < count; ++i)
-    if (const KelObj name = KelArrayGet(pairs, 2 * i); key.fits(name)) sorted.push_back({Key(name), i});
-  auto before = [](const Pair& a, const Pair& b) { return a.key < b.key; };
-  if (!std::is_sorted(sorted.begin(), sorted.end(), before)) {
-    std::stable_sort(sorted.begin(), sorted.end(), before);
-    Vector<KelObj> old;
-    for (KelObj element : elementsOf(pairs)) old.push_back(element);
-    for (int32_t i = lengthOf(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
-    for (Pair& pair : sorted) {
-      const size_t from = 2 * static_cast<size_t>(std::exchange(pair.position, pairCount(pairs)));
-      for (KelObj element : {old[from], old[from + 1]}) KelArrayInsert(pairs, lengthOf(pairs), element);
-    }
+  for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
+    if (const KelObj key = KelArrayGet(pairs, 2 * i); kind.fits(key))
+      sorted.push_back({Key(key), key, KelArrayGet(pairs, 2 * i + 1)});
+  std::stable_sort(sorted.begin(), sorted.end(), [](const Pair& a, const Pair& b) { return a.key < b.key; });
+  KelArraySetLength(pairs, 0);
+  for (const Pair& pair : sorted)
+    for (KelObj element : {pair.keyObj, pair.value}) KelArrayInsert(pairs, lengthOf(pairs), element);
+}
+
+/* The index of the pair before which `key` belongs in a sorted leaf. */
+int32_t placeFor(KelObj pairs, const Key& key) {
+  int32_t low = 0, high = pairCount(pairs);
+  while (low < high) {
+    const int32_t middle = low + (high - low) / 2;
+    if (key.compare(KelArrayGet(pairs, 2 * middle)) > 0)
+      low = middle + 1;
+    else
+      high = middle;
   }
-  const auto next =
-      std::partition_point(sorted.begin(), sorted.end(), [&](const Pair& pair) { return pair.key < key; });
-  return next == sorted.begin() ? 0 : std::prev(next)->position + 1;
+  return low;
 }
 
 /* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. */
@@ -201,13 +219,13 @@ Path pathTo(KelObj root, const Key& key) {
   }
 }
 
-/* The first or last key below a node; the null object when there is none. */
-KelObj endKey(KelObj node, BXAtom pairsName, bool last) {
+/* The first or last key below a node, whose own Limits do not count; the null object when there is none. */
+KelObj endKey(KelObj top, BXAtom pairsName, bool last) {
   Visited visited;
-  while (isDict(node) && visited.first(node)) {
+  for (KelObj node = top; isDict(node) && visited.first(node);) {
     KelObj pairs = arrayOf(node, pairsName);
     if (int32_t n = pairCount(pairs)) return KelArrayGet(pairs, last ? 2 * n - 2 : 0);
-    KelObj limits = arrayOf(node, atoms::Limits);
+    KelObj limits = sameBits(node, top) ? kelNullObj : arrayOf(node, atoms::Limits);
     if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
     KelObj kids = arrayOf(node, atoms::Kids);
     if (lengthOf(kids) == 0) break;
@@ -218,15 +236,23 @@ KelObj endKey(KelObj node, BXAtom pairsName, bool last) {
 
 KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
 
-void writeLimits(KelObj node, BXAtom pairsName) {
-  KelDictRemove(node, atoms::Limits);
-  KelObj first = endKey(node, pairsName, false), last = endKey(node, pairsName, true);
-  if (isNull(first)) return;
-  KelDoc doc = KelObjGetDoc(node);
-  KelObj limits = KelNewArray(doc, false, 2);
-  KelArrayPut(limits, 0, copyOfKey(first, doc));
-  KelArrayPut(limits, 1, copyOfKey(last, doc));
-  KelDictPut(node, atoms::Limits, limits);
+/* Most insertions leave the Limits as they are. A key that is replaced is destroyed, since a document that
+ * gets thousands of names would hold as many strings that nothing refers to. */
+void writeLimits(KelObj node, const Key& kind) {
+  const KelObj ends[] = {endKey(node, kind.pairsName(), false), endKey(node, kind.pairsName(), true)};
+  if (isNull(ends[0])) return KelDictRemove(node, atoms::Limits);
+  const KelDoc doc = KelObjGetDoc(node);
+  KelObj limits = KelDictGet(node, atoms::Limits);
+  if (limits.indirect || lengthOf(limits) != 2) {
+    limits = KelNewArray(doc, false, 2);
+    KelDictPut(node, atoms::Limits, limits);
+  }
+  for (int32_t i = 0; i < 2; ++i) {
+    const KelObj old = KelArrayGet(limits, i);
+    if (compareKeys(old, ends[i], kind) == 0) continue;
+    KelArrayPut(limits, i, copyOfKey(ends[i], doc));
+    if (!old.indirect) KelObjDestroyUnacquired(old, true);
+  }
 }
 
 /* Moves the elements of the node's array `arrayName`, from index `first` on, into a new node. Returns the
@@ -244,22 +270,22 @@ KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
 }
 
 /* Splits the leaf of `path` if it is too large, and then each ancestor that becomes too large. */
-void splitFull(Path& path, BXAtom pairsName) {
+void splitFull(Path& path, const Key& kind) {
   for (size_t level = path.size(); level-- > 0;) {
     KelObj node = path[level].node;
     bool isLeaf = lengthOf(arrayOf(node, atoms::Kids)) == 0;
-    BXAtom name = isLeaf ? pairsName : atoms::Kids;
+    BXAtom name = isLeaf ? kind.pairsName() : atoms::Kids;
     int32_t unit = isLeaf ? 2 : 1, count = lengthOf(arrayOf(node, name)) / unit;
     if (count <= fullNode) return;
     KelObj later = splitOff(node, name, count / 2 * unit);
-    writeLimits(later, pairsName);
+    writeLimits(later, kind);
     if (level > 0) {
       KelArrayInsert(arrayOf(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
       continue;
     }
     /* The root must remain the same object, so both halves become its kids. */
     KelObj earlier = splitOff(node, name, 0);
-    writeLimits(earlier, pairsName);
+    writeLimits(earlier, kind);
     KelDictRemove(node, name);
     KelObj kids = KelNewArray(KelObjGetDoc(node), false, 2);
     KelArrayPut(kids, 0, earlier);
@@ -268,9 +294,9 @@ void splitFull(Path& path, BXAtom pairsName) {
   }
 }
 
-void writeLimitsAlong(const Path& path, BXAtom pairsName) {
+void writeLimitsAlong(const Path& path, const Key& kind) {
   for (size_t level = path.size(); level-- > 1;) {
-    if (isDict(path[level].node)) writeLimits(path[level].node, pairsName);
+    if (isDict(path[level].node)) writeLimits(path[level].node, kind);
   }
 }
 
@@ -288,16 +314,17 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayOf(leaf, key.pairsName());
   }
-  const int32_t place = sortPairs(pairs, key);
+  sortPairs(pairs, key);
+  const int32_t place = placeFor(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
   {
     const auto removeKey = onFailure([&] { KelArrayRemoveNth(pairs, 2 * place); });
     KelArrayInsert(pairs, 2 * place + 1, value);
   }
-  writeLimitsAlong(path, key.pairsName());
+  writeLimitsAlong(path, key);
   if (pairCount(pairs) <= fullNode) return;
-  splitFull(path, key.pairsName());
-  writeLimitsAlong(path, key.pairsName());
+  splitFull(path, key);
+  writeLimitsAlong(path, key);
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
@@ -315,7 +342,7 @@ void PDTreeRemove(KelObj root, const Key& key) {
     path.pop_back();
     KelArrayRemoveNth(arrayOf(path.back().node, atoms::Kids), index);
   }
-  writeLimitsAlong(path, key.pairsName());
+  writeLimitsAlong(path, key);
 }
 
 }  // namespace

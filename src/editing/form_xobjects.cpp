@@ -5,6 +5,7 @@
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/errors.h"
+#include "support/geometry/fixed_geometry.h"
 #include "tovk/pde/elements.h"
 #include "tovk/pde/marked_content.h"
 #include "tovk/pde/paths.h"
@@ -12,9 +13,6 @@
 
 namespace tovk {
 namespace {
-
-constexpr BXFixed fixedUnit = 1 << 16;
-constexpr BXFixedMatrix identityMatrix = {fixedUnit, 0, 0, fixedUnit, 0, 0};
 
 /* Returns the text, path, image, form and shading elements, including those nested in containers and
  * groups. */
@@ -71,7 +69,7 @@ PDEHolder<PDEPath> clipPathOf(KelObj form, const BXFixedMatrix& matrix) {
 void appendPlacedForm(PDEContent combined, const PDFormPlacement& placement) {
   const KelObj resources = entryOf(placement.form, atoms::Resources);
   const PDEHolder<PDEContent> content(PDEContentCreateFromKelObj(&placement.form, &resources));
-  BXFixedMatrix own = identityMatrix;
+  BXFixedMatrix own = fixedIdentity;
   KelDictGetFixedMatrix(KelStreamDict(placement.form), atoms::Matrix, &own);
   BXFixedMatrix matrix;
   BXFixedMatrixConcat(&matrix, &own, &placement.matrix);
@@ -98,7 +96,7 @@ void PDEReleaser::operator()(void* object) const {
 KelObj formFromContent(KelDoc doc, PDEContent content, const BXFixedRect& bbox) {
   PDEContentAttrs attrs = {};
   attrs.bbox = bbox;
-  attrs.matrix = identityMatrix;
+  attrs.matrix = fixedIdentity;
   const PDEFilterArray filters = {1, {{kelNullObj, kelNullObj, atoms::FlateDecode, 0}}};
   KelObj form = kelNullObj;
   KelObj resources = kelNullObj;

@@ -20,7 +20,7 @@ Vector<uint8_t> bytesOf(BXStmRec& stream) {
 template <class Merge>
 IOStm merged(BXStmRec& first, BXStmRec& second, Merge merge) {
   Vector<uint8_t> result;
-  const BXErrorCode error = attempt([&] { result = merge(bytesOf(first), bytesOf(second)); });
+  const BXErrorCode error = unlessDamaged([&] { result = merge(bytesOf(first), bytesOf(second)); });
   return error ? IOStm() : BXVectorReadStmNew(std::move(result));
 }
 

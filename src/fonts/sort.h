@@ -1,5 +1,5 @@
 /* Sorting and searching arrays of records whose size is known only at run time. Equal records keep their
- * order. */
+ * order. Nothing in the library calls these: for records of a known type, use <algorithm>. */
 #pragma once
 
 #include <cstddef>

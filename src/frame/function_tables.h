@@ -70,7 +70,7 @@ void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint
 
 bool HFTIsEntryPresent(HFT table, int32_t selector);
 bool HFTEntryIsReplaceable(HFT table, int32_t selector);
-/* Whether somebody replaced the procedure that the table was built with. */
+/* Whether somebody replaced the procedure that the table was built with. Nothing in the library calls it. */
 bool HFTEntryIsReplacedByClient(HFT table, int32_t selector);
 
 /* ---- Servers ---- */

@@ -29,7 +29,7 @@ struct KelArrayValue final : KelValueRec {
 };
 
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
-/* Cuts the array, or pads it with null objects. */
+/* Cuts the array, or pads it with null objects. Nothing in the library calls it. */
 void KelArraySetLength(KelObj array, int32_t length);
 /* Calls procedure(element, null) for every element that is no weak reference. */
 void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData);

@@ -98,6 +98,12 @@ void KelDocSetFile(KelDoc doc, BXFile file) {
 
 BXFile KelDocGetInputFile(KelDoc doc) { return doc->input ? doc->input->GetFile() : nullptr; }
 
+/* ---- Saving ---- */
+
+KelRunningSave::KelRunningSave(KelDoc document)
+    : document_(document), before_(std::exchange(document->save, this)) {}
+KelRunningSave::~KelRunningSave() { document_->save = before_; }
+
 /* ---- What a document says about itself ---- */
 
 void KelDocSetRoot(KelDoc doc, KelObj root) {
@@ -196,11 +202,12 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
 /* ---- Encryption of what is being read or written ---- */
 
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream) {
-  KelObj encrypt = &stream == doc->output.get() ? doc->newEncrypt : doc->encrypt;
+  BXStmRec* const output = outputOf(doc);
+  KelObj encrypt = &stream == output ? doc->save->newEncrypt : doc->encrypt;
   if (plain || KelObjIsNullValue(encrypt) || (encrypt.indirect && idWord == encrypt.value)) return true;
-  if (&stream == doc->output.get()) return false;
-  BXFile file = stream.GetFile(), output = doc->output ? doc->output->GetFile() : nullptr;
-  return !file || (file != doc->file && file != output);
+  if (&stream == output) return false;
+  BXFile file = stream.GetFile();
+  return !file || (file != doc->file && (!output || file != output->GetFile()));
 }
 
 KelCryptScope::KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain)

@@ -40,6 +40,26 @@ struct KelCryptContext {
   bool plain = true;
 };
 
+/* The state of a save. It belongs to the document (KelDocument::save) for as long as it exists. */
+struct KelRunningSave {
+  explicit KelRunningSave(KelDoc document);
+  ~KelRunningSave();
+  KelRunningSave(const KelRunningSave&) = delete;
+  KelRunningSave& operator=(const KelRunningSave&) = delete;
+
+  IOStm output;              /* receives the objects; null before the writing begins and after it ends */
+  uint32_t flags = 0;        /* KelSaveFlag bits */
+  bool inObjStm = false;     /* objects are being written into an object stream */
+  bool cryptChanged = false; /* the save changes the encryption */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that is written */
+  /* When the save renumbers the objects: index in KelDocument::indirect -> object number in the new file. */
+  std::optional<HashMap<uint32_t, uint32_t>> newNumbers;
+
+ private:
+  const KelDoc document_;
+  KelRunningSave* const before_;
+};
+
 struct KelDocument {
   KelDocument(uint32_t slot, bool smallBlocks);
 
@@ -125,19 +145,13 @@ struct KelDocument {
   KelCryptContext cryptContext;
 
   /* ---- A save in progress, and what it leaves behind ---- */
-  IOStm output;
-  uint32_t saveFlags = 0;    /* the KelSaveFlag bits of the running save; else 0 */
-  bool inObjStm = false;     /* objects are being written into an object stream */
-  bool cryptChanged = false; /* the save changes the encryption */
+  KelRunningSave* save = nullptr;
   /* Object number in the file -> index in `indirect`; empty unless a save renumbered the objects. */
   Vector<uint32_t> fromFileNumber;
-  /* While a save renumbers: index in `indirect` -> object number in the new file. */
-  std::optional<HashMap<uint32_t, uint32_t>> newNumbers;
   /* The change stamp at the last save to an update file (a separate file with only the changes). */
   uint32_t savedAt = 0;
   /* Offset of the newest cross-reference section in that update file. */
   uint64_t newestUpdate = 0;
-  KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
   uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
   uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
@@ -212,15 +226,12 @@ KelDoc KelDocNew(bool smallBlocks);
 void KelDocReinit(KelDoc doc);
 /* Makes the document read from `file`, and drops all that it knew about the layout of its previous file. */
 void KelDocSetFile(KelDoc doc, BXFile file);
-BXFile KelDocGetInputFile(KelDoc doc);
 
 void KelDocSetRoot(KelDoc doc, KelObj root);
 void KelDocSetInfoDict(KelDoc doc, KelObj info);
-void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt);
 void* KelDocGetPDDoc(KelDoc doc);
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc);
 uint32_t KelDocGetSerial(KelDoc doc);
-BXBool KelDocWasRepaired(KelDoc doc);
 BXBool KelDocIsDirty(KelDoc doc);
 void KelDocSetDirtyFlag(KelDoc doc, bool dirty);
 
@@ -232,20 +243,31 @@ void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor);
 void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
 }
 
-int16_t KelDocGetMinorVersion(KelDoc doc);
 /* Parses the Version entry of the catalog; false when it is absent or malformed. */
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version);
 /* Stores the document's version as the Version entry of the catalog. */
 void KelDocSetCatalogVersion(KelDoc doc);
 
-/* The two strings of the trailer's ID. KelDocCopyIDStrings returns false unless the document has both. */
-BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
+/* The two strings of the trailer's ID. */
 void KelDocSetIDStrings(KelDoc doc, std::string_view changing, std::string_view permanent);
 void KelDocSetIDFromObj(KelDoc doc, KelObj id);
 
+/* For tests, which look at a document from outside. The library reads the fields. */
+BXFile KelDocGetInputFile(KelDoc doc);
+void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt);
+BXBool KelDocWasRepaired(KelDoc doc);
+int16_t KelDocGetMinorVersion(KelDoc doc);
+/* Returns false unless the document has both strings of the ID. */
+BXBool KelDocCopyIDStrings(KelDoc doc, String* changing, String* permanent);
+
+/* The stream that a running save writes objects to, else null. */
+inline BXStmRec* outputOf(KelDoc doc) { return doc->save ? doc->save->output.get() : nullptr; }
+/* The encryption dictionary of the file that is being written; of the document's own file when none is. */
+inline KelObj encryptOfOutput(KelDoc doc) { return outputOf(doc) ? doc->save->newEncrypt : doc->encrypt; }
+
 /* Whether a full save is running that leaves out unreachable objects. */
 inline bool KelDocSaveCollectsGarbage(KelDoc doc) {
-  return doc->saveFlags & KelSaveFlagFull && doc->saveFlags & KelSaveFlagCollectGarbage;
+  return doc->save && doc->save->flags & KelSaveFlagFull && doc->save->flags & KelSaveFlagCollectGarbage;
 }
 
 /* ---- Encryption of what is being read or written ---- */

@@ -169,7 +169,7 @@ void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible);
 /* Whether the object changed after the KelDocTouch call that returned `stamp`. */
 bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp);
 
-/* KelObjEntryUnload and KelObjEntrySaveToTemp, given the object in place of its entry. */
+/* KelObjEntryUnload and KelObjEntrySaveToTemp, given the object in place of its entry. For tests. */
 void KelObjUnload(KelObj obj);
 void KelObjSaveToTemp(KelObj obj);
 /* Writes a name for the object in PostScript output into `buffer` (10 bytes): "N12" for indirect object

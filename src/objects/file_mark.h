@@ -1,5 +1,5 @@
-/* Recognizes the file that a document was read from. Another program may write into a file while it is open, and
- * what a document then reads from it is not what it had: a save must not take that for the document. */
+/* Recognizes the file that a document was read from. Another program may write into a file while it is open,
+ * and what a document then reads from it is not what it had: a save must not take that for the document. */
 #pragma once
 
 #include "support/memory.h"

@@ -1,19 +1,65 @@
 /* A document's temporary file, to which loaded values are swapped out when its memory limit is exceeded. */
 #include <algorithm>
+#include <array>
 
 #include "objects/document.h"
+#include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
+
+/* Reads the temporary file. The values of one object lie in several places, which are read in turn, so the
+ * blocks that were read last stay in memory. The file only grows. */
+class TempReadStm final : public BufferIOStm {
+ public:
+  explicit TempReadStm(BXFile file) : BufferIOStm(smallestBuffer), file_(file) {}
+  bool CanSeek() const override { return true; }
+  void SeekTo(uint64_t target) override {
+    if (!SeekInBuffer(target)) Restart(target);
+  }
+
+ private:
+  static constexpr size_t blockSize = 16384;
+  struct Block {
+    uint64_t start = 0;
+    Vector<uint8_t> bytes; /* fewer than `blockSize` where the file ended */
+  };
+
+  size_t Pull(uint8_t* data, size_t room) override {
+    const size_t skip = offset % blockSize;
+    const Block& block = blockAt(offset - skip, skip);
+    if (block.bytes.size() <= skip) return 0;
+    const size_t count = std::min(room, block.bytes.size() - skip);
+    std::copy_n(block.bytes.data() + skip, count, data);
+    return count;
+  }
+
+  /* Returns the block that begins at `start`, with more than `wanted` bytes if the file has them. */
+  const Block& blockAt(uint64_t start, size_t wanted) {
+    const auto oldest = std::prev(blocks_.end());
+    const auto found = std::find_if(blocks_.begin(), oldest, [&](auto& each) { return each.start == start; });
+    std::rotate(blocks_.begin(), found, std::next(found));
+    Block& block = blocks_.front();
+    if (block.start == start && block.bytes.size() > wanted) return block;
+    block.bytes.resize(blockSize);
+    const auto forget = onFailure([&] { block.bytes.clear(); });
+    BXFileSetPos64(file_, static_cast<int64_t>(start));
+    block.bytes.resize(static_cast<size_t>(BXFileRead(file_, block.bytes.data(), blockSize)));
+    block.start = start;
+    return block;
+  }
+
+  BXFile file_;
+  std::array<Block, 16> blocks_; /* the one that was used last comes first */
+};
 
 void KelDocOpenTempStorage(KelDoc doc) {
   if (doc->tempFile) return;
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
-  /* A large read buffer pays: values that are used together were written close together. */
-  doc->tempRead = BXFileReadStmNew(file.Get(), 1 << 16);
+  doc->tempRead = makeStream<TempReadStm>(file.Get());
   doc->tempFile = file;
 }
 

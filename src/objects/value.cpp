@@ -48,7 +48,7 @@ struct Number {
   float real;
 };
 
-Number numberOf(KelObj obj) {
+Number toNumber(KelObj obj) {
   KelObjView view = KelObjResolve(obj, kelAny);
   switch (view.type) {
     case kelInteger: return {false, view.entry ? view.entry->integer : static_cast<int32_t>(obj.value), 0};
@@ -226,35 +226,35 @@ BXBool KelBooleanValue(KelObj obj) {
 
 int32_t KelIntegerValue(KelObj obj) {
   return edge([&] {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     return number.isReal ? BXDoubleToInt32Rounded(number.real) : checkedCast<int32_t>(number.integer);
   });
 }
 
 int64_t KelInteger64Value(KelObj obj) {
   return edge([&] {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     return number.isReal ? BXDoubleToInt64Rounded(number.real) : number.integer;
   });
 }
 
 BXFixed KelFixedValue(KelObj obj) {
   return edge([&] {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     return number.isReal ? BXFloatToFixedChecked(number.real) : BXCheckedInt64ToFixed(number.integer);
   });
 }
 
 float KelFloatValue(KelObj obj) {
   return edge([&] {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     return number.isReal ? number.real : static_cast<float>(number.integer);
   });
 }
 
 BXBool KelNumberIsWithinBXFixedRange(KelObj obj) {
   return edge([&]() -> BXBool {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     if (number.isReal) return number.real >= -32768 && number.real <= 32768;
     return std::in_range<int16_t>(number.integer);
   });
@@ -262,7 +262,7 @@ BXBool KelNumberIsWithinBXFixedRange(KelObj obj) {
 
 BXBool KelNumberIsWithinBXInt32Range(KelObj obj) {
   return edge([&]() -> BXBool {
-    Number number = numberOf(obj);
+    Number number = toNumber(obj);
     if (number.isReal) return number.real >= -2147483648.0 && number.real <= 2147483647.0;
     return std::in_range<int32_t>(number.integer);
   });

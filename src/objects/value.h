@@ -50,6 +50,9 @@ inline bool KelObjIsDirectScalar(KelObj obj) { return !obj.indirect && obj.type 
 inline bool KelObjIsDirectTableHeld(KelObj obj) {
   return !obj.indirect && obj.type > kelName && obj.type != kelLongName;
 }
+/* The number of an indirect object in its document's table. */
+inline uint32_t numberOf(KelObj reference) { return reference.value & kelNumberMask; }
+
 inline bool KelObjHasEntry(KelObj obj) { return obj.indirect || KelObjIsDirectTableHeld(obj); }
 inline bool sameBits(KelObj a, KelObj b) { return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b); }
 

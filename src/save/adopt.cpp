@@ -149,7 +149,7 @@ void KelAdoption::readStreams() {
 
 /* Grows the table for the numbers that the save gave out. */
 void KelAdoption::makeRoom() {
-  if (doc_->newNumbers) renumber();
+  if (doc_->save->newNumbers) renumber();
   KelDocEnsureIndirectBlocks(doc_, static_cast<uint32_t>(saver_.places.size()));
   for (uint32_t number = size_; number < doc_->indirect.size; ++number) KelDocLookupIndirect(doc_, number);
 }
@@ -158,7 +158,7 @@ void KelAdoption::makeRoom() {
  * Objects keep their table indices. The file's object streams and cross-reference streams get new entries
  * at the end of the table. Objects that were not written get numbers beyond those in the file. */
 void KelAdoption::renumber() {
-  const auto& numbers = *doc_->newNumbers;
+  const auto& numbers = *doc_->save->newNumbers;
   const uint32_t inFile = static_cast<uint32_t>(saver_.places.size());
   const uint32_t ownStreams = inFile - 1 - static_cast<uint32_t>(numbers.size());
   KelDocEnsureIndirectBlocks(doc_, size_ + ownStreams);
@@ -239,7 +239,7 @@ void KelAdoption::KelDocAdoptRenumbering() {
     entry->saveNumber = fileNumber;
     if (fileNumber) entry->saveGeneration = 0;
   }
-  doc_->newNumbers.reset();
+  doc_->save->newNumbers.reset();
   doc_->fromFileNumber = std::move(numbers_);
 }
 

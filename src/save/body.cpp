@@ -28,9 +28,9 @@ class KelObjStmBuilder {
     /* The writer puts a space before a number or keyword that follows another; the offset must skip it. */
     bool space = writer_.separate && (type < kelName || type == kelInteger64);
     StmPrintf(*index_.Target(), "%u %U ", number, members_.Target()->Tell() + space);
-    bool before = std::exchange(doc_->inObjStm, true);
+    bool before = std::exchange(doc_->save->inObjStm, true);
     BXErrorCode code = attempt([&] { KelWriteObject(writer_, obj, false); });
-    doc_->inObjStm = before;
+    doc_->save->inObjStm = before;
     if (code) BXRaise(code);
   }
 
@@ -39,7 +39,7 @@ class KelObjStmBuilder {
   /* Returns the compressed data of the object stream: the pairs of number and offset, then the objects. */
   IOStm Finish() {
     ScratchStm result;
-    IOStm encoder = FlateEncodeFilterNew(result.Target(), true, {.effort = 9});
+    IOStm encoder = FlateEncodeFilterNew(result.Target(), true);
     for (ScratchStm* part : {&index_, &members_}) {
       uint64_t length = part->Target()->Tell();
       require(IOStmCopyBytes(toTheEnd, *part->Read(), encoder.get()) == length, err::writeError);
@@ -173,7 +173,7 @@ void KelSaver::KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
     KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
-    bool isEncrypt = doc_->newEncrypt.indirect && doc_->newEncrypt.value == entry->id;
+    bool isEncrypt = doc_->save->newEncrypt.indirect && doc_->save->newEncrypt.value == entry->id;
     bool mayBe = KelObjEntryIsCompressible(entry) && !entry->saveGeneration && !isEncrypt;
     if (mayBe && view.type != kelStream && view.type != kelNull) members.members.push_back(number);
   }
@@ -209,14 +209,14 @@ void KelSaver::KelWriteObjectStream(uint32_t stream, std::span<const uint32_t> m
 }
 
 IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
-  if (KelObjIsNullValue(doc_->newEncrypt)) return data;
+  if (KelObjIsNullValue(doc_->save->newEncrypt)) return data;
   KelIndirectEntry entry;
   /* A stand-in entry with id 0, so that the stream is not mistaken for the document's object of that
    * number. */
   entry.id = KelMakeIDWord(doc_->slot, 0, true);
   entry.saveNumber = number;
   /* `number` is already the number in the file, so renumbering is switched off meanwhile. */
-  auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt);
+  auto newNumbers = std::exchange(doc_->save->newNumbers, std::nullopt);
   IOStm result = data;
   BXErrorCode code = attempt([&] {
     KelCryptScope scope(doc_, &entry, false);
@@ -227,7 +227,7 @@ IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
     cipher->Finish();
     result = encrypted.Read();
   });
-  doc_->newNumbers = std::move(newNumbers);
+  doc_->save->newNumbers = std::move(newNumbers);
   if (code) BXRaise(code);
   return result;
 }

@@ -8,8 +8,7 @@ namespace tovk {
 
 class ChangeWatch {
  public:
-  explicit ChangeWatch(KelDoc doc)
-      : doc_(doc), changeCount_(doc->changeCount), stamp_(KelDocTouch(doc)) {}
+  explicit ChangeWatch(KelDoc doc) : doc_(doc), changeCount_(doc->changeCount), stamp_(KelDocTouch(doc)) {}
 
   /* Raises objectRefuses if an object has changed since the watch began. */
   void check() const;

@@ -14,11 +14,11 @@ Compressor::Compressor(PDDocRec& doc) : doc_(doc), visited_(doc.kel->indirect.si
 Vector<KelSaveGroup> Compressor::Run(bool everything) {
   KelSaveGroup document, pages, resources, structure, others;
   KelObj structureRoot = KelDictGet(doc_.catalog, atoms::StructTreeRoot);
-  if (structureRoot.indirect) visit(structureRoot.value & kelNumberMask);
+  if (structureRoot.indirect) visit(numberOf(structureRoot));
   addPages(pages, resources);
   follow(doc_.catalog, document);
   if (structureRoot.indirect) {
-    visited_[structureRoot.value & kelNumberMask] = 0;
+    visited_[numberOf(structureRoot)] = 0;
     follow(structureRoot, structure);
   }
   if (!everything) return {structure};
@@ -35,10 +35,10 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
     KelObj page = {};
     /* A damaged tree may lack pages. */
     unlessDamaged([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); });
-    if (page.indirect && visit(page.value & kelNumberMask)) all.push_back(page);
+    if (page.indirect && visit(numberOf(page))) all.push_back(page);
   }
   for (KelObj page : all) {
-    pages.members.push_back(page.value & kelNumberMask);
+    pages.members.push_back(numberOf(page));
     follow(KelDictGet(page, atoms::Annots), pages);
     follow(KelDictGet(page, atoms::Resources), resources);
   }
@@ -56,8 +56,8 @@ void Compressor::follow(KelObj start, KelSaveGroup& group) {
     KelObj obj = open.back();
     open.pop_back();
     if (obj.indirect) {
-      if (!KelObjGetEntryAny(obj) || !visit(obj.value & kelNumberMask)) continue;
-      group.members.push_back(obj.value & kelNumberMask);
+      if (!KelObjGetEntryAny(obj) || !visit(numberOf(obj))) continue;
+      group.members.push_back(numberOf(obj));
     }
     KelType type = KelObjGetType(obj);
     if (type == KelTypeArray) {

@@ -80,7 +80,7 @@ void KelFullSaver::prepare() {
 
 Vector<KelObj> KelFullSaver::CollectRoots() const {
   Vector<KelObj> roots = acquiredObjects(doc_);
-  roots.insert(roots.end(), {doc_->root, doc_->info, doc_->newEncrypt});
+  roots.insert(roots.end(), {doc_->root, doc_->info, doc_->save->newEncrypt});
   return roots;
 }
 
@@ -109,8 +109,7 @@ void KelFullSaver::MarkReachable(Vector<uint32_t> oldStreams) {
 Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
   HashMap<uint32_t, uint32_t> collectionOfStream;
   for (uint32_t index = 0; index < doc_->collections.size(); ++index) {
-    for (KelObj stream : doc_->collections[index]->streams)
-      collectionOfStream[stream.value & kelNumberMask] = index + 1;
+    for (KelObj stream : doc_->collections[index]->streams) collectionOfStream[numberOf(stream)] = index + 1;
   }
   Map<uint64_t, KelSaveGroup> groups;
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {

@@ -17,7 +17,7 @@ namespace {
 
 void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
   bool otherVersion = doc->version != doc->fileVersion && !(flags & KelSaveFlagForceIncremental);
-  require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
+  require(!doc->save->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
 }
 
 /* Parses objects without loading them, and counts the bytes that this reads and decodes. In a hostile file
@@ -89,7 +89,7 @@ struct Changes {
 /* Whether the object is stored in one of the object streams of its own collection. */
 bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
   for (KelObj stream : doc.collections[entry->collection - 1]->streams)
-    if ((stream.value & kelNumberMask) == entry->objStmNumber) return true;
+    if (numberOf(stream) == entry->objStmNumber) return true;
   return false;
 }
 

@@ -21,39 +21,15 @@
 namespace tovk {
 namespace {
 
-/* Sets the document's output stream and save flags while the scope lasts. */
-class OutputScope {
- public:
-  OutputScope(KelDoc doc, IOStm output, uint32_t flags)
-      : doc_(doc),
-        output_(std::exchange(doc->output, std::move(output))),
-        flags_(std::exchange(doc->saveFlags, flags)) {}
-  ~OutputScope() {
-    doc_->output = std::move(output_);
-    doc_->saveFlags = flags_;
-  }
-  OutputScope(const OutputScope&) = delete;
-  OutputScope& operator=(const OutputScope&) = delete;
-
- private:
-  KelDoc doc_;
-  IOStm output_;
-  uint32_t flags_;
-};
-
-/* Sets the encryption of the written file while the scope lasts. An update is encrypted like the rest of
+/* Sets the key of the written file while the scope lasts. An update is encrypted like the rest of
  * its file. */
 class KelSaveKeyScope {
  public:
   KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full)
       : doc_(doc), before_(doc->crypt.next), written_(full ? forWholeFile(request) : doc->crypt.current) {
-    doc->newEncrypt = full ? request.encrypt : doc->encrypt;
     doc->crypt.next = written_;
   }
-  ~KelSaveKeyScope() {
-    doc_->newEncrypt = kelNullObj;
-    doc_->crypt.next = std::move(before_);
-  }
+  ~KelSaveKeyScope() { doc_->crypt.next = std::move(before_); }
   KelSaveKeyScope(const KelSaveKeyScope&) = delete;
   KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
@@ -82,19 +58,6 @@ class KelSaveKeyScope {
   KelDoc doc_;
   KelCryptSet before_;
   KelCryptSet written_;
-};
-
-/* Discards the new object numbers of a renumbering save when the scope ends. If the document adopts the
- * file, it has taken them over by then. */
-class NewNumbersScope {
- public:
-  explicit NewNumbersScope(KelDoc doc) : doc_(doc) {}
-  ~NewNumbersScope() { doc_->newNumbers.reset(); }
-  NewNumbersScope(const NewNumbersScope&) = delete;
-  NewNumbersScope& operator=(const NewNumbersScope&) = delete;
-
- private:
-  KelDoc doc_;
 };
 
 /* Adjusts the catalog's Version entry for a save, and restores it afterwards unless keep() is called. A
@@ -231,21 +194,23 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
 
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
-  require(doc && file && !doc->output && (!full || file != doc->file));
+  require(doc && file && !doc->save && (!full || file != doc->file));
   if (request.linearization) request.linearization->watch->check();
   checkUnlocked(doc);
   requireSource(doc);
   bool adopts = adoptsFile(request);
-  doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
+  KelRunningSave running(doc);
+  running.flags = request.flags;
+  running.cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
+  running.newEncrypt = full ? request.encrypt : doc->encrypt;
   KelSaveKeyScope encryption(doc, request, full);
-  KelDocCheckEncryptDict(doc->newEncrypt);
+  KelDocCheckEncryptDict(running.newEncrypt);
   if (doc->version.major == 0) {
     doc->version = {1, 6};
     warn(doc, versionMissing);
   }
   const auto cut = KelDocDropRevisions(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
-  NewNumbersScope numbers(doc);
 
   /* Directly behind "%%EOF", the first line of an incremental update would be part of a comment. */
   const bool needsLineEnd = !full && !update && !endsWithLineEnd(file);
@@ -253,7 +218,8 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   if (needsLineEnd) output->PutByte('\n');
   std::unique_ptr<KelSaver> saver;
   {
-    OutputScope scope(doc, output, request.flags);
+    running.output = output;
+    const auto written = onExit([&] { running.output = nullptr; });
     saver = makeSaver(doc, output, request);
     write(*saver, doc, *output, *request.monitor);
   }

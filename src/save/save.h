@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* Writes the document into `file`. For a full save, `file` is empty. For an incremental one, it holds the
- * bytes that the document was read from, and the update is appended. On failure the output is useless, and
- * the document is unchanged. */
+/* Writes a whole file or an update, as the request's flags say. For a full save, `file` is empty. For an
+ * incremental one, it holds the bytes that the document was read from, and the update is appended. On failure
+ * the output is useless, and the document is unchanged. */
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request);
 
 /* Appends an incremental update to the document's own file, and cuts it off again when the save fails. */

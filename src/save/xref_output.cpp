@@ -115,7 +115,7 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
                        std::max(LinXrefStreamByteWidth(third), leastWidth)};
   int32_t columns = static_cast<int32_t>(1 + widths[0] + widths[1]);
   ScratchStm data;
-  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.predictor = {12, columns}, .effort = 9});
+  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.predictor = {12, columns}});
   for (uint32_t number : numbers) {
     Fields fields = fieldsOf(number, places[number]);
     encoder->PutByte(static_cast<uint8_t>(fields.type));

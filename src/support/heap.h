@@ -45,8 +45,8 @@ class Heap {
   struct Sizes;
 
   static constexpr size_t pageSize = 16256;
-  static constexpr size_t largestStride = 2048; /* the largest small block; seven fit into a page */
-  static constexpr int classCount = 39;
+  static constexpr size_t largestStride = 2304; /* the largest small block; seven fit into a page */
+  static constexpr int classCount = 40;
   static const Sizes sizes;
 
   void* allocateSlowly(int sizeClass);

@@ -57,6 +57,7 @@ inline constexpr int32_t skippedOperators = 10000;
 /* Operands of one operator, or items of one array, while content is parsed into elements. */
 inline constexpr size_t parsedOperands = 1 << 20;
 inline constexpr size_t evaluatedText = 1 << 22; /* UTF-16 units of one value in BXTextEval */
+inline constexpr int nestedCallbacks = 16;       /* cancel callbacks that draw a page, inside each other */
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */
 inline constexpr size_t savedStates = 4096;        /* open q operators in the interpreter */
 inline constexpr size_t contentOperands = 1 << 16; /* operands waiting for their operator */

@@ -19,34 +19,20 @@ inline std::string_view viewOf(const char* text) {
 }
 inline size_t BXstrlen(const char* text) { return viewOf(text).size(); }
 
-/* Two null pointers are equal; a null pointer differs from every string. */
-bool BXstrequal(const char* a, const char* b);
-
 /* These compare like the C functions, but return 0 if `a` is null, and otherwise 1 if `b` is null. The
  * forms with an "i" ignore the case of ASCII letters. */
-int BXstrcmp(const char* a, const char* b);
-int BXstrncmp(const char* a, const char* b, size_t count);
 int BXstricmp(const char* a, const char* b);
 int BXstrnicmp(const char* a, const char* b, size_t count);
 int BXmemcmp(const void* a, const void* b, size_t count);
 
-/* Copy and append within a buffer of `size` bytes, always terminated. Nothing happens for a null argument. */
+/* Copies into a buffer of `size` bytes, always terminated. Nothing happens for a null argument. */
 void BXstrnzcpy(char* to, const char* from, size_t size);
-void BXstrlcat(char* to, const char* from, size_t size);
 
-const char* BXstrstr(const char* text, const char* part);
-
-char* BXstrdup(const char* text); /* null when out of memory */
 char* BXstrdupOrRaise(const char* text);
 
 /* Like snprintf, but returns the length of the text that fitted. Do not use it for real numbers, whose
  * format would depend on the host's locale. */
 int BXsnprintf(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
-
-/* Return a pointer to the first or the last occurrence of `pattern` in `buffer`, or null. */
-const uint8_t* BXMemSearch(const void* buffer, size_t length, const void* pattern, size_t patternLength);
-const uint8_t* BXMemSearchBackward(const void* buffer, size_t length, const void* pattern,
-                                   size_t patternLength);
 
 constexpr bool BXisspace(int c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 constexpr bool BXisdigit(int c) { return c >= '0' && c <= '9'; }
@@ -70,5 +56,21 @@ constexpr int hexValue(int c) {
   int letter = BXtolower(c);
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
+
+/* ---- The rest of the family. Nothing in the library calls these. ---- */
+
+/* Like BXstricmp and BXstrnicmp, but case counts. */
+int BXstrcmp(const char* a, const char* b);
+int BXstrncmp(const char* a, const char* b, size_t count);
+/* Appends, like BXstrnzcpy. */
+void BXstrlcat(char* to, const char* from, size_t size);
+/* Two null pointers are equal; a null pointer differs from every string. */
+bool BXstrequal(const char* a, const char* b);
+const char* BXstrstr(const char* text, const char* part);
+char* BXstrdup(const char* text); /* null when out of memory */
+/* Return a pointer to the first or the last occurrence of `pattern` in `buffer`, or null. */
+const uint8_t* BXMemSearch(const void* buffer, size_t length, const void* pattern, size_t patternLength);
+const uint8_t* BXMemSearchBackward(const void* buffer, size_t length, const void* pattern,
+                                   size_t patternLength);
 
 }  // namespace tovk

@@ -38,12 +38,9 @@ struct TextAccessState;
 struct InteractiveState;
 struct PrintState;
 struct ColorState;
-struct OptionalContentState;
 struct PDFontState;
 struct FontRealizationState;
-struct SystemFontState;
 struct ColorSettingsState;
-struct ImageCacheState;
 struct EditingState;
 struct GlyphState;
 
@@ -81,12 +78,9 @@ struct BXThreadBlock {
   InteractiveState* interactive;
   PrintState* print;
   ColorState* color;
-  OptionalContentState* optionalContent;
   PDFontState* pdFonts;
   FontRealizationState* fontRealization;
-  SystemFontState* systemFonts;
   ColorSettingsState* colorSettings;
-  ImageCacheState* imageCache;
   EditingState* editing;
   GlyphState* glyphs;
 };

@@ -261,7 +261,7 @@ TEST(Forms, NewContentShowsNothingThatWasCropped) {
       PDEContentAddElem(content.get(), kPDEAfterLast, element.get());
     for (int pass = 0; pass < 2; ++pass) PDEFormSetContent(form, content.get());
     EXPECT_EQ(oneLine(dataOf(form->kelObj())), test.written);
-    EXPECT_EQ(sides(PDERectToFixed(*PDEKelArrayToRect(entryOf(form->kelObj(), atoms::BBox)))), test.box);
+    EXPECT_EQ(sides(toFixedRect(*PDEKelArrayToRect(entryOf(form->kelObj(), atoms::BBox)))), test.box);
   }
 }
 

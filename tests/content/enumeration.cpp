@@ -36,7 +36,7 @@ BXBool logString(PDFont, const char* bytes, int32_t length, BXFixed adjustment, 
   return Log::add(log, std::string(bytes, length), real(adjustment));
 }
 
-const ContentEnumMonitor everything = {
+const ContentEnumMonitor allCallbacks = {
     .size = sizeof(ContentEnumMonitor),
     .textProc = [](PDText text, void* log) { return PDTextEnum(text, logString, log); },
     .pathProc =
@@ -56,7 +56,7 @@ const ContentEnumMonitor everything = {
     .xobjectRecordProc = [](BXAtom name, KelObj, auto*, const void*, void*,
                             void* log) { return Log::add(log, "record", atomText(name)); }};
 
-std::string walk(PDPage page, const ContentEnumMonitor& monitor = everything, int stopAfter = -1) {
+std::string walk(PDPage page, const ContentEnumMonitor& monitor = allCallbacks, int stopAfter = -1) {
   Log log = {.stopAfter = stopAfter};
   PDPageEnumContents(page, &monitor, &log);
   return log.take();
@@ -99,7 +99,7 @@ struct LayerWalk {
 /* Writes the paths of a form or glyph to a LayerWalk. */
 template <class Handle>
 BXBool walkPaths(void (*enumerate)(Handle, PDContentEnumParams*), Handle handle, void* data) {
-  const ContentEnumMonitor paths = {.size = sizeof paths, .pathProc = everything.pathProc};
+  const ContentEnumMonitor paths = {.size = sizeof paths, .pathProc = allCallbacks.pathProc};
   LayerWalk& walk = *static_cast<LayerWalk*>(data);
   PDContentEnumParams params = {.ocContext = walk.context, .monitor = &paths, .clientData = &walk.log};
   enumerate(handle, &params);
@@ -146,7 +146,7 @@ TEST(Enumeration, OperatorsReachTheirCallbacks) {
 
 TEST(Enumeration, MonitorsChooseAndStop) {
   const ContentPage page("q BT /F 9 Tf (a) Tj (b) Tj ET /Im Do Q");
-  ContentEnumMonitor monitor = everything;
+  ContentEnumMonitor monitor = allCallbacks;
   EXPECT_EQ(walk(page.page, monitor, 2), "q a 0");
   EXPECT_EQ(walk(page.page, monitor, 4), "q a 0 b 0 1 cm");
   monitor.xobjectProc = nullptr;
@@ -204,7 +204,7 @@ TEST(Enumeration, AnnotationsArePlacedOnThePage) {
   const TestDoc doc = docWithXObjects();
   const AcquiredPDPage page(doc, 0);
   EXPECT_EQ(walk(page), "annot 1 2 re paint 4");
-  EXPECT_EQ(walk(page, everything, 1), "annot");
+  EXPECT_EQ(walk(page, allCallbacks, 1), "annot");
   BXFixedRect box = {};
   forEachGraphic(page, [&](PDPath path) { PDGraphicGetBBox(path, &box); });
   EXPECT_EQ(sides(box), (std::vector<double>{10, 10, 12, 14}));
@@ -221,7 +221,7 @@ TEST(Enumeration, ResourcesComeByCategory) {
   PDPageEnumResources(page, &monitor, &log);
   withXObject(page, "Fm", [&](PDForm form) {
     PDFormEnumResources(form, &monitor, &log);
-    PDFormEnumPaintProc(form, &everything, &log);
+    PDFormEnumPaintProc(form, &allCallbacks, &log);
     BXFixedRect box;
     PDFormGetBBox(form, &box);
     EXPECT_EQ(sides(box), (std::vector<double>{0, 0, 100, 50}));
@@ -237,7 +237,7 @@ TEST(Enumeration, FormsAndGlyphsFallBackOnThePagesResources) {
                                        PDTextStateRecord state;
                                        PDTextGetState(text, &state, sizeof state);
                                        const auto run = [](const char* name, PDCharProc glyph, void* log) {
-                                         PDCharProcEnum(glyph, &everything, log);
+                                         PDCharProcEnum(glyph, &allCallbacks, log);
                                          return Log::add(log, name);
                                        };
                                        PDFontEnumCharProcs(state.font, run, log);

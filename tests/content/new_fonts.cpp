@@ -8,7 +8,7 @@ using namespace std::literals;
 namespace tovk {
 namespace {
 
-gv::FontRef programOf(const FontRef& font) {
+gv::FontRef layerFontOf(const FontRef& font) {
   const std::string bytes = dataOf(PDEFontGetFontFile(*font));
   return gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
 }
@@ -61,7 +61,7 @@ TEST(NewFonts, SubsetsShowMeasureAndTellTheirText) {
     EXPECT_EQ(PDEFontSumWidths(read.get(), stored.data(), static_cast<int32_t>(stored.size())),
               PDEFontSumWidths(font.get(), codes.data(), static_cast<int32_t>(codes.size())));
     const gv::Font& original = *installed(name)->gvFont;
-    const gv::FontRef program = programOf(read);
+    const gv::FontRef program = layerFontOf(read);
     ASSERT_TRUE(program);
     std::string_view rest = stored;
     for (char16_t character : text) {
@@ -81,7 +81,7 @@ TEST(NewFonts, ACharacterThatTheFontLacksShowsNoOtherGlyph) {
       newFont(installed("DroidSansFallback"), cmapEncoding("UniJIS-UTF16-H"), searchableSubset);
   const FontRef read = asRead(doc.finish(font, "\0a"sv));
   std::string_view code = "\0a"sv;
-  EXPECT_EQ(viewersGlyph(read, *programOf(read), read->next(code)), 0u);
+  EXPECT_EQ(viewersGlyph(read, *layerFontOf(read), read->next(code)), 0u);
 }
 
 TEST(NewFonts, TextIsToldAsItWasTypedWhateverTheGlyphs) {
@@ -191,7 +191,7 @@ TEST(NewFonts, WhatDependsOnNoTextIsThereAtOnce) {
 
   const FontRef whole = newFont(installed("DejaVuSans"), {}, kPDEFontCreateEmbed | kPDEFontCreateToUnicode);
   EXPECT_EQ(PDEFontGetCreateNeedFlags(whole.get()), 0u);
-  EXPECT_GT(programOf(whole)->box(programOf(whole)->glyphOfCharacter(U'Ж')).width(), 0);
+  EXPECT_GT(layerFontOf(whole)->box(layerFontOf(whole)->glyphOfCharacter(U'Ж')).width(), 0);
   EXPECT_EQ(unicodeOf(whole, "z\x01"), u"z\uFFFD");
   EXPECT_EQ(stringOf(PDEFontGetFontDescriptor(*whole), atoms::FontFamily), "DejaVu Sans");
   const std::string cmap = dataOf(entryOf(whole->kelObj(), atoms::ToUnicode));
@@ -210,7 +210,7 @@ TEST(NewFonts, WhatDependsOnNoTextIsThereAtOnce) {
   EXPECT_EQ(show(entryOf(dict, atoms::FirstChar)) + show(entryOf(dict, atoms::Widths)), "65[684 0 698]");
   PDEFontEmbedNowDontSubset(deferred.get(), doc.kel);
   EXPECT_EQ(show(entryOf(dict, atoms::BaseFont)), "/DejaVuSans");
-  EXPECT_GT(programOf(asRead(dict))->box(programOf(whole)->glyphOfCharacter('z')).width(), 0);
+  EXPECT_GT(layerFontOf(asRead(dict))->box(layerFontOf(whole)->glyphOfCharacter('z')).width(), 0);
 }
 
 TEST(NewFonts, CIDKeyedProgramsKeepTheirCIDs) {
@@ -221,8 +221,8 @@ TEST(NewFonts, CIDKeyedProgramsKeepTheirCIDs) {
   const NewDocument doc;
   const FontRef read = asRead(doc.finish(font, "\0\x14"sv));
   EXPECT_EQ(nameOf(PDEFontGetFontFile(*read), atoms::Subtype), atoms::CIDFontType0C);
-  EXPECT_TRUE(programOf(read)->hasGlyph(20));
-  EXPECT_FALSE(programOf(read)->hasGlyph(10));
+  EXPECT_TRUE(layerFontOf(read)->hasGlyph(20));
+  EXPECT_FALSE(layerFontOf(read)->hasGlyph(10));
   EXPECT_RAISE(err::badParameter, newFont(squares.get(), codePage(1252), 0));
 
   const FontRef vertical = newFont(squares.get(), cmapEncoding("Identity-V"), 0);

@@ -84,6 +84,32 @@ TEST(Sharing, WhatWasCutIsPastedAfterAFullSave) {
   PDPageReleasePDEContent(page.page, nullptr);
 }
 
+/* The page has an ExtGState and a color space of its own, as direct objects in its Resources. */
+TEST(Sharing, WhatWasCopiedIsPastedAfterItsPageWasDeleted) {
+  ContentPage page("/Half gs /Stencil cs 0 0.5 0 /P scn 0 0 9 9 re f");
+  const KelObj pageObj = page.object(ContentPage::pageObject);
+  KelDictPut(pageObj, atoms::Resources,
+             KelObjCopy(KelDictGet(KelDictGet(pageObj, atoms::Parent), atoms::Resources), page.kel(), false));
+  PDPageRelease(PDDocCreatePage(page.doc, 0, {0, fix(200), fix(200), 0}));
+  const PDEContent content = PDPageAcquirePDEContent(page.page, nullptr);
+  const auto copy = own(PDEElementCopy(PDEContentGetElem(content, 0), 0));
+  PDPageReleasePDEContent(page.page, nullptr);
+  page.page.Release();
+  PDDocDeletePages(page.doc, 0, 0, nullptr, nullptr);
+
+  const AcquiredPDPage target(page.doc, 0);
+  const PDEContent pasted = PDPageAcquirePDEContent(target, nullptr);
+  PDEContentAddElem(pasted, kPDEAfterLast, copy.get());
+  PDPageSetPDEContentCanRaise(target, nullptr);
+  PDPageReleasePDEContent(target, nullptr);
+  const KelObj resources = KelDictGet(PDPageGetKelObj(target), atoms::Resources);
+  const auto resource = [&](BXAtom category, const char* name) {
+    return KelDictGetKeyString(KelDictGet(resources, category), name);
+  };
+  EXPECT_EQ(asNumber(KelDictGet(resource(atoms::ExtGState, "GS0"), atoms::ca)), 0.5);
+  EXPECT_EQ(lengthOf(resource(atoms::ColorSpace, "CS0")), 2);
+}
+
 TEST(Sharing, APastedObjectIsChangedAlone) {
   for (const bool closesSource : {false, true}) {
     SCOPED_TRACE(closesSource);

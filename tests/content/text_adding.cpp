@@ -52,6 +52,7 @@ FontRef byGlyphIDs() {
 TEST(GlyphRuns, OnlyWhatACMapCannotTellIsACluster) {
   const struct {
     Shaped shaped;
+    /* For each: first glyph, number of glyphs, first character, number of characters. */
     const char* clusters;
   } cases[] = {{{{{5, {0}}, {6, {1, 2}}}, U"afi"}, ""},
                {{{{5, {0}}, {6, {1}}, {7, {1}}, {8, {2}}}, U"aéb"}, "1211 "},

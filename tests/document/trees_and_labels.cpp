@@ -1,3 +1,4 @@
+#include "document/name_tree_batch.h"
 #include "document/pages/page_labels.h"
 #include "document/trees.h"
 #include "pdf.h"
@@ -139,6 +140,49 @@ TEST(Trees, OfOtherWritersCanBeChanged) {
     KelObj value = {};
     ASSERT_TRUE(PDNameTreeGet(tree, padded(i).data(), 6, &value)) << i;
     EXPECT_EQ(KelIntegerValue(value), i);
+  }
+}
+
+/* Looks up the names from 0 to `count`, which needs right Limits, and compares them with a list of all. */
+std::map<int, int> valuesIn(PDNameTree tree, int count) {
+  std::map<int, int> found;
+  for (int i = 0; i < count; ++i)
+    if (KelObj value; PDNameTreeGet(tree, padded(i).data(), 6, &value)) found[i] = KelIntegerValue(value);
+  std::vector<int> listed, looked;
+  PDNameTreeEnum(tree, collectInts, &listed);
+  for (const auto& [name, value] : found) looked.push_back(value);
+  EXPECT_EQ(listed, looked);
+  return found;
+}
+
+TEST(Trees, TakeManyNamesAtOnce) {
+  struct Case {
+    int before, added; /* how many names; every third new one is there already */
+  };
+  for (const Case& test : {Case{0, 1}, {10, 20}, {0, 3000}, {2000, 1000}, {1000, 10}}) {
+    PDDoc doc = PDDocCreate(), other = PDDocCreate();
+    const KelDoc kel = PDDocGetKelDoc(doc);
+    const PDNameTree tree = PDNameTreeNew(doc);
+    std::map<int, int> expected;
+    for (int i = 0; i < 3 * test.before; i += 3) {
+      PDNameTreePut(tree, nameKey(doc, padded(i)), KelNewInteger(kel, false, i));
+      expected[i] = i;
+    }
+    const int end = 3 * std::max(test.before, test.added);
+    NameTreeBatch failing(tree, static_cast<size_t>(test.added)), batch = failing;
+    Vector<DictEntry> added;
+    for (int i = 0; i < test.added; ++i) {
+      EXPECT_EQ(batch.has(String(padded(i))), expected.contains(i));
+      added.push_back({nameKey(doc, padded(i)), KelNewInteger(kel, false, -i)});
+    }
+    const DictEntry foreign = {nameKey(doc, padded(0)), KelNewDict(PDDocGetKelDoc(other), true, 0)};
+    EXPECT_RAISE(0x40010015, failing.put(tree, {foreign}));
+    EXPECT_EQ(valuesIn(tree, end), expected);
+    batch.put(tree, added);
+    for (int i = 0; i < test.added; ++i) expected[i] = -i;
+    EXPECT_EQ(valuesIn(tree, end), expected);
+    PDDocClose(doc);
+    PDDocClose(other);
   }
 }
 

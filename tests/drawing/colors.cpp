@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "platform/color/installed.h"
+#include "platform/color/transform.h"
 #include "platform/graphics/convert.h"
 
 using namespace tovk;
@@ -37,6 +38,20 @@ TEST(Colors, AreTheSameFromThePressProfileAsFromItsFile) {
     }
 }
 
+TEST(Colors, LabPixelsKeepWhiteAndBlack) {
+  const uint8_t lab[] = {255, 128, 128, 0, 128, 128};
+  uint8_t out[8];
+  const auto convertTo = [&](const color::ProfileRef& profile) {
+    color::Transform::get(color::Profile::standard(color::Space::lab), profile,
+                          color::Intent::relativeColorimetric)
+        ->apply(lab, out, 2);
+  };
+  convertTo(color::Profile::sRgb());
+  EXPECT_EQ(std::vector<int>(out, out + 6), (std::vector{255, 255, 255, 0, 0, 0}));
+  convertTo(color::Profile::press());
+  EXPECT_EQ(std::vector<int>(out, out + 4), (std::vector{0, 0, 0, 0}));
+}
+
 TEST(Colors, ConvertByFormula) {
   const struct {
     ColorSpace::Family from, to;
@@ -60,6 +75,9 @@ TEST(Colors, ConvertByProfile) {
   expectNear(ConvertOneColor(rgb, lab, {1, 0, 0}, {}), {54, 81, 70}, 2, "red");
   expectNear(ConvertOneColor(rgb, cmyk, {1, 1, 1}, {}), {0, 0, 0, 0}, 0.02f, "paper");
   expectNear(ConvertOneColor(cmyk, rgb, {0, 0, 0, 0}, {}), {1, 1, 1}, 0.02f, "paper");
+  for (const auto& [space, white] :
+       {std::pair(rgb, Color{1, 1, 1}), {standard(color::Space::gray), {1}}, {lab, {100, 0, 0}}})
+    EXPECT_EQ(ConvertOneColor(space, cmyk, white, {}), (Color{0, 0, 0, 0})) << "white takes no ink";
   /* Solid inks look as in print, not as the formulas have them. */
   const Color cyan = ConvertOneColor(cmyk, rgb, {1, 0, 0, 0}, {});
   EXPECT_LT(cyan[0], 0.2f);

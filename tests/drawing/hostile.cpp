@@ -38,7 +38,7 @@ class Hostile : public testing::Test {
     port->Rectangle(10, 10, 20, 20);
     port->Fill();
     EXPECT_EQ(image->row(15)[3 * 15], 51);
-    EXPECT_FALSE(port->GetTAVError()) << port->GetTAVError().what();
+    EXPECT_EQ(port->HasError(), reachesLimit);
   }
   static void color(Port& port, float gray) {
     port.SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {gray}), Matrix{}, false);
@@ -46,6 +46,7 @@ class Hostile : public testing::Test {
 
   ImageRef image;
   TAVRef<RasterPort> port;
+  bool reachesLimit = false; /* whether the port has to report that something was left out */
 };
 
 TEST_F(Hostile, Coordinates) {
@@ -110,6 +111,7 @@ TEST_F(Hostile, ShortDashesFarFromTheStartOfTheirLine) {
 }
 
 TEST_F(Hostile, NestedStatesAndGroups) {
+  reachesLimit = true;
   for (int i = 0; i < 3000; ++i) port->StartTransparencyGroup({0, 0, 200, 200}, {}, i % 2, i % 3 == 0);
   port->Rectangle(0, 0, 100, 100);
   port->Fill();
@@ -128,6 +130,7 @@ TEST_F(Hostile, NestedStatesAndGroups) {
 }
 
 TEST_F(Hostile, PatternsWithoutEnd) {
+  reachesLimit = true;
   TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
   cell->Rectangle(0, 0, 1, 1);
   cell->Fill();
@@ -162,6 +165,7 @@ TEST_F(Hostile, PatternsWithoutEnd) {
 
 /* Cells this large are not kept as tiles, so that each level doubles the pixels to paint. */
 TEST_F(Hostile, LargeCellsThatUseTheNextTwice) {
+  reachesLimit = true;
   PatternPaint::Parts parts;
   parts.box = {0, 0, 900, 900};
   parts.xStep = parts.yStep = 900;
@@ -182,6 +186,7 @@ TEST_F(Hostile, LargeCellsThatUseTheNextTwice) {
 }
 
 TEST_F(Hostile, Meshes) {
+  reachesLimit = true;
   ShadingParts parts;
   parts.space = ColorSpace::device(ColorSpace::gray);
   MeshSource source;
@@ -205,6 +210,40 @@ TEST_F(Hostile, Meshes) {
   parts.matrix = {1e300, 0, 0, 1, 0, 0};
   parts.functions = {InterpolationFunction::make({0, 1}, {}, {{0}, {1}, 1})};
   port->ShadingFill(MeshShading::make(parts, MeshShading::triangles, source));
+}
+
+/* A mesh of many small triangles is painted whole. Many triangles that each cover everything are not, and
+ * that is an error. */
+TEST_F(Hostile, LargeMeshes) {
+  constexpr int side = 1200, hugeTriangles = 20000;
+  ShadingParts parts;
+  parts.space = ColorSpace::device(ColorSpace::gray);
+  MeshSource source;
+  source.x = source.y = {0, 100};
+  source.colors = {{0, 0}};
+  source.coordinateBits = 16;
+  source.flagBits = 8;
+  source.data = CTAVSharedBuff(5 * side * side);
+  uint8_t* next = source.data.data();
+  for (int i = 0; i < side * side; ++i) {
+    for (const int place : {i % side, i / side}) {
+      const int value = place * 0xFFFF / (side - 1);
+      *next++ = static_cast<uint8_t>(value >> 8);
+      *next++ = static_cast<uint8_t>(value);
+    }
+    *next++ = 0;
+  }
+  port->ShadingFill(MeshShading::make(parts, MeshShading::lattice, source, side));
+  EXPECT_FALSE(port->HasError());
+  EXPECT_EQ(image->row(99)[3 * 99], 0);
+
+  const std::string triangle("\0\0\0\0\0\0\0\xFF\xFF\0\0\0\0\0\0\xFF\xFF\0", 18);
+  source.data = CTAVSharedBuff(triangle.size() * hugeTriangles);
+  for (int i = 0; i < hugeTriangles; ++i)
+    std::ranges::copy(triangle, source.data.data() + i * triangle.size());
+  port->ShadingFill(MeshShading::make(parts, MeshShading::triangles, source));
+  EXPECT_TRUE(port->takeError());
+  EXPECT_EQ(image->row(20)[3 * 20], 0) << "painted as far as the limit allows";
 }
 
 /* Functions that take or make more than the one number that tells of black. */

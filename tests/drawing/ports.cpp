@@ -9,8 +9,6 @@ using namespace tovk::graphics;
 
 namespace {
 
-ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
-
 ImageRef blank(ColorSpaceRef space, int width, int height, int bits = 8) {
   return Image::make(
       {.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->NumComponents()});
@@ -27,7 +25,8 @@ void color(Port& port, ColorSpaceRef space, std::vector<float> values) {
 }
 
 TEST(Ports, PaintEveryKindOfImage) {
-  const ColorSpaceRef gray = device(ColorSpace::gray), cmyk = device(ColorSpace::cmyk);
+  const ColorSpaceRef gray = ColorSpace::device(ColorSpace::gray),
+                      cmyk = ColorSpace::device(ColorSpace::cmyk);
   const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{1}, {0}, 1});
   const ColorSpaceRef ink = ColorSpace::makeSeparation("Silver", gray, tint, true);
 
@@ -54,7 +53,7 @@ TEST(Ports, PaintEveryKindOfImage) {
 
   const ImageRef four = blank(cmyk, 1, 1);
   const TAVRef<RasterPort> press = paper(four);
-  color(*press, device(ColorSpace::rgb), {1, 1, 0});
+  color(*press, ColorSpace::device(ColorSpace::rgb), {1, 1, 0});
   press->Rectangle(0, 0, 1, 1);
   press->Fill();
   EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4), (std::vector<uint8_t>{0, 0, 255, 0}));
@@ -66,7 +65,7 @@ TEST(Ports, PaintEveryKindOfImage) {
 
 /* Each plate gets its own ink of whatever is drawn. */
 TEST(Ports, PaintPlatesOfSingleInks) {
-  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk);
   const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
   const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
   const ImageList plates = {blank(ColorSpace::makeProcessInk(cmyk, 3), 2, 1), blank(gold, 2, 1),
@@ -89,7 +88,7 @@ TEST(Ports, PaintPlatesOfSingleInks) {
 }
 
 TEST(Ports, TellWhetherPaintingTouches) {
-  const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
+  const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 100, 100));
   port->SetLineWidth(2);
   port->Rectangle(10, 10, 50, 50);
   port->Rectangle(20, 20, 40, 40);
@@ -127,7 +126,7 @@ TEST(Ports, PaintADotForASubpathOfLengthZero) {
   };
   for (const Case& one : cases)
     for (bool closed : {false, true}) {
-      const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 20, 20));
+      const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 20, 20));
       port->SetLineWidth(8);
       port->SetLineCap(one.cap);
       port->SetLineDash(one.phase, one.dashes);
@@ -137,6 +136,31 @@ TEST(Ports, PaintADotForASubpathOfLengthZero) {
       EXPECT_EQ(port->GetImage(0)->row(10)[10], one.painted ? 0 : 255)
           << "cap " << int(one.cap) << ", " << one.dashes.size() << " dashes from " << one.phase;
     }
+}
+
+TEST(Ports, JoinALineToACurveAlongItsTangent) {
+  const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 100, 100));
+  port->SetLineWidth(4);
+  port->SetMiterLimit(10);
+  port->MoveTo({40, 100});
+  port->LineTo({50, 50});
+  port->CurveTo({52, 60}, {90, 62}, {99, 99});
+  port->Stroke();
+  EXPECT_LT(port->GetImage(0)->row(43)[50], 128) << "the spike ends at 40";
+}
+
+TEST(Ports, ReportGroupsBeyondTheLimitAndPaintNothingInThem) {
+  const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 4, 4));
+  constexpr int count = 120;
+  for (int i = 0; i < count; ++i) port->StartTransparencyGroup({0, 0, 4, 4}, {}, true, false);
+  port->Rectangle(0, 0, 4, 4);
+  port->Fill();
+  for (int i = 0; i < count; ++i) port->EndTransparencyGroup();
+  EXPECT_TRUE(port->HasError());
+  EXPECT_EQ(port->GetImage(0)->row(1)[1], 255);
+  port->Rectangle(0, 0, 4, 4);
+  port->Fill();
+  EXPECT_EQ(port->GetImage(0)->row(1)[1], 0);
 }
 
 TEST(Ports, KeepStatesThatBelongTogether) {
@@ -243,7 +267,7 @@ class Rows : public ImageProducer {
 };
 
 TEST(Images, ComeFromProducers) {
-  Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 7, 10}};
+  Image::Parts parts{.space = ColorSpace::device(ColorSpace::gray), .bounds = {0, 0, 7, 10}};
   parts.producer = TAVMake<Rows>(10);
   IntRect covered;
   const ImageRef whole = InstantiateImage(Image::make(parts), {}, covered);
@@ -254,7 +278,7 @@ TEST(Images, ComeFromProducers) {
 
   /* What is not there yet is not painted. */
   parts.producer = TAVMake<Rows>(4);
-  const ImageRef page = blank(device(ColorSpace::gray), 7, 10);
+  const ImageRef page = blank(ColorSpace::device(ColorSpace::gray), 7, 10);
   const TAVRef<RasterPort> port = paper(page);
   port->DrawImage(Image::make(parts), {}, 0);
   EXPECT_EQ(page->row(3)[6], 4);
@@ -267,7 +291,7 @@ TEST(Images, ComeFromProducers) {
 }
 
 TEST(Images, ResampleByMeans) {
-  const ImageRef image = blank(device(ColorSpace::gray), 4, 4);
+  const ImageRef image = blank(ColorSpace::device(ColorSpace::gray), 4, 4);
   for (int y = 0; y < 4; ++y)
     for (int x = 0; x < 4; ++x) image->row(y)[x] = static_cast<uint8_t>(10 * x + 40 * y);
   const ImageRef half = Resample(image, 2, 2);
@@ -277,7 +301,7 @@ TEST(Images, ResampleByMeans) {
 }
 
 TEST(Images, ResampleDeepSamples) {
-  const ImageRef image = blank(device(ColorSpace::gray), 2, 1, 16);
+  const ImageRef image = blank(ColorSpace::device(ColorSpace::gray), 2, 1, 16);
   const uint8_t samples[] = {0x12, 0x34, 0x12, 0x38};
   std::copy_n(samples, 4, image->row(0));
   const ImageRef one = Resample(image, 1, 1, true);
@@ -287,7 +311,7 @@ TEST(Images, ResampleDeepSamples) {
 
 /* A preview of separations leaves inks out by the way their images decode. */
 TEST(Images, CompositesHideInks) {
-  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk);
   const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
   const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
   auto plate = [](const ColorSpaceRef& space, std::vector<Interval> decode, std::vector<uint8_t> samples) {
@@ -315,7 +339,7 @@ TEST(Images, CompositesHideInks) {
 
 /* Opacity comes first, and the colors were mixed with the matte by it. */
 TEST(Images, GetTheirMatteTakenOut) {
-  Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 2, 1}};
+  Image::Parts parts{.space = ColorSpace::device(ColorSpace::gray), .bounds = {0, 0, 2, 1}};
   parts.space = ColorSpace::device(ColorSpace::gray, 1);
   parts.bitsPerPixel = 16;
   parts.matte = {1};
@@ -323,7 +347,7 @@ TEST(Images, GetTheirMatteTakenOut) {
   /* Black by half over white; and fully opaque. */
   const uint8_t samples[] = {128, 127, 255, 77};
   std::copy_n(samples, 4, image->row(0));
-  const ImageRef page = blank(device(ColorSpace::rgb), 2, 1);
+  const ImageRef page = blank(ColorSpace::device(ColorSpace::rgb), 2, 1);
   const TAVRef<RasterPort> port = paper(page);
   port->DrawImage(image, {}, 0);
   EXPECT_NEAR(page->row(0)[0], 127, 1); /* as it was over white */
@@ -352,11 +376,11 @@ class Printer : public StatePort {
 
 ColorSpaceRef orange() {
   const FunctionRef tint = InterpolationFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0.5f, 1, 0}, 1});
-  return ColorSpace::makeSeparation("Orange", device(ColorSpace::cmyk), tint, true);
+  return ColorSpace::makeSeparation("Orange", ColorSpace::device(ColorSpace::cmyk), tint, true);
 }
 
 TEST(Flattener, SendsPicturesOfItsInks) {
-  const ColorSpaceRef cmyk = device(ColorSpace::cmyk), spot = orange();
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk), spot = orange();
   const FlatSettingsRef settings = TAVMake<FlatSettings>();
   settings->resolution = 144;
   const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 10, 10});
@@ -398,7 +422,8 @@ TEST(Flattener, SendsPicturesOfItsInks) {
 }
 
 TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
-  const ColorSpaceRef cmyk = device(ColorSpace::cmyk), rgb = device(ColorSpace::rgb), spot = orange();
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk), rgb = ColorSpace::device(ColorSpace::rgb),
+                      spot = orange();
   const FlatSettingsRef settings = TAVMake<FlatSettings>();
   settings->resolution = 72;
   const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
@@ -484,7 +509,7 @@ TEST(Flattener, TellsTrappersWhatItPainted) {
   const FlatSettingsRef settings = TAVMake<FlatSettings>();
   settings->events = &events;
   const TAVRef<FlatteningPort> port =
-      FlatteningPort::make(settings, device(ColorSpace::cmyk), {0, 0, 90, 90});
+      FlatteningPort::make(settings, ColorSpace::device(ColorSpace::cmyk), {0, 0, 90, 90});
   port->SetAlpha(0.5, false);
   port->Rectangle(0, 0, 9, 9);
   port->Fill();

@@ -7,21 +7,22 @@
 #include "support/streams/kinds.h"
 
 using namespace tovk;
+using namespace fax;
 
 namespace {
 
 using Result = CCITTDecoder::Result;
 
-struct Decoded {
+struct DecodedRows {
   Bytes rows;
   Result last;
   size_t unread;
 };
 
-Decoded decode(const CCITTFaxParams& format, const Bytes& data) {
+DecodedRows decode(const CCITTFaxParams& format, const Bytes& data) {
   IOStm source = BXMemReadStmNew(data.data(), data.size());
   CCITTDecoder decoder(format, *source);
-  Decoded result;
+  DecodedRows result;
   Bytes row(format.rowBytes());
   while ((result.last = decoder.decodeRow(row.data())) == Result::row)
     result.rows.insert(result.rows.end(), row.begin(), row.end());
@@ -48,13 +49,6 @@ CCITTFaxParams formatOf(int32_t k, uint32_t columns) {
   return format;
 }
 
-constexpr uint32_t width = 201, height = 90;
-
-Bytes picture() {
-  Bytes file = readFile("fax.pbm");
-  return {file.end() - height * ((width + 7) / 8), file.end()};
-}
-
 TEST(CCITT, DecodesWhatOthersWrote) {
   struct Case {
     const char* file;
@@ -70,7 +64,7 @@ TEST(CCITT, DecodesWhatOthersWrote) {
     format.endOfLine = marks;
     format.byteAlign = byteAlign;
     format.endOfBlock = endOfBlock;
-    Decoded decoded = decode(format, readFile(file));
+    DecodedRows decoded = decode(format, readFile(file));
     EXPECT_EQ(decoded.rows, picture()) << file;
     EXPECT_EQ(decoded.last, Result::end) << file;
   }
@@ -95,7 +89,7 @@ TEST(CCITT, DecodesWhatItEncodes) {
         format.rows = format.endOfBlock ? 0 : static_cast<uint32_t>(rows.size() / format.rowBytes());
         Bytes data = encode(format, rows);
         data.insert(data.end(), {0xAA, 0xAA});
-        Decoded decoded = decode(format, data);
+        DecodedRows decoded = decode(format, data);
         EXPECT_EQ(decoded.rows, rows) << k << " " << options << " " << columns;
         EXPECT_EQ(decoded.last, Result::end) << k << " " << options << " " << columns;
         if (format.endOfBlock) {
@@ -120,7 +114,7 @@ TEST(CCITT, ACutStreamGivesItsRowsAndSaysSo) {
   Bytes data = readFile("fax-g4.bin"), all = picture();
   data.resize(data.size() / 2);
   CCITTFaxParams format = formatOf(-1, width);
-  Decoded cut = decode(format, data);
+  DecodedRows cut = decode(format, data);
   EXPECT_EQ(cut.last, Result::damaged);
   ASSERT_GT(cut.rows.size(), all.size() / 4);
   EXPECT_TRUE(std::equal(cut.rows.begin(), cut.rows.end(), all.begin()));
@@ -156,11 +150,11 @@ TEST(CCITT, DamagedRowsAreReplacedAsFarAsAllowed) {
   target->Flush();
   CCITTFaxParams format = formatOf(0, 8);
   format.endOfLine = true;
-  Decoded strict = decode(format, data);
+  DecodedRows strict = decode(format, data);
   EXPECT_EQ(hex(strict.rows), "1f");
   EXPECT_EQ(strict.last, Result::damaged);
   format.damagedRowsAllowed = 1;
-  Decoded once = decode(format, data);
+  DecodedRows once = decode(format, data);
   EXPECT_EQ(hex(once.rows), "1f1f00");
   EXPECT_EQ(once.last, Result::damaged);
   format.damagedRowsAllowed = 2;
@@ -186,7 +180,7 @@ TEST(CCITT, UncompressedPixels) {
   CCITTFaxParams format = formatOf(-1, 16);
   EXPECT_EQ(decode(format, data).last, Result::damaged);
   format.uncompressed = true;
-  Decoded decoded = decode(format, data);
+  DecodedRows decoded = decode(format, data);
   EXPECT_EQ(hex(decoded.rows), "a09f");
   EXPECT_EQ(decoded.last, Result::end);
 }

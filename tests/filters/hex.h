@@ -35,3 +35,14 @@ inline Bytes readFile(const std::string& name) {
   std::ifstream file("data/" + name, std::ios::binary);
   return Bytes(std::istreambuf_iterator<char>(file), {});
 }
+
+/* The picture that the samples of fax filters hold: one bit a pixel, whole bytes a row. */
+namespace fax {
+inline constexpr uint32_t width = 201, height = 90;
+inline constexpr size_t rowBytes = (width + 7) / 8;
+
+inline Bytes picture() {
+  const Bytes file = readFile("fax.pbm");
+  return {file.end() - height * rowBytes, file.end()};
+}
+}  // namespace fax

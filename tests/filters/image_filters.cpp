@@ -10,16 +10,9 @@
 #include "support/streams/kinds.h"
 
 using namespace tovk;
+using namespace fax;
 
 namespace {
-
-constexpr uint32_t width = 201, height = 90;
-constexpr size_t rowBytes = (width + 7) / 8;
-
-Bytes picture() {
-  Bytes file = readFile("fax.pbm");
-  return {file.end() - height * rowBytes, file.end()};
-}
 
 Bytes encoded(const Bytes& data, const std::function<IOStm(IOStm)>& make) {
   Bytes result;
@@ -30,13 +23,13 @@ Bytes encoded(const Bytes& data, const std::function<IOStm(IOStm)>& make) {
   return result;
 }
 
-struct Decoded {
+struct DecodedImage {
   Bytes data;
   bool broken;
 };
 
-Decoded decoded(IOStm stream) {
-  Decoded result;
+DecodedImage decoded(IOStm stream) {
+  DecodedImage result;
   for (uint8_t part[100]; size_t count = stream->Read(part, sizeof part);)
     result.data.insert(result.data.end(), part, part + count);
   result.broken = stream->broken;
@@ -52,7 +45,7 @@ TEST(ImageFilters, FaxComesBackAndLeavesWhatFollows) {
       encoded(picture(), [&](IOStm target) { return CCITTFaxEncodeFilterNew(target, true, format); });
   data.insert(data.end(), {'E', 'I'});
   IOStm source = BXMemReadStmNew(data.data(), data.size());
-  Decoded result = decoded(CCITTFaxDecodeFilterNew(source, format));
+  DecodedImage result = decoded(CCITTFaxDecodeFilterNew(source, format));
   EXPECT_EQ(result.data, picture());
   EXPECT_FALSE(result.broken);
   EXPECT_EQ(source->GetByte(), 'E');
@@ -74,7 +67,7 @@ TEST(ImageFilters, JBIG2ComesBack) {
     params.blackIs1 = blackIs1;
     Bytes data = encoded(picture(), [&](IOStm target) { return JBIG2EncodeFilterNew(target, true, params); });
     EXPECT_LT(data.size(), 1200u);
-    Decoded result = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(data.data(), data.size())));
+    DecodedImage result = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(data.data(), data.size())));
     EXPECT_FALSE(result.broken);
     Bytes expected = picture(); /* black is always 0 on the way out, and the spare bits are 1 */
     for (size_t i = 0; i < expected.size(); ++i) {
@@ -84,7 +77,7 @@ TEST(ImageFilters, JBIG2ComesBack) {
     EXPECT_EQ(result.data, expected);
   }
   Bytes junk(50, 1);
-  Decoded broken = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(junk.data(), junk.size())));
+  DecodedImage broken = decoded(JBIG2DecodeFilterNew(BXMemReadStmNew(junk.data(), junk.size())));
   EXPECT_TRUE(broken.broken && broken.data.empty());
   EXPECT_RAISE(err::badParameter, JBIG2EncodeFilterNew(nullptr, true, {}));
 }

@@ -85,7 +85,7 @@ TEST(JBIG2, DecodesThePagesOfTheStandard) {
 }
 
 /* A picture, and a part of it that is 201 pixels wide. */
-JBIG2Bitmap picture() {
+JBIG2Bitmap testBitmap() {
   Bytes file = readFile("fax.pbm");
   JBIG2Budget budget;
   JBIG2Bitmap bitmap = JBIG2BitmapCreate(budget, 201, 90);
@@ -97,16 +97,16 @@ TEST(JBIG2, DecodesWhatItEncodes) {
   for (bool inFile : {false, true}) {
     Bytes data;
     if (inFile) JBIG2EncoderWriteFileHeader(data);
-    JBIG2EncoderEncodePage(data, picture(), inFile, false);
+    JBIG2EncoderEncodePage(data, testBitmap(), inFile, false);
     JBIG2Image image = JBIG2DecodeToBitmap({}, data);
     EXPECT_EQ(image.error, JBIG2Error::none);
-    EXPECT_EQ(draw(*image.bitmap), draw(picture()));
+    EXPECT_EQ(draw(*image.bitmap), draw(testBitmap()));
   }
 }
 
 TEST(JBIG2, BitmapsAreCombinedWhereverTheyMeet) {
   JBIG2Budget budget;
-  const JBIG2Bitmap page = picture(), stamp = JBIG2BitmapExtract(budget, page, 20, 10, 29, 13);
+  const JBIG2Bitmap page = testBitmap(), stamp = JBIG2BitmapExtract(budget, page, 20, 10, 29, 13);
   for (uint8_t how = 0; how < 5; ++how)
     for (auto [x, y] :
          {std::pair(0, 0), {-1, -3}, {-13, 5}, {-28, 80}, {17, 33}, {190, -12}, {-29, 0}, {201, 4}}) {
@@ -146,8 +146,8 @@ TEST(JBIG2, HalftonesAreCodedShorter) {
 
 TEST(JBIG2, ACutStreamGivesItsRowsAndSaysSo) {
   Bytes data;
-  JBIG2EncoderEncodePage(data, picture(), false, false);
-  String whole = draw(picture());
+  JBIG2EncoderEncodePage(data, testBitmap(), false, false);
+  String whole = draw(testBitmap());
   for (size_t length : {data.size() - 20, data.size() / 2}) {
     JBIG2Image image = JBIG2DecodeToBitmap({}, std::span(data).first(length));
     EXPECT_EQ(image.error, JBIG2Error::damaged);
@@ -162,7 +162,7 @@ TEST(JBIG2, ACutStreamGivesItsRowsAndSaysSo) {
 /* Two symbols that a text region uses, and one that none does. */
 TEST(JBIG2, SharedDictionaries) {
   JBIG2Budget budget;
-  JBIG2Bitmap all = picture();
+  JBIG2Bitmap all = testBitmap();
   Vector<JBIG2Symbol> symbols;
   for (int i = 0; i < 3; ++i)
     symbols.push_back(

@@ -30,7 +30,7 @@ struct Letter {
   double size, width;
 };
 
-Vector<uint8_t> makeFont(const std::vector<Letter>& letters, FontTopDict top = {}) {
+Vector<uint8_t> makeCFF(const std::vector<Letter>& letters, FontTopDict top = {}) {
   top.FDArray.resize(1);
   top.FDArray[0].Private.BlueValues = {-15, 0, 500, 515.5};
   top.name = "ABCDEF+Test";
@@ -76,7 +76,7 @@ const Letter notdef{".notdef", -1, 5, 250}, a{"A", 65, 100, 600}, b{"B", 66, 200
     odd{"odd.alt", 200, 300, 611};
 
 TEST(CffFonts, ComeBackAsWritten) {
-  const Vector<uint8_t> font = makeFont({odd, b, notdef, a});
+  const Vector<uint8_t> font = makeCFF({odd, b, notdef, a});
   const auto read = CffReadStartFont(font);
   EXPECT_EQ(read->top.name, "ABCDEF+Test");
   EXPECT_EQ(read->top.FSType, 4);
@@ -87,7 +87,7 @@ TEST(CffFonts, ComeBackAsWritten) {
                                {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 - 10.00 "},
                                {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "},
                                {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 - 10.00 "}}));
-  EXPECT_RAISE(err::badFontProgram, makeFont({a, b}));
+  EXPECT_RAISE(err::badFontProgram, makeCFF({a, b}));
   /* Wherever a byte is wrong or the end is missing, it is read or refused. */
   for (size_t i = 0; i < font.size(); ++i) {
     Vector<uint8_t> damaged = font;
@@ -102,7 +102,7 @@ TEST(CffFonts, ComeBackAsWritten) {
 
 TEST(CffFonts, APredefinedCharsetTakesNoRoom) {
   const auto sizeWith = [](const char* first, const char* second) {
-    const Vector<uint8_t> font = makeFont({notdef, {first, 1, 100, 600}, {second, 2, 100, 600}});
+    const Vector<uint8_t> font = makeCFF({notdef, {first, 1, 100, 600}, {second, 2, 100, 600}});
     EXPECT_TRUE(summary(font).contains(first) && summary(font).contains(second)) << second;
     return font.size();
   };
@@ -113,9 +113,9 @@ TEST(CffFonts, APredefinedCharsetTakesNoRoom) {
 
 /* Offsets take more bytes from 108 and from 1132 on, which moves what they point to. */
 TEST(CffFonts, OffsetsAreRightAtEverySize) {
-  const auto expected = summary(makeFont({notdef, a, odd}));
+  const auto expected = summary(makeCFF({notdef, a, odd}));
   for (FontTopDict top; top.Notice.size() < 1200; top.Notice += 'x')
-    ASSERT_EQ(summary(makeFont({notdef, a, odd}, top)), expected) << top.Notice.size();
+    ASSERT_EQ(summary(makeCFF({notdef, a, odd}, top)), expected) << top.Notice.size();
 }
 
 /* All glyphs of a small font can have the same long name. */
@@ -290,7 +290,7 @@ TEST(CffFonts, TakeAllTheyCan) {
 }
 
 TEST(CffFonts, SubsetsBecomeOneFont) {
-  const Vector<uint8_t> first = makeFont({notdef, a}), second = makeFont({notdef, a, b, odd});
+  const Vector<uint8_t> first = makeCFF({notdef, a}), second = makeCFF({notdef, a, b, odd});
   auto merge = [&](const Vector<uint8_t>& x, const Vector<uint8_t>& y) {
     return MergeCFFFontPrograms(*BXMemReadStmNew(x.data(), x.size()), *BXMemReadStmNew(y.data(), y.size()),
                                 "GHIJKL+Both");
@@ -302,24 +302,24 @@ TEST(CffFonts, SubsetsBecomeOneFont) {
   EXPECT_EQ(summary(data), summary(second));
   EXPECT_EQ(CffReadStartFont(data)->top.name, "GHIJKL+Both");
 
-  EXPECT_FALSE(merge(first, makeFont({notdef, {"A", 65, 101, 600}}))); /* another outline */
-  EXPECT_FALSE(merge(first, makeFont({notdef, {"B", 65, 100, 600}}))); /* its code means B */
+  EXPECT_FALSE(merge(first, makeCFF({notdef, {"A", 65, 101, 600}}))); /* another outline */
+  EXPECT_FALSE(merge(first, makeCFF({notdef, {"B", 65, 100, 600}}))); /* its code means B */
   FontTopDict slanted;
   slanted.ItalicAngle = -12;
-  EXPECT_FALSE(merge(first, makeFont({notdef, b}, slanted)));
+  EXPECT_FALSE(merge(first, makeCFF({notdef, b}, slanted)));
   /* A glyph can have a code in either font. */
-  EXPECT_TRUE(merge(first, makeFont({notdef, {"A", 1, 100, 600}})));
+  EXPECT_TRUE(merge(first, makeCFF({notdef, {"A", 1, 100, 600}})));
 }
 
 TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
-  const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
+  const Vector<uint8_t> font = makeCFF({notdef, a, b, odd});
   const Vector<uint8_t> subset = CffSubset(*CffReadStartFont(font), {2}, true, "XXXXXX+Sub");
   EXPECT_TRUE(CffReadStartFont(subset)->top.cidKeyed);
   EXPECT_EQ(summary(subset),
             (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
   /* Two glyphs can have one name. The writer refuses that, so one is made in a finished font. */
-  Vector<uint8_t> twice = makeFont({notdef, {"odd.alt", -1, 100, 600}, {"odd.alu", -1, 200, 600}});
+  Vector<uint8_t> twice = makeCFF({notdef, {"odd.alt", -1, 100, 600}, {"odd.alu", -1, 200, 600}});
   const std::string_view other = "odd.alu";
   const auto at = std::search(twice.begin(), twice.end(), other.begin(), other.end());
   ASSERT_NE(at, twice.end());

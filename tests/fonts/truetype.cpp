@@ -27,7 +27,7 @@ struct Parts {
   bool symbols = false;
 };
 
-Vector<uint8_t> makeFont(const Parts& parts) {
+Vector<uint8_t> makeTrueType(const Parts& parts) {
   SfntTables tables;
   tables[sfntTag("head")] = Vector<uint8_t>(54);
   tables[sfntTag("head")][9] = static_cast<uint8_t>(parts.glyphs.size()); /* an old checksum */
@@ -56,7 +56,7 @@ std::string glyphOf(const Vector<uint8_t>& font, size_t glyph) {
 }
 
 TEST(Sfnt, FilesAddUp) {
-  const Vector<uint8_t> font = makeFont({{"ab", "cdef"}, {{65, 1}}});
+  const Vector<uint8_t> font = makeTrueType({{"ab", "cdef"}, {{65, 1}}});
   uint32_t sum = 0;
   for (size_t i = 0; i < font.size(); i += 4) sum += u32At(font, i);
   EXPECT_EQ(sum, 0xB1B0AFBA);
@@ -113,14 +113,14 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   EXPECT_RAISE(err::badFontProgram, readNames(names.data));
 
   /* A directory with one table under the same tag many times, and glyphs that lie over each other. */
-  const Vector<uint8_t> sound = makeFont({{"aa", "bb"}, {{65, 1}}});
+  const Vector<uint8_t> sound = makeTrueType({{"aa", "bb"}, {{65, 1}}});
   Vector<uint8_t> twice = sound;
   std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
   EXPECT_EQ(SfntReadStartFont(twice).tables.size(), SfntReadStartFont(sound).tables.size() - 1);
   auto withOffsets =
       [&](std::initializer_list<uint8_t>
               halves) { /* of three glyphs */
-                        Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
+                        Vector<uint8_t> font = makeTrueType({{"aa", "bb", "cc"}, {{65, 1}}});
                         size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
                         for (uint8_t half : halves) {
                           font[place] = half;
@@ -144,8 +144,8 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
 }
 
 TEST(TrueType, SubsetsBecomeOneFont) {
-  const Vector<uint8_t> a = makeFont({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
-  const Vector<uint8_t> b = makeFont({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});
+  const Vector<uint8_t> a = makeTrueType({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
+  const Vector<uint8_t> b = makeTrueType({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});
   const Vector<uint8_t> merged = TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(b));
   EXPECT_EQ(glyphOf(merged, 1), "aaaa");
   EXPECT_EQ(glyphOf(merged, 2), "bbbb");
@@ -158,7 +158,7 @@ TEST(TrueType, SubsetsBecomeOneFont) {
         Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
         Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
     EXPECT_RAISE(err::badFontProgram,
-                 TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeFont(other))));
+                 TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeTrueType(other))));
 
   /* With a new name, too, equal codes stay as they are: none at all, or of a kind that is not merged. */
   for (const Vector<uint8_t>& codes :
@@ -182,13 +182,13 @@ TEST(TrueType, SubsetsBecomeOneFont) {
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
-  EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(makeFont({{half, ""}, {}})),
-                                                  SfntReadStartFont(makeFont({{"", half}, {}}))));
+  EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(makeTrueType({{half, ""}, {}})),
+                                                  SfntReadStartFont(makeTrueType({{"", half}, {}}))));
 }
 
 TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {
   const auto withMetrics = [](Vector<uint8_t> metrics) {
-    const Vector<uint8_t> font = makeFont({{"..", "aa", "bb", "cc", "dd"}, {{65, 1}}});
+    const Vector<uint8_t> font = makeTrueType({{"..", "aa", "bb", "cc", "dd"}, {{65, 1}}});
     const SfntReadCtx sfnt = SfntReadStartFont(font);
     SfntTables tables;
     for (const SfntTableEntry& entry : sfnt.tables) tables[entry.tag] = FontStmCopyTable(sfnt, entry.tag);
@@ -214,7 +214,7 @@ TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {
 }
 
 TEST(TrueType, FontsGetNewNames) {
-  const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
+  const Vector<uint8_t> font = makeTrueType({{"..", "aa"}, {{65, 1}}});
   const Vector<uint8_t> renamed = TrueTypeRename(SfntReadStartFont(font), "New-Bold");
   std::map<int, std::string> windows;
   for (const NameRecord& record : readNames(SfntReadStartFont(renamed).Table(sfntTag("name"))))
@@ -223,7 +223,7 @@ TEST(TrueType, FontsGetNewNames) {
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
   EXPECT_EQ(readNames(SfntReadStartFont(renamed).Table(sfntTag("name")))[0].text, "(c)");
   EXPECT_RAISE(err::badFontProgram,
-               TrueTypeRename(SfntReadStartFont(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
+               TrueTypeRename(SfntReadStartFont(makeTrueType({{"..", "aa"}, {{65, 1}}, true})), "New"));
 }
 
 TEST(TrueType, RenamedFontsBecomeFiles) {
@@ -232,7 +232,7 @@ TEST(TrueType, RenamedFontsBecomeFiles) {
   auto write = [&](const Vector<uint8_t>& font) {
     return WriteRenamedTrueTypeStream(*BXMemReadStmNew(font.data(), font.size()), "New", path.c_str());
   };
-  const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
+  const Vector<uint8_t> font = makeTrueType({{"..", "aa"}, {{65, 1}}});
   EXPECT_FALSE(write({font.begin(), font.begin() + 100}));
   EXPECT_FALSE(fs::exists(path));
   ASSERT_TRUE(write(font));
@@ -251,7 +251,7 @@ TEST(TrueType, SubsetsKeepWhatGlyphsAreMadeOf) {
   std::string composite = std::string("\xff\xff\0\0\0\0\0\0\0\0", 10) + std::string("\0\x20\0\1\0\0", 6) +
                           std::string("\0\0\0\2\0\0", 6);
   const Vector<uint8_t> subset =
-      TrueTypeSubset(SfntReadStartFont(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
+      TrueTypeSubset(SfntReadStartFont(makeTrueType({{"..", "aa", "bb", "cc", composite}, {}})), {4});
   EXPECT_EQ(glyphOf(subset, 0) + glyphOf(subset, 1) + glyphOf(subset, 2) + glyphOf(subset, 3), "..aabb");
   EXPECT_EQ(glyphOf(subset, 4), composite);
 }

@@ -107,6 +107,11 @@ TEST(ColorManagement, CutsStringsToTheirBuffers) {
   BRStringUnicode(string, wide, 0, std::size(wide));
   EXPECT_EQ(std::u16string(wide), u"a\u00E4\u20AC\u00E4");
   BRUnReferenceString(string);
+
+  ASSERT_EQ(BRMakeString(&string, "\xF0\x9F\x98\x80!\xF0\x9F\x98\x80", 0), 0u);
+  BRStringUnicode(string, wide, 0, std::size(wide));
+  EXPECT_EQ(std::u16string(wide), u"\U0001F600!") << "half a pair";
+  BRUnReferenceString(string);
 }
 
 TEST(ColorManagement, RefusesNullPointers) {

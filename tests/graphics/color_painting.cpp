@@ -10,7 +10,6 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
 const std::string fillAll = " 0 0 20 20 re f";
 const std::string redToBlue = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[0 0 1]>>";
 const std::string steps =
@@ -121,8 +120,15 @@ TEST(ColorPainting, OnlyTheFirstOutputIntentOfAStandardCounts) {
   const std::string profile = streamOf("/N 3", {linear->data().begin(), linear->data().end()});
   const std::string content = ".5 .5 .5 rg 0 0 10 20 re f .5 g 10 0 10 20 re f";
   const std::string intent = "<</S/GTS_PDFA/DestOutputProfile 11 0 R>>";
-  check(
-      {"used", "", content, {profile}, 0xBCBCBC, 0x808080, {}, "/OutputIntents[<</S/Other>>" + intent + "]"});
+  for (const std::string name : {"GTS_PDFX", "GTS_PDFA", "GTS_PDFA1"})
+    check({name.c_str(),
+           "",
+           content,
+           {profile},
+           0xBCBCBC,
+           0x808080,
+           {},
+           "/OutputIntents[<</S/Other>><</S/" + name + "/DestOutputProfile 11 0 R>>]"});
   check({"behind one that yields nothing",
          "",
          content,

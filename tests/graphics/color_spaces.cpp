@@ -13,7 +13,7 @@ namespace {
 
 using Numbers = std::vector<float>;
 
-const std::string white = "/WhitePoint[.9505 1 1.089]";
+const std::string whitePoint = "/WhitePoint[.9505 1 1.089]";
 const std::string toRGB = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>";
 const std::string twoToGray =
     streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", "{0.5 mul exch 0.25 mul add}");
@@ -31,10 +31,14 @@ TEST(ColorSpaces, ClampOperandsStartWithTheirInitialColorAndSurviveBeingWrittenB
   } cases[] = {
       {{"/DeviceGray"}, atoms::DeviceGray, {0}, {NAN}, {0}},
       {{"[/DeviceCMYK]"}, atoms::DeviceCMYK, {0, 0, 0, 1}, {-1, 2, 0.5, 0}, {0, 1, 0.5, 0}},
-      {{"[/CalGray<<" + white + "/Gamma 2.2>>]"}, atoms::CalGray, {0}, {2}, {1}},
-      {{"[/CalRGB<<" + white + ">>]"}, atoms::CalRGB, {0, 0, 0}, {1, 2, 3}, {1, 1, 1}},
-      {{"[/Lab<<" + white + "/Range[10 50 -60 60]>>]"}, atoms::Lab, {0, 10, 0}, {50, 70, -70}, {50, 50, -60}},
-      {{"[/Lab<<" + white + "/Range[-500 500 -200 200]>>]"},
+      {{"[/CalGray<<" + whitePoint + "/Gamma 2.2>>]"}, atoms::CalGray, {0}, {2}, {1}},
+      {{"[/CalRGB<<" + whitePoint + ">>]"}, atoms::CalRGB, {0, 0, 0}, {1, 2, 3}, {1, 1, 1}},
+      {{"[/Lab<<" + whitePoint + "/Range[10 50 -60 60]>>]"},
+       atoms::Lab,
+       {0, 10, 0},
+       {50, 70, -70},
+       {50, 50, -60}},
+      {{"[/Lab<<" + whitePoint + "/Range[-500 500 -200 200]>>]"},
        atoms::Lab,
        {0, 0, 0},
        {0, 400, -150},
@@ -84,9 +88,9 @@ TEST(ColorSpaces, RefuseWhatIsNotValid) {
       {err::badColorSpace, {"[/DeviceRGB 1]"}},
       {err::badColorSpace, {"[/CalCMYK<<>>]"}},
       {err::numberOutOfRange, {"[/CalGray<</WhitePoint[.9505 1.0001 1.089]>>]"}},
-      {err::numberOutOfRange, {"[/CalGray<<" + white + "/Gamma 0>>]"}},
-      {err::arrayBounds2, {"[/CalRGB<<" + white + "/Gamma[1]>>]"}},
-      {err::numberOutOfRange, {"[/Lab<<" + white + "/Range[1 0 0 1]>>]"}},
+      {err::numberOutOfRange, {"[/CalGray<<" + whitePoint + "/Gamma 0>>]"}},
+      {err::arrayBounds2, {"[/CalRGB<<" + whitePoint + "/Gamma[1]>>]"}},
+      {err::numberOutOfRange, {"[/Lab<<" + whitePoint + "/Range[1 0 0 1]>>]"}},
       {err::numberOutOfRange, {"[/ICCBased 11 0 R]", streamOf("/N 2", "")}},
       {err::badColorSpace, {"[/ICCBased 11 0 R]", streamOf("/N 3/Alternate/DeviceCMYK", "")}},
       {err::badNestedContent, {"[/ICCBased 11 0 R]", streamOf("/N 3/Alternate 10 0 R", "")}},

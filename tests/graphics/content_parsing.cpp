@@ -40,7 +40,7 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
       {"3 j -1 J 8 Tr /N w",
        "",
        {err::operandTooLarge, err::numberOutOfRange, err::operandTooLarge, err::wrongOperandType}},
-      {"-1 w .5 M 1 M", "1 M;", {err::numberOutOfRange, err::numberOutOfRange}},
+      {"-1 i .5 M 1 M", "1 M;", {err::numberOutOfRange, err::numberOutOfRange}},
       {"[]0 d [3 1]2 d [0 0]0 d [-1]0 d", "0 d;3 1 2 d;", {err::invalidDash, err::invalidDash}},
       {"1 1 rg .5 scn 1 /P scn", "0.5 sc;1 scn;", {err::wrongColorOperandCount}},
       {repeated("1 ", 33) + "scn", "", {err::tooManyColorComponents}},

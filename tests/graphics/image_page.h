@@ -7,6 +7,8 @@
 
 namespace tovk {
 
+inline constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
+
 inline std::string imageOf(const std::string& entries, const std::string& data) {
   return streamOf("/Subtype/Image" + entries, data);
 }

@@ -13,7 +13,6 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, blue = 0x0000FF;
 const std::string gray8 = "/ColorSpace/DeviceGray/BitsPerComponent 8",
                   rgb8 = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
 

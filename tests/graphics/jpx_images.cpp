@@ -9,18 +9,17 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, blue = 0x0000FF;
-
-struct Picture {
+struct JPXPicture {
   int bits;
   std::vector<int> left, right; /* the samples of a pixel in each half */
   uint32_t space;
   std::optional<jpx::Palette> palette = {};
   std::vector<jpx::Channel> channels = {};
+  std::optional<jpx::ColorSpec> preferred = {}; /* a color specification before that of `space` */
 };
 
 /* 160 by 120 pixels in tiles of 50, whose rows do not end with a byte at 1, 2 or 4 bits. */
-std::string encode(const Picture& picture) {
+std::string encode(const JPXPicture& picture) {
   jpx::EncoderOptions options{.width = 160,
                               .height = 120,
                               .components = static_cast<int>(picture.left.size()),
@@ -31,6 +30,7 @@ std::string encode(const Picture& picture) {
                               .levels = 3};
   options.header = {
       .colors = {{.space = picture.space}}, .palette = picture.palette, .channels = picture.channels};
+  if (picture.preferred) options.header.colors.insert(options.header.colors.begin(), *picture.preferred);
   Vector<uint8_t> coded;
   const IOStm encoder = JPEG2000EncodeFilterNew(BXVectorWriteStmNew(coded), true, options);
   uint32_t pending = 0;
@@ -45,7 +45,7 @@ std::string encode(const Picture& picture) {
   return {coded.begin(), coded.end()};
 }
 
-std::string jpxImage(const std::string& entries, const Picture& picture) {
+std::string jpxImage(const std::string& entries, const JPXPicture& picture) {
   return imageOf("/Width 160/Height 120/Filter/JPXDecode" + entries, encode(picture));
 }
 
@@ -63,11 +63,11 @@ std::vector<jpx::Channel> withOpacity(jpx::Channel::Type type) {
 
 TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
   using namespace jpx;
-  const Picture redAndBlue{8, {255, 0, 0}, {0, 0, 255}, sRgbSpace};
+  const JPXPicture redAndBlue{8, {255, 0, 0}, {0, 0, 255}, sRgbSpace};
   const struct {
     const char* name;
     std::string entries;
-    Picture picture;
+    JPXPicture picture;
     uint32_t left, right;
     std::vector<BXErrorCode> faults = {};
   } cases[] = {
@@ -109,7 +109,13 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
        0xFF7F7F,
        blue},
       {"no opacity channel", "/SMaskInData 1", redAndBlue, red, blue, {err::badImage}},
-      {"YCC on one channel", "", {8, {0}, {0}, sYccSpace}, white, white, {err::badColorSpace}},
+      {"YCC on one channel, which becomes gray", "", {8, {0}, {255}, sYccSpace}, black, white},
+      {"a vendor's colors before sRGB",
+       "",
+       {8, {255, 0, 0}, {0, 0, 255}, sRgbSpace, {}, {}, ColorSpec{ColorMethod::vendor, 9}},
+       red,
+       blue},
+      {"an unknown space alone", "", {8, {255, 0, 0}, {0, 0, 255}, 0}, red, blue},
       {"too few channels for the space",
        "/ColorSpace/DeviceCMYK",
        redAndBlue,

@@ -8,6 +8,7 @@
 #include "support/atoms.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
+#include "tovk/pd/preferences.h"
 
 namespace tovk {
 namespace {
@@ -31,6 +32,27 @@ TEST(PageDrawing, TilesGiveThePixelsOfTheWhole) {
     EXPECT_EQ(int{tiled.pixels[n]}, whole.pixels[n]) << n % 80 << ", " << n / 80;
 }
 
+/* Ten transparency groups inside each other need more memory than all groups may have, if each covers the
+ * whole of a large picture. */
+TEST(PageDrawing, LargePicturesHaveTheirTransparencyGroups) {
+  std::vector<std::string> forms;
+  for (int next = 12; next <= 21; ++next)
+    forms.push_back(
+        formOf(next == 21 ? "/A gs /X Do" : "/X Do",
+               "/Group<</S/Transparency/I true>>/Resources<</ExtGState<</A<</ca .5>>>>/XObject<</X " +
+                   std::to_string(next) + " 0 R>>>>"));
+  forms.push_back(formOf(fillLeft, "/Group<</S/Transparency>>"));
+  DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", forms);
+  for (const int size : {20, 4100}) {
+    const Picture picture = page.draw(size);
+    for (const double y : {0.5, 7.0, 12.0, 19.5}) {
+      EXPECT_NEAR(picture.at(5, y), 128, 1) << size << ", " << y;
+      EXPECT_EQ(picture.at(15, y), 255);
+    }
+  }
+  EXPECT_EQ(page.faults, std::vector<BXErrorCode>{});
+}
+
 TEST(PageDrawing, TwoPassesDrawXObjectsLastAndTheTextOverThemAgain) {
   /* A path at the top, a gray form on the left, and a bar (the letter I) over each half. */
   DrawnPage page(
@@ -45,6 +67,21 @@ TEST(PageDrawing, TwoPassesDrawXObjectsLastAndTheTextOverThemAgain) {
   EXPECT_EQ(marks(kPDDrawSkipXObjects), (std::vector{0, 200, 0, 0}));
   EXPECT_EQ(marks(kPDDrawXObjectsOnly), (std::vector{200, 128, 0, 200}));
   EXPECT_EQ(marks(kPDDrawSkipXObjects | kPDDrawIgnorePortError), marks(0));
+}
+
+/* The background is also the clip, and the text on it is not painted again. */
+TEST(PageDrawing, TheSecondPassKeepsWhatTheFirstOneDrew) {
+  for (const std::string form : {"", "/X Do "}) {
+    SCOPED_TRACE(form);
+    DrawnPage page(".8 g 0 0 20 20 re W f 0 g BT /H 20 Tf 1.2 0 0 .5 2 1 Tm (I)Tj ET " + form +
+                       "BT 4 Tr 12 0 0 .1 70 70 Tm (I)Tj ET",
+                   "/XObject<</X 11 0 R>>", {formOf("1 g 12 0 8 20 re f")});
+    Picture picture{80};
+    page.drawOn(picture, kPDDrawSkipXObjects, nullptr);
+    page.drawOn(picture, kPDDrawXObjectsOnly, nullptr);
+    EXPECT_EQ(picture.at(5.3, 4), 0);
+    EXPECT_EQ(picture.at(16, 4), form.empty() ? 204 : 255);
+  }
 }
 
 TEST(PageDrawing, DropsOnlyClipsNearTheEdgesOfThePageAndOnlyOnRequest) {
@@ -105,6 +142,38 @@ TEST(PageDrawing, CancellingEndsWithinThePage) {
   page.drawOn(picture, kPDDrawBackground, nullptr, [](void*) -> BXBool { return true; });
   EXPECT_EQ(picture.at(5, 10), 255);
   EXPECT_EQ(page.draw().at(5, 10), 0);
+}
+
+/* A viewer handles events in its cancel callback: it may draw the same page again, or close everything. */
+TEST(PageDrawing, TheCancelCallbackMayDrawAndClose) {
+  struct Viewer {
+    std::unique_ptr<DrawnPage> page = std::make_unique<DrawnPage>(
+        "/X Do", "/XObject<</X 11 0 R>>", std::vector{formOf(fillRight), formOf(fillLeft)},
+        "/Annots[<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 12 0 R>>>>]");
+    int calls = 0, complete = 0;
+    int closesAt = 0; /* the call that closes everything */
+  } viewer;
+  const auto handleEvents = [](void* data) -> BXBool {
+    auto& [page, calls, complete, closesAt] = *static_cast<Viewer*>(data);
+    if (++calls == closesAt) {
+      page.reset();
+    } else if (closesAt == 0) {
+      const Picture again = page->draw();
+      complete += again.at(5, 10) == 0 && again.at(15, 10) == 0;
+    }
+    return false;
+  };
+  const auto draw = [&] {
+    Picture picture{20};
+    viewer.page->drawOn(picture, kPDDrawAnnotations, nullptr, handleEvents, &viewer);
+    EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{0, 0}));
+  };
+  draw();
+  EXPECT_GE(viewer.calls, 3) << "also from within the appearance";
+  EXPECT_EQ(viewer.complete, viewer.calls);
+  viewer.closesAt = std::exchange(viewer.calls, 0);
+  draw();
+  EXPECT_FALSE(viewer.page);
 }
 
 TEST(PageDrawing, AnEditIsSeenAtOnce) {
@@ -261,6 +330,21 @@ TEST(PageDrawing, FollowsTheWorkingSpacesAsSoonAsTheyChange) {
   expectLeft(62);
 }
 
+TEST(PageDrawing, ICCSpacesCanBeSuppressedAtAnyTime) {
+  const CQELColorProfile linear =
+      QELNewRGBProfile({{0.9505f, 1, 1.089f},
+                        {},
+                        {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
+                        {1, 1, 1}});
+  DrawnPage page("/C cs .5 .5 .5 sc" + fillLeft, "/ColorSpace<</C[/ICCBased 11 0 R]>>",
+                 {streamOf("/N 3", {linear->data().begin(), linear->data().end()})});
+  const auto restore = onExit([] { PDPrefSetSuppressICCSpaces(3, false); });
+  for (const bool suppressed : {false, true, false}) {
+    PDPrefSetSuppressICCSpaces(3, suppressed);
+    EXPECT_NEAR(page.draw().at(5, 5), suppressed ? 128 : 188, 2);
+  }
+}
+
 TEST(PageDrawing, ToMemory) {
   DrawnPage page(fillLeft);
   const BXFixedMatrix matrix = Picture{20}.matrix();
@@ -271,6 +355,7 @@ TEST(PageDrawing, ToMemory) {
   EXPECT_EQ(draw(atoms::DeviceRGB, 8, fixedRect(0, 0, 100, 50)), 15000);
   EXPECT_EQ(draw(atoms::DeviceGray, 1, fixedRect(33, 2, 0, 0)), 16);
   EXPECT_RAISE(err::badParameter, draw(atoms::DeviceRGB, 16, fixedRect(0, 0, 1, 1)));
+  EXPECT_RAISE(err::badParameter, draw(atoms::DeviceGray, 24, fixedRect(0, 0, 1, 1)));
   EXPECT_RAISE(err::badParameter, draw(atoms::DeviceRGB, 8, fixedRect(0.1, 0, 0.4, 1)));
   EXPECT_RAISE(err::badParameter, draw(atoms::DeviceCMYK, 8, fixedRect(-32000, -32000, 32000, 32000)));
 
@@ -288,9 +373,12 @@ TEST(PageDrawing, AFormByItself) {
   Picture picture{20};
   PDPixelBuffer buffer = picture.buffer();
   const BXFixedMatrix matrix = picture.matrix();
-  auto draw = [&](int number) {
-    PDDrawKelObjToWindow(page.object(number), &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr);
+  auto draw = [&](int number, const BXFixedRect* area = nullptr) {
+    PDDrawKelObjToWindow(page.object(number), &buffer, nullptr, false, &matrix, area, nullptr, nullptr);
   };
+  const BXFixedRect lowerHalf = fixedRect(0, 0, 20, 8);
+  draw(11, &lowerHalf);
+  EXPECT_EQ((std::vector{picture.at(15, 5), picture.at(15, 10)}), (std::vector{0, 200}));
   draw(11);
   EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{200, 0}));
   EXPECT_NE(attempt([&] { draw(12); }), 0u);

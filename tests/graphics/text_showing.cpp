@@ -101,6 +101,14 @@ TEST(TextShowing, RenderModes) {
   });
 }
 
+TEST(TextShowing, AnEditedType3GlyphIsSeenAtOnce) {
+  DrawnPage page("BT /T 10 Tf 0 0 Td (a)Tj ET", "", type3Font("1 0 d0 1 0 1 1 re f"));
+  EXPECT_EQ(page.draw().at(5, 5), 0);
+  KelDictPut(KelDictGet(page.object(11), atoms::CharProcs), BXAtomFromString("a"), page.object(13));
+  const Picture edited = page.draw();
+  EXPECT_EQ((std::vector{edited.at(5, 5), edited.at(15, 5)}), (std::vector{255, 0}));
+}
+
 TEST(TextShowing, Type3Glyphs) {
   auto show = [](const char* codes) { return std::string(".5 g BT /T 10 Tf 0 5 Td (") + codes + ")Tj ET"; };
   const std::string stencil = "1 0 0 0 1 1 d1 2 0 0 1 0 0 cm BI/W 2/H 1/IM true ID \x80 EI";

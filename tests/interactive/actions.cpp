@@ -62,8 +62,8 @@ TEST(Actions, FindTheirThreadsAndGroupsAgain) {
   PDActionClipboardData* data = PDActionCopy(object(doc, 5));
   KelArrayRemoveNth(entryOf(entryOf(doc.catalog(), atoms::OCProperties), atoms::OCGs), 0);
   const PDAction pasted = PDActionPaste(doc, data);
-  EXPECT_EQ(numberOf(KelDictGet(pasted, atoms::D)), 10);
-  EXPECT_EQ(numberOf(KelDictGet(pasted, atoms::B)), 12);
+  EXPECT_EQ(objectNumber(KelDictGet(pasted, atoms::D)), 10);
+  EXPECT_EQ(objectNumber(KelDictGet(pasted, atoms::B)), 12);
   EXPECT_EQ(show(KelDictGet(pasted, atoms::Next)),
             "<</PreserveRB true/S /SetOCGState/State [/ON <</Name (seven)>>]>>");
   EXPECT_FALSE(PDActionCanPaste(TestDoc(withPages({})), data));

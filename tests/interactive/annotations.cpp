@@ -39,7 +39,7 @@ TEST(Annotations, AreInsertedAndRemovedByIndex) {
   EXPECT_FALSE(KelDictKnown(PDPageGetKelObj(page), atoms::Annots));
 
   PDPageRemoveAnnot(AcquiredPDPage(doc, 1), 2);
-  EXPECT_EQ(numberOf(PDPageGetAnnot(AcquiredPDPage(doc, 1), 1)), 5);
+  EXPECT_EQ(objectNumber(PDPageGetAnnot(AcquiredPDPage(doc, 1), 1)), 5);
 }
 
 TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
@@ -126,7 +126,7 @@ TEST(Appearances, AreChosenByStateOrByAHandlerThatIsLongEnough) {
   EXPECT_FALSE(PDAnnotHandlerGetAppearance(object(doc, 5), 1, nullptr, &form));
   handler.size = offsetof(PDAnnotHandler, GetAppearance);
   EXPECT_TRUE(PDAnnotHandlerGetAppearance(object(doc, 5), 1, nullptr, &form));
-  EXPECT_EQ(numberOf(form), 8);
+  EXPECT_EQ(objectNumber(form), 8);
 }
 
 /* Bits of the pixels of a page of two squares: 1 for the first and 2 for the second. */

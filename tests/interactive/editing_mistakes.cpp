@@ -9,7 +9,7 @@ using namespace tovk;
 
 namespace {
 
-constexpr BXFixedRect anyRect = fixedRect(0, 0, 9, 9);
+constexpr BXFixedRect someRect = fixedRect(0, 0, 9, 9);
 
 std::string childTitles(PDBookmark parent) {
   std::string titles;
@@ -71,7 +71,7 @@ TEST(DamagedThreads, LoseNoBeads) {
                         "/B[6 0 R]", "", "/Threads[5 0 R]"));
   auto order = [&] {
     std::string numbers;
-    for (PDBead bead : beadsOf(object(doc, 5))) numbers += std::to_string(numberOf(bead));
+    for (PDBead bead : beadsOf(object(doc, 5))) numbers += std::to_string(objectNumber(bead));
     return numbers;
   };
   PDBeadDestroy(object(doc, 7)); /* which has no V */
@@ -109,7 +109,7 @@ TEST(Threads, LoseTheBeadsThatAnotherTakes) {
                         "/B[7 0 R 8 0 R]", "", "/Threads[5 0 R 6 0 R]"));
   PDBeadInsert(object(doc, 8), object(doc, 7));
   EXPECT_TRUE(isNull(PDThreadGetFirstBead(object(doc, 5))));
-  EXPECT_EQ(numberOf(PDBeadGetThread(object(doc, 7))), 6);
+  EXPECT_EQ(objectNumber(PDBeadGetThread(object(doc, 7))), 6);
   PDDocRemoveThread(doc, 0);
   EXPECT_EQ(beadsOf(object(doc, 6)).size(), 2u);
 
@@ -146,7 +146,7 @@ TEST(Annotations, ARefusedAdditionLeavesThePageAsItWas) {
   TestDoc doc(withPages({}));
   const AcquiredPDPage page(doc, 0);
   EXPECT_RAISE(err::badAnnotation, PDPageAddAnnot(page, kPDAfterLast, KelNewNull()));
-  EXPECT_RAISE(err::arrayBounds, PDPageAddAnnot(page, -3, PDPageCreateAnnot(page, atoms::Text, &anyRect)));
+  EXPECT_RAISE(err::arrayBounds, PDPageAddAnnot(page, -3, PDPageCreateAnnot(page, atoms::Text, &someRect)));
   EXPECT_RAISE(err::badParameter, PDPageRemoveAnnot(page, 0));
   TestDoc other(withPages({{5, note()}}));
   EXPECT_RAISE(err::hasContainer, PDPageAddAnnot(page, kPDAfterLast, object(other, 5)));
@@ -178,7 +178,7 @@ TEST(Replies, StillWaitForTheirParentAfterACopyIsSaved) {
 
   EXPECT_FALSE(PDPageAnnotInfoIsNameUsed(page, "late", 4));
   PDPageAnnotInfoSetName(page, object(doc, 6), "late", 4);
-  EXPECT_EQ(numberOf(PDPageAnnotInfoGetParent(page, object(doc, 5))), 6);
+  EXPECT_EQ(objectNumber(PDPageAnnotInfoGetParent(page, object(doc, 5))), 6);
   PDPageAnnotInfoRemoveReply(page, object(doc, 6), 0);
   EXPECT_FALSE(KelDictKnown(object(doc, 5), atoms::IRT));
 }

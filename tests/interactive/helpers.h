@@ -32,7 +32,7 @@ inline std::string note(const std::string& entries = "") {
 inline KelObj object(PDDoc doc, int number) { return KelDocGetObjByID(PDDocGetKelDoc(doc), number); }
 
 /* 0 for what is not indirect. */
-inline int numberOf(KelObj obj) { return obj.indirect && !isNull(obj) ? KelObjGetID(obj) : 0; }
+inline int objectNumber(KelObj obj) { return obj.indirect && !isNull(obj) ? KelObjGetID(obj) : 0; }
 
 inline std::string stringOf(KelObj dict, BXAtom key) { return std::string(stringBytes(entryOf(dict, key))); }
 

@@ -15,7 +15,7 @@ std::string repliesOf(PDPage page, PDAnnot annot) {
     const PDAnnot reply = PDPageAnnotInfoGetReply(page, annot, i);
     EXPECT_EQ(PDPageAnnotInfoGetReplyIndex(page, reply), i);
     EXPECT_TRUE(KelObjEqual(KelDictGet(reply, atoms::IRT), annot));
-    numbers += std::to_string(numberOf(reply));
+    numbers += std::to_string(objectNumber(reply));
   }
   return numbers;
 }
@@ -32,7 +32,7 @@ TEST(Replies, StandOldestFirstAndFollowChanges) {
   EXPECT_TRUE(isNull(PDPageAnnotInfoGetReply(page, object(doc, 5), 4)));
   PDPageAnnotInfoAddReply(page, object(doc, 9), object(doc, 6));
   PDPageAnnotInfoSetParent(page, object(doc, 5), object(doc, 6)); /* would loop */
-  EXPECT_EQ(numberOf(PDPageAnnotInfoGetThreadRoot(page, object(doc, 6))), 5);
+  EXPECT_EQ(objectNumber(PDPageAnnotInfoGetThreadRoot(page, object(doc, 6))), 5);
   int32_t index, count;
   PDPageAnnotInfoGetThreadPosition(page, object(doc, 7), &index, &count);
   EXPECT_EQ(std::pair(index, count), std::pair(3, 4));
@@ -77,7 +77,7 @@ TEST(Replies, MoveToTheAnnotationThatTakesTheirParentsName) {
   EXPECT_EQ(PDPageGetNumAnnots(page), 2);
   EXPECT_EQ(repliesOf(page, object(doc, 8)), "7");
   EXPECT_FALSE(KelDictKnown(object(doc, 8), atoms::IRT)); /* that led to another page */
-  EXPECT_EQ(numberOf(PDPageAnnotInfoGetAnnotByName(page, "a", 1)), 8);
+  EXPECT_EQ(objectNumber(PDPageAnnotInfoGetAnnotByName(page, "a", 1)), 8);
 }
 
 TEST(Replies, DrawingChangesNothingWhereTheIndexRepairs) {
@@ -89,7 +89,7 @@ TEST(Replies, DrawingChangesNothingWhereTheIndexRepairs) {
   AcquiredPDPage page(doc, 0);
   PageAnnotSet drawn(page);
   for (auto [annot, parent] : {std::pair(5, 6), {6, 5}, {7, 0}, {8, 0}})
-    EXPECT_EQ(numberOf(PDAnnotInfoLookup(drawn, object(doc, annot))), parent);
+    EXPECT_EQ(objectNumber(PDAnnotInfoLookup(drawn, object(doc, annot))), parent);
   const BXFixedMatrix identity = {1 << 16, 0, 0, 1 << 16, 0, 0};
   const BXFixedRect area = fixedRect(0, 0, 4, 4);
   uint8_t pixels[16];
@@ -114,7 +114,7 @@ TEST(Groups, ChangeTheirLeader) {
     std::string numbers;
     for (PDAnnot annot = PDPageAnnotInfoGetGroupLeader(page, object(doc, number)); !isNull(annot);
          annot = PDPageAnnotInfoGetNextGroupMember(page, annot))
-      numbers += std::to_string(numberOf(annot));
+      numbers += std::to_string(objectNumber(annot));
     EXPECT_EQ(PDPageAnnotInfoGetGroupSize(page, object(doc, number)), std::ssize(numbers));
     return numbers;
   };

@@ -286,17 +286,18 @@ TEST(KelStreams, EncryptedDataIsDecipheredOnTheWay) {
     KelDictPutKeyString(made, "Text", source.string("a secret"));
     KelDictPutKeyString(encryptDict, "EFF", source.name("Files"));
     KelDocSetEncryptDict(source, encryptDict);
-    source.doc->newEncrypt = encryptDict;
+    KelRunningSave save(source);
+    save.newEncrypt = encryptDict;
     encrypt(source, c.cipher, true);
     Vector<uint8_t> bytes;
-    source.doc->output = BXVectorWriteStmNew(bytes);
-    KelObjWriter writer(source.doc->output);
+    save.output = BXVectorWriteStmNew(bytes);
+    KelObjWriter writer(save.output);
     KelWriteObject(writer, made, false);
-    source.doc->output->Finish();
+    save.output->Finish();
     std::string body(bytes.begin(), bytes.end());
     EXPECT_EQ(body.find(text) != body.npos, c.plain) << c.value;
     EXPECT_EQ(body.find("a secret") != body.npos, c.plain && c.cipher == rc4);
-    source.doc->output = nullptr;
+    save.output = nullptr;
 
     TestFile file;
     file.add("<</Type/Catalog/Pages 1 0 R>>").add(body, static_cast<size_t>(KelObjGetID(made)));

@@ -130,12 +130,12 @@ struct Saved {
 /* A stream as a save with these flags writes it. */
 Saved saved(KelDoc doc, KelObj stream, uint32_t flags) {
   Vector<uint8_t> bytes;
-  doc->output = BXVectorWriteStmNew(bytes);
-  doc->saveFlags = flags;
-  KelObjWriter writer(doc->output);
+  KelRunningSave save(doc);
+  save.output = BXVectorWriteStmNew(bytes);
+  save.flags = flags;
+  KelObjWriter writer(save.output);
   KelWriteObject(writer, stream, true);
-  doc->output->Finish();
-  doc->output = nullptr;
+  save.output->Finish();
   std::string text(bytes.begin(), bytes.end());
   size_t start = KelStreamWrittenPos(stream), end = text.find("\r\nendstream\rendobj\r");
   size_t dict = text.find("<<"), length = text.find("/Length ");

@@ -4,7 +4,7 @@
 using namespace tovk;
 
 TEST(LayeredWords, ThoseOfAHiddenAnnotationCanBeMadeVisibleAfterOtherPages) {
-  PageParts parts = twoLayers;
+  TextPageParts parts = twoLayers;
   parts.page = "/Annots[<</Subtype/Stamp/Rect[0 0 99 99]/OC 10 0 R/AP<</N 12 0 R>>>>]";
   parts.objects[12] =
       streamOf("BT/F 10 Tf 9 9 Td(hidden)Tj ET", "/BBox[0 0 99 99]/Resources<</Font<</F 7 0 R>>>>");

@@ -8,7 +8,8 @@ namespace tovk {
 namespace {
 
 /* On a page of 100 by 100 points: a field in press colors, a spot color, soft shadows in groups that blend in
- * CMYK and in RGB, a layer that is on and one that is off, and a watermark with a fixed place on the paper. */
+ * CMYK and in RGB, a layer that is on and one that is off, and a watermark with a fixed place on the paper.
+ */
 TestDoc everything() {
   const auto shadowed = [](const std::string& space, const std::string& field, const std::string& shadow) {
     return pdfStream("/Subtype/Form/BBox[0 0 40 40]/Group<</S/Transparency/I true/CS/" + space +
@@ -18,10 +19,11 @@ TestDoc everything() {
   Objects objects = {
       {3, "<</Type/OCG/Name(on)>>"},
       {4, "<</Type/OCG/Name(off)>>"},
-      {5, pdfStream("/Subtype/Form/BBox[0 0 40 40]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading<<"
-                    "/X<</ShadingType 3/ColorSpace/DeviceGray/Coords[20 20 0 20 20 12]/Extend[true true]"
-                    "/Function<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>",
-                    "/X sh")},
+      {5,
+       pdfStream("/Subtype/Form/BBox[0 0 40 40]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading<<"
+                 "/X<</ShadingType 3/ColorSpace/DeviceGray/Coords[20 20 0 20 20 12]/Extend[true true]"
+                 "/Function<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>",
+                 "/X sh")},
       {6, shadowed("DeviceCMYK", "0 1 1 rg", "1 0 0 rg")},
       {7, shadowed("DeviceRGB", "1 0 0 0 k", "0 1 1 0 k")},
       {8, pdfStream("/Subtype/Form/BBox[0 0 20 6]", "0 .5 0 rg 0 0 20 6 re f")},
@@ -41,8 +43,17 @@ TestDoc everything() {
 /* Returns the colors of the picture's points, which tell more than `difference` if they are wrong. */
 std::string colorsOf(const Picture& picture) {
   std::string colors;
-  for (const auto& [x, y] : {std::pair{2, 2}, {15, 70}, {35, 70}, {47, 70}, {7, 7}, {15, 15}, {25, 25}, {52, 52},
-                             {60, 60}, {70, 70}, {87, 6}}) {
+  for (const auto& [x, y] : {std::pair{2, 2},
+                             {15, 70},
+                             {35, 70},
+                             {47, 70},
+                             {7, 7},
+                             {15, 15},
+                             {25, 25},
+                             {52, 52},
+                             {60, 60},
+                             {70, 70},
+                             {87, 6}}) {
     for (const int value : picture.at(x, y)) colors += std::to_string(value) + " ";
     colors += "| ";
   }
@@ -53,8 +64,9 @@ TEST(PrintedDocument, LooksTheSameOnEveryWay) {
   const TestDoc doc = everything();
   const Picture screen = drawn(doc, 0, kPDDrawAnnotations);
   const auto expectAlike = [&](const char* way, const Picture& picture, int slack = 12) {
-    EXPECT_LT(difference(picture, screen, slack), 0.005)
-        << way << "\n" << colorsOf(screen) << "on the screen\n" << colorsOf(picture);
+    EXPECT_LT(difference(picture, screen, slack), 0.005) << way << "\n"
+                                                         << colorsOf(screen) << "on the screen\n"
+                                                         << colorsOf(picture);
   };
   for (const int level : {2, 3}) {
     const Printout printout = ghostscript(printed(doc, paramsFor(level)));

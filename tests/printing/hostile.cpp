@@ -29,14 +29,14 @@ std::string repeated(const std::string& text, size_t size) {
   return all.substr(0, size);
 }
 
-std::string image(const std::string& entries, const std::string& data) {
+std::string imageObject(const std::string& entries, const std::string& data) {
   return pdfStream("/Subtype/Image/Width 80/Height 80/BitsPerComponent 8/ColorSpace/DeviceGray" + entries,
                    data);
 }
 
 /* An image whose filter ends long before its stream does. */
 std::string withCodeBehind(const std::string& filters, const std::string& data) {
-  return image("/Filter" + filters, data + std::string(9000, ' ') + breakOut);
+  return imageObject("/Filter" + filters, data + std::string(9000, ' ') + breakOut);
 }
 
 struct Attack {
@@ -60,8 +60,8 @@ std::vector<Attack> attacksByData() {
       withCodeBehind("[/ASCIIHexDecode/FlateDecode]",
                      encoded(flate, [](IOStm to) { return ASCIIHexEncodeFilterNew(to, true); })),
       withCodeBehind("/CCITTFaxDecode/DecodeParms<</K -1/Columns 640/X" + evilString + ">>", "\0\x10\x01"s),
-      image("/F(x\\) pop \\(RAN\\) = \\(y)/FFilter/LZWDecode", ""),
-      image("/F(|echo RAN)", "")};
+      imageObject("/F(x\\) pop \\(RAN\\) = \\(y)/FFilter/LZWDecode", ""),
+      imageObject("/F(|echo RAN)", "")};
   std::vector<Attack> attacks;
   for (const std::string& each : images)
     attacks.push_back({"image data", "50 0 0 50 0 0 cm /I Do", "/XObject<</I 3 0 R>>", {{3, each}}});
@@ -75,7 +75,7 @@ std::vector<Attack> attacksByData() {
                       "/XObject<</I 4 0 R>>/Shading<</M 6 0 R>>/ColorSpace<</N[/DeviceN[/A/None]/DeviceGray "
                       "5 0 R]>>>>",
                       "/N cs 1 1 sc 0 0 9 9 re f /M sh 9 0 0 9 0 0 cm /I Do")},
-        {4, image("", samples)},
+        {4, imageObject("", samples)},
         {5, pdfStream("/FunctionType 0/Domain[0 1 0 1]/Range[0 1]/Size[350 200]/BitsPerSample 8", samples)},
         {6, pdfStream("/ShadingType 5/VerticesPerRow 9/ColorSpace/DeviceGray/BitsPerCoordinate 8"
                       "/BitsPerComponent 8/Decode[0 9 0 9 0 1]",
@@ -113,15 +113,15 @@ std::vector<Attack> attacksByText() {
       {"OPI 1.3",
        paintImage,
        "/XObject<</I 3 0 R>>",
-       {{3, image("/OPI<</1.3<<" + opi + "/Position[0 0 0 1 1 1 1 0]/ID" + evilString + "/Comments" +
-                      evilString + "/Color[0 0 0 1" + evilString + "]>>>>",
-                  std::string(6400, 'a'))}}},
+       {{3, imageObject("/OPI<</1.3<<" + opi + "/Position[0 0 0 1 1 1 1 0]/ID" + evilString + "/Comments" +
+                            evilString + "/Color[0 0 0 1" + evilString + "]>>>>",
+                        std::string(6400, 'a'))}}},
       {"OPI 2.0",
        paintImage,
        "/XObject<</I 3 0 R>>",
-       {{3,
-         image("/OPI<</2.0<<" + opi + "/MainImage" + evilString + "/Inks[/monochrome" + evilString + "1]>>>>",
-               std::string(6400, 'a'))}}},
+       {{3, imageObject("/OPI<</2.0<<" + opi + "/MainImage" + evilString + "/Inks[/monochrome" + evilString +
+                            "1]>>>>",
+                        std::string(6400, 'a'))}}},
       {"page label", "", "", {}, "/PageLabels<</Nums[0<</P" + evilString + ">>]>>"},
       {"text in trapping hints",
        "BT /F 9 Tf 5 5 Td (\\n%%ZKTEndXPHints\\n\\)\\(RAN\\) = ) Tj ET /H gs 0 0 50 50 re f",

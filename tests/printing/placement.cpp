@@ -23,7 +23,8 @@ const PageCase pageCases[] = {{"/MediaBox[0 0 100 80]", 0, 100, 80},
 constexpr int largeUnits = 4;
 
 TestDoc documentOf(const PageCase& test) {
-  return TestDoc(pagesWith({(&test == &pageCases[largeUnits] ? ".5 0 0 .5 0 0 cm " : "") + corners}, "", {}, test.entries));
+  return TestDoc(pagesWith({(&test == &pageCases[largeUnits] ? ".5 0 0 .5 0 0 cm " : "") + corners}, "", {},
+                           test.entries));
 }
 
 /* The page as it must look. Drawing leaves it to the caller to apply UserUnit. */
@@ -93,8 +94,10 @@ TEST(PrintTiles, AreNotMadeOfAPageThatFits) {
 const Objects watermarks = {
     {3, pdfStream("/Subtype/Form/BBox[0 0 20 10]", "1 0 0 rg 0 0 20 10 re f")},
     {4, pdfStream("/Subtype/Form/BBox[0 0 20 10]", "0 1 0 rg 0 0 20 10 re f")},
-    {5, "<</Subtype/Watermark/F 4/Rect[40 40 60 50]/AP<</N 3 0 R>>/FixedPrint<</Matrix[1 0 0 1 5 -15]/V 1>>>>"},
-    {6, "<</Subtype/Watermark/F 4/Rect[40 40 60 50]/AP<</N 4 0 R>>/FixedPrint<</Matrix[1 0 0 1 -25 5]/H 1>>>>"}};
+    {5,
+     "<</Subtype/Watermark/F 4/Rect[40 40 60 50]/AP<</N 3 0 R>>/FixedPrint<</Matrix[1 0 0 1 5 -15]/V 1>>>>"},
+    {6,
+     "<</Subtype/Watermark/F 4/Rect[40 40 60 50]/AP<</N 4 0 R>>/FixedPrint<</Matrix[1 0 0 1 -25 5]/H 1>>>>"}};
 
 void expectWatermarks(const Picture& sheet) {
   int marked = 0;

@@ -117,7 +117,8 @@ TEST(Printers, LeaveOutTheLayersThatTheClientTurnsOff) {
   PrintParamsRec params = paramsFor(2);
   for (const bool on : {true, false}) {
     const OCContextHolder layers(PDOCContextNewWithInitialState(doc));
-    PDOCGSetCurrentState(PDDocGetOCGs(doc)[0], layers.get(), on);
+    const Owned<PDOCG> groups(PDDocGetOCGs(doc));
+    PDOCGSetCurrentState(groups.get()[0], layers.get(), on);
     params.ocContext = layers.get();
     TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
     request.params = &params;

@@ -23,7 +23,8 @@ TEST(BrokenFiles, AnUpdateThatBreaksOffChangesNothing) {
     save(doc, path, kPDSaveFull | kPDSaveAdopt, compression);
     const std::string before = bytesOf(path), contents = describe(doc.kel());
     std::string noise;
-    for (uint32_t n = 1; noise.size() < 100'000; n = n * 69069 + 1) noise += static_cast<char>('0' + (n >> 28));
+    for (uint32_t n = 1; noise.size() < 100'000; n = n * 69069 + 1)
+      noise += static_cast<char>('0' + (n >> 28));
     for (int page = 0; page < 3; ++page) changeSample(doc, page, noise.c_str());
     save(doc, "", 0);
     const std::string after = bytesOf(path);
@@ -79,7 +80,8 @@ TEST(BrokenFiles, TheHighestObjectNumberLeavesRoomForOthers) {
   const std::string path = folder / "file.pdf", number = std::to_string(8'388'607);
   std::string bytes = "%PDF-1.5\n", table = "xref\n0 1\n0000000000 65535 f \n";
   for (const auto& [object, body] :
-       {std::pair<std::string, std::string>{"1", "<</Type/Catalog/Pages 2 0 R/Far " + number + " 0 R/Gone 7 0 R>>"},
+       {std::pair<std::string, std::string>{
+            "1", "<</Type/Catalog/Pages 2 0 R/Far " + number + " 0 R/Gone 7 0 R>>"},
         {"2", "<</Type/Pages/Kids[]/Count 0>>"},
         {number, "(away)"}}) {
     char row[40];
@@ -87,11 +89,12 @@ TEST(BrokenFiles, TheHighestObjectNumberLeavesRoomForOthers) {
     table += object + row;
     bytes += object + " 0 obj" + body + "endobj\n";
   }
-  writeBytes(path, bytes + table + "trailer<</Size 8388608/Root 1 0 R>>\nstartxref\n" + std::to_string(bytes.size()) +
-                       "\n%%EOF\n");
+  writeBytes(path, bytes + table + "trailer<</Size 8388608/Root 1 0 R>>\nstartxref\n" +
+                       std::to_string(bytes.size()) + "\n%%EOF\n");
   const OpenDoc doc(path);
   for (int n = 0; n < 10; ++n)
-    KelDictPutKeyString(PDDoc(doc)->catalog, ("New" + std::to_string(n)).c_str(), KelNewInteger(doc.kel(), true, n));
+    KelDictPutKeyString(PDDoc(doc)->catalog, ("New" + std::to_string(n)).c_str(),
+                        KelNewInteger(doc.kel(), true, n));
   for (uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
     save(doc, compression ? folder / "packed.pdf" : "", compression ? uint32_t{kPDSaveFull} : 0, compression);
     const OpenDoc saved(compression ? folder / "packed.pdf" : path);

@@ -28,7 +28,8 @@ BXFileSys flakyFileSys() {
 std::string scatteredFile() {
   const std::string gap(20000, ' ');
   const std::string packet =
-      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:dc='http://purl.org/dc/elements/1.1/'"
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/'"
       " xmlns:xmp='http://ns.adobe.com/xap/1.0/'><rdf:Description rdf:about=''><dc:title>Old title</dc:title>"
       "<xmp:MetadataDate>2020-01-01T00:00:00Z</xmp:MetadataDate>" +
       gap + "</rdf:Description></rdf:RDF>";

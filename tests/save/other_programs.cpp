@@ -37,13 +37,15 @@ TEST(OtherPrograms, WhatTheySavedMeanwhileIsKept) {
   const std::string path = newFile(folder, "file.pdf", 2);
   const OpenDoc doc(path);
   std::filesystem::rename(newFile(folder, "other.pdf", 3), path);
-  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}}) EXPECT_RAISE(err::fileChanged, save(doc, "", flags));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}})
+    EXPECT_RAISE(err::fileChanged, save(doc, "", flags));
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(path)), 3);
   save(doc, path, kPDSaveFull | kPDSaveAdopt); /* the client insists */
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(path)), 2);
 
   writeBytes(path, bytesOf(path) + "\n% an update\n");
-  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}}) EXPECT_RAISE(err::fileChanged, save(doc, "", flags));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}})
+    EXPECT_RAISE(err::fileChanged, save(doc, "", flags));
   save(doc, folder / "copy.pdf"); /* it still has all that the document needs */
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "copy.pdf")), 2);
 

@@ -1,8 +1,8 @@
 /* Opening a file and saving it changes only what a save must change: dates, identifiers and versions. */
 #include <map>
 
-#include "document/pdf.h"
 #include "document/metadata/info_and_xmp.h"
+#include "document/pdf.h"
 #include "save_test.h"
 
 using namespace tovk;
@@ -33,13 +33,14 @@ std::string fileWith(const std::string& info, const std::string& packet) {
       {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>"},
       {4, "<<" + info + ">>"}};
   if (!packet.empty())
-    objects[5] = "<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>stream\n" + packet +
-                 "\nendstream";
+    objects[5] = "<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>stream\n" +
+                 packet + "\nendstream";
   return makePDF(objects, "/Info 4 0 R/ID[<41><42>]");
 }
 
 std::string packetWith(const std::string& properties) {
-  return "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+  return "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+         "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
          "<rdf:Description rdf:about='uuid:12' xmlns:dc='http://purl.org/dc/elements/1.1/'"
          " xmlns:xmp='http://ns.adobe.com/xap/1.0/' xmlns:pdf='http://ns.adobe.com/pdf/1.3/'"
          " xmlns:e='urn:e'>" +
@@ -50,7 +51,8 @@ TEST(Untouched, InformationOfEveryKindStaysAsItIs) {
   const std::string info =
       "/Title<005400690074006C0065>/Subject(two\\000parts)/Keywords<FEFF004100000042>/Author<7F809FADFF>"
       "/Serial<00000001>/Lang<FEFF001B656E5553001B00480069>/Sjis<93FA967B8CEA>/Ended(text\\000)"
-      "/UTF8<EFBBBFC3A9>/Lines(one\\r\\ntwo)/Caf#e9(x)/Caf#e8(y)/Soci#c3#a9t#c3#a9(z)/With#20space( a )/#20(s)"
+      "/UTF8<EFBBBFC3A9>/Lines(one\\r\\ntwo)/Caf#e9(x)/Caf#e8(y)/Soci#c3#a9t#c3#a9(z)/With#20space( a "
+      ")/#20(s)"
       "/Number 5/List[(a)(b)]/Empty()/CreationDate(D:20200102030405+05'45')/Other(D:2020)/Trapped/True";
   const std::string dates = "/ModDate(D:20200102030405Z)";
   const std::string packet = packetWith(
@@ -86,7 +88,8 @@ TEST(Untouched, ADateThatIsNoneStaysAsItIs) {
 TEST(Untouched, XMPKeepsWhatTheLibraryDoesNotKnow) {
   const std::string packet = packetWith(
       "<dc:creator><rdf:Seq><rdf:li>Ann</rdf:li><rdf:li>Bob</rdf:li></rdf:Seq></dc:creator>"
-      "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>One</rdf:li><rdf:li xml:lang='de'>Eins</rdf:li></rdf:Alt>"
+      "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>One</rdf:li><rdf:li "
+      "xml:lang='de'>Eins</rdf:li></rdf:Alt>"
       "</dc:title><e:literal rdf:parseType='Literal'>a &lt; <b at='&quot;'>c<e:d/></b></e:literal>"
       "<e:typed><e:Kind><e:part>1</e:part></e:Kind></e:typed>");
   const Folder folder;
@@ -97,9 +100,11 @@ TEST(Untouched, XMPKeepsWhatTheLibraryDoesNotKnow) {
     save(OpenDoc(path), "", kPDSaveFull);
     const OpenDoc saved(path);
     const std::string xmp = packetOf(saved);
-    for (const char* kept : {"rdf:about=\"uuid:12\"", "<rdf:li>Ann</rdf:li>", "<rdf:li>Bob</rdf:li>",
-                             "<rdf:li xml:lang=\"de\">Eins</rdf:li>", "a &lt; <b at=\"&quot;\">c<e:d xmlns:e=\"urn:e\"></e:d></b>",
-                             "<rdf:type rdf:resource=\"urn:eKind\"/>", "<dc:format>application/pdf</dc:format>"})
+    for (const char* kept :
+         {"rdf:about=\"uuid:12\"", "<rdf:li>Ann</rdf:li>", "<rdf:li>Bob</rdf:li>",
+          "<rdf:li xml:lang=\"de\">Eins</rdf:li>",
+          "a &lt; <b at=\"&quot;\">c<e:d xmlns:e=\"urn:e\"></e:d></b>",
+          "<rdf:type rdf:resource=\"urn:eKind\"/>", "<dc:format>application/pdf</dc:format>"})
       EXPECT_NE(xmp.find(kept), xmp.npos) << kept << " in " << xmp;
     EXPECT_EQ(xmp.find("xmp:Format"), xmp.npos);
     EXPECT_EQ(describe(saved.kel()), objects);

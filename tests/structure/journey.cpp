@@ -7,16 +7,14 @@ using namespace tovk;
 
 namespace {
 
-BXAtom atom(const char* text) { return atomFromText(text); }
-
-PDSMC containerAt(PDEContent content, int32_t index) {
+PDSMC sequenceAt(PDEContent content, int32_t index) {
   return reinterpret_cast<PDSMC>(PDEContentGetElem(content, index));
 }
 
 PDSElement addTo(PDSElement parent, const char* type) {
   PDSElement element;
   PDSElementCreate(static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(parent))), &element);
-  PDSElementSetType(element, atom(type));
+  PDSElementSetType(element, atomFromText(type));
   PDSElementInsertKid(parent, element, kPDSAfterLast);
   return element;
 }
@@ -30,32 +28,33 @@ void tag(PDDoc doc) {
   PDDocCreateStructTreeRoot(doc, &root);
   PDSElement section;
   PDSElementCreate(doc, &section);
-  PDSElementSetType(section, atom("Sect"));
+  PDSElementSetType(section, atomFromText("Sect"));
   PDSTreeRootInsertKid(root, section, kPDSAfterLast);
 
   const PDSElement title = addTo(section, "Title"), paragraph = addTo(section, "P");
-  PDSElementInsertMCAsKid(title, firstPage, containerAt(first, 0), kPDSAfterLast);
-  PDSElementInsertMCAsKid(paragraph, firstPage, containerAt(first, 1), kPDSAfterLast);
+  PDSElementInsertMCAsKid(title, firstPage, sequenceAt(first, 0), kPDSAfterLast);
+  PDSElementInsertMCAsKid(paragraph, firstPage, sequenceAt(first, 1), kPDSAfterLast);
   const BXFixedRect rect = {0, 9 << 16, 9 << 16, 0};
   PDSElementInsertOBJAsKid(addTo(paragraph, "Link"), firstPage,
-                           PDPageAddNewAnnot(pages[0], kPDAfterLast, atom("Link"), &rect), kPDSAfterLast);
-  PDSElementInsertMCAsKidEx(paragraph, secondPage, containerAt(second, 0), kPDSAfterLast, kelNullObj,
+                           PDPageAddNewAnnot(pages[0], kPDAfterLast, atomFromText("Link"), &rect),
+                           kPDSAfterLast);
+  PDSElementInsertMCAsKidEx(paragraph, secondPage, sequenceAt(second, 0), kPDSAfterLast, kelNullObj,
                             kelNullObj);
   first.writeBack();
   second.writeBack();
 
   PDSRoleMap roles;
   PDSTreeRootCreateRoleMap(root, &roles);
-  PDSRoleMapMap(roles, atom("Title"), atom("H1"));
+  PDSRoleMapMap(roles, atomFromText("Title"), atomFromText("H1"));
   PDSClassMap classes;
   PDSTreeRootCreateClassMap(root, &classes);
   PDSAttrObj shared;
-  PDSAttrObjCreate(doc, atom("Layout"), true, &shared);
-  PDSClassMapAddAttrObj(classes, atom("wide"), shared);
+  PDSAttrObjCreate(doc, atomFromText("Layout"), true, &shared);
+  PDSClassMapAddAttrObj(classes, atomFromText("wide"), shared);
   PDSElementSetID(title, "title", 5);
   PDSElementIncrementRevision(title);
   PDSElementAddAttrObj(title, shared);
-  PDSElementAddClass(title, atom("wide"));
+  PDSElementAddClass(title, atomFromText("wide"));
 }
 
 TEST(Journey, ATreeMadeFromNothingIsReadBackAndChanged) {
@@ -83,10 +82,10 @@ TEST(Journey, ATreeMadeFromNothingIsReadBackAndChanged) {
   };
   expectTree("Sect[Title[0.0] P[0.1 Link[0.o] 1.0]]");
   EXPECT_TRUE(PDSTreeRootGetRoleMap(root, &roles) && PDSTreeRootGetClassMap(root, &classes));
-  EXPECT_TRUE(PDSRoleMapDoesMap(roles, PDSElementGetType(title), atom("H1")));
+  EXPECT_TRUE(PDSRoleMapDoesMap(roles, PDSElementGetType(title), atomFromText("H1")));
   EXPECT_EQ(PDSElementGetRevision(title), 1);
   EXPECT_EQ(PDSElementGetAttrObj(title, 0, &own), 1);
-  PDSClassMapGetAttrObj(classes, atom("wide"), 0, &ofClass);
+  PDSClassMapGetAttrObj(classes, atomFromText("wide"), 0, &ofClass);
   EXPECT_TRUE(KelObjEqual(own, ofClass));
 
   PDSElementGetParent(title, &section, nullptr);
@@ -104,7 +103,7 @@ TEST(Journey, ATreeMadeFromNothingIsReadBackAndChanged) {
   int32_t mcid = -1;
   PDEContainer container = nullptr;
   EXPECT_EQ(PDSElementGetKidEx(paragraph, 0, nullptr, &mcid, &container, nullptr), atoms::MC);
-  EXPECT_TRUE(mcid == 1 && PDSMCGetPDEContainer(container) == containerAt(content, 1));
+  EXPECT_TRUE(mcid == 1 && PDSMCGetPDEContainer(container) == sequenceAt(content, 1));
   PDSElementRemoveKidMC(paragraph, PDPageGetKelObj(page), container);
   KelObj annotation, owner;
   PDSElementGetKid(link, 0, &annotation, nullptr, nullptr);
@@ -116,8 +115,8 @@ TEST(Journey, ATreeMadeFromNothingIsReadBackAndChanged) {
   PDSElementRemoveAllAttrObjs(title);
   PDSElementRemoveAllClasses(title);
   EXPECT_EQ(PDSElementGetNumAttrObjs(title) + PDSElementGetNumClasses(title), 0);
-  PDSClassMapRemoveClass(classes, atom("wide"));
-  EXPECT_EQ(PDSClassMapGetNumAttrObjs(classes, atom("wide")), 0);
+  PDSClassMapRemoveClass(classes, atomFromText("wide"));
+  EXPECT_EQ(PDSClassMapGetNumAttrObjs(classes, atomFromText("wide")), 0);
   PDSTreeRootRemoveRoleMap(root);
   PDSTreeRootRemoveClassMap(root);
   EXPECT_FALSE(PDSTreeRootGetRoleMap(root, nullptr) || PDSTreeRootGetClassMap(root, nullptr));

@@ -10,7 +10,7 @@ struct Case {
   const char* words;
 };
 
-void expectWords(std::initializer_list<Case> cases, const PageParts& parts = {}, int16_t version = 0) {
+void expectWords(std::initializer_list<Case> cases, const TextPageParts& parts = {}, int16_t version = 0) {
   for (const Case& c : cases) EXPECT_EQ(textOfPage(c.content, parts, version), c.words) << c.content;
 }
 
@@ -95,7 +95,7 @@ TEST(Fonts, GlyphNames) {
   const auto font = [](const std::string& name, const std::string& rest) {
     return "/" + name + "<</Type/Font/Subtype/Type1" + rest + ">>";
   };
-  const PageParts parts = {
+  const TextPageParts parts = {
       .fonts =
           font("D",
                "/BaseFont/Courier/Encoding<</Differences[65/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE]>>") +
@@ -110,7 +110,7 @@ TEST(Fonts, GlyphNames) {
 }
 
 TEST(Fonts, CodesWithoutCharactersStillFormWords) {
-  const PageParts parts = {
+  const TextPageParts parts = {
       .fonts =
           "/S<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FontDescriptor<</Flags 4>>>>"
           "/E<</Type/Font/Subtype/TrueType/BaseFont/None/FirstChar 32/LastChar 33/Widths[500 500]"
@@ -123,7 +123,7 @@ TEST(Fonts, CodesWithoutCharactersStillFormWords) {
 }
 
 TEST(MarkedContent, ActualTextReplacesItsGlyphs) {
-  const PageParts withForm = {
+  const TextPageParts withForm = {
       .resources = "/XObject<</Open 10 0 R>>",
       .objects = {{10, streamOf("/Span<</ActualText(new)>>BDC BT/F 10 Tf 100 600 Td(old)Tj ET",
                                 "/Subtype/Form/BBox[0 0 600 800]")}}};
@@ -135,14 +135,14 @@ TEST(MarkedContent, ActualTextReplacesItsGlyphs) {
 }
 
 TEST(MarkedContent, Tags) {
-  const PageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
-                            .page = "/StructParents 0",
-                            .objects = {{10,
-                                         "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
-                                         "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
-                                        {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
-                                        {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
-                                        {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
+  const TextPageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
+                                .page = "/StructParents 0",
+                                .objects = {{10,
+                                             "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
+                                             "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
+                                            {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
+                                            {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
+                                            {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
   expectWords({{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
                {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
                {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},

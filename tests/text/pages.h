@@ -19,14 +19,14 @@ inline std::string streamOf(const std::string& data, const std::string& entries 
   return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
 }
 
-struct PageParts {
+struct TextPageParts {
   std::string catalog, page, resources, fonts;
   Objects objects; /* from 10 on */
 };
 
 /* One page of 600 by 800. /F is Courier. /U and the vertical /V take UTF-16 for their codes, each half as
  * wide as it is high. The text starts at (100, 700) in /F, 10 high, with lines 12 apart. */
-inline Objects onePage(const std::string& text, PageParts parts = {}) {
+inline Objects onePage(const std::string& text, TextPageParts parts = {}) {
   const auto unicodeFont = [](const std::string& encoding) {
     return "<</Type/Font/Subtype/Type0/BaseFont/U/Encoding/" + encoding +
            "/ToUnicode 6 0 R/DescendantFonts[5 0 R]>>";
@@ -104,7 +104,7 @@ class Finder {
   PDWordFinder finder_;
 };
 
-inline std::string textOfPage(const std::string& text, const PageParts& parts = {}, int16_t version = 0,
+inline std::string textOfPage(const std::string& text, const TextPageParts& parts = {}, int16_t version = 0,
                               const PDWordFinderOptionsRec& options = {}) {
   const TestDoc doc(onePage(text, parts));
   return Finder(doc, version, options).text();
@@ -115,7 +115,7 @@ inline std::pair<int, int> extentOf(const BXFixedQuad& quad) {
   return {(quad.p0.h + 0x8000) >> 16, (quad.p3.h + 0x8000) >> 16};
 }
 
-inline const PageParts twoLayers = {
+inline const TextPageParts twoLayers = {
     .catalog = "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R]>>>>",
     .resources = "/Properties<</Off 10 0 R/On 11 0 R>>",
     .objects = {{10, "<</Type/OCG/Name(off)>>"}, {11, "<</Type/OCG/Name(on)>>"}}};

@@ -8,12 +8,12 @@ using namespace tovk;
 
 namespace {
 
-using Selection = std::unique_ptr<PDTextSelectRec, decltype(&PDTextSelectDestroy)>;
+using HeldSelection = std::unique_ptr<PDTextSelectRec, decltype(&PDTextSelectDestroy)>;
 using Extents = std::vector<std::pair<int, int>>;
 
-Selection held(PDTextSelect selection) { return {selection, PDTextSelectDestroy}; }
+HeldSelection held(PDTextSelect selection) { return {selection, PDTextSelectDestroy}; }
 
-std::string bytesOf(const Selection& selection, decltype(&PDTextSelectEnumText) enumerate) {
+std::string bytesOf(const HeldSelection& selection, decltype(&PDTextSelectEnumText) enumerate) {
   std::string all;
   enumerate(
       selection.get(),
@@ -25,9 +25,11 @@ std::string bytesOf(const Selection& selection, decltype(&PDTextSelectEnumText) 
   return all;
 }
 
-std::string textOf(const Selection& selection) { return toUTF8(bytesOf(selection, PDTextSelectEnumText)); }
+std::string selectedText(const HeldSelection& selection) {
+  return toUTF8(bytesOf(selection, PDTextSelectEnumText));
+}
 
-Extents quadsOf(const Selection& selection) {
+Extents quadsOf(const HeldSelection& selection) {
   Extents extents;
   PDTextSelectEnumQuads(
       selection.get(),
@@ -52,8 +54,8 @@ TEST(Selections, Ranges) {
                {{2, kPDTextSelectPageEnd, -7, 0}, "three\r\nfour", {{154, 184}, {100, 124}}},
                {{-5, -2, 900, 900}, "", {}}};
   for (const auto& c : cases) {
-    const Selection selection = held(PDTextSelectCreateRangesHost(page, &c.range, 1));
-    EXPECT_EQ(textOf(selection), c.text);
+    const HeldSelection selection = held(PDTextSelectCreateRangesHost(page, &c.range, 1));
+    EXPECT_EQ(selectedText(selection), c.text);
     EXPECT_EQ(bytesOf(selection, PDTextSelectEnumTextHost), c.text);
     EXPECT_EQ(quadsOf(selection), c.quads) << c.text;
   }
@@ -62,8 +64,8 @@ TEST(Selections, Ranges) {
 TEST(Selections, RectanglesOffsetsAndNumbers) {
   TestDoc doc(onePage("(one two three) Tj (four) '"));
   BXFixedRect rect = {130 << 16, 703 << 16, 150 << 16, 702 << 16};
-  const Selection selection = held(PDDocCreateTextSelect(doc, 0, &rect));
-  EXPECT_EQ(textOf(selection), "two three");
+  const HeldSelection selection = held(PDDocCreateTextSelect(doc, 0, &rect));
+  EXPECT_EQ(selectedText(selection), "two three");
   PDTextSelectGetBoundingRect(selection.get(), &rect);
   EXPECT_EQ(std::pair((rect.left + 0x8000) >> 16, (rect.right + 0x8000) >> 16), std::pair(124, 178));
   rect = {0, 10 << 16, 10 << 16, 0};
@@ -71,17 +73,17 @@ TEST(Selections, RectanglesOffsetsAndNumbers) {
   {
     const AcquiredPDPage page(doc, 0);
     const PDHiliteEntry entries[] = {{1, 0}, {3, 9}};
-    EXPECT_EQ(textOf(held(PDTextSelectCreatePageHilite(page, entries, 2))), "one two three");
-    EXPECT_EQ(textOf(held(PDTextSelectCreateWordHilite(page, entries, 2))), "two\r\nfour");
+    EXPECT_EQ(selectedText(held(PDTextSelectCreatePageHilite(page, entries, 2))), "one two three");
+    EXPECT_EQ(selectedText(held(PDTextSelectCreateWordHilite(page, entries, 2))), "two\r\nfour");
     using Create = PDTextSelect(PDPage, PDWordFinder, const uint16_t*, int32_t);
     const HFT coreTool = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0);
     const uint16_t offsets[] = {14, 5, 5, 999};
-    EXPECT_EQ(textOf(held(reinterpret_cast<Create*>(coreTool[164])(page, nullptr, offsets, 4))),
+    EXPECT_EQ(selectedText(held(reinterpret_cast<Create*>(coreTool[164])(page, nullptr, offsets, 4))),
               "two\r\nfour");
   }
   doc.close();
   EXPECT_EQ(PDTextSelectGetPage(selection.get()), -1);
-  EXPECT_EQ(textOf(selection), "");
+  EXPECT_EQ(selectedText(selection), "");
 }
 
 TEST(Selections, HostAndUnicodeCreatorsAgree) {
@@ -90,14 +92,14 @@ TEST(Selections, HostAndUnicodeCreatorsAgree) {
   const BXFixedRect rect = {130 << 16, 703 << 16, 132 << 16, 702 << 16};
   const PDTextSelectRange ofHost = {1, 1, 0, 255}, ofUnicode = {1, 1, 0, 6};
   const PDHiliteEntry offset = {5, 1}, number = {1, 1};
-  const Selection selections[] = {held(PDDocCreateTextSelectHost(doc, 0, &rect)),
-                                  held(PDTextSelectCreateRanges(page, &ofUnicode, 1)),
-                                  held(PDTextSelectCreateRangesEx(page, &ofHost, 1)),
-                                  held(PDTextSelectCreatePageHiliteHost(page, &offset, 1)),
-                                  held(PDTextSelectCreatePageHiliteEx(page, &offset, 1, 2)),
-                                  held(PDTextSelectCreateWordHiliteHost(page, &number, 1)),
-                                  held(PDTextSelectCreateWordHiliteEx(page, &number, 1, 2))};
-  for (const Selection& selection : selections) {
+  const HeldSelection selections[] = {held(PDDocCreateTextSelectHost(doc, 0, &rect)),
+                                      held(PDTextSelectCreateRanges(page, &ofUnicode, 1)),
+                                      held(PDTextSelectCreateRangesEx(page, &ofHost, 1)),
+                                      held(PDTextSelectCreatePageHiliteHost(page, &offset, 1)),
+                                      held(PDTextSelectCreatePageHiliteEx(page, &offset, 1, 2)),
+                                      held(PDTextSelectCreateWordHiliteHost(page, &number, 1)),
+                                      held(PDTextSelectCreateWordHiliteEx(page, &number, 1, 2))};
+  for (const HeldSelection& selection : selections) {
     SCOPED_TRACE(&selection - selections);
     ASSERT_EQ(PDTextSelectGetRangeCount(selection.get()), 1);
     EXPECT_EQ(PDTextSelectGetRange(selection.get(), 0, nullptr)->first, 1);
@@ -119,8 +121,8 @@ TEST(Selections, TheLastWordOfADensePage) {
   const std::vector<PDWord> words = finder.words();
   EXPECT_EQ(words.size(), 80001u);
   EXPECT_EQ(PDWordGetCharOffset(words.back()), 0xFFFF);
-  const Selection selection = held(PDWordCreateTextSelect(AcquiredPDPage(doc, 0), &words.back(), 1));
-  EXPECT_EQ(textOf(selection), "last");
+  const HeldSelection selection = held(PDWordCreateTextSelect(AcquiredPDPage(doc, 0), &words.back(), 1));
+  EXPECT_EQ(selectedText(selection), "last");
   EXPECT_EQ(quadsOf(selection), (Extents{{100, 124}}));
 }
 
@@ -142,7 +144,7 @@ TEST(Selections, LeaveAcquiredWordsAlone) {
   const PDWord second = PDWordFinderGetNthWord(finder, 1);
 
   const PDHiliteEntry number = {0, 1};
-  EXPECT_EQ(textOf(held(PDTextSelectCreateWordHilite(AcquiredPDPage(doc, 1), &number, 1))), "other");
+  EXPECT_EQ(selectedText(held(PDTextSelectCreateWordHilite(AcquiredPDPage(doc, 1), &number, 1))), "other");
   EXPECT_EQ(tovk::textOf(second), "two");
   EXPECT_EQ(PDWordFinderGetNthWord(finder, 1), second);
   PDWordFinderReleaseWordList(finder);
@@ -155,24 +157,24 @@ TEST(Selections, AChainGoesAcrossPages) {
     const PDTextSelectRange range = {number, number + 1, 0, 0};
     return PDTextSelectCreateRanges(AcquiredPDPage(doc, page), &range, 1);
   };
-  const Selection chain = held(wordOn(0, 0));
+  const HeldSelection chain = held(wordOn(0, 0));
   PDTextSelectMerge(chain.get(), wordOn(1, 0));
   PDTextSelectMerge(chain.get(), wordOn(0, 1));
   EXPECT_EQ(PDTextSelectGetRangeCount(chain.get()), 2);
-  EXPECT_EQ(textOf(chain), "one two\r\nother");
+  EXPECT_EQ(selectedText(chain), "one two\r\nother");
   EXPECT_EQ(quadsOf(chain), (Extents{{100, 118}, {118, 124}, {124, 142}, {100, 130}}));
 }
 
 TEST(Selections, FollowTheirPageUntilItIsDeleted) {
   const TestDoc doc(twoPages());
   const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
-  const Selection first = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
-  const Selection second = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 1), &all, 1));
+  const HeldSelection first = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
+  const HeldSelection second = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 1), &all, 1));
   PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
   EXPECT_EQ(PDTextSelectGetPage(first.get()), -1);
-  EXPECT_EQ(textOf(first), "");
+  EXPECT_EQ(selectedText(first), "");
   EXPECT_EQ(PDTextSelectGetPage(second.get()), 0);
-  EXPECT_EQ(textOf(second), "other");
+  EXPECT_EQ(selectedText(second), "other");
 }
 
 TEST(Selections, AreMeasuredAgainWhenTheFileHasChanged) {
@@ -180,7 +182,7 @@ TEST(Selections, AreMeasuredAgainWhenTheFileHasChanged) {
   MemoryFile file(withText("one"));
   const PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
   const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
-  const Selection selection = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
+  const HeldSelection selection = held(PDTextSelectCreateRanges(AcquiredPDPage(doc, 0), &all, 1));
   const auto right = [&] {
     BXFixedRect box;
     PDTextSelectGetBoundingRect(selection.get(), &box);
@@ -204,8 +206,9 @@ TEST(TextAccess, FromWordsToASelection) {
   PDTextRangeListAdd(object, ranges.get(), 0, 0, 0, 5, 0);
   EXPECT_EQ(std::pair(+ranges->first, +ranges->last), std::pair(4, 6));
   BXAtom type;
-  EXPECT_EQ(textOf(held(static_cast<PDTextSelect>(PDDocTextObjMakeSelection(object, ranges.get(), &type)))),
-            "two");
+  EXPECT_EQ(
+      selectedText(held(static_cast<PDTextSelect>(PDDocTextObjMakeSelection(object, ranges.get(), &type)))),
+      "two");
 
   PDPageSetRotate(AcquiredPDPage(doc, 0), 90);
   EXPECT_FALSE(PDDocTextObjCheckStale(object, kPDTextAllKinds));

@@ -1,6 +1,6 @@
-/* Protects a document in every way that tovk/pd/security.h offers. Each file must open with its password and not
- * without it, and have no plain text. judge_protected.sh shows the files of the handler "Standard" to independent
- * programs.
+/* Protects a document in every way that tovk/pd/security.h offers. Each file must open with its password and
+ * not without it, and have no plain text. judge_protected.sh shows the files of the handler "Standard" to
+ * independent programs.
  *
  *     protected FOLDER
  */
@@ -73,7 +73,10 @@ static int32_t getKey(KelDoc doc, BXAtom filter, const uint8_t** bytes) {
 static const PDCryptFilterProcs filterProcs = {sizeof filterProcs, mayRead, getKey, NULL};
 
 static const PDCryptHandlerRec handlers[] = {
-    {.size = sizeof *handlers, .authorize = authorize, .newCryptData = newKey, .fillEncryptDict = writeVersion2},
+    {.size = sizeof *handlers,
+     .authorize = authorize,
+     .newCryptData = newKey,
+     .fillEncryptDict = writeVersion2},
     {.size = sizeof *handlers, .authorize = authorize, .newCryptDataEx = newKeyAndVersion},
     {.size = sizeof *handlers,
      .authorize = authorize,
@@ -168,8 +171,8 @@ static PDDoc newDocument(void) {
   KelDoc objects = PDDocGetKelDoc(doc);
   PDPage page = PDDocCreatePage(doc, kPDLastPage, (BXFixedRect){0, 100 << 16, 100 << 16, 0});
   BXStm source = BXMemStmRdOpen(content, sizeof content - 1);
-  PDPageAddKelContents(page, KelNewStream(objects, true, source, 0, true, KelNewNull(), KelNewNull(),
-                                          sizeof content - 1));
+  PDPageAddKelContents(
+      page, KelNewStream(objects, true, source, 0, true, KelNewNull(), KelNewNull(), sizeof content - 1));
   BXStmClose(source);
   PDPageRelease(page);
   PDDocSetInfo(doc, "Title", secret, sizeof secret - 1);

@@ -38,8 +38,8 @@ TOVK_API void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot);
 /* PDPageCreateAnnot, then PDPageAddAnnot. Returns the new annotation. */
 TOVK_API PDAnnot PDPageAddNewAnnot(PDPage page, int32_t addAfter, BXAtom subtype, const BXFixedRect* rect);
 /* Takes the element at `index` off the page, without destroying it or its pop-up. It and its replies lose
- * their IRT. A tagged annotation stays in the logical structure; PDSElementRemoveKidOBJ takes it out. To add it again
- * after a full save, protect it with KelObjAcquire: such a save drops what nothing refers to. Raises
+ * their IRT. A tagged annotation stays in the logical structure; PDSElementRemoveKidOBJ takes it out. To add
+ * it again after a full save, protect it with KelObjAcquire: such a save drops what nothing refers to. Raises
  * kBXErrBadParameter for an index out of range. */
 TOVK_API void PDPageRemoveAnnot(PDPage page, int32_t index);
 

@@ -9,8 +9,9 @@
 /* ---- Working spaces ----
  *
  * A working space says what DeviceRGB or DeviceCMYK colors mean where the document does not. On screen,
- * DeviceGray colors are drawn without a working space. The working space for gray is the color space of
- * kPDPixelsGray buffers, and of transparency groups that blend in DeviceGray. */
+ * DeviceGray colors are drawn without a working space. The working space for gray is the color space of gray
+ * pixel buffers, and of transparency groups that blend in DeviceGray. That for CMYK is the color space of
+ * CMYK pixel buffers: all other colors are separated for its press. */
 
 /* Sets the working space for gray from ICC data, which is copied. NULL turns it off; DeviceGray then uses no
  * output intent either. Returns 0 or an error of the color engine; 'bPro' when the data is not a gray
@@ -97,7 +98,8 @@ TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc
 
 /* ---- Functions ---- */
 
-/* Evaluates a PDF function. The arrays have one number for each of its inputs and outputs. Raises
+/* Evaluates a PDF function. The arrays have one number for each of its inputs and outputs. Sampled functions
+ * are interpolated linearly, whatever their Order. Raises
  * kBXErrBadParameter for a NULL array, and kBXErrInvalidFunction or an error of the object's type for an
  * object that is no valid function. */
 TOVK_API void PDApplyFunction(KelObj function, const float* inputs, float* outputs);

@@ -31,7 +31,7 @@ ContentRef parseForm(const PDEFormRec& form) {
   attrs.bbox = boundlessBox;
   const BXErrorCode damage = unlessDamaged([&] {
     attrs.matrix = PDEMatrixToFixed(matrixOf(stream));
-    attrs.bbox = PDERectToFixed(boxOf(stream));
+    attrs.bbox = toFixedRect(boxOf(stream));
   });
   require(damage == 0 || contentState().repairContent, damage);
   attrs.XUID = entryOf(stream, atoms::XUID);
@@ -61,7 +61,7 @@ KelObj copyFormStream(KelObj stream) {
 /* A form with a malformed BBox or Matrix gets an unbounded box, because viewers let it paint anywhere. */
 BXFixedRect PDEFormRec::bbox() {
   BXFixedRect box = boundlessBox;
-  unlessDamaged([&] { box = PDERectToFixed((matrixOf(kelObj()) * matrix).map(boxOf(kelObj()))); });
+  unlessDamaged([&] { box = toFixedRect((matrixOf(kelObj()) * matrix).map(boxOf(kelObj()))); });
   return box;
 }
 

@@ -55,7 +55,7 @@ void clipTo(const PDEDoubleRect& box, const Vector<ElementRef>& elements) {
 std::optional<PDEDoubleRect> boxForContent(const PDEFormRec& form, const PDEContentRec& content) {
   const PDEDoubleRect stated =
       PDEKelArrayToRect(entryOf(form.kelObj(), atoms::BBox)).value_or(PDEDoubleRect{});
-  const BXFixedRect old = PDERectToFixed(stated);
+  const BXFixedRect old = toFixedRect(stated);
   Vector<ElementRef> beyond;
   forEachLeaf(content.elements, [&](PDEElementRec& element) {
     if (!isInside(reachOf(element), old)) beyond.emplace_back(&element);
@@ -80,7 +80,7 @@ std::optional<PDEDoubleRect> boxForContent(const PDEFormRec& form, const PDECont
     cropped.insert(keyOf(reach));
   }
   if (isInsideOut(added)) return std::nullopt;
-  const PDEDoubleRect more = PDERectFromFixed(added);
+  const PDEDoubleRect more = toRect(added);
   if (!crops) return more;
   clipTo(stated, kept);
   return PDEDoubleRect{std::min(stated.x0, more.x0), std::min(stated.y0, more.y0),

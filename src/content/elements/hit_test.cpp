@@ -94,8 +94,8 @@ bool PDEPathHitTestDeviceBox(const PDEPathRec& path, const Rect& box, double sca
 }  // namespace
 
 bool PDEPathHitTestRect(const PDEPathRec& path, const BXFixedRect& rect) {
-  const double scale = cellsPerUnit(PDERectFromFixed(rect));
-  return PDEPathHitTestDeviceBox(path, cellsOf(PDERectFromFixed(rect), scale), scale);
+  const double scale = cellsPerUnit(toRect(rect));
+  return PDEPathHitTestDeviceBox(path, cellsOf(toRect(rect), scale), scale);
 }
 
 bool PDEPathHitTestPoint(const PDEPathRec& path, BXFixed x, BXFixed y) {

@@ -55,7 +55,7 @@ BXFixedRect PDEPathRec::bbox() {
   });
   /* A path without points gets an inverted box. */
   constexpr BXFixedRect withoutPoints = {fixedMax - 1, fixedMin + 1, fixedMin + 1, fixedMax - 1};
-  return box.x0 > box.x1 ? withoutPoints : PDERectToFixed(matrix.map(outset(box, reachOf(*this))));
+  return box.x0 > box.x1 ? withoutPoints : toFixedRect(matrix.map(outset(box, reachOf(*this))));
 }
 
 ElementRef PDEPathRec::copy(uint32_t flags) {

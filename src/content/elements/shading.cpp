@@ -62,7 +62,7 @@ PDEDoubleRect extentOf(KelObj shading) {
 }  // namespace
 
 BXFixedRect PDEShadingRec::bbox() {
-  BXFixedRect box = PDERectToFixed(matrix.map(extentOf(kelObj())));
+  BXFixedRect box = toFixedRect(matrix.map(extentOf(kelObj())));
   if (!clip) return box;
   /* Only the innermost clips are read: a file may have thousands of them, and as many shadings. Leaving out
    * the others can only make the box larger. */

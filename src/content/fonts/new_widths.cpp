@@ -121,7 +121,7 @@ void PDEFontWriteSimpleWidths(PDEFontRec& font, KelObj dict) {
 
 void PDEFontCreateCIDWidths(PDEFontRec& font, KelObj dict, WidthsOf which) {
   const bool all = which == WidthsOf::allGlyphs || font.createFlags & kPDEFontCreateAllWidths;
-  const BXErrorCode error = attempt([&] {
+  const BXErrorCode error = unlessDamaged([&] {
     require(font.isMultiByte());
     const UsedGlyphs glyphs =
         all ? PDEFontAllCodesAndGlyphs(font) : PDEFontCodesUsed(font, KelObjGetDoc(dict));

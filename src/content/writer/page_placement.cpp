@@ -49,7 +49,7 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources,
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
   const ElementRef form =
       PDEContentAddKelForm(doc, {appearance, isNull(ownResources) ? pageResources : ownResources},
-                           PDERectToFixed(*box), PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+                           toFixedRect(*box), PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
   /* The form must blend as the appearance does, and be visible when the annotation is. */
   const KelObj ownLayer = entryOf(annot, atoms::OC), layer = entryOf(appearance, atoms::OC);
   const std::pair<BXAtom, KelObj> entries[] = {{atoms::Group, entryOf(appearance, atoms::Group)},

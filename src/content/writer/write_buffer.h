@@ -16,6 +16,7 @@ class PDEWriteBuf final : public BufferOutIOStm {
 
   /* Ends the writing, and returns all that was written. */
   IOStm PDEWriteBufOpenReadStm();
+  /* For tests: false once the data has moved to a temporary file. */
   bool PDEWriteBufIsInMemory() const { return !file_; }
 
  private:

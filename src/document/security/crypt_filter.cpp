@@ -37,7 +37,7 @@ IOStm PDCryptFilterDecodeOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t 
 IOStm PDCryptFilterEncodeOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
   BXAtom name = filterName(params);
   if (name == atoms::Identity || doc->cryptContext.plain) return stream;
-  KelCryptFilterData data = dataOf(doc, name, doc->cryptChanged);
+  KelCryptFilterData data = dataOf(doc, name, doc->save && doc->save->cryptChanged);
   KelCryptKey key = KelCryptFilterGetEncryptKey(data, doc);
   /* Fail rather than write the data unencrypted. */
   require(data.method != 0 && !key.empty(), err::unknownFilter);

@@ -61,7 +61,8 @@ KelObj copyOfLayeredParts(KelObj root, const LayerGraph& graph, TaggedCopies& ta
     TaggedCopies& tagged;
   } copying = {graph, tagged};
   KelCopyOptions options = {};
-  options.decide = [](void* data, KelObj child, KelObj, KelObj, int32_t, KelDoc,
+  options.decide = [](void* data, KelObj child, [[maybe_unused]] KelObj parent, [[maybe_unused]] KelObj key,
+                      [[maybe_unused]] int32_t index, [[maybe_unused]] KelDoc target,
                       KelObj* replacement) -> int32_t {
     *replacement = child;
     return static_cast<Copying*>(data)->graph.leadsToLayers(child) ? kelCopyObject : kelCopyReplace;

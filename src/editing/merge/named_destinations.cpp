@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "document/name_tree_batch.h"
 #include "editing/free_numbers.h"
 #include "objects/names.h"
 
@@ -16,12 +17,19 @@ struct NamedDests {
   explicit NamedDests(PDDoc doc)
       : dict(dictOf(doc->catalog, atoms::Dests)), tree(PDDocGetNameTree(doc, atoms::Dests)) {}
 
+  KelObj dict, tree;
+};
+
+/* The names that a document has, and those that its name tree will get. */
+struct TargetNames {
+  TargetNames(const NamedDests& dests, size_t count) : dict(dests.dict), tree(dests.tree, count) {}
+
   bool has(const String& name) const {
-    return (canBeName(name) && isDict(dict) && KelDictKnownKeyString(dict, name.c_str())) ||
-           nameTreeHas(tree, name);
+    return (canBeName(name) && isDict(dict) && KelDictKnownKeyString(dict, name.c_str())) || tree.has(name);
   }
 
-  KelObj dict, tree;
+  KelObj dict;
+  NameTreeBatch tree;
 };
 
 String withSuffix(const String& name, int64_t number) {
@@ -42,7 +50,7 @@ struct NextSuffixes : DocumentPart {
   Map<String, int64_t> byName;
 };
 
-String PDMergeNewDestName(PDDoc doc, const String& name, const NamedDests& target,
+String PDMergeNewDestName(PDDoc doc, const String& name, const TargetNames& target,
                           const Set<String>& sourceNames) {
   static const char key = 0;
   int64_t& next = documentPart<NextSuffixes>(*doc, &key).byName[name];
@@ -68,12 +76,13 @@ void PDMergeDestsDictEntry(PDMergeCtx& context, const String& name, KelObj desti
   KelDictPutKeyString(KelDictGet(catalog, atoms::Dests), name.c_str(), context.copy(destination));
 }
 
-void PDMergeDestsTreeEntry(PDMergeCtx& context, const String& name, KelObj value) {
+/* Adds the entry for the target's name tree to `arriving`, if `value` is a destination. */
+void PDMergeDestsTreeEntry(PDMergeCtx& context, const String& name, KelObj value,
+                           Vector<DictEntry>& arriving) {
   const KelObj destination = isDict(value) ? KelDictGet(value, atoms::D) : value;
   if (!isArray(destination)) return;
   const KelObj copy = context.copyShared(destination);
-  PDNameTreePut(PDDocCreateNameTree(context.target, atoms::Dests), newString(context.target->kel, name),
-                copy);
+  arriving.push_back({newString(context.target->kel, name), copy});
 }
 
 /* Some viewers ignore the Dests name tree of a document that also has a Dests dictionary. So if `doc` has
@@ -160,9 +169,10 @@ PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
   Set<String> names;
   for (const DictEntry& entry : inDict) names.insert(textOf(entry.key));
   for (const DictEntry& entry : inTree) names.insert(textOf(entry.key));
+  TargetNames taken(target, names.size());
   PDMergeDestRenames renames;
   for (const String& name : names)
-    if (target.has(name)) renames.emplace(name, PDMergeNewDestName(context.target, name, target, names));
+    if (taken.has(name)) renames.emplace(name, PDMergeNewDestName(context.target, name, taken, names));
 
   for (const DictEntry& entry : inDict)
     PDMergeDestsDictEntry(context, renamed(renames, textOf(entry.key)), entry.value);
@@ -170,10 +180,12 @@ PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
   /* A dictionary that this merge creates would hide the destinations that the target's tree has already. */
   if (!isDict(target.dict) && !inDict.empty())
     for (const DictEntry& entry : treeEntries(target.tree)) treeNames.push_back(textOf(entry.key));
+  Vector<DictEntry> arriving;
   for (const DictEntry& entry : inTree) {
     treeNames.push_back(renamed(renames, textOf(entry.key)));
-    PDMergeDestsTreeEntry(context, treeNames.back(), entry.value);
+    PDMergeDestsTreeEntry(context, treeNames.back(), entry.value, arriving);
   }
+  if (!arriving.empty()) taken.tree.put(PDDocCreateNameTree(context.target, atoms::Dests), arriving);
   repeatInDestsDict(context.target, treeNames);
   return renames;
 }

@@ -1,3 +1,4 @@
+/* Compresses the content streams of pages, and decides which ones stay shared between pages. */
 #include "document/document.h"
 #include "document/progress.h"
 #include "editing/containers.h"

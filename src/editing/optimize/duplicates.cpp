@@ -1,3 +1,4 @@
+/* Finds equal resources and content streams by their digests, and keeps one of each. */
 #include "document/document.h"
 #include "document/progress.h"
 #include "editing/containers.h"

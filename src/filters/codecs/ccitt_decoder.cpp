@@ -1,3 +1,5 @@
+/* Decodes the rows of a fax image, in one and two dimensions and in uncompressed mode. ccitt.h explains the
+ * coding. */
 #include <algorithm>
 #include <bit>
 

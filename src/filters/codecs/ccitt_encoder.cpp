@@ -1,3 +1,5 @@
+/* Encodes the rows of a fax image (CCITTFaxDecode). A row is first turned into the columns where its color
+ * changes; the codes are chosen from these. */
 #include <bit>
 #include <cstdlib>
 #include <numeric>

@@ -60,7 +60,7 @@ bool CMapDecodeNext(const PDCMap& cmap, std::string_view& text, CMapCode& result
 
 /* Removes the next code from `text`, and writes its CID (two bytes) or text to `buffer` if that fits into
  * `room` bytes. Up to four bytes of `buffer` are zeroed first. Returns the size of the CID or text, or -1
- * if `text` is empty. */
+ * if `text` is empty. Nothing in the library calls it. */
 int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, size_t room,
                     uint16_t* font = nullptr);
 

@@ -28,9 +28,9 @@ class PDTextConverter {
   };
   /* Removes the next word from `text`, and also the separator after it. A converter from
    * PDTextConverterNewCMap leaves the separator unless `end` is WordEnd::atSpaceClass. If there is no
-   * separator, empties `text` and returns nullopt. */
+   * separator, empties `text` and returns nullopt. Nothing in the library calls it. */
   std::optional<Word> nextWord(std::string_view& text, WordEnd end) const;
-  /* Returns the byte offset of the last character of `text`. */
+  /* Returns the byte offset of the last character of `text`. Nothing in the library calls it. */
   size_t lastCharacterOffset(std::string_view text) const;
 
   /* Returns the CharClass bits; kCharUnlisted if the character collection is unknown. */

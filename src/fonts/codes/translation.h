@@ -27,7 +27,7 @@ struct CodeRun {
 };
 struct CodeRunOptions {
   size_t mostBytes = 256;
-  size_t mostCodes = SIZE_MAX;
+  size_t mostCodes = SIZE_MAX;   /* no caller needs a lower limit today */
   uint32_t lastCID = UINT32_MAX; /* only with two readers: the first reader's CIDs above this become 0 */
   bool perByte = false;          /* counts and positions are per byte of text, not per code */
 };

@@ -34,7 +34,7 @@ struct HostCharacters {
 };
 /* Converts the codes of a simple font to the host encoding; `advances` has one entry per code. The
  * ligatures fi and fl become two characters, which share the ligature's advance. Returns nullopt for a
- * Type 0 font or a font without an encoding. */
+ * Type 0 font or a font without an encoding. Nothing in the library calls it. */
 std::optional<HostCharacters> PDFontXlateToHostWithPositions(PDFont font, std::string_view codes,
                                                              std::span<const BXFixedPoint> advances);
 

@@ -153,7 +153,8 @@ BXAtom PDFontGetLangAtom(PDFont font);
 
 /* Like PDFontIsEmbedded, but does not validate `font`. */
 bool PDFontCheckEmbedded(PDFont font);
-/* While `ignored` is true, a Latin text font is treated as not embedded. Returns the previous setting. */
+/* While `ignored` is true, a Latin text font is treated as not embedded. Returns the previous setting.
+ * Nothing in the library calls it. */
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
 inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
 /* Makes the next PDFontCheckEmbedded look at the font descriptor again. */

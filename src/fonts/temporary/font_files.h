@@ -41,7 +41,7 @@ class TemporaryFontFile {
 /* Returns the temporary or installed font that matches a description. Raises badFont if there is none. */
 gv::FontRef WinFontCacheFind(const LOGFONTA& description);
 /* Copies bytes to `out` from the file of the font that matches `description`, starting at byte `offset`.
- * Returns the number copied; 0 at or past the end of the file. */
+ * Returns the number copied; 0 at or past the end of the file. Nothing in the library calls it. */
 size_t WinFontReadData(const LOGFONTA& description, size_t offset, std::span<uint8_t> out);
 
 struct TemporaryFontFiles {

@@ -6,6 +6,7 @@
 
 namespace tovk {
 
+/* For tests: whether an engine is registered. */
 inline bool UMVAvailable() { return UMVGetInterface() != nullptr; }
 
 template <auto Method>

@@ -1,15 +1,15 @@
 #include "graphics/color/monitor.h"
 
+#include "document/preferences.h"
 #include "graphics/color/color_state.h"
+#include "support/geometry/fixed.h"
 
 namespace tovk {
 namespace {
 
-constexpr BXFixed fixedUnit = 0x10000;
-
 bool isPossible(PDChromaticity color) {
-  return color.x >= 0 && color.x < fixedUnit && color.y > 0 && color.y <= fixedUnit &&
-         color.x + color.y <= fixedUnit;
+  return color.x >= 0 && color.x < fixedOne && color.y > 0 && color.y <= fixedOne &&
+         color.x + color.y <= fixedOne;
 }
 
 /* Whether the chromaticities do not lie on one line. If they do, the primaries' XYZ matrix is singular. */
@@ -48,11 +48,12 @@ void SetupWindowPortProfile(const CQELPort& port) {
   const CUMVProfile monitor = mainMonitorProfile();
   require(static_cast<bool>(monitor), err::internal);
   if (setDestination(port, monitor)) return;
-  if (const CQELColorSpace gray = PDAcquireColorSettings()->GetWorkingSpace(workingGray))
-    setDestination(port, gray->profile);
+  for (const int32_t selector : {workingGray, workingCMYK}) {
+    if (PDPrefGetUseDefaultWorkingSpace(componentsOf(selector))) continue;
+    if (const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector))
+      setDestination(port, space->profile);
+  }
 }
-
-void SetupThumbnailPortProfile(const CQELPort& port) { setDestination(port, mainMonitorProfile()); }
 
 bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration) {
   const auto& [white, red, green, blue, redGamma, greenGamma, blueGamma] = calibration;

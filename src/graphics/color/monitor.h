@@ -21,11 +21,9 @@ CQELColorSpace GetMonitorColorSpace();
 /* Returns a calibrated color space made from the sRGB profile. */
 CQELColorSpace PDGetDefaultRGBColorSpace();
 
-/* Both set the destination profile of a raster port. SetupWindowPortProfile uses the monitor profile, or
- * the working gray space for a gray image, and raises when there is no monitor profile.
- * SetupThumbnailPortProfile handles only RGB images. */
+/* Sets the destination profile of a raster port: the monitor profile for an RGB image, and otherwise that of
+ * the working space. Raises when there is no monitor profile. */
 void SetupWindowPortProfile(const CQELPort& port);
-void SetupThumbnailPortProfile(const CQELPort& port);
 
 /* Returns whether `calibration` is valid for a monitor. */
 bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration);

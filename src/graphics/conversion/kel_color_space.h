@@ -13,7 +13,7 @@ namespace tovk {
  * BXAtomNull for the null object and for an empty array. */
 BXAtom KelCSGetFamily(KelObj space);
 /* Returns the number of color components; for a Pattern space that of its underlying space, or 0 without
- * one. Returns -1 for an unknown family. */
+ * one. Returns -1 for an unknown family. Nothing in the library calls it. */
 int32_t KelCSNumComponents(KelObj space);
 
 /* Creates the name of a device space; `family` is DeviceGray, DeviceRGB or DeviceCMYK. */

@@ -32,6 +32,7 @@ class FilterList {
   Vector<FilterSpec> specs_;
 };
 
+/* The filters of a stream. Nothing in the library calls it: it reads them with the stream's data. */
 FilterList GetFilterList(KelObj stream);
 
 /* Returns a new stream object with a copy of the bytes. With `encode` they are encoded by the filters;

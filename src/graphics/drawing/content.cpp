@@ -85,7 +85,9 @@ CQELColorSpace PDPageGetOutputIntentSpace(PDPage page) {
   CQELColorSpace space;
   if (nameOf(group, atoms::S) == atoms::Transparency)
     unlessDamaged([&] { space = readBlendingSpace(group); });
-  return space ? space : PDPageAcquirePDContent(page)->outputIntentSpace;
+  if (space) return space;
+  if (void* preferred = preferences().blendingColorSpace) return static_cast<qel::ColorSpace*>(preferred);
+  return PDPageAcquirePDContent(page)->outputIntentSpace;
 }
 
 void PDPageSetOutputIntentSpace(PDPage page, CQELColorSpace space) {

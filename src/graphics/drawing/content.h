@@ -57,7 +57,7 @@ CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 CompiledContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
 /* Returns the color space in which the page's transparency is blended: the space of the page's group, else
- * the page's output intent. May be empty. */
+ * the preferred one, else the page's output intent. May be empty. */
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
 /* Sets the output intent space of the page's content. The setting is lost once that content is neither
  * referenced nor cached. */
@@ -118,7 +118,7 @@ RunResult PDContentDraw(PDContent& content, const RunOptions& options);
  * Also checks the port for an error afterwards. */
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options);
 /* Runs all of the content into a null port, to prepare printing: its fonts are loaded and `type3Usage` is
- * filled. */
+ * filled. Nothing in the library calls it. */
 void PDContentDrawOCDisabled(PDContent& content, uint32_t flags = kPDDrawForPrinting);
 
 /* Runs a form or a glyph procedure and reports its operators to `monitorProc`. `resources` is used when

@@ -4,6 +4,7 @@
 #include "document/document.h"
 #include "graphics/drawing/page_drawing.h"
 #include "graphics/drawing/pixel_buffer.h"
+#include "graphics/drawing/raster_bands.h"
 #include "graphics/resources/form.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
@@ -55,21 +56,27 @@ void PDPageDrawContentsPlacedCore(PDPage page, const WindowRequest& request) {
   PDPageDrawContentsCore(page, placeOn(window, request));
 }
 
-void PDDrawKelObjRender(KelObj object, RunOptions options) {
+void PDDrawKelObjRender(KelObj object, qel::RasterPort& port, RunOptions options) {
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(object)));
   require(doc, err::noSuchDocument);
+  const DocHold openDocument(doc); /* the client may close it in the cancel callback */
   const CompiledContentRef content = PDContentCreate(doc, object);
   if (!isNull(entryOf(object, atoms::BBox))) content->box = rectEntry(object);
   options.flags = 0;
   options.reportErrors = false;
   options.mustFinish = true;
-  PDContentDraw(*content, options);
+  drawInBands(port, options.bounds.value_or(unboundedRect), content->IPHasTransparencyCached(0),
+              [&](const graphics::IntRect&, const graphics::Rect& bounds) {
+                options.bounds = bounds;
+                return !PDContentDraw(*content, options).interrupted;
+              });
+  checkPortError(doc, options);
 }
 
 void PDDrawKelObjCore(KelObj object, const WindowRequest& request) {
   require(isDictOrStream(object));
   const WindowPort window(request.window, request.displayContext);
-  PDDrawKelObjRender(object, placeOn(window, request));
+  PDDrawKelObjRender(object, *window.port(), placeOn(window, request));
 }
 
 /* Computes the bounds and row size of the pixel buffer for a client's rectangle. The buffer's address is
@@ -80,7 +87,7 @@ PixelMemory memoryLayout(const BXFixedRect& destRect, BXAtom colorSpace, int32_t
                                     graphics::pixelBelow(rect.x1 + 0.5), graphics::pixelAbove(rect.y1)};
   const bool gray = colorSpace == atoms::DeviceGray;
   require(!bounds.empty() && (gray || colorSpace == atoms::DeviceRGB || colorSpace == atoms::DeviceCMYK));
-  require(bits == 8 || (gray && (bits == 1 || bits == 24)));
+  require(bits == 8 || (gray && bits == 1));
   const size_t components = gray ? 1 : colorSpace == atoms::DeviceRGB ? 3 : 4;
   const size_t rowBytes = (components * bits * bounds.width() + 31) / 32 * 4;
   require(rowBytes * bounds.height() <= INT32_MAX);

@@ -1,9 +1,11 @@
 #include "graphics/drawing/page_drawing.h"
 
 #include "document/document.h"
+#include "document/pages/page.h"
 #include "graphics/color/separation_images.h"
 #include "graphics/drawing/annotations.h"
 #include "graphics/drawing/page_run.h"
+#include "graphics/drawing/raster_bands.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/port_colors.h"
 #include "interactive/handler_list.h"
@@ -23,11 +25,11 @@ class RasterPage {
 
  private:
   bool has(uint32_t flag) const { return options_.flags & flag; }
-  void clipToPixels(Port& port) const;
+  bool drawPixels();
   bool simulatesInks() const;
   bool needsPageGroup(const CQELColorSpace& space) const;
   SeparationImages PDPageSetupCompositing();
-  void drawContents(const CQELColorSpace& space);
+  bool drawContents(const CQELColorSpace& space);
   void paintComposite(const SeparationImages& inks);
 
   const PDPage page_;
@@ -36,12 +38,8 @@ class RasterPage {
   const CompiledContentRef content_;
   const graphics::Matrix toDevice_;
   uint32_t walk_;            /* kPDWalk options for scanning the page's resources */
-  graphics::IntRect pixels_; /* the area to draw, in device pixels */
+  graphics::IntRect pixels_; /* the area being drawn, in device pixels */
 };
-
-graphics::Rect areaOf(const graphics::IntRect& pixels) {
-  return {1.0 * pixels.x0, 1.0 * pixels.y0, 1.0 * pixels.x1, 1.0 * pixels.y1};
-}
 
 /* Whether a client's handler expects to be asked for the drawing layer of each link, even of one that draws
  * nothing. */
@@ -63,35 +61,29 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
     else
       walk_ = kPDWalkAnnotations;
   }
-  constexpr double roundingError = 0.01; /* in pixels; allows for the rounding of 16.16 matrices */
-  const graphics::Rect bounds = options.bounds.value_or(unboundedRect);
-  const graphics::Rect area = options.fixedPrintList ? bounds : content_->box & bounds;
-  if (!area.empty())
-    pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;
-}
-
-/* Clips to whole pixels, so that separately drawn parts of a page join without a seam. */
-void RasterPage::clipToPixels(Port& port) const {
-  port.SetMatrix({});
-  clipToRect(port, areaOf(pixels_));
-  port.SetMatrix(toDevice_);
 }
 
 void RasterPage::draw() {
-  if (pixels_.empty()) return;
-  options_.bounds = unmapBounds(areaOf(pixels_), toDevice_);
-  target_->GSave();
-  const auto restore = onExit([&] {
-    target_->GRestore();
-    target_->Flush();
-  });
-  clipToPixels(*target_);
-  if (has(kPDDrawBackground)) IPEraseToPaperColor(*target_, areaOf(pixels_), false);
+  const bool erases = has(kPDDrawBackground);
   options_.flags &= ~kPDDrawBackground;
+  const bool hasGroups = simulatesInks() || content_->IPHasTransparencyCached(walk_);
+  const graphics::Rect bounds = options_.bounds.value_or(unboundedRect);
+  drawInBands(*target_, options_.fixedPrintList ? bounds : content_->box & bounds, hasGroups,
+              [&](const graphics::IntRect& band, const graphics::Rect& area) {
+                pixels_ = band;
+                options_.bounds = area;
+                if (erases) IPEraseToPaperColor(*target_, graphics::rectOf(band), false);
+                return drawPixels();
+              });
+}
+
+/* Draws the page on `pixels_`. Returns false if the client stopped the drawing. */
+bool RasterPage::drawPixels() {
   const SeparationImages inks = PDPageSetupCompositing();
   if (inks.images.empty()) return drawContents(PDPageGetOutputIntentSpace(page_));
-  drawContents({});
+  const bool goesOn = drawContents({});
   paintComposite(inks);
+  return goesOn;
 }
 
 bool RasterPage::simulatesInks() const {
@@ -113,8 +105,9 @@ bool RasterPage::needsPageGroup(const CQELColorSpace& space) const {
          content_->hasPaperDependentBlending(walk_);
 }
 
-/* Runs the page into options_.port, within a page group that blends in `space` if one is needed. */
-void RasterPage::drawContents(const CQELColorSpace& space) {
+/* Runs the page into options_.port, within a page group that blends in `space` if one is needed. Returns
+ * false if the client stopped it. */
+bool RasterPage::drawContents(const CQELColorSpace& space) {
   const CQELPort port = options_.port;
   const bool opensGroup = needsPageGroup(space);
   if (opensGroup) {
@@ -124,7 +117,7 @@ void RasterPage::drawContents(const CQELColorSpace& space) {
   const auto endGroup = onExit([&] {
     if (opensGroup) port->EndTransparencyGroup();
   });
-  PDPageRunContentsAndAnnots(page_, options_);
+  return !PDPageRunContentsAndAnnots(page_, options_).interrupted;
 }
 
 /* If inks are simulated, makes one plane per ink and points options_.port at a port that draws into them.
@@ -169,6 +162,9 @@ void RasterPage::paintComposite(const SeparationImages& inks) {
 void PDPageDrawContentsCore(PDPage page, RunOptions options) {
   PDPageCheckValid(page);
   if (!options.port) return;
+  /* The client may release the page and close the document in the cancel callback. */
+  const DocHold openDocument(page->doc);
+  const AcquiredPDPage heldPage(page->doc, page->index);
   /* The page's dictionaries are always waited for, also with kPDDrawWithoutWaiting. */
   const BXFileModeScope waitForBytes(page->doc->file, false, page->doc->file != nullptr);
   const bool notifies = options.flags & kPDDrawNotifyChange;

@@ -1,4 +1,5 @@
-/* Queries about a page that are answered from its resources and streams, without running its content. */
+/* Queries about a page that are answered from its resources and streams, without running its content.
+ * Nothing in the library calls them. */
 #pragma once
 
 #include "tovk/pd/types.h"

@@ -41,8 +41,8 @@ class AnnotationPass {
         type3Usage_(content.type3Usage),
         outputIntent_(content.outputIntentSpace) {}
   /* Draws the annotations. If the page contents were `interrupted`, draws nothing but still sends the
-   * notifications. */
-  void run(bool interrupted);
+   * notifications. Returns whether the page was interrupted so far. */
+  bool run(bool interrupted);
 
  private:
   bool has(uint32_t flag) const { return options_.flags & flag; }
@@ -60,11 +60,11 @@ class AnnotationPass {
   bool stopped_ = false;
 };
 
-void AnnotationPass::run(bool interrupted) {
+bool AnnotationPass::run(bool interrupted) {
   stopped_ = interrupted;
   const bool printing = options_.printing();
   if (!(printing || drawsAll()) || PDPageCountDrawableAnnots(page_, drawsAll(), has(kPDDrawStamps)) == 0)
-    return;
+    return stopped_;
   const RunCallbacks& callbacks = options_.callbacks;
   if (printing) BXNotifyPageWillDrawAnnots(page_->doc, page_->index, 0);
   const auto announceEnd = onExit([&] {
@@ -72,7 +72,8 @@ void AnnotationPass::run(bool interrupted) {
   });
   for (const PDAnnot annot :
        options_.layerOrder ? PDPageGetAnnotsInLayerOrder(page_) : PDPageGetAnnotsInPageOrder(page_)) {
-    if (stopped_ || (callbacks.cancelProc && callbacks.cancelProc(callbacks.cancelData))) break;
+    stopped_ = stopped_ || callbacks.cancels();
+    if (stopped_) break;
     if (printing) BXNotifyAnnotWillDraw(annot, page_->index);
     std::optional<PlacedAppearance> placed;
     unlessDamaged([&] { placed = place(annot); });
@@ -82,6 +83,7 @@ void AnnotationPass::run(bool interrupted) {
     if (printing) BXNotifyAnnotDidDraw(annot, page_->index, draws);
     if (draws && PDPrefGetDrawPlacedAppearance()) drawSequenceMarker(annot);
   }
+  return stopped_;
 }
 
 bool AnnotationPass::isWanted(PDAnnot annot) const {
@@ -199,7 +201,7 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
     options.port->NewPath();
     result = PDContentDraw(*content, options);
   }
-  AnnotationPass(page, *content, options).run(result.interrupted);
+  result.interrupted = AnnotationPass(page, *content, options).run(result.interrupted);
   checkPortError(page->doc, options);
   return result;
 }

@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* An error in one annotation skips only that annotation. Returns the result of running the page contents. */
+/* An error in one annotation skips only that annotation. Returns the result of running the page contents;
+ * `interrupted` is also set when a callback stopped the annotations. */
 RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& options);
 
 /* Both run the page on a null port and report its operators to `monitorProc`. PDPageRunContentsToPort

@@ -42,7 +42,7 @@ CQELImage QELNewImageFromPixelMap(const PixelMemory& memory) {
 CQELRasterPort newMemoryPort(const PixelMemory& memory) {
   const CQELImage image = QELNewImageFromPixelMap(memory);
   const CQELRasterPort port = image ? QELNewImagePort(image) : CQELRasterPort();
-  if (port) SetupThumbnailPortProfile(port);
+  if (port) SetupWindowPortProfile(port);
   return port;
 }
 
@@ -78,7 +78,9 @@ const PDPixelBuffer* pixelBufferOf(const void* record) {
 WindowPort::WindowPort(void* window, void* displayContext) {
   /* A graphics layer installed by the client may support real windows, so try that first. */
   port_ = window ? QELNewWindowPort(window) : QELNewBitmapPort(displayContext);
-  if (!port_) {
+  if (port_) {
+    SetupWindowPortProfile(port_);
+  } else {
     buffer_ = pixelBufferOf(window ? window : displayContext);
     require(buffer_, err::noRasterPort);
     PixelMemory memory = {buffer_->pixels,
@@ -93,7 +95,6 @@ WindowPort::WindowPort(void* window, void* displayContext) {
     port_ = newMemoryPort(memory);
   }
   require(static_cast<bool>(port_), err::noRasterPort);
-  SetupWindowPortProfile(port_);
 }
 
 WindowPort::~WindowPort() {

@@ -36,6 +36,9 @@ class ICDataItem : public CachedRes {
   /* The open JPEG 2000 data, so that a later draw need not read it again; may be null. */
   JPXStream jpxStream;
   bool wasDrawn = false;
+  /* Set while the client is asked whether to cancel. If it draws the image again meanwhile, that drawing gets
+   * an entry of its own. */
+  bool isBeingRead = false;
 };
 
 /* Returns the entry of an image; an empty one is made when there is none. */

@@ -22,7 +22,7 @@ class ImageXObject : public CachedRes, public Image {
 
   size_t memorySize() const override;
   void listProducers(Vector<KelImageProducer*>& list) const override;
-  /* Returns what a BandReader needs to read the samples. */
+  /* For tests: returns what a BandReader needs to read the samples. */
   const ImageSourceLayout& GetParams() const { return layout_; }
 
  protected:

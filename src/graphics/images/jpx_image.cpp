@@ -53,9 +53,23 @@ std::vector<int> channelDepths(JPXDecodeStream& image) {
   return JP2KImageDataHasPalette(image) ? paletteOf(image).depths : JP2KImageDataGetComponentDepths(image);
 }
 
-/* Returns the color specification that counts; null when the file has none. */
+/* Returns how many channels the color specification is for; 0 for one that cannot be used. */
+int channelsOf(const jpx::ColorSpec& spec) {
+  if (spec.method == jpx::ColorMethod::enumerated) {
+    const EnumeratedSpace* space = enumeratedSpaceOf(&spec);
+    return space ? space->channels : 0;
+  }
+  const CQELColorProfile profile = spec.icc.empty() ? CQELColorProfile() : profileFromData(spec.icc);
+  return profile ? color::channels(profile->space()) : 0;
+}
+
+/* Returns the best color specification that can be used for the image; null when there is none. One channel
+ * more than it needs is taken to be opacity. */
 const jpx::ColorSpec* JP2KImageDataReadColorSpecs(JPXDecodeStream& image) {
-  return image.decoder().header().bestColor();
+  return image.decoder().header().bestColor([&](const jpx::ColorSpec& spec) {
+    const int needed = channelsOf(spec), surplus = JP2KImageGetChannels(image) - needed;
+    return needed > 0 && (surplus == 0 || (surplus == 1 && !JP2KImageDataHasPalette(image)));
+  });
 }
 
 /* Keeps only the first `count` channels. Some writers add an opacity channel without declaring it; it
@@ -80,9 +94,7 @@ CQELColorProfile labProfileOf(JPXDecodeStream& image, const jpx::ColorSpec& spec
 JPXColors colorsOfEnumerated(JPXDecodeStream& image, const jpx::ColorSpec& spec,
                              const CQELColorProfile& working) {
   const EnumeratedSpace* space = enumeratedSpaceOf(&spec);
-  require(space != nullptr, err::badColorSpace);
   const bool deep = JP2KImageGetMaxBitDepth(image) > 8;
-  require(JP2KImageGetChannels(image) == space->channels, err::badColorSpace);
   JPXColors colors;
   if (space->number == jpx::labSpace && deep)
     colors.converter = std::make_shared<MetaImageConverter>(labProfileOf(image, spec), working);
@@ -101,7 +113,6 @@ JPXColors colorsOfEnumerated(JPXDecodeStream& image, const jpx::ColorSpec& spec,
 
 JPXColors colorsOfProfile(JPXDecodeStream& image, const CQELColorProfile& profile,
                           const CQELColorProfile& working) {
-  require(profile && color::channels(profile->space()) == JP2KImageGetChannels(image), err::badColorSpace);
   if (JP2KImageGetMaxBitDepth(image) <= 8) return {.profile = profile};
   return {.converter = std::make_shared<MetaImageConverter>(profile, working)};
 }
@@ -149,14 +160,10 @@ void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
         static_cast<int>(8 * colors.converter->inputPixelBytes / image.format().components.size());
 }
 
-/* Returns the number of color channels. One channel more than the color specification needs is taken to be
- * opacity and is not counted. */
+/* Returns the number of color channels, without an undeclared opacity channel. */
 int colorChannelsOf(JPXDecodeStream& image) {
   const jpx::ColorSpec* spec = JP2KImageDataReadColorSpecs(image);
-  const int channels = JP2KImageGetChannels(image);
-  const EnumeratedSpace* space = enumeratedSpaceOf(spec);
-  return space && !JP2KImageDataHasPalette(image) && channels == space->channels + 1 ? space->channels
-                                                                                     : channels;
+  return spec ? channelsOf(*spec) : JP2KImageGetChannels(image);
 }
 
 }  // namespace
@@ -196,7 +203,7 @@ bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
 
 std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working) {
   const jpx::ColorSpec* spec = JP2KImageDataReadColorSpecs(image);
-  if (!spec || (spec->method != jpx::ColorMethod::enumerated && spec->icc.empty())) return std::nullopt;
+  if (!spec) return std::nullopt;
   JPXColors colors = spec->method == jpx::ColorMethod::enumerated
                          ? colorsOfEnumerated(image, *spec, working)
                          : colorsOfProfile(image, profileFromData(spec->icc), working);

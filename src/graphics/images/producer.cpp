@@ -17,7 +17,7 @@ class KelVirtualImageIterator final : public qel::VirtualImageIterator {
     if (!source_) return {};
     if (nextRow_ < endRow_) {
       if (const BXErrorCode code = attempt([&] { tile = source_->GetRows(nextRow_); }))
-        producer_->lastError = code;
+        producer_->fail(code);
       else if (source_->isShort)
         producer_->lastError = err::imageDataShort;
     }
@@ -39,7 +39,8 @@ class KelVirtualImageIterator final : public qel::VirtualImageIterator {
 
 CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageRequest& given,
                                          CQELVirtualImageIterator& iterator, qel::IntRect& outRect) {
-  lastError = attempt([&] {
+  lastError = 0;
+  const BXErrorCode failure = attempt([&] {
     const qel::IntRect all{0, 0, layout.geometry.width, layout.geometry.height};
     qel::ImageRequest request = given;
     request.region = regionOf(given, all);
@@ -63,7 +64,13 @@ CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageReque
         static_cast<int>((int64_t{request.region.y1} * size.height + all.height() - 1) / all.height());
     iterator = TAVMake<KelVirtualImageIterator>(*this, std::move(source), first, end);
   });
-  return lastError ? CTAVError::core(imageUnavailable) : CTAVError();
+  if (failure) fail(failure);
+  return failure ? CTAVError::core(imageUnavailable) : CTAVError();
+}
+
+void KelImageProducer::fail(BXErrorCode code) {
+  lastError = code;
+  require(cancelProc || isDamage(code), code);
 }
 
 }  // namespace tovk

@@ -1,7 +1,8 @@
 /* The producer that feeds a large image to the graphics layer, band by band, when that layer paints it.
  *
- * Nothing is raised into the graphics layer. A failure ends the image there, and stays in `lastError` for
- * the interpreter to report. */
+ * A failure ends the image there, and stays in `lastError` for the interpreter to report. When a display list
+ * is replayed, as for a pattern cell or a soft mask, the interpreter does not look at it. Then a failure that
+ * is not the file's, such as a failed read, is raised, so that it becomes an error of the port. */
 #pragma once
 
 #include "graphics/images/band_reader.h"
@@ -24,6 +25,9 @@ class KelImageProducer final : public qel::ImageProducer {
                          CQELVirtualImageIterator& iterator, qel::IntRect& outRect) override;
   CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params) override;
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
+
+  /* Stores the error. Raises it if nobody would see it there and it is not damage. */
+  void fail(BXErrorCode code);
 
   const ImageSourceLayout layout;
   BXErrorCode lastError = 0; /* the error of the last request; 0 for none */

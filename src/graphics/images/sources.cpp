@@ -32,7 +32,7 @@ class OneBander : public ImageDataProducer {
     /* A filter that has raised cannot go on, even when it only lacked bytes that arrive later. */
     auto startOver = onFailure([&] { item->Rewind(); });
     const BandReader& reader = *item->decoding.reader;
-    while (reader.nextRow() <= row && !reader.ended() && !(cancels && cancels())) OneBanderReadBand();
+    while (reader.nextRow() <= row && !reader.ended() && !isCanceled()) OneBanderReadBand();
     isShort |= reader.isShort();
     return reader.nextRow() > row;
   }
@@ -89,7 +89,7 @@ class JP2KTilesInCache final : public ImageDataProducer {
     while (row + 1 < decoder_.tilesHigh() && boxOf(0, row).y1 <= first) ++row;
     CQELVirtualImageTile band = newBand(geometry, boxOf(0, row).y0, boxOf(0, row).height());
     bool anyDecoded = false;
-    for (int column = 0; column < decoder_.tilesWide() && !(cancels && cancels()); ++column) {
+    for (int column = 0; column < decoder_.tilesWide() && !isCanceled(); ++column) {
       const qel::IntRect box = boxOf(column, row);
       if (box.empty() || box.x1 <= plan_.left || box.x0 >= plan_.right) continue;
       if (unlessDamaged([&] { copyTile(column, row, band); }))
@@ -177,6 +177,13 @@ std::unique_ptr<ImageDataProducer> MakePlainSource(const ImageSourceLayout& layo
 
 }  // namespace
 
+bool ImageDataProducer::isCanceled() {
+  if (!cancels) return false;
+  item->isBeingRead = true;
+  const auto end = onExit([&] { item->isBeingRead = false; });
+  return cancels();
+}
+
 ImageDataProducer::~ImageDataProducer() {
   ignoreErrors([&] { CachedResResize(*item); });
 }
@@ -184,7 +191,8 @@ ImageDataProducer::~ImageDataProducer() {
 std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
                                               const qel::ImageRequest& request, bool mayReduce) {
   const ImageGeometry& geometry = layout.geometry;
-  const Resource<ICDataItem> item = ImageCacheFindItem(layout);
+  Resource<ICDataItem> item = ImageCacheFindItem(layout);
+  if (item->isBeingRead) item = makeResource<ICDataItem>();
   const bool isPart = request.region != qel::IntRect{0, 0, geometry.width, geometry.height};
   const bool keeps = std::exchange(item->wasDrawn, true) || isPart;
   if (!layout.jpx) return MakePlainSource(layout, item, keeps);

@@ -20,6 +20,8 @@ class ImageDataProducer : public BXAlloc {
  protected:
   ImageDataProducer(const ImageGeometry& geometry, Resource<ICDataItem> item)
       : geometry(geometry), item(std::move(item)) {}
+  bool isCanceled();
+
   const Resource<ICDataItem> item;
 };
 

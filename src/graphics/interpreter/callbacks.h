@@ -67,6 +67,9 @@ struct RunCallbacks {
   void* errorData = nullptr;
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;
+
+  /* Asks the client, who may draw any page meanwhile, whether to cancel. */
+  bool cancels() const;
 };
 
 }  // namespace tovk

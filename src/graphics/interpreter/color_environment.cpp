@@ -225,7 +225,9 @@ Resource<ColorSpace> outputIntentOf(KelDoc doc) {
   unlessDamaged([&] {
     for (KelObj intent : elementsOf(entryOf(KelDocGetRoot(doc), atoms::OutputIntents))) {
       const BXAtom subtype = nameOf(intent, atoms::S);
-      if (subtype != atoms::GTS_PDFX && subtype != atoms::GTS_PDFA) continue;
+      /* GTS_PDFA1 is the name for all parts of PDF/A. */
+      if (subtype != atoms::GTS_PDFX && subtype != atoms::GTS_PDFA && atomText(subtype) != "GTS_PDFA1")
+        continue;
       const KelObj profile = entryOf(intent, atoms::DestOutputProfile, KelTypeStream);
       const KelObj condition = entryOf(intent, atoms::OutputConditionIdentifier, KelTypeString);
       if (!isNull(profile))

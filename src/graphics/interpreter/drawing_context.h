@@ -39,9 +39,11 @@ struct DrawingContext {
   uint32_t antialiasLevel = 0;           /* bits of graphics::Port::Options */
   bool deviceDependentRendering = false; /* the port may fit filled text to its pixels */
   bool dropsPageClips = false;           /* ignore rectangular clips that lie near the edges of contentBox */
-  bool imagePlaceholders = false;        /* draw black rectangles instead of images */
-  bool blackOnly = false;                /* paint every mark in black */
   ColorReplacement replacement;
+
+  /* Nothing in the library sets these. */
+  bool imagePlaceholders = false; /* draw black rectangles instead of images */
+  bool blackOnly = false;         /* paint every mark in black */
 };
 
 /* Returns the color replacement set in the thread's preferences; `on` is false when there is none. */

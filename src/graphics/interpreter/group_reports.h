@@ -1,6 +1,6 @@
 /* Groups that tell a port what is being drawn: the document, a page, a form, an image, a marked-content
- * sequence. These are not transparency groups. Recording and flattening ports use them to preserve the
- * document's structure. The groups are sent only if the machine's settings ask for them. */
+ * sequence. These are not transparency groups. They let a recording port preserve the document's
+ * structure. They are sent only if the machine's settings ask for them, and nothing in the library does. */
 #pragma once
 
 #include "graphics/interpreter/machine.h"

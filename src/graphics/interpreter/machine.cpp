@@ -107,6 +107,8 @@ void IPMachine::Step(const graphics::Rect& bounds) {
   compileAndCharge(*topContext_.parser);
   if (settings.preloadFonts) preloadFonts();
   topContext_.runMode = draws_ ? settings.runMode : RunMode::normal;
+  if (topContext_.runMode == RunMode::xobjectsOnly && !topContext_.parser->content().has(Operator::doXObject))
+    return;
 
   const SavedState saved(*this);
   const ColorEngineScope engine(*this);

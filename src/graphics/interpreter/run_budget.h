@@ -3,8 +3,8 @@
  * Thirty forms that each draw the next one twice make a billion runs from a few kilobytes; patterns, soft
  * masks and Type 3 glyphs can do the same. So each page has a budget. The first run of a stream is free,
  * since its cost is proportional to its size. Every further run is charged for its operators and for the
- * area that it paints, and so is building a large resource again. A unit is roughly ten nanoseconds, but the
- * count depends neither on the clock nor on the resolution. */
+ * area that it paints, and so is painting an image or building a large resource again. A unit is roughly ten
+ * nanoseconds, but the count depends neither on the clock nor on the resolution. */
 #pragma once
 
 #include "graphics/interpreter/compiler/compiled_content.h"
@@ -21,7 +21,7 @@ inline constexpr double ofOperator = 4;
 inline constexpr double ofSegment = 32;
 inline constexpr double ofTextByte = 32;
 inline constexpr double ofParsedByte = 1;
-inline constexpr double ofImageSample = 1.0 / 32;
+inline constexpr double ofImageSample = 10.0 / 32, ofDecodedSample = 1;
 inline constexpr double ofFault = 512;
 inline constexpr double ofRebuiltByte = 1.0 / 4; /* of a large resource that the cache could not keep */
 /* Multiplies costs while recording, since a display list takes memory for every operator. */

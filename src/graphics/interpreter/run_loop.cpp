@@ -1,5 +1,6 @@
 /* The loop over the instructions of a content, and the ways in which it ends early. */
 #include "graphics/interpreter/machine.h"
+#include "graphics/state.h"
 #include "objects/names.h"
 #include "support/time/clock.h"
 
@@ -60,6 +61,20 @@ void IPMachine::execute(const Instruction*& next, const Instruction* end) {
   }
 }
 
+/* The callback may draw what this run is just drawing, so the recursion guards of the run are set aside. */
+bool RunCallbacks::cancels() const {
+  if (!cancelProc) return false;
+  GraphicsState& thread = graphicsState();
+  require(thread.clientCallbacks < limits::nestedCallbacks, err::badNestedContent);
+  ++thread.clientCallbacks;
+  const RecursionGuard* const guard = std::exchange(thread.innermostGuard, nullptr);
+  const auto restore = onExit([&] {
+    thread.innermostGuard = guard;
+    --thread.clientCallbacks;
+  });
+  return cancelProc(cancelData);
+}
+
 void IPMachine::stopUnless(BXErrorCode failure, bool goOn) {
   if (run_->stopped || (goOn && failure == 0)) return;
   run_->stopped = true;
@@ -73,7 +88,7 @@ bool IPMachine::CheckCancel(bool force) {
     return false;
   run_->lastCancelCheck = now;
   bool cancels = false;
-  const BXErrorCode failure = attempt([&] { cancels = callbacks.cancelProc(callbacks.cancelData); });
+  const BXErrorCode failure = attempt([&] { cancels = callbacks.cancels(); });
   stopUnless(failure, !cancels);
   return run_->stopped;
 }

@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "document/preferences.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/state.h"
 #include "objects/document.h"
@@ -49,6 +50,7 @@ CacheKey CacheKeyInit(KelObj object, BXAtom kind) {
   if (KelDoc doc = KelDocFromIndex(object.value)) {
     key.document = KelDocGetSerial(doc);
     key.changeCount = doc->changeCount;
+    key.suppressedICC = preferences().suppressICCSpaces;
   }
   return key;
 }
@@ -60,7 +62,7 @@ bool operator==(const CacheKey& a, const CacheKey& b) {
                               ? KelObjIdentity(a.object) == KelObjIdentity(b.object)
                               : sameBits(a.object, b.object);
   return sameObject && a.kind == b.kind && a.document == b.document && a.changeCount == b.changeCount &&
-         a.context == b.context;
+         a.suppressedICC == b.suppressedICC && a.context == b.context;
 }
 
 size_t ResourceCache::KeyHash::operator()(const CacheKey& key) const {

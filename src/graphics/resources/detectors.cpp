@@ -5,6 +5,7 @@
 #include "graphics/color/color_space.h"
 #include "graphics/resources/ext_gstate.h"
 #include "graphics/resources/shown_resources.h"
+#include "objects/images/color_components.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -64,11 +65,6 @@ class OverprintDetector : public Detector {
   void EnumColorSpace(KelObj, KelObj) override {}
 };
 
-BXAtom familyOf(KelObj space) {
-  const KelObj name = isArray(space) ? KelArrayGet(space, 0) : space;
-  return isName(name) ? KelNameValue(name) : BXAtomNull;
-}
-
 /* Returns a Separation space for one colorant of a DeviceN space: its entry in Colorants, or else one
  * built from the tint transform's output for that colorant alone. */
 CQELColorSpace separationOf(const DeviceNCS& deviceN, size_t colorant) {
@@ -89,7 +85,7 @@ class SpotCollector : public Detector {
 
   /* The alternate space of a Separation or DeviceN space is not printed, so it is not visited. */
   void EnumColorSpace(KelObj name, KelObj object) override {
-    const BXAtom family = familyOf(object);
+    const BXAtom family = colorSpaceFamily(object);
     usesBlack |= family == atoms::DeviceGray;
     usesAllProcessInks |= family == atoms::DeviceRGB || family == atoms::DeviceCMYK;
     if (family != atoms::Separation && family != atoms::DeviceN)

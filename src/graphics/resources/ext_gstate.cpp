@@ -121,7 +121,7 @@ bool readValue(EGState::Key key, KelObj value, EGState& made) {
     case EGState::lineJoin:
       state.lineJoin = static_cast<graphics::LineJoin>(std::min(integerWithin(value, 0, INT32_MAX), 2));
       break;
-    case EGState::lineWidth: state.lineWidth = numberWithin(value, 0, noLimit); break;
+    case EGState::lineWidth: state.lineWidth = std::fabs(numberWithin(value, -noLimit, noLimit)); break;
     case EGState::miterLimit: state.miterLimit = numberWithin(value, 1, noLimit); break;
     case EGState::strokeOverprint:
       state.stroke.overprint = state.fill.overprint = KelBooleanValue(value);

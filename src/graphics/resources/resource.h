@@ -34,7 +34,8 @@ struct CacheKey {
   BXAtom kind = BXAtomNull;
   /* The document's serial number; 0 for numbers and common names, which all documents share. */
   uint32_t document = 0;
-  uint64_t changeCount = 0;               /* the document's change count when the key was made */
+  uint64_t changeCount = 0;  /* the document's change count when the key was made */
+  uint8_t suppressedICC = 0; /* the preference PDPrefSetSuppressICCSpaces, which changes colors */
   const IPExecContext* context = nullptr; /* for resources that depend on the content that uses them */
 
   friend bool operator==(const CacheKey& a, const CacheKey& b);

@@ -6,7 +6,6 @@
 #include "graphics/resources/form.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
-#include "optional_content/contexts/visibility.h"
 
 namespace tovk {
 namespace {
@@ -64,8 +63,7 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   list->StartTransparencyGroup(form.matrix.map(form.bounds), space, flag(atoms::I), flag(atoms::K));
   list->Concat(form.matrix);
   clipToRect(*list, form.bounds);
-  const OCContextHolder everything(PDOCContextNewWithOCDisabled(PDOCContextGetPDDoc(machine.ocContext())));
-  IPMachine inner(machine, form.parser, list, everything.get());
+  IPMachine inner(machine, form.parser, list);
   inheritState(machine, inner);
   inner.Draw(form.bounds);
   list->EndTransparencyGroup();

@@ -1,6 +1,5 @@
 /* Soft masks of ExtGState dictionaries. The mask's group is recorded in a display list once per run of a
- * machine. The recording inherits the colors in effect when the mask is first used, and shows all optional
- * content. */
+ * machine. The recording inherits the colors in effect when the mask is first used. */
 #pragma once
 
 #include "frame/bindings/qel.h"

@@ -46,9 +46,12 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
 void IPMachine::ShowString() {
   const TextParameters& text = state().text;
   if (textArgs_.codes.empty() || text.renderMode == TextRenderMode::invisible) return;
-  if (execContext_->runMode == RunMode::xobjectsOnly && !text.clips() &&
-      !IPVisibleRectsIntersect(IPTextStringBounds(state(), textArgs_)))
-    return;
+  const bool wasDrawn = execContext_->runMode == RunMode::xobjectsOnly &&
+                        !IPVisibleRectsIntersect(IPTextStringBounds(state(), textArgs_));
+  if (!wasDrawn) return TextPainter(*this).ShowRequest();
+  if (!text.clips()) return;
+  const TextRenderMode mode = std::exchange(changeState().text.renderMode, TextRenderMode::clip);
+  const auto restore = onExit([&] { changeState().text.renderMode = mode; });
   TextPainter(*this).ShowRequest();
 }
 

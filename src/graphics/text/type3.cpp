@@ -2,6 +2,7 @@
 
 #include "fonts/encodings/encoding_record.h"
 #include "graphics/interpreter/nested_content.h"
+#include "objects/document.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -17,9 +18,12 @@ void growFontBBox(PDFont font, const graphics::Rect& marks, const graphics::Matr
   PDFontSetBBox(font, toFixedRect(box));
 }
 
+uint64_t changeCountOf(PDFont font) { return KelObjGetDoc(font->fontDict)->changeCount; }
+
 }  // namespace
 
-Type3Procedures::Type3Procedures(PDFont font) : fontMatrix(toMatrix(type3FontMatrix(font))), font_(font) {
+Type3Procedures::Type3Procedures(PDFont font)
+    : fontMatrix(toMatrix(type3FontMatrix(font))), changeCount(changeCountOf(font)), font_(font) {
   require(isDict(entryOf(font->fontDict, atoms::CharProcs)) && !PDFontEncodingArray(font, true).empty(),
           err::invalidType3Font);
 }
@@ -47,6 +51,10 @@ const ParserRef& Type3Procedures::procedureOf(uint8_t code) {
 }
 
 Type3Procedures* Type3FontCreateParser(IPMachine& machine, PDFont font, Type3Font& record) {
+  const auto* known = static_cast<const Type3Procedures*>(record.glyphs.get());
+  constexpr int callersLock = 1;
+  if (known && known->changeCount != changeCountOf(font) && record.lockCount == callersLock)
+    record.glyphs.reset(); /* a glyph procedure may have been edited */
   if (!record.glyphs && !record.unusable) {
     record.unusable = unlessDamaged([&] { record.glyphs = std::make_unique<Type3Procedures>(font); }) != 0;
     if (record.unusable) machine.ReportError(err::invalidType3Font);

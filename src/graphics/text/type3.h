@@ -19,7 +19,8 @@ class Type3Procedures : public Type3Glyphs {
 
   const graphics::Matrix fontMatrix;
   const TAVRef<Type3Outlines> outlines = TAVMake<Type3Outlines>();
-  std::bitset<256> measured; /* the codes whose marks IPExecType3Glyph has measured */
+  const uint64_t changeCount; /* of the document, when the procedures were set up */
+  std::bitset<256> measured;  /* the codes whose marks IPExecType3Glyph has measured */
 
  private:
   const PDFont font_;

@@ -11,10 +11,6 @@
 namespace tovk {
 namespace {
 
-bool has(const CompiledContent& content, Operator op) {
-  return std::ranges::count(content.instructions, op, &Instruction::op) > 0;
-}
-
 /* Whether the glyph can go into a PostScript Type 3 font: it is small enough, and inherits nothing but the
  * color from the graphics state. */
 bool canBeCached(Type3Procedures& procedures, uint8_t code, const CompiledContent& content) {
@@ -23,7 +19,7 @@ bool canBeCached(Type3Procedures& procedures, uint8_t code, const CompiledConten
     return false;
   if (content.instructions.empty() || content.instructions[0].op != Operator::setCacheDevice)
     return procedures.outlines->add(code, content);
-  return std::ranges::none_of(content.paths, &PathRecord::strokes) || has(content, Operator::setLineWidth);
+  return std::ranges::none_of(content.paths, &PathRecord::strokes) || content.has(Operator::setLineWidth);
 }
 
 }  // namespace

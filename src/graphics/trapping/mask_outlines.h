@@ -1,4 +1,5 @@
-/* Traces the regions of a grid of cells into polygons that follow the cell edges. Used for trapping hints. */
+/* Traces the regions of a grid of cells into polygons that follow the cell edges. Meant for trapping hints,
+ * which nothing in the library makes yet. */
 #pragma once
 
 #include <span>

@@ -1,3 +1,5 @@
+/* Reads the CSS declarations of rich text into a style cabinet. Properties and values that are not known are
+ * skipped, as CSS asks. */
 #include <algorithm>
 #include <charconv>
 #include <span>

@@ -28,15 +28,15 @@ constexpr struct {
 /* The number of components of a color space from the resources. The rest of the color space is validated
  * when the image is drawn. */
 int32_t componentsOf(KelObj space) {
-  const KelObj family = isArray(space) ? KelArrayGet(space, 0) : space;
-  require(isName(family), err::badColorSpace);
-  switch (KelNameValue(family)) {
+  const BXAtom family = colorSpaceFamily(space);
+  require(family != BXAtomNull, err::badColorSpace);
+  switch (family) {
     case atoms::ICCBased: return asInteger(entryOf(KelArrayGet(space, 1), atoms::N)).value_or(0);
     case atoms::DeviceN: return lengthOf(KelArrayGet(space, 1));
     case atoms::Pattern: BXRaise(err::badImage);
     default: break;
   }
-  const int32_t components = componentsOfFamily(KelNameValue(family));
+  const int32_t components = componentsOfFamily(family);
   require(components > 0, err::badColorSpace);
   return components;
 }

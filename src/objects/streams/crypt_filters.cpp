@@ -20,7 +20,7 @@ bool isEncryptDict(KelObj encrypt, const KelObjEntry* entry) {
 }
 bool isReadPlain(KelDoc doc, const KelObjEntry* entry) { return isEncryptDict(doc->encrypt, entry); }
 bool isWrittenPlain(KelDoc doc, const KelObjEntry* entry) {
-  return isEncryptDict(doc->output ? doc->newEncrypt : doc->encrypt, entry);
+  return isEncryptDict(encryptOfOutput(doc), entry);
 }
 
 std::span<const uint8_t> bytesOf(std::string_view text) {

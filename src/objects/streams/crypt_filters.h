@@ -54,11 +54,15 @@ void KelDocSetCryptFilterData(KelDoc doc, BXAtom name, const KelCryptFilterData*
 BXBool KelDocCryptFiltersChanged(KelDoc doc);
 void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringFilter, uint32_t cryptVersion,
                                  BXBool nextSave);
+BXBool KelDocUsesStringCryptFilter(KelDoc doc, BXBool nextSave);
+
+/* ---- For security handlers; nothing in the library calls these ---- */
+
 void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter,
                                  uint32_t* cryptVersion, BXBool nextSave);
-BXBool KelDocUsesStringCryptFilter(KelDoc doc, BXBool nextSave);
 /* After a save: the crypt filters that were set for it become the current ones. */
 void KelDocCommitCryptFilters(KelDoc doc);
+/* Sets the security handler's procedures for strings. */
 void KelDocSetStringCryptProcs(KelDoc doc, KelStringCryptProc encrypt, KelStringCryptProc decrypt);
 
 /* ---- The document's key ---- */

@@ -1,6 +1,7 @@
 #include "objects/streams/object_stream.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "objects/collection.h"
 #include "objects/document.h"
@@ -118,8 +119,10 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   Vector<uint8_t> bytes;
   const uint8_t* piece = nullptr;
   while (const size_t size = source->Peek(piece)) {
-    if (bytes.size() + size > largestCached) return nullptr;
-    bytes.insert(bytes.end(), piece, piece + size);
+    const size_t before = bytes.size();
+    if (before + size > largestCached) return nullptr;
+    bytes.resize(before + size);
+    std::memcpy(bytes.data() + before, piece, size); /* Vector::insert would copy byte by byte */
     source->Consume(size);
   }
   bytes.shrink_to_fit();

@@ -47,7 +47,8 @@ bool KelStreamIsObjStm(KelObj obj);
 inline bool isFileStructure(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 /* Opens the data for reading. `mode` is one of the KelStmMode values of tovk/kel.h. */
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
-/* Reads up to `size` bytes from the start of the decoded data, and returns how many it read. */
+/* Reads up to `size` bytes from the start of the decoded data, and returns how many it read. Nothing in the
+ * library calls it. */
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size);
 /* Reads the entries of an inline image from after BI through ID, and returns them as a direct dictionary. */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);

@@ -57,9 +57,9 @@ IOStm KelStreamOpenData(const KelObjView& view, Form form) {
   const auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   IOStm source = KelStreamOpenSource(record.source);
   /* An update file that is being merged is recognized by its stream, which a view of it would hide. */
-  const bool fromUpdate = record.source.stream && record.source.stream == view.doc->output;
+  const bool fromUpdate = record.source.stream && record.source.stream.get() == outputOf(view.doc);
   const bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(view.obj), view.entry->id,
-                                       fromUpdate ? *view.doc->output : *source);
+                                       fromUpdate ? *outputOf(view.doc) : *source);
   KelCryptScope scope(view.doc, asIndirect(view.entry), plain);
   if (form != stored && !plain) source = KelStreamDecipher(view.doc, record.dictionary, std::move(source));
   if (record.encodeOnOutput) return form == decoded ? source : encoded(record, std::move(source));

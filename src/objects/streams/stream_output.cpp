@@ -66,7 +66,7 @@ bool KelStreamUsesLZW(const KelStreamOutData& out) {
 bool KelStreamDropFirstFilter(KelDoc doc, KelStreamOutData& out) {
   ScratchStm scratch;
   const NamedFilter& first = out.filters[0];
-  const BXErrorCode code = attempt([&] {
+  const BXErrorCode code = unlessDamaged([&] {
     const IOStm decoder = KelOpenFilterChain(doc, first.name, first.params, true, out.data, 0);
     const uint64_t length = IOStmCopyBytes(limits::filterInput, *decoder, scratch.Target().get());
     require(!decoder->broken && length < limits::filterInput);
@@ -121,11 +121,12 @@ bool KelStreamIsMetadata(KelObj dict) {
 }
 
 void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, KelStreamOutData& out) {
-  if (doc->saveFlags & KelSaveFlagDecodeASCII85 && KelStreamFirstFilterIsASCII85(out))
+  const uint32_t flags = doc->save->flags;
+  if (flags & KelSaveFlagDecodeASCII85 && KelStreamFirstFilterIsASCII85(out))
     KelStreamDropFirstFilter(doc, out);
-  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !KelStreamIsMetadata(dict))
+  if (flags & KelSaveFlagCompressStreams && out.filters.empty() && !KelStreamIsMetadata(dict))
     compress(doc, out, false);
-  if (doc->saveFlags & KelSaveFlagReencodeLZW && KelStreamUsesLZW(out)) replaceLZW(doc, out);
+  if (flags & KelSaveFlagReencodeLZW && KelStreamUsesLZW(out)) replaceLZW(doc, out);
 }
 
 /* Removes Crypt from a stream's filters while its data is converted. putBack() inserts Crypt if the
@@ -209,7 +210,7 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
   KelObjView view = KelObjResolve(stream, kelStream);
   auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   BXStmRec& target = *writer.target;
-  bool saving = writer.target == view.doc->output;
+  bool saving = writer.target.get() == outputOf(view.doc);
   KelStreamOutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
                           filtersOf(record.dictionary)};
   std::optional<CryptFilterScope> crypt;

@@ -94,7 +94,11 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   KelDoc doc = entry->doc();
   std::unique_ptr<ObjTree> tree = std::move(kelState().spareTree);
   if (!tree) tree = std::make_unique<ObjTree>();
-  bare ? ObjParserReadObject(parser, *tree) : readLabelled(entry, parser, *tree);
+  if (bare) {
+    ObjParserReadObject(parser, *tree);
+  } else {
+    readLabelled(entry, parser, *tree);
+  }
   KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, *parser.stream));
   MakeKelObj(doc, tree->value(), *parser.stream, entry);
   constexpr size_t longestKept = 0x10000; /* nodes, or bytes of text */

@@ -71,7 +71,7 @@ class TreeBuilder {
       return true;
     }
     bool complete = false;
-    BXErrorCode code = attempt([&] { complete = take(token); });
+    BXErrorCode code = unlessDamaged([&] { complete = take(token); });
     if (!code) return complete;
     ++failures;
     require(depth_ > 0, code);
@@ -311,7 +311,11 @@ void ObjParserReadIndirectObject(ObjParser& parser, ObjTree& tree) {
   ObjParserReadObject(parser, tree);
   tree.number = static_cast<uint32_t>(number.integer);
   tree.generation = static_cast<uint16_t>(generation.integer);
-  parser.forgiving ? nextTokenLeniently(parser) : ObjParserNextToken(parser, token);
+  if (parser.forgiving) {
+    nextTokenLeniently(parser);
+  } else {
+    ObjParserNextToken(parser, token);
+  }
   if (token.is("endobj")) return;
   require(tree.root.type == kelDict || parser.forgiving, err::badLabel);
   if (!token.is("stream") || tree.root.type != kelDict) return ObjParserUngetToken(parser, token);

@@ -8,7 +8,7 @@ namespace tovk {
 
 bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree) {
   bool parsed = false;
-  if (entry->state == kelAtOffset) parsed = !attempt([&] { KelObjEntryParse(entry, tree); });
+  if (entry->state == kelAtOffset) parsed = !unlessDamaged([&] { KelObjEntryParse(entry, tree); });
   if (entry->state == kelInObjStm) unlessDamaged([&] { parsed = KelObjStmParseMember(entry, tree); });
   return parsed;
 }

@@ -1,4 +1,5 @@
-/* Tokens whose words are wanted as atoms: operators, operands and keywords. */
+/* Tokens whose words are wanted as atoms: operators, operands and keywords. Nothing in the library calls
+ * these: the parser reads tokens through tokenizer.h. */
 #pragma once
 
 #include "objects/syntax/tokenizer.h"

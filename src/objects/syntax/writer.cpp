@@ -66,7 +66,7 @@ void KelWriteHexString(KelObjWriter& writer, std::string_view bytes) {
 
 void writeString(KelObjWriter& writer, const KelObjView& view) {
   constexpr int32_t lineLength = 255;
-  bool saving = writer.target == view.doc->output;
+  bool saving = writer.target.get() == outputOf(view.doc);
   String text = KelDocEncryptString(view.doc, static_cast<KelStringRec*>(view.entry->record)->text, saving);
   if (view.entry->flags & kelEntryHexString) return KelWriteHexString(writer, text);
   StmWriteLiteralString(*writer.target, text, true, lineLength);
@@ -140,8 +140,9 @@ void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel)
   }
   writeValue(writer, view);
   if (withLabel) writeBracket(writer, "\rendobj\r");
-  entry->written = doc->inObjStm ? 0 : start;
-  entry->writtenKind = doc->inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
+  const bool inObjStm = doc->save && doc->save->inObjStm;
+  entry->written = inObjStm ? 0 : start;
+  entry->writtenKind = inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
   if (writer.notifier && entry->flags & kelEntryReportPosition) {
     writer.notifier->report(view.obj, start, writer.target->Tell() - start);
   }
@@ -223,7 +224,7 @@ void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID
     KelWriteObjRef(writer, value);
   };
   if (!withoutRoot) write(atoms::Root, doc->root);
-  KelObj encrypt = doc->output ? doc->newEncrypt : doc->encrypt;
+  KelObj encrypt = encryptOfOutput(doc);
   if (isDict(encrypt)) write(atoms::Encrypt, encrypt);
   if (!withInfoAndID || withoutRoot) return;
   if (isDict(doc->info)) write(atoms::Info, doc->info);

@@ -63,7 +63,7 @@ void KelWriteStartXref(BXStmRec& target, uint64_t offset);
 /* ---- PostScript ---- */
 
 /* Writes an object as a PostScript value, following references. With `binary`, the bytes of strings are
- * not escaped. */
+ * not escaped. Nothing in the library calls it. */
 void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, bool binary);
 
 /* ---- Streams (stream_output.cpp) ---- */
@@ -72,7 +72,8 @@ void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, b
 void KelStreamWriteBody(KelObjWriter& writer, KelObj stream);
 /* Writes a stream's decoded data as a PostScript string. */
 void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLevel);
-/* The offset of the data's first byte in the output to which the stream was last written. */
+/* The offset of the data's first byte in the output to which the stream was last written. Nothing in the
+ * library calls it. */
 uint64_t KelStreamWrittenPos(KelObj stream);
 
 }  // namespace tovk

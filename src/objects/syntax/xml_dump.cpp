@@ -160,7 +160,7 @@ bool forEachByte(KelObj stream, uint32_t mode, F&& procedure) {
 bool isText(KelObj stream) {
   if (KelStreamLength64(stream) > longestText) return false;
   bool text = false;
-  ignoreErrors(
+  unlessDamaged(
       [&] { text = forEachByte(stream, KelStmModeDecoded, [](uint8_t byte) { return isPrintable(byte); }); });
   return text;
 }

@@ -30,7 +30,7 @@ struct KelCopyOptions {
 
 /* Copies an object into `target`, as `options` direct. C linkage: plug-ins call it through an HFT. */
 extern "C" KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
-/* Copies the object and its direct contents; references become null. */
+/* Copies the object and its direct contents; references become null. Nothing in the library calls it. */
 KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target);
 
 }  // namespace tovk

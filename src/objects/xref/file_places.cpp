@@ -66,7 +66,7 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
     return label ? std::optional(KelFilePlace{label->offset}) : std::nullopt;
   }
   KelXRefFindSink sink(entry);
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     for (KelXRefSection* section = doc->newestSection; section && !sink.found; section = section->previous) {
       const bool isLazy = section == doc->lazy.section;
       if (KelXRefSection* beside = isLazy ? KelXRefSectionBeside(*section) : nullptr) beside->Enumerate(sink);

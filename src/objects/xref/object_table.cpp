@@ -9,8 +9,9 @@ namespace {
 /* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
 template <class Entry>
 void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
-  Vector<Entry> entries(table.perBlock());
   uint32_t number = index * table.perBlock();
+  /* Beyond the highest number, an entry's number would not fit into its ID word. */
+  Vector<Entry> entries(std::min(table.perBlock(), limits::objectNumber + 1 - number));
   for (Entry& entry : entries) {
     entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
     if constexpr (KelObjTable<Entry>::isIndirect) {
@@ -146,7 +147,7 @@ KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   if (obj.indirect && number >= doc->indirect.size) return nullptr;
   KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
@@ -162,7 +163,7 @@ KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   if (!doc) return nullptr;
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   KelObjEntry* entry = obj.indirect ? KelDocGetEntryIfPresent(doc->indirect, number)
                                     : KelDocGetEntryIfPresent(doc->direct, number);
   return entry && entry->generation == obj.generation ? entry : nullptr;
@@ -197,7 +198,7 @@ KelIndirectEntry* KelDocTakeUnusedEntry(KelDoc doc) {
 
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
   if (!indirect) return newDirectEntry(doc);
-  require(!doc->output, err::objectRefuses); /* the file that is being written would not have the object */
+  require(!outputOf(doc), err::objectRefuses); /* the file that is being written would not have the object */
   KelIndirectEntry* entry;
   if (doc->indirect.size <= limits::objectNumber) {
     doc->firstNewNumber = std::min(doc->firstNewNumber, doc->indirect.size);
@@ -236,10 +237,10 @@ uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number) {
 }
 
 KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
-  const auto& newNumbers = entry->doc()->newNumbers;
-  if (!newNumbers) return {entry->saveNumber, entry->saveGeneration};
-  auto found = newNumbers->find(entry->number());
-  return {found == newNumbers->end() ? 0 : found->second, 0};
+  const KelRunningSave* save = entry->doc()->save;
+  if (!save || !save->newNumbers) return {entry->saveNumber, entry->saveGeneration};
+  auto found = save->newNumbers->find(entry->number());
+  return {found == save->newNumbers->end() ? 0 : found->second, 0};
 }
 
 /* ---- Cross-reference data on demand ---- */
@@ -263,7 +264,11 @@ void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
   if (!code) code = err::badXrefEntry;
   require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
   const KelLabel* label = KelDocFindLabel(doc, number);
-  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, kelLastGeneration);
+  if (label) {
+    table.InUse(number, label->offset, label->generation);
+  } else {
+    table.Free(number, 0, kelLastGeneration);
+  }
 }
 
 uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }

@@ -5,68 +5,15 @@
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
+#include "objects/xref/header.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
 #include "support/limits.h"
-#include "support/numbers.h"
 #include "support/streams/kinds.h"
-#include "support/strings.h"
-#include "support/warnings.h"
 
 namespace tovk {
 namespace {
-
-constexpr std::string_view usualHeader = "%PDF-";
-
-/* ---- The header ---- */
-
-struct KelHeaderInfo {
-  uint64_t offset = 0; /* of the header text in the file */
-  KelVersion version;
-  bool usual = false;    /* the header text is "%PDF-" */
-  bool complete = false; /* the text was found, and a valid major version is followed by its point */
-};
-
-enum VersionWarning : uint32_t { badMajorVersion = 5, badMinorVersion = 6 };
-
-/* Tells the client's warning handlers that a version number in the header is out of range. */
-void warnOfVersion(KelDoc doc, VersionWarning code) {
-  constexpr uintptr_t sourceIsFile = 2;
-  const struct {
-    uintptr_t kind;
-    BXFile file;
-  } source = {sourceIsFile, doc->file};
-  if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
-}
-
-/* Searches the first kilobyte of the file for the header text `wanted`, which junk may precede. A
- * malformed PDF version counts as 1.6. */
-KelHeaderInfo findHeader(KelDoc doc, std::string_view wanted) {
-  char start[1024];
-  doc->input->SeekTo(0);
-  size_t size = doc->input->Read(start, sizeof start - 1);
-  start[size] = 0;
-  KelHeaderInfo header;
-  header.usual = wanted == usualHeader;
-  if (header.usual) header.version = {1, 6};
-  size_t place = std::string_view(start, size).find(wanted);
-  if (place == std::string_view::npos) return header;
-  header.offset = place;
-  int32_t major, minor;
-  const char* point = BXParseInt32(start + place + wanted.size(), &major);
-  bool isVersion = major >= 1 && major <= 0x7FFF;
-  header.complete = !isVersion || *point == '.';
-  if (!isVersion) warnOfVersion(doc, badMajorVersion);
-  if (!isVersion || !header.complete) return header;
-  BXParseInt32(point + 1, &minor);
-  if (minor < 0 || minor > 0x7FFF) {
-    warnOfVersion(doc, badMinorVersion);
-  } else {
-    header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
-  }
-  return header;
-}
 
 /* ---- The end of the file ---- */
 
@@ -249,12 +196,6 @@ void checkCatalog(KelDoc doc) {
   require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
 }
 
-void settleVersion(KelDoc doc, const KelHeaderInfo& header) {
-  doc->version = doc->fileVersion = header.version;
-  if (KelObjNeedsKey(doc, doc->root)) return;
-  unlessDamaged([&] { KelDocTakeCatalogVersion(doc); }); /* a damaged catalog is reported when it is used */
-}
-
 void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* section) {
   takeNewest(doc, section);
   ObjValue trailer = section->trailer.value(), id = trailer.Get("ID");
@@ -322,7 +263,7 @@ bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
 
 bool KelObjNeedsKey(KelDoc doc, KelObj obj) {
   return obj.indirect && !KelObjIsNullValue(doc->encrypt) &&
-         KelDocGetLoadedEntry(doc, obj.value & kelNumberMask)->state == kelInObjStm;
+         KelDocGetLoadedEntry(doc, numberOf(obj))->state == kelInObjStm;
 }
 
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
@@ -331,13 +272,6 @@ bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
   if (permanent.Type() != kelString || changing.Type() != kelString) return false;
   KelDocSetIDStrings(doc, changing.AsString(), permanent.AsString());
   return true;
-}
-
-void KelDocTakeCatalogVersion(KelDoc doc) {
-  KelVersion stated;
-  if (!KelDocGetCatalogVersion(doc, &stated)) return;
-  doc->fileVersion = std::max(doc->fileVersion, stated);
-  doc->version = std::max(doc->version, stated);
 }
 
 KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
@@ -400,7 +334,7 @@ KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
     ObjParserNextToken(parser, place);
     ObjParserNextToken(parser, mark, false);
   };
-  bool isInteger = !attempt(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
+  bool isInteger = !unlessDamaged(read) && (place.type == KelTokenInteger || place.type == KelTokenInteger64);
   if (!isInteger || place.integer <= 0) return nullptr;
   /* Without a line end, the offset itself may be cut off. */
   const bool isCutOff = mark.type == KelTokenNone && size < sizeof text && text[size - 1] <= ' ';

@@ -56,10 +56,6 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
 
-/* Increases the document's version to the catalog's Version, if that is later than the header's. In an
- * encrypted file the catalog may be readable only with the key. */
-void KelDocTakeCatalogVersion(KelDoc doc);
-
 /* Sets the document's ID from a trailer's ID entry. Returns false unless `id` is an array of two strings. */
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 

@@ -157,7 +157,11 @@ void Repair::dropDeleted() {
 bool Repair::readTrailer(KelFileScan::Trailer trailer) {
   BXErrorCode code = KelTryToRead(doc_, trailer.offset, [&] {
     ObjParser parser(doc_->input, trailer.offset);
-    trailer.isStream ? ObjParserReadIndirectObject(parser, tree_) : ObjParserReadObject(parser, tree_);
+    if (trailer.isStream) {
+      ObjParserReadIndirectObject(parser, tree_);
+    } else {
+      ObjParserReadObject(parser, tree_);
+    }
     require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
   });
   return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));

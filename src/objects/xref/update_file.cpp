@@ -9,14 +9,14 @@
 namespace tovk {
 namespace {
 
-/* While the scope lasts, the document reads the update file. The update is also set as `output`, so that
- * its objects are decrypted with the document's key (see KelDocDataIsPlain). The document's sections are set
- * aside, or one of them could be linked to an EOF record of the update, which ends with the scope. */
+/* While the scope lasts, the document reads the update file. The update counts as the output of a save, so
+ * that its objects are decrypted with the document's key (see KelDocDataIsPlain). The document's sections are
+ * set aside, or one of them could be linked to an EOF record of the update, which ends with the scope. */
 class UpdateScope {
  public:
-  UpdateScope(KelDoc doc, IOStm update) : doc_(doc), input_(doc->input), output_(doc->output) {
-    doc->input = doc->output = update;
-    doc->newEncrypt = doc->encrypt;
+  UpdateScope(KelDoc doc, IOStm update) : doc_(doc), save_(doc), input_(doc->input) {
+    doc->input = save_.output = update;
+    save_.newEncrypt = doc->encrypt;
     std::swap(doc->sections, sections_);
     std::swap(doc->eofRecords, eofRecords_);
     std::swap(doc->endstreams, endstreams_);
@@ -26,8 +26,6 @@ class UpdateScope {
   }
   ~UpdateScope() {
     doc_->input = input_;
-    doc_->output = output_;
-    doc_->newEncrypt = kelNullObj;
     std::swap(doc_->sections, sections_);
     std::swap(doc_->eofRecords, eofRecords_);
     std::swap(doc_->endstreams, endstreams_);
@@ -36,7 +34,8 @@ class UpdateScope {
 
  private:
   KelDoc doc_;
-  IOStm input_, output_;
+  KelRunningSave save_;
+  IOStm input_;
   decltype(KelDocument::sections) sections_;
   decltype(KelDocument::eofRecords) eofRecords_;
   KnownEndstreams endstreams_;

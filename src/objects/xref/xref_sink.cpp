@@ -1,3 +1,5 @@
+/* What becomes of the entries of a cross-reference section: the default sink ignores them, and
+ * KelDocTableSink enters them into the document's object table. */
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
 #include "support/streams/kinds.h"

@@ -287,25 +287,29 @@ void copyText(const UMVString* string, char* buffer, uint32_t /* reserved */, ui
 }
 
 /* Removes the first character from `text` and returns it. Clients pass UTF-8 or Latin-1, so a byte that
- * starts no UTF-8 sequence of two or three bytes is read as Latin-1. */
-char16_t takeCharacter(std::string_view& text) {
+ * starts no UTF-8 sequence is read as Latin-1. */
+char32_t takeCharacter(std::string_view& text) {
   const uint8_t first = static_cast<uint8_t>(text[0]);
-  const size_t length = first >= 0xE0 && first < 0xF0 ? 3 : first >= 0xC2 && first < 0xE0 ? 2 : 1;
-  const auto continues = [](char byte) { return (byte & 0xC0) == 0x80; };
-  if (length == 1 || length > text.size() || !std::ranges::all_of(text.substr(1, length - 1), continues)) {
-    text.remove_prefix(1);
-    return first;
-  }
-  int character = first & 0xFF >> (length + 1);
-  for (const char byte : text.substr(1, length - 1)) character = character << 6 | (byte & 0x3F);
-  text.remove_prefix(length);
-  return static_cast<char16_t>(character);
+  const size_t length = first < 0xC2 || first > 0xF4 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+  constexpr char32_t last = 0x10FFFF;
+  char32_t character = length > 1 && length <= text.size() ? first & 0xFF >> (length + 1) : last + 1;
+  for (size_t i = 1; i < length && character <= last; ++i)
+    character = (text[i] & 0xC0) == 0x80 ? character << 6 | (text[i] & 0x3F) : last + 1;
+  const bool isSequence = character <= last;
+  text.remove_prefix(isSequence ? length : 1);
+  return isSequence ? character : first;
 }
 
 void copyUnicode(const UMVString* string, char16_t* buffer, uint32_t /* reserved */, uint32_t size) {
   require(string && buffer && size > 0);
-  for (std::string_view text = string->text; !text.empty() && size > 1; --size)
-    *buffer++ = takeCharacter(text);
+  for (std::string_view text = string->text; !text.empty();) {
+    const char32_t character = takeCharacter(text);
+    const bool isPair = character > 0xFFFF;
+    if (size < 2u + isPair) break;
+    size -= 1 + isPair;
+    if (isPair) *buffer++ = static_cast<char16_t>(0xD7C0 + (character >> 10));
+    *buffer++ = static_cast<char16_t>(isPair ? 0xDC00 + (character & 0x3FF) : character);
+  }
   *buffer = 0;
 }
 

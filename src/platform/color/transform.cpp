@@ -24,6 +24,13 @@ cmsUInt32Number formatOf(Space space, int bytes) {
   }
 }
 
+/* The sample of white in component `component`. */
+template <class Sample>
+Sample whiteOf(Space space, int component) {
+  constexpr Sample most = static_cast<Sample>(~0u), middle = most / 255 * 128;
+  return space == Space::cmyk ? 0 : space == Space::lab && component > 0 ? middle : most;
+}
+
 }  // namespace
 }  // namespace tovk::color
 
@@ -42,7 +49,30 @@ void setBlackPointCompensation(bool on) { block().color->compensation = on; }
 
 void Transform::Close::operator()(void* handle) const { cmsDeleteTransform(handle); }
 
-Transform::Transform(Ends given) : ends(std::move(given)), exact_(open(2, cmsFLAGS_NOOPTIMIZE)) {}
+Transform::Transform(Ends given) : ends(std::move(given)), exact_(open(2, cmsFLAGS_NOOPTIMIZE)) {
+  if (!exact_ || ends.intent == Intent::absoluteColorimetric) return;
+  constexpr int slightTint = 0x0800;
+  const Space from = ends.from->space(), to = ends.to->space();
+  uint16_t white[4], out[4];
+  for (int c = 0; c < channels(from); ++c) white[c] = whiteOf<uint16_t>(from, c);
+  cmsDoTransform(exact_.get(), white, out, 1);
+  keepsWhite_ = true;
+  for (int c = 0; c < channels(to); ++c)
+    keepsWhite_ &= std::abs(out[c] - whiteOf<uint16_t>(to, c)) <= slightTint;
+}
+
+/* Replaces the result for white. The engine does so itself only when it may use a grid of colors. */
+template <class Sample>
+void Transform::keepWhite(const Sample* in, Sample* out, size_t pixels) const {
+  if (!keepsWhite_) return;
+  const Space from = ends.from->space(), to = ends.to->space();
+  const int inputs = channels(from), outputs = channels(to);
+  for (; pixels > 0; --pixels, in += inputs, out += outputs) {
+    bool isWhite = true;
+    for (int c = 0; c < inputs; ++c) isWhite &= in[c] == whiteOf<Sample>(from, c);
+    for (int c = 0; isWhite && c < outputs; ++c) out[c] = whiteOf<Sample>(to, c);
+  }
+}
 
 Transform::Handle Transform::open(int sampleBytes, uint32_t flags) const {
   if (ends.compensation && ends.intent != Intent::absoluteColorimetric)
@@ -72,12 +102,18 @@ TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent
 
 void Transform::applyToOne(const uint16_t* in, uint16_t* out) const {
   cmsDoTransform(exact_.get(), in, out, 1);
+  keepWhite(in, out, 1);
 }
 
+/* Keeps the tone curves out of the engine's coarse grid, which would flatten their steep dark ends. */
+constexpr uint32_t separateCurves = cmsFLAGS_CLUT_PRE_LINEARIZATION | cmsFLAGS_CLUT_POST_LINEARIZATION;
+
 void Transform::apply(const uint16_t* in, uint16_t* out, size_t pixels) const {
-  /* The tone curves are kept out of the engine's coarse grid, which would flatten their steep dark ends. */
-  if (!deep_) deep_ = open(2, cmsFLAGS_CLUT_PRE_LINEARIZATION | cmsFLAGS_CLUT_POST_LINEARIZATION);
+  /* In Lab, white and black lie between two nodes of the grid, which would tint them. */
+  const bool isLab = ends.from->space() == Space::lab;
+  if (!deep_ && !isLab) deep_ = open(2, separateCurves);
   cmsDoTransform(deep_ ? deep_.get() : exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
+  if (!deep_) keepWhite(in, out, pixels);
 }
 
 /* Returns whether the transform leaves RGB colors practically unchanged. That is common: most RGB profiles
@@ -106,7 +142,9 @@ void Transform::chooseMethod() const {
         channels(ends.to->space()), [this](const uint16_t* in, uint16_t* out) { applyToOne(in, out); });
     method_ = Method::inkTable;
   } else {
-    bytes_ = open(1, 0);
+    bytes_ = open(1, ends.from->space() == Space::lab    ? cmsFLAGS_NOOPTIMIZE
+                     : ends.from->space() == Space::gray ? separateCurves
+                                                         : 0);
     require(bytes_ != nullptr, err::outOfMemory);
     method_ = Method::engine;
   }
@@ -120,6 +158,7 @@ void Transform::apply(const uint8_t* in, uint8_t* out, size_t pixels) const {
     inkTable_->apply(in, out, pixels);
   else
     cmsDoTransform(bytes_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
+  if (ends.from->space() == Space::lab) keepWhite(in, out, pixels);
 }
 
 }  // namespace tovk::color

@@ -41,10 +41,13 @@ class Transform : public TAVObject {
   enum class Method { undecided, copy, inkTable, engine };
 
   Handle open(int sampleBytes, uint32_t flags) const;
+  template <class Sample>
+  void keepWhite(const Sample* in, Sample* out, size_t pixels) const;
   void chooseMethod() const;
   bool changesNothing() const;
 
   const Handle exact_;
+  bool keepsWhite_ = false; /* white becomes exactly white, although the profiles give it a slight tint */
   mutable Handle deep_, bytes_;
   mutable Method method_ = Method::undecided; /* how 8-bit pixels are converted */
   mutable std::unique_ptr<InkTable> inkTable_;

@@ -41,7 +41,8 @@ class Watched {
       if (std::error_code ignored; it->is_directory(ignored)) add(it->path());
   }
   bool isUnchanged() const {
-    return !times_.empty() && std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
+    return !times_.empty() &&
+           std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
   }
 
  private:

@@ -17,7 +17,7 @@ class Translator : public TAVObject {
   /* Returns the bytes of the lowest code that maps to the glyph; empty if there is none. */
   std::string TranslateGlyphID(uint32_t glyph);
   /* Converts text from the encoding `from` to this one. Returns an empty string if a character cannot be
-   * converted, or either encoding is not a character encoding. */
+   * converted, or either encoding is not a character encoding. Nothing in the library calls it. */
   std::string TranslateEncoding(const EncodingRef& from, std::string_view text) const;
 
   const EncodingRef encoding;

@@ -1,3 +1,4 @@
+/* Registers the font layer's interfaces by name, so that a client can find or replace them. */
 #include "platform/fonts/interfaces.h"
 
 namespace tovk {

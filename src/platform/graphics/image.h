@@ -96,7 +96,8 @@ void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit
 
 /* Returns a copy of `width` by `height` pixels, with 8 or 16 bits per sample. Each new pixel is the mean
  * of the source pixels that it covers. An Indexed image keeps its depth, and each new pixel is one of the
- * source pixels. Returns null when the size is invalid or the samples cannot be read. */
+ * source pixels. Returns null when the size is invalid or the samples cannot be read. Nothing in the library
+ * calls it. */
 ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

@@ -19,13 +19,12 @@ inline constexpr size_t calculatorSteps = 1 << 16;      /* instructions in one r
 inline constexpr int savedStates = 10000;               /* nesting of saved graphics states */
 inline constexpr size_t clipBytes = size_t{1} << 28;    /* memory of a clip and its enclosing clips */
 inline constexpr int64_t imageBytes = int64_t{1} << 32; /* memory of one image or surface */
-/* Memory of all open transparency groups; further groups are drawn directly on the surface below. */
-inline constexpr int64_t groupBytes = int64_t{1} << 29;
-/* Nesting of transparency groups; deeper ones are drawn directly on the surface below. */
-inline constexpr size_t groups = 100;
-inline constexpr int replayDepth = 32; /* nesting of pattern cells and soft masks */
-/* Work for one mesh: pixels painted, plus a cost for each triangle. */
-inline constexpr int64_t meshWork = int64_t{1} << 27;
+inline constexpr int64_t groupBytes = int64_t{1} << 31; /* memory of all open transparency groups */
+inline constexpr size_t groups = 100;                   /* nesting of transparency groups */
+inline constexpr int replayDepth = 32;                  /* nesting of pattern cells and soft masks */
+/* Work for one mesh, in steps of about a nanosecond: a fixed part, and what an ordinary mesh needs for each
+ * pixel of the picture and each triangle in the data. */
+inline constexpr int64_t meshWork = int64_t{1} << 27, meshWorkPerPixel = 64, meshWorkPerTriangle = 128;
 /* Pixels of a page that is rasterized for flattening; a larger page gets a lower resolution. */
 inline constexpr double flattenedPixels = 1e9;
 inline constexpr double flattenedSide = 4e6; /* pixels along one side of a flattened page */

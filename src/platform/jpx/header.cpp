@@ -126,11 +126,11 @@ size_t MemorySource::read(int64_t position, void* buffer, size_t count) {
   return count;
 }
 
-const ColorSpec* Header::bestColor() const {
-  const auto best =
-      std::max_element(colors.begin(), colors.end(),
-                       [](const ColorSpec& a, const ColorSpec& b) { return a.precedence < b.precedence; });
-  return best == colors.end() ? nullptr : &*best;
+const ColorSpec* Header::bestColor(const std::function<bool(const ColorSpec&)>& suits) const {
+  const ColorSpec* best = nullptr;
+  for (const ColorSpec& color : colors)
+    if ((!best || color.precedence > best->precedence) && suits(color)) best = &color;
+  return best;
 }
 
 Header readHeader(Source& source, int64_t length) {

@@ -82,8 +82,11 @@ struct Header {
   std::optional<std::array<double, 2>> resolution; /* pixels per meter, horizontal and vertical */
   int64_t codeStream = 0;                          /* position in the source where the code stream begins */
 
-  /* The color specification with the highest precedence, the first among equals; null when there is none. */
-  const ColorSpec* bestColor() const;
+  /* Of the color specifications that suit, the one with the highest precedence, the first among equals; null
+   * when there is none. */
+  const ColorSpec* bestColor(const std::function<bool(const ColorSpec&)>& suits = [](const ColorSpec&) {
+    return true;
+  }) const;
 };
 
 /* Raises when there is no code stream. `length` is the length of the file; 0 means all of `source`. */

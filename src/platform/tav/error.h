@@ -22,7 +22,7 @@ class CTAVError : public std::exception {
 
   explicit operator bool() const { return static_cast<bool>(record_); }
   const char* what() const noexcept override;
-  const char* GetComponent() const;
+  const char* GetComponent() const; /* for tests: the layer that reported the error */
   int32_t GetID() const;
 
  private:

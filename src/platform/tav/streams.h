@@ -33,7 +33,7 @@ class TAVPositionableStream : public TAVRewindableStream {
   CTAVError CreateIndependentlyRewindableStream(TAVRef<TAVRewindableStream>& made) override;
 };
 
-/* An empty stream in memory that grows when written to. */
+/* An empty stream in memory that grows when written to. Nothing in the library calls it. */
 TAVRef<TAVPositionableStream> NewPositionableMemoryStream();
 
 /* Bytes that are read by position. */
@@ -47,7 +47,7 @@ class TAVDataStore : public TAVObject {
   virtual CTAVError GetSize(int64_t& size); /* fails unless the store knows its size */
 };
 
-/* Returns a store that reads its bytes from `stream`. */
+/* Returns a store that reads its bytes from `stream`. Nothing in the library calls it. */
 TAVRef<TAVDataStore> TAVClientDataStoreNew(TAVRef<TAVPositionableStream> stream);
 
 /* A store with a copy of all of the source's bytes; empty, with a latched error, when they cannot be read. */

@@ -35,7 +35,7 @@ class XMLParser {
    * token takes quadratic time when fed in pieces. */
   bool Parse(BXStmRec& stream);
 
-  int GetErrorCode() const; /* Expat's XML_Error; 0 when there was no error */
+  int GetErrorCode() const; /* for tests: Expat's XML_Error, 0 when there was no error */
 
  protected:
   virtual void startElement(std::u16string_view /*name*/, std::span<const XMLAttribute> /*attributes*/) {}

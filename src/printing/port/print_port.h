@@ -141,9 +141,6 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   PrintGStateRec& written() { return records_.back(); }
   const PrintGStateRec& written() const { return records_.back(); }
-  /* Returns the records of the printer's graphics state: those saved by GSave, then the current one. Lets
-   * a caller mark a value as unknown in all of them. */
-  std::span<PrintGStateRec> allWritten() { return records_; }
 
   /* Whether painting is allowed. False while the matrix is singular (such a matrix is never written), and
    * inside a form that the client's OPI procedure has replaced. */

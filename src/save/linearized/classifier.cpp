@@ -131,7 +131,7 @@ void PDLinStateRec::share(uint32_t number) {
 }
 
 void PDLinStateRec::noteRead(KelObj obj) {
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   if (number >= kel_->indirect.size) return;
   KelIndirectEntry* entry = KelDocGetLoadedEntry(kel_, number);
   if (entry->state == kelAtOffset) read_.push_back({entry, entry->place});
@@ -147,7 +147,7 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   if (obj.indirect) noteRead(obj);
   /* Object streams and cross-reference streams are not carried over; the save makes new ones. */
   if (!obj.indirect || isNull(obj) || isFileStructure(obj)) return;
-  const uint32_t number = obj.value & kelNumberMask;
+  const uint32_t number = numberOf(obj);
   if (number >= ordering_.records.size()) ordering_.records.resize(kel_->indirect.size);
   ObjInfoRec& record = ordering_.records[number];
   if (!record.collection) {
@@ -186,7 +186,7 @@ bool PDLinStateRec::LinFollow(KelObj value) {
   noteRead(value);
   if (isDict(value) && hasType(value, {atoms::Page})) return false;
   if (category_ == LinCategory::outline) LinCheckGoToAction(value);
-  uint32_t number = value.value & kelNumberMask;
+  uint32_t number = numberOf(value);
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
   bool always = category_ == LinCategory::appearance || ordering_.referencesOf(category_);
   if (isKnown && (!always || number == structureRoot_)) {
@@ -223,7 +223,7 @@ void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
 }
 
 void PDLinStateRec::noteFollowed(KelObj obj, bool complete) {
-  uint32_t number = obj.value & kelNumberMask;
+  uint32_t number = numberOf(obj);
   if (complete && number < ordering_.records.size()) ordering_.records[number].followed = true;
 }
 
@@ -284,10 +284,10 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (!isDict(files)) return;
   for (BXAtom key : {atoms::F, atoms::Mac, atoms::DOS, atoms::Unix}) {
     KelObj file = KelLinDictGetStrong(files, key);
-    if (!isStream(file) || ordering_.records[file.value & kelNumberMask].collection) continue;
+    if (!isStream(file) || ordering_.records[numberOf(file)].collection) continue;
     ordering_.embeddedFiles.push_back(std::make_unique<LinCollection>(false));
     LinCategory before = std::exchange(category_, LinCategory::embeddedFile);
-    LinNewRecord(file.value & kelNumberMask, category_);
+    LinNewRecord(numberOf(file), category_);
     LinWalkResources(file);
     category_ = before;
   }

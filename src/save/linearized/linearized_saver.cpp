@@ -49,12 +49,12 @@ class KelLinearizedSaver::PieceScope {
       : saver_(saver), output_(std::exchange(saver.output_, target)), start_(saver.notifier_.start) {
     saver.notifier_.start = 0 - offset; /* so that reported positions are file offsets */
     saver.writer_ = KelObjWriter(target);
-    saver.doc_->output = std::move(target);
+    saver.doc_->save->output = std::move(target);
   }
   ~PieceScope() {
     saver_.notifier_.start = start_;
     saver_.writer_ = KelObjWriter(output_);
-    saver_.doc_->output = output_;
+    saver_.doc_->save->output = output_;
     saver_.output_ = std::move(output_);
   }
   PieceScope(const PieceScope&) = delete;
@@ -119,12 +119,12 @@ void KelLinearizedSaver::takeNumbers() {
   places.assign(ordering_.size, {});
   places[0].generation = kelLastGeneration;
   lengths_.resize(places.size());
-  doc_->newNumbers.emplace();
+  doc_->save->newNumbers.emplace();
   for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     uint32_t fileNumber = ordering_.numbers[number];
     if (!fileNumber) continue;
     const KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
-    (*doc_->newNumbers)[number] = fileNumber;
+    (*doc_->save->newNumbers)[number] = fileNumber;
     places[fileNumber].loaded = entry->isLoaded() || entry->state == kelUnloaded;
   }
 }
@@ -230,7 +230,7 @@ LinPositions KelLinearizedSaver::KelLinFillObjectOffsets(uint64_t start) const {
 void KelLinearizedSaver::KelLinWriteHintStream(uint64_t start) {
   LinHintData hints = KelLinBuildHintStream(ordering_, KelLinFillObjectOffsets(start));
   ScratchStm data;
-  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {.effort = 9});
+  IOStm encoder = FlateEncodeFilterNew(data.Target(), true);
   encoder->Write(hints.bytes.data(), hints.bytes.size());
   encoder->Finish();
   WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode",

@@ -190,11 +190,11 @@ class DivisorCalc {
   }
 
  private:
-  bool isUnplaced(KelObj obj) const { return obj.indirect && unplaced_.count(obj.value & kelNumberMask); }
+  bool isUnplaced(KelObj obj) const { return obj.indirect && unplaced_.count(numberOf(obj)); }
 
   /* Gives position 0 to the object alone, not to what it refers to. */
   void placeAtStart(KelObj obj) {
-    if (isUnplaced(obj)) *unplaced_[obj.value & kelNumberMask] = 0;
+    if (isUnplaced(obj)) *unplaced_[numberOf(obj)] = 0;
   }
 
   /* Gives `position` to a shared object and to the shared objects that it refers to. An object keeps the
@@ -206,8 +206,8 @@ class DivisorCalc {
       KelObj next = open.back();
       open.pop_back();
       if (!isUnplaced(next)) continue;
-      *unplaced_[next.value & kelNumberMask] = position;
-      unplaced_.erase(next.value & kelNumberMask);
+      *unplaced_[numberOf(next)] = position;
+      unplaced_.erase(numberOf(next));
       if (canBeSubstituted && nameOf(next, atoms::Type) == atoms::FontDescriptor) continue;
       KelLinEnumStrong(next, [&](KelKey, KelObj value) {
         if (value.indirect) open.push_back(value);

@@ -87,7 +87,7 @@ void PDLinStateRec::LinWalkDocument() {
   KelObj structure = KelLinDictGetStrong(catalog, atoms::StructTreeRoot);
   if (structure.indirect) {
     LinClassify(structure, LinCategory::structure);
-    structureRoot_ = structure.value & kelNumberMask;
+    structureRoot_ = numberOf(structure);
   }
   classifyAndWalk(KelLinDictGetStrong(catalog, atoms::MarkInfo), LinCategory::page);
   KelObj names = KelLinDictGetStrong(catalog, atoms::Names);
@@ -170,7 +170,7 @@ void PDLinStateRec::LinNormalizePageTree() {
     setType(node.obj, isPage ? atoms::Page : atoms::Pages);
     LinPushDownAttributes(kel_, node.obj, isPage, node.values);
     if (isPage) {
-      if (node.obj.indirect) pages_.insert(node.obj.value & kelNumberMask);
+      if (node.obj.indirect) pages_.insert(numberOf(node.obj));
       addMissingAttributes(node.obj);
       continue;
     }
@@ -217,7 +217,7 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
   KelObj page = PDPageTreeFindPageObj(doc_.pagesRoot, static_cast<int32_t>(index));
   if (!isDict(page)) return;
   LinClassify(page, LinCategory::page);
-  ordering_.pages[index]->page = page.value & kelNumberMask;
+  ordering_.pages[index]->page = numberOf(page);
 
   KelObj annots = KelLinDictGetStrong(page, atoms::Annots);
   LinWalkAppearances(annots);
@@ -274,7 +274,7 @@ bool PDLinStateRec::isDangling(KelObj action) {
   if (!isArray(action) || KelArrayLength(action) == 0) return false;
   KelObj page = KelArrayGet(action, 0);
   if (isInteger(page)) return false; /* a page may be given by its index */
-  return !page.indirect || !pages_.count(page.value & kelNumberMask);
+  return !page.indirect || !pages_.count(numberOf(page));
 }
 
 /* Removes a dangling destination or GoTo action from `holder`: the catalog, a link or a bookmark. One that

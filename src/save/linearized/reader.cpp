@@ -63,7 +63,7 @@ class Reader final : public PDLinFileRec {
     if (!code) return;
     linearized_ = active_ = false;
     KelDocReinit(kel_); /* the sections may be half read */
-    if (code == err::fileStopped) BXRaise(code);
+    if (!isDamage(code)) BXRaise(code);
   }
 
   bool IsLinearized() const override { return linearized_; }
@@ -241,17 +241,13 @@ class Reader final : public PDLinFileRec {
   }
 
   void LoadHints() {
-    const BXErrorCode code = attempt([&] {
+    const BXErrorCode damage = unlessDamaged([&] {
       KelObj stream = hintStream();
       IOStm data = BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false);
       hints_ =
           std::make_shared<const Hints>(ParseHintStream(stream, *data, params_, KelDocIndirectSize(kel_)));
     });
-    if (!code) return;
-    const ErrorSubsystem subsystem = subsystemOf(code);
-    const bool isMalformed = subsystem == ErrorSubsystem::objects || subsystem == ErrorSubsystem::syntax;
-    require(isMalformed || code == err::outOfMemory, code);
-    active_ = false;
+    if (damage) active_ = false;
   }
 
   /* Like HintsAvailable(), but null after an update or a repair, which may have invalidated the tables. */

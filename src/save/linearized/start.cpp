@@ -11,7 +11,7 @@ std::optional<LinearizedStart> CheckLinearizationDict(std::string_view head, uin
   LinearizedStart found;
   found.headerOffset = static_cast<uint32_t>(header);
   bool fits = false;
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     ObjParser parser(BXMemReadStmNew(head.data(), head.size()), header);
     ObjTree tree;
     ObjParserReadIndirectObject(parser, tree);

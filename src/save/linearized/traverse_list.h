@@ -26,7 +26,7 @@ class TraverseList {
 
   /* Marks the object as visited. Returns false if the current walk has visited it before. */
   bool visit(KelObj obj) {
-    const uint32_t number = obj.value & kelNumberMask;
+    const uint32_t number = numberOf(obj);
     if (number >= lastWalk_.size()) lastWalk_.resize(number + 1);
     return std::exchange(lastWalk_[number], walk_) != walk_;
   }

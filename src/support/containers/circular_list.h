@@ -20,9 +20,9 @@ void BXDLListAppend(BXDLList* head, BXDLList* node);
 void BXDLListRemove(BXDLList* node);
 /* Returns the next older entry, or null after the oldest. For a null `node`, returns the newest. */
 BXDLList* BXDLListNext(BXDLList* head, BXDLList* node);
-/* Calls `procedure` for each entry until it returns false. */
+/* Calls `procedure` for each entry until it returns false. Nothing in the library calls it. */
 void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData);
-/* Frees the entries and the head, which must all come from BXmalloc. */
+/* Frees the entries and the head, which must all come from BXmalloc. Nothing in the library calls it. */
 void BXDLListFree(BXDLList* head);
 
 }  // namespace tovk

@@ -1,6 +1,6 @@
 /* A list of uintptr_t items that may change during enumeration: whatever a callback inserts or removes,
- * BXListEnum visits each item that was there and stays there exactly once. Where that is not needed, use a
- * Vector. */
+ * BXListEnum visits each item that was there and stays there exactly once. Nothing in the
+ * library needs that today: use a Vector. */
 #pragma once
 
 #include <cstdint>

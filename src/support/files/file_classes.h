@@ -58,6 +58,7 @@ struct FileRec : BXAlloc {
   /* Closes the file, also when it returns an error. Call it after writing: the destructor cannot report
    * errors. */
   BXErrorCode Close();
+  /* Moves the file, which may be open. Nothing in the library calls it. */
   BXErrorCode RenameTo(const PathName& newPath);
 
   BXFile file = nullptr;

@@ -1,4 +1,4 @@
-/* A file together with a stream over it. */
+/* A file together with a stream over it, for code that hands on both as one. Nothing in the library does. */
 #pragma once
 
 #include "support/files/file_classes.h"

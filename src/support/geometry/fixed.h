@@ -25,11 +25,14 @@ constexpr BXFixed fixedSub(BXFixed a, BXFixed b) {
  * around. */
 BXFixed BXFixedMulFast(BXFixed a, BXFixed b);
 BXFixed BXFixedAddClamped(BXFixed a, BXFixed b);
-BXFixed BXFixedSqrt(BXFixed x); /* the root of the absolute value of x */
-BXFixed BXFixedHypot(BXFixed x, BXFixed y);
-BXFixed BXInt16RatioToFixed(int16_t a, int16_t b);
 
 constexpr double BXFixedToDouble(BXFixed x) { return x / 65536.0; }
 BXFixed BXFloatToFixed(double number); /* unlike FloatToBXFixed, does not round to float first */
+
+/* ---- The rest of the family. Nothing in the library calls these. ---- */
+
+BXFixed BXFixedSqrt(BXFixed x); /* the root of the absolute value of x */
+BXFixed BXFixedHypot(BXFixed x, BXFixed y);
+BXFixed BXInt16RatioToFixed(int16_t a, int16_t b);
 
 }  // namespace tovk

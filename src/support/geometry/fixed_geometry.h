@@ -8,28 +8,14 @@ namespace tovk {
 
 inline constexpr BXFixedMatrix fixedIdentity = {fixedOne, 0, 0, fixedOne, 0, 0};
 
-void BXFixedMatrixSet(BXFixedMatrix* matrix, BXFixed a, BXFixed b, BXFixed c, BXFixed d, BXFixed h,
-                      BXFixed v);
-void BXFixedMatrixSetIdentity(BXFixedMatrix* matrix);
-bool BXFixedMatrixEqual(const BXFixedMatrix* a, const BXFixedMatrix* b);
-bool BXFixedMatrixIsIdentity(const BXFixedMatrix* matrix);
-/* Transforms a vector: the translation of the matrix is not applied. */
-void BXFixedMatrixDTransform(BXFixedPoint* result, const BXFixedMatrix* matrix, const BXFixedPoint* vector);
 void BXFixedMatrixPreTranslate(BXFixedMatrix* matrix, BXFixed dx, BXFixed dy);
 void BXFixedMatrixTranslate(BXFixedMatrix* matrix, BXFixed dx, BXFixed dy);
 void BXFixedMatrixPostScale(BXFixedMatrix* matrix, BXFixed sx, BXFixed sy);
 
-void BXFixedRectSet(BXFixedRect* rect, BXFixed left, BXFixed top, BXFixed right, BXFixed bottom);
-bool BXFixedRectEqual(const BXFixedRect* a, const BXFixedRect* b);
-void BXFixedRectInset(BXFixedRect* rect, BXFixed dx, BXFixed dy);
-void BXFixedRectOffset(BXFixedRect* rect, BXFixed dx, BXFixed dy);
 void BXFixedRectUnion(BXFixedRect* result, const BXFixedRect* a, const BXFixedRect* b);
-void BXFixedRectAddPoint(BXFixedRect* result, const BXFixedPoint* point, const BXFixedRect* rect);
 void BXFixedRectNormalize(BXFixedRect* rect);
 void BXFixedRectNormalizeCopy(BXFixedRect* result, const BXFixedRect* rect);
 bool BXFixedRectIsEmpty(const BXFixedRect* rect); /* true for zero width or height too */
-/* Stores the intersection, and returns false if it is empty. */
-bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a, const BXFixedRect* b);
 /* Rectangles whose edges only touch count as overlapping. */
 bool BXFixedRectOverlap(const BXFixedRect* a, const BXFixedRect* b);
 bool BXFixedPointInRect(BXFixed h, BXFixed v, const BXFixedRect* rect);
@@ -47,5 +33,22 @@ bool BXFixedSegmentCrossesQuad(const BXFixedPoint* from, const BXFixedPoint* to,
  * apart, 1 if they cross at `result`, 2 if they lie on one line and touch. */
 int BXFixedSegmentsIntersect(const BXFixedPoint* p1, const BXFixedPoint* p2, const BXFixedPoint* p3,
                              const BXFixedPoint* p4, BXFixedPoint* result);
+
+/* ---- The rest of the family. Nothing in the library calls these. ---- */
+
+void BXFixedMatrixSet(BXFixedMatrix* matrix, BXFixed a, BXFixed b, BXFixed c, BXFixed d, BXFixed h,
+                      BXFixed v);
+void BXFixedMatrixSetIdentity(BXFixedMatrix* matrix);
+bool BXFixedMatrixEqual(const BXFixedMatrix* a, const BXFixedMatrix* b);
+bool BXFixedMatrixIsIdentity(const BXFixedMatrix* matrix);
+/* Transforms a vector: the translation of the matrix is not applied. */
+void BXFixedMatrixDTransform(BXFixedPoint* result, const BXFixedMatrix* matrix, const BXFixedPoint* vector);
+void BXFixedRectSet(BXFixedRect* rect, BXFixed left, BXFixed top, BXFixed right, BXFixed bottom);
+bool BXFixedRectEqual(const BXFixedRect* a, const BXFixedRect* b);
+void BXFixedRectInset(BXFixedRect* rect, BXFixed dx, BXFixed dy);
+void BXFixedRectOffset(BXFixedRect* rect, BXFixed dx, BXFixed dy);
+void BXFixedRectAddPoint(BXFixedRect* result, const BXFixedPoint* point, const BXFixedRect* rect);
+/* Stores the intersection, and returns false if it is empty. */
+bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a, const BXFixedRect* b);
 
 }  // namespace tovk

@@ -17,7 +17,8 @@ int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list arguments);
 extern "C" int32_t FormatEngineStmPrintf(BXStm stream, const char* format, ...);
 
 /* Like scanf; returns the number of values stored. A set ("%[^,]") cannot contain ranges. A string field
- * without a width stores up to 30,000 characters, so always give a width. */
+ * without a width stores up to 30,000 characters, so always give a width. Nothing in the library calls these;
+ * it parses with numbers.h and tokens.h. */
 int32_t PDScanEngine(BXStmRec& stream, const char* format, va_list arguments);
 int32_t StmScanf(BXStmRec& stream, const char* format, ...);
 

@@ -30,7 +30,8 @@ class ScratchStm {
 
 /* Reads from a block of memory, which must outlive the stream. */
 IOStm BXMemReadStmNew(const void* data, size_t length);
-/* Writes into a block of fixed length; writing past its end is a write error. */
+/* Writes into a block of fixed length; writing past its end is a write error. Nothing in the library calls
+ * it. */
 IOStm BXMemWriteStmNew(void* data, size_t length);
 /* Reads from `data`, which the stream takes over. */
 IOStm BXVectorReadStmNew(Vector<uint8_t> data);

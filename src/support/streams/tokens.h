@@ -63,7 +63,7 @@ void StmWriteDSCText(BXStmRec& stream, std::string_view text);
  * A line feed in the format is written as CR LF. */
 void StmPrintf(BXStmRec& stream, const char* format, ...);
 /* Like StmPrintf, but %F writes a PostScript binary token: the byte 139 and the number as a float, low
- * byte first. */
+ * byte first. Nothing in the library calls it. */
 void StmPrintfBinary(BXStmRec& stream, const char* format, ...);
 void StmPrintfV(BXStmRec& stream, bool binary, const char* format, va_list arguments);
 

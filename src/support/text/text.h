@@ -29,7 +29,7 @@ void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int
 char16_t* BXTextDetachUnicode(BXText text, int32_t* length);
 void BXTextAttachUnicode(BXText text, char16_t* buffer, int32_t length);
 
-/* A copy-on-write holder of a text. */
+/* A copy-on-write holder of a text. Nothing in the library needs one. */
 class BXTextObj {
  public:
   BXTextObj() : text_(BXTextNew(), TextDestroyer(), Allocator<char>()) {}

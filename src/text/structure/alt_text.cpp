@@ -18,7 +18,7 @@ using WXEAltTextMap = PageLookups<WXEPointToTextTable, 10>;
 void addImages(const WXEStructNode& leaf, KelObj element, WXEPointToTextTable& table) {
   auto add = [&](const ElementPlace& place) {
     if (place.element->type != kPDEImage) return ElementStep::enter;
-    table.push_back({PDERectToFixed(place.toPage.map(PDERectFromFixed(place.element->bbox()))), element});
+    table.push_back({toFixedRect(place.toPage.map(toRect(place.element->bbox()))), element});
     return ElementStep::skip;
   };
   walkElements(leaf.container->innerContent(), add, {.skipDamagedForms = true, .toPage = leaf.toPage});

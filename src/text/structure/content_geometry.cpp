@@ -21,7 +21,7 @@ BXFixed WXETextGetCharSize(PDEText text, int32_t character, const PDEDoubleMatri
 BXFixedRect WXEGetBBox(PDEContent content, const PDEDoubleMatrix& toPage) {
   BXFixedRect box = emptyBox;
   auto add = [&](const BXFixedRect& part) {
-    if (!isInsideOut(part)) box = unite(box, PDERectToFixed(toPage.map(PDERectFromFixed(part))));
+    if (!isInsideOut(part)) box = unite(box, toFixedRect(toPage.map(toRect(part))));
   };
   walkElements(content, [&](const ElementPlace& place) {
     if (place.element->innerContent()) return ElementStep::enter;

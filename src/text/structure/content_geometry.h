@@ -9,7 +9,8 @@ namespace tovk {
 
 /* Returns the matrix from the character's text space, at a font size of 1, to page space. */
 PDEDoubleMatrix WXETextGetCharMatrix(PDEText text, int32_t character, const PDEDoubleMatrix& toPage);
-/* The character's font size on the page, measured at a right angle to its baseline. */
+/* The character's font size on the page, measured at a right angle to its baseline. Nothing in the library
+ * calls it. */
 BXFixed WXETextGetCharSize(PDEText text, int32_t character, const PDEDoubleMatrix& toPage);
 
 /* Returns the bounding box, in page space, of all elements of `content`, which may be null. Text is

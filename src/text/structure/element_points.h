@@ -16,7 +16,7 @@ struct CPDSElementPoint final : CPointData {
 void PDPageCollectElementPoints(PDPage page, PointList& points);
 
 /* Returns the structure element nearest to the point, or the null object when the page has no tagged
- * content. */
+ * content. Nothing in the library calls it. */
 KelObj PDPageFindElementAtPoint(PDPage page, BXFixed x, BXFixed y);
 
 /* Returns `element` or its nearest ancestor, whichever is the first whose type is not Annot; the null

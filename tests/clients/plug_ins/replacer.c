@@ -13,11 +13,23 @@ static BXFileSysRec ownFiles;
 
 static BXErrorCode closeOwn(BXMDFile file) { return BXGetDefaultFileSys()->close(file); }
 
+static BXErrorCode leaveFileOpen(void) {
+  BXPathName path = BXPathFromPlatformPath("/proc/self/exe");
+  BXFile left;
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, NULL);
+  if (_setjmp(frame.jump) == 0) {
+    frame.code = BXFileSysOpenFile(&ownFiles, path, kBXFileRead, &left);
+    BXPopExceptionFrame();
+  }
+  BXFileSysReleasePathName(NULL, path);
+  return frame.code;
+}
+
 static BXBool secondPhase(void) {
   ownFiles = *BXGetDefaultFileSys();
   ownFiles.close = closeOwn;
-  BXFile left;
-  if (BXFileSysOpenFile(&ownFiles, BXPathFromPlatformPath("/proc/self/exe"), kBXFileRead, &left)) return 0;
+  if (leaveFileOpen()) return 0;
   numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   HFTReplaceEntryEx(numbers, 1, (BXProcedure)oneMore, self, kHFTEntryReplaceable);
   return 1;

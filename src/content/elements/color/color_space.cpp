@@ -92,10 +92,7 @@ bool PDEPatternRec::isUncolored() const {
 
 namespace tovk {
 
-BXAtom familyOf(KelObj space) {
-  const KelObj name = isArray(space) ? KelArrayGet(space, 0) : space;
-  return isName(name) ? fullName(KelNameValue(name)) : BXAtomNull;
-}
+BXAtom familyOf(KelObj space) { return fullName(colorSpaceFamily(space)); }
 
 ColorSpaceRef colorSpaceNamed(BXAtom family) {
   family = fullName(family);

@@ -25,7 +25,7 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   KelObj kelObj() const override;
   /* For an inline image, returns a new image XObject of `target`. */
   KelObj PDEObjectCopyKelObjToDoc(KelDoc target) override;
-  BXFixedRect bbox() override { return tovk::PDERectToFixed(matrix.map(tovk::unitSquare)); }
+  BXFixedRect bbox() override { return tovk::toFixedRect(matrix.map(tovk::unitSquare)); }
   tovk::ElementRef copy(uint32_t flags) override;
   void PDEElementEnumResources(tovk::PDEResourceVisitor& visitor) override;
   void dump(const tovk::PDEDump& out) override;

@@ -122,7 +122,7 @@ BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags) {
   const PDETextItemRec& item = span.item;
   const double reach =
       item.gstate && strokes(item.tstate) ? std::fabs(BXFixedToDouble(item.gstate->lineWidth)) / 2 : 0;
-  return PDERectToFixed(outset(item.matrixAt(span.offset).map(extentOf(span, flags)), reach));
+  return toFixedRect(outset(item.matrixAt(span.offset).map(extentOf(span, flags)), reach));
 }
 
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags) {

@@ -30,7 +30,7 @@ void PDSysFontGetType0Widths(PDSysFont font, KelDoc, BXBool* hasDW, int32_t* dw,
   edge([&] {
     const BXAtom cmap = PDSysFontComputeSummary(checked(font)).encoding;
     require(font->fontKind != PDSysFontKind::composite && cmap != BXAtomNull);
-    const BXErrorCode error = attempt([&] {
+    const BXErrorCode error = unlessDamaged([&] {
       const auto encoding = SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(cmap));
       const auto measured =
           FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(font, encoding.get(), BXAtomNull, 0));

@@ -1,3 +1,4 @@
+/* Reads a JBIG2 symbol dictionary: the small bitmaps, mostly letters, that text regions place on the page. */
 #include <algorithm>
 
 #include "filters/codecs/jbig2/dictionaries.h"

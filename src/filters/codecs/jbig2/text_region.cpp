@@ -1,3 +1,4 @@
+/* Draws a JBIG2 text region: symbols of the dictionaries, placed one after the other in strips. */
 #include <bit>
 
 #include "filters/codecs/jbig2/regions.h"

@@ -4,6 +4,7 @@
  * objects and marked-content sequences are balanced. Nothing here changes when the content is run. */
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -139,6 +140,9 @@ struct CompiledContent {
   }
   std::string_view bytesOf(const TextElement& element) const {
     return {bytes.data() + element.firstByte, element.length};
+  }
+  bool has(Operator op) const {
+    return std::ranges::find(instructions, op, &Instruction::op) != instructions.end();
   }
   InlineImageRecord& IPParserGetInlineImage(uint32_t index) const { return *inlineImages[index]; }
   size_t memorySize() const;

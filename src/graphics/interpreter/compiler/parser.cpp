@@ -80,8 +80,8 @@ void warnOfContent(KelObj content, BXErrorCode code, const char* detail) {
   const PDContentWarning warning = {1, code, detail};
   const KelDoc doc = KelObjHasEntry(content) ? KelDocFromIndex(content.value) : nullptr;
   BXWarningDispatch(kBXWarningContent, 0, reinterpret_cast<uintptr_t>(doc),
-                    content.indirect ? content.value & kelNumberMask : 0,
-                    content.indirect ? content.generation : 0, &warning);
+                    content.indirect ? numberOf(content) : 0, content.indirect ? content.generation : 0,
+                    &warning);
 }
 
 void ParseListener::report(BXErrorCode code, const char* detail) const {

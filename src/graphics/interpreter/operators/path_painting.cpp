@@ -38,13 +38,13 @@ void IPMachine::OpPaintPath(Operands operands) {
   const PathRecord& path = operands.content().paths[operands.record()];
   if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
   if (!execContext_->textClipItems.empty()) ReportError(err::operatorInTextClip);
-  const bool marks = path.fills() || path.strokes();
+  const bool marks = path.fills() || path.strokes(),
+             wasDrawn = execContext_->runMode == RunMode::xobjectsOnly;
   const graphics::Rect bounds = IPMachineMeasurePath(path, path.strokes());
   if (marks && settings.measureBBox) IPMachineAddToMarkBBox(bounds);
   if (monitors()) Monitor({MonitorEvent::path, operands, IPMachineRectToDevice(bounds), 0, {}});
 
-  if (execContext_->runMode == RunMode::xobjectsOnly && !path.clips()) return;
-  if (draws_ && marks && contentVisible_ && !IPRectOutsideVisible(bounds)) {
+  if (draws_ && marks && !wasDrawn && contentVisible_ && !IPRectOutsideVisible(bounds)) {
     if (countsMarks()) chargeForPath(path, bounds);
     const auto clipAnyway = onFailure([&] {
       port().NewPath();

@@ -52,8 +52,9 @@ void IPMachine::DoConcat(Operands m) {
 }
 
 void IPMachine::DoSetLineWidth(Operands operands) {
-  changeState().lineWidth = operands[0];
-  if (draws_) port().SetLineWidth(settings.zeroWidthLines ? 0 : operands[0]);
+  const float width = std::fabs(operands[0]); /* viewers agree that the sign of a negative width is dropped */
+  changeState().lineWidth = width;
+  if (draws_) port().SetLineWidth(settings.zeroWidthLines ? 0 : width);
 }
 
 void IPMachine::OpSetLineCap(Operands operands) {

@@ -22,6 +22,11 @@ void sendPostScript(IPMachine& machine, KelObj stream) {
   const OpenPrinterGroup group(machine.port(), PrinterGroup::postScript, stream);
 }
 
+double samplesOf(KelObj image) {
+  const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(image, key)).value_or(0)); };
+  return side(atoms::Width) * side(atoms::Height);
+}
+
 /* Whether the colors and line style are the initial ones. Only then does a form look the same when the
  * printer caches it and runs it without this graphics state. */
 bool inheritsNothing(const IEGStateRec& state) {
@@ -90,8 +95,7 @@ void IPMachine::DoImage(KelObj stream, Operands operands) {
   Monitor({MonitorEvent::xObject, operands, roundOutward(IPMachineRectToDevice(unitSquare)), 0, stream});
   if (!draws_ || IPRectOutsideVisible(unitSquare)) return;
   noteXObjectBounds(unitSquare);
-  const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(stream, key)).value_or(0)); };
-  if (countsMarks()) chargeForImage(side(atoms::Width) * side(atoms::Height));
+  chargeForImage(samplesOf(stream) + samplesOf(entryOf(stream, atoms::SMask)), budget->isRepeated(stream));
 
   const GroupReport imageGroup = GroupReport::ofXObject(*this, stream, "Image");
   const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
@@ -105,12 +109,17 @@ void IPMachine::ExecInlineImage(Operands operands) {
   if (!draws_ || !contentVisible_ || IPRectOutsideVisible(unitSquare)) return;
   if (execContext_->runMode == RunMode::xobjectsOnly && !IPVisibleRectsIntersect(unitSquare)) return;
   InlineImageRecord& image = operands.content().IPParserGetInlineImage(operands.record());
-  chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height);
+  chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height, false);
   DrawInlineImage(image);
 }
 
-void IPMachine::chargeForImage(double samples) {
-  charge(cost::ofEntering + cost::ofImageSample * samples);
+/* `wasPainted` says that the image was painted before on this page. */
+void IPMachine::chargeForImage(double samples, bool wasPainted) {
+  constexpr double mostCached = 1 << 24; /* samples; a larger image is decoded anew each time */
+  const double units =
+      cost::ofEntering + (samples > mostCached ? cost::ofDecodedSample : cost::ofImageSample) * samples;
+  if (wasPainted && !execContext_->repeated) spend(units);
+  charge(units);
   chargeForArea(unitSquare, cost::ofComplexPaint);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/graphics/limits.h"
 #include "platform/graphics/paints/mesh_reader.h"
 #include "platform/graphics/raster/picture.h"
+#include "support/errors.h"
 
 namespace tovk::graphics {
 namespace {
@@ -20,7 +21,9 @@ class TrianglePainter {
         components_(paint.parts.functions.empty() ? paint.space->NumColorComponents() : 1),
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
-        workLeft_(limits::meshWork) {
+        budget_(target.budget),
+        workLeft_(limits::meshWork +
+                  limits::meshWorkPerPixel * target.area.width() * int64_t{target.area.height()}) {
     if (!paint.parts.functions.empty()) ramp_ = paint.ramp(paint.source.colors[0], target);
     picture_.bounds = target.area;
     picture_.inks = target.inks;
@@ -47,6 +50,14 @@ class TrianglePainter {
     if (smooth_) smoothEdges();
     if (!background_.empty()) putBackgroundUnder();
     return std::move(picture_);
+  }
+
+  /* Allows for the work that a triangle or patch of ordinary size costs, as far as the port's budget reaches.
+   * Called for each one in the data, so that a large mesh is painted whole. */
+  void allowFor(int triangles) {
+    if (!budget_ || budget_->replays < triangles) return;
+    budget_->replays -= triangles;
+    workLeft_ += limits::meshWorkPerTriangle * triangles;
   }
 
   void triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
@@ -217,6 +228,7 @@ class TrianglePainter {
   std::vector<uint8_t> background_;
   std::vector<uint16_t> covered_; /* per pixel, a bit for each covered sample point */
   Surface picture_;
+  const std::shared_ptr<PaintBudget> budget_;
   int64_t workLeft_;
   std::vector<uint8_t> values_;
 };
@@ -252,6 +264,9 @@ Point onCurve(const Point* p, int stride, double t) {
          p[3 * stride] * (t * t * t);
 }
 
+constexpr int leastCells = 4, mostCells = 40; /* along one side of a patch */
+constexpr int trianglesOfSmallPatch = 2 * leastCells * leastCells;
+
 void paintPatch(const Patch& patch, TrianglePainter& painter) {
   double reach = 0;
   for (int i = 1; i < 16; ++i) {
@@ -260,7 +275,7 @@ void paintPatch(const Patch& patch, TrianglePainter& painter) {
     reach = std::max(reach, length(step));
   }
   if (!std::isfinite(reach) || !painter.sees(&patch.points[0][0], 16)) return;
-  const int cells = static_cast<int>(std::clamp(reach / 2, 4.0, 40.0));
+  const int cells = static_cast<int>(std::clamp(reach / 2, 1.0 * leastCells, 1.0 * mostCells));
   std::vector<Vertex> above(cells + 1), row(cells + 1);
   for (int i = 0; i <= cells; ++i) {
     const double u = static_cast<double>(i) / cells;
@@ -297,7 +312,9 @@ void paintFreeForm(MeshReader& reader, TrianglePainter& painter) {
       known = 2;
     }
     last[known++] = reader.vertex();
-    if (known == 3) painter.triangle(last[0], last[1], last[2]);
+    if (known < 3) continue;
+    painter.allowFor(1);
+    painter.triangle(last[0], last[1], last[2]);
   }
 }
 
@@ -308,6 +325,7 @@ void paintLattice(MeshReader& reader, size_t verticesPerRow, TrianglePainter& pa
     while (row.size() < verticesPerRow && reader.has(1, 1, false)) row.push_back(reader.vertex());
     if (row.size() < verticesPerRow) return;
     for (size_t i = 0; !above.empty() && i + 1 < row.size(); ++i) {
+      painter.allowFor(2);
       painter.triangle(above[i], above[i + 1], row[i]);
       painter.triangle(above[i + 1], row[i + 1], row[i]);
     }
@@ -338,6 +356,7 @@ void paintPatches(MeshReader& reader, MeshShading::Kind kind, TrianglePainter& p
     for (int i = sharedColors; i < 4; ++i) reader.color(patch.corners[i]);
     reader.alignToByte();
     if (kind == MeshShading::coonsPatches) fillInner(patch.points);
+    painter.allowFor(trianglesOfSmallPatch);
     paintPatch(patch, painter);
   }
 }
@@ -372,6 +391,7 @@ std::unique_ptr<Shader> MeshShading::unboundedShader(const ShaderTarget& target)
     paintLattice(reader, verticesPerRow, painter);
   else
     paintPatches(reader, kind, painter);
+  if (painter.exhausted()) target.reportError(err::tooComplex);
   return std::make_unique<PictureShader>(painter.take(), Matrix{}, false);
 }
 

@@ -23,16 +23,27 @@ class Shader {
   virtual const uint8_t* shape(int, int) const { return nullptr; }
 };
 
+/* What patterns, soft masks and meshes may cost on one port, with the ports that draw their cells. */
+struct PaintBudget {
+  int64_t replays; /* how many more display list calls may be replayed */
+  /* The first error, or 0. A shader that cannot paint everything paints what it can, and sets this. */
+  BXErrorCode error = 0;
+};
+
 struct ShaderTarget {
   Inks inks;
   Matrix matrix; /* from the paint's space to the surface */
   IntRect area;  /* the pixels that will be asked for */
   ColorOptions options;
   bool smoothImages = true;
-  bool smoothEdges = true;          /* anti-alias the edges of shadings */
-  bool background = true;           /* whether a shading's Background is painted; not for the sh operator */
-  std::shared_ptr<int64_t> replays; /* how many more display list calls patterns and soft masks may replay */
-  int depth = 0;                    /* nesting depth of replayed pattern cells and mask groups */
+  bool smoothEdges = true; /* anti-alias the edges of shadings */
+  bool background = true;  /* whether a shading's Background is painted; not for the sh operator */
+  std::shared_ptr<PaintBudget> budget; /* may be null; then nothing is replayed */
+  int depth = 0;                       /* nesting depth of replayed pattern cells and mask groups */
+
+  void reportError(BXErrorCode error) const {
+    if (budget && !budget->error) budget->error = error;
+  }
 };
 
 class Paint : public TAVObject {

@@ -8,11 +8,11 @@
 
 namespace tovk::graphics {
 
-/* Draws a display list on a new surface, one level of nesting below the target. */
+/* Draws a display list on a new surface, one level of nesting below the target, which must outlive this. */
 class Replayer {
  public:
   Replayer(Surface surface, const ShaderTarget& target)
-      : port_(TAVMake<RasterPort>(std::move(surface), target.depth + 1, target.replays)) {
+      : target_(target), port_(TAVMake<RasterPort>(std::move(surface), target.depth + 1, target.budget)) {
     port_->setColorOptions(target.options);
   }
   RasterPort& port() { return *port_; }
@@ -22,22 +22,35 @@ class Replayer {
     list.PlayDisplayList(*port_);
     port_->GRestore();
   }
-  Surface take() { return port_->takeSurface(); }
+  /* Returns what was drawn. Running into a limit is reported to the target. Raises an error that has nothing
+   * to do with the file's contents, such as a failed read: the incomplete picture must not be cached. */
+  Surface take() {
+    const int32_t error = port_->GetTAVError().GetID();
+    if (error == err::tooComplex || error == err::outOfMemory)
+      target_.reportError(error);
+    else if (error)
+      require(isDamage(error), error);
+    return port_->takeSurface();
+  }
 
  private:
-  TAVRef<RasterPort> port_;
+  const ShaderTarget& target_;
+  const TAVRef<RasterPort> port_;
 };
 
-/* Deducts from the budget `target.replays` the cost of replaying `calls` display list calls on a new
- * surface that covers `area`. Returns false when the budget is used up or the nesting is too deep. Without
- * a budget, nested patterns would take exponential time. The surface's pixels cost nothing at depth 0, and
- * more with each level of nesting. */
+/* Deducts from the target's budget the cost of replaying `calls` display list calls on a new surface that
+ * covers `area`. Reports an error and returns false when the budget is used up or the nesting is too deep.
+ * Without a budget, nested patterns would take exponential time. The surface's pixels cost nothing at depth
+ * 0, and more with each level of nesting. */
 inline bool mayReplay(const ShaderTarget& target, int64_t calls, const IntRect& area) {
   constexpr int64_t pixelsPerCall = 128;
-  if (target.depth >= limits::replayDepth || !target.replays) return false;
+  if (!target.budget) return false;
+  int64_t& left = target.budget->replays;
   const int64_t pixels = int64_t{area.width()} * area.height();
-  if (*target.replays >= 0) *target.replays -= calls + pixels / pixelsPerCall * target.depth;
-  return *target.replays >= 0;
+  if (left >= 0) left -= calls + pixels / pixelsPerCall * target.depth;
+  if (left >= 0 && target.depth < limits::replayDepth) return true;
+  target.reportError(err::tooComplex);
+  return false;
 }
 
 }  // namespace tovk::graphics

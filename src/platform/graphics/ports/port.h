@@ -141,9 +141,6 @@ class Port : public Dictionary {
   void keepError(F&& work) {
     if (const BXErrorCode code = attempt(work); code && !error_) error_ = errorOf(code);
   }
-  void setError(CTAVError error) {
-    if (!error_) error_ = std::move(error);
-  }
 
  private:
   static CTAVError errorOf(BXErrorCode code);

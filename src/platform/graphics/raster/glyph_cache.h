@@ -50,6 +50,7 @@ class GlyphCache {
   /* Create and destroy the thread's cache, when the library starts and stops on that thread. */
   static void start();
   static void stop();
+  /* For tests: the size of the cached glyphs. */
   static size_t bytesInUse();
 
  private:

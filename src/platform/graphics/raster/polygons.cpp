@@ -26,9 +26,10 @@ int sidesBeyond(Point p, const Rect& box) {
 }
 
 /* Adds a curve as lines. Of a run of points that all lie beyond one side of `visible`, only the first two and
- * the last two are kept: with them, a stroke has the same joins where it comes into sight. */
+ * the last two are kept: with them, a stroke has the same joins where it comes into sight. `withTangents` is
+ * as for `flatten`. */
 void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, const Rect& visible,
-              std::vector<Point>& out) {
+              bool withTangents, std::vector<Point>& out) {
   int run = 0, common = 0; /* the number of points in the run, and the sides that they all lie beyond */
   const auto add = [&](Point p) {
     const int sides = sidesBeyond(p, visible);
@@ -44,16 +45,18 @@ void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, const Re
   constexpr size_t mostPoints = 1 << 23; /* beyond these, a curve is one line */
   const int steps = out.size() < mostPoints ? stepsOf(p0, p1, p2, p3, tolerance) : 1;
   const Point c = (p1 - p0) * 3, b = (p2 - p1) * 3 - c, a = p3 - p0 - c - b;
-  for (int i = 1; i < steps; ++i) {
-    const double t = static_cast<double>(i) / steps;
-    add(((a * t + b) * t + c) * t + p0);
-  }
+  const auto pointAt = [&](double t) { return ((a * t + b) * t + c) * t + p0; };
+  constexpr double besideEnd = 1e-3;
+  if (withTangents) add(pointAt(besideEnd / steps));
+  for (int i = 1; i < steps; ++i) add(pointAt(static_cast<double>(i) / steps));
+  if (withTangents) add(pointAt(1 - besideEnd / steps));
   add(p3);
 }
 
 }  // namespace
 
-void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out, const Rect& visible) {
+void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out, const Rect& visible,
+             bool withTangents) {
   const Point* p = path.points.data();
   Point start, current;
   bool open = false; /* whether `start` has been added to the chain */
@@ -82,7 +85,7 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
         break;
       case Path::curve:
         begin();
-        addCurve(current, to[0], to[1], to[2], tolerance, visible, out.points);
+        addCurve(current, to[0], to[1], to[2], tolerance, visible, withTangents, out.points);
         current = to[2];
         break;
       case Path::close:

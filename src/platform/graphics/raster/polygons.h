@@ -41,8 +41,11 @@ inline constexpr Rect everywhere = {-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
  * NaN coordinate are left out.
  *
  * Outside `visible`, curves get as few lines as possible, or a small file with huge curves would take
- * gigabytes. A fill of the lines is the same within `visible` as without this simplification. */
+ * gigabytes. A fill of the lines is the same within `visible` as without this simplification.
+ *
+ * With `withTangents`, the first and the last line of a curve are very short. They have the direction that
+ * the curve has at its ends, which the joins of a stroke depend on. */
 void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out,
-             const Rect& visible = everywhere);
+             const Rect& visible = everywhere, bool withTangents = false);
 
 }  // namespace tovk::graphics

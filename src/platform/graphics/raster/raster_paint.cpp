@@ -1,3 +1,5 @@
+/* How the raster port fills a shape: the brush for each kind of paint, the soft mask, and the blending of a
+ * finished transparency group. */
 #include <cstring>
 
 #include "platform/graphics/limits.h"
@@ -162,7 +164,7 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
   target.options.keepsNumbers = copiesColors_;
   target.background = !withoutBackground_;
   target.depth = depth_;
-  target.replays = replays_;
+  target.budget = budget_;
   return target;
 }
 
@@ -202,6 +204,13 @@ void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   const ShaderTarget shaded = shaderTarget(target().inks, s.colorMatrix, needed);
   if (s.overprint) brush_->keep = ~paint.namedInks(shaded);
   brush_->shader = paint.shader(shaded);
+  takeShaderError();
+}
+
+/* Makes what went wrong inside a pattern, soft mask or mesh an error of this port. */
+void RasterPort::takeShaderError() {
+  if (const BXErrorCode error = std::exchange(budget_->error, 0); error && !HasError())
+    keepError([&] { BXRaise(error); });
 }
 
 void RasterPort::makeConstantBrush(const ConstantPaint& paint) {
@@ -235,11 +244,13 @@ Shader* RasterPort::maskShader(const IntRect& mark, const IntRect& sight) {
     const IntRect needed = same ? sight : mark;
     mask_ = std::make_unique<Mask>(Mask{s.mask, s.maskMatrix, nullptr, needed});
     mask_->shader = s.mask->shader(shaderTarget(grayInks(), s.maskMatrix, needed));
+    takeShaderError();
   }
   return mask_->shader.get();
 }
 
 void RasterPort::paint(const Shape& shape, const IntRect& bounds, Offset offset, Masking masking) {
+  if (lostGroups_ > 0) return;
   const ClipArea& clip = state().clip;
   Surface& to = target();
   const IntRect sight = clip.box & to.bounds, mark = bounds & sight;
@@ -308,36 +319,51 @@ void RasterPort::paintPixels(int x, int y, int count, Shader* mask) {
 
 void RasterPort::StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                                         bool knockout) {
-  keepError([&] {
-    const DrawingState& s = state();
-    Surface& parent = target();
-    const IntRect box = pixelsOf(s.matrix.map(bounds)) & s.clip.box & parent.bounds;
-    const bool plain =
-        !isolated && !knockout && !parent.knockout && s.alpha == 1 && !s.mask && s.blend == BlendMode::normal;
-    auto group = std::make_unique<Group>();
-    const int64_t bytes = box.empty() ? 0 : int64_t{box.width()} * box.height() * (parent.inks.count() + 3);
-    group->direct =
-        plain || box.empty() || groups_.size() >= limits::groups || groupBytes_ + bytes > limits::groupBytes;
-    if (!group->direct) {
-      Inks inks = parent.inks;
-      if (isolated && space && space->family <= ColorSpace::cmyk) inks.space = std::move(space);
-      group->surface = newSurface(box, inks, parent.shape || parent.knockout);
-      group->surface.knockout = knockout;
-      const Surface* under = parent.knockout ? parent.backdrop : &parent;
-      if (!isolated && under) copyBackdrop(*under, group->surface);
-      groupBytes_ += group->bytes = bytes;
-    }
-    if (!group->direct) dropBrushes();
-    groups_.push_back(std::move(group));
-    StatePort::StartTransparencyGroup(bounds, {}, isolated, knockout);
-    if (groups_.back()->direct && !box.empty()) return;
-    /* Inside the group, clip only to its box. The clip shape is applied later, to the finished group;
-     * applying it to the content too would anti-alias the clip's edges twice. */
-    changed().clip = {box, nullptr};
-  });
+  bool isOpen = false;
+  if (lostGroups_ == 0)
+    keepError([&] {
+      openGroup(bounds, std::move(space), isolated, knockout);
+      isOpen = true;
+    });
+  if (isOpen) return;
+  ++lostGroups_;
+  GSave();
+}
+
+void RasterPort::openGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) {
+  const DrawingState& s = state();
+  Surface& parent = target();
+  const IntRect box = pixelsOf(s.matrix.map(bounds)) & s.clip.box & parent.bounds;
+  const bool plain =
+      !isolated && !knockout && !parent.knockout && s.alpha == 1 && !s.mask && s.blend == BlendMode::normal;
+  auto group = std::make_unique<Group>();
+  group->direct = plain || box.empty();
+  if (!group->direct) {
+    group->bytes = int64_t{box.width()} * box.height() * (parent.inks.count() + 3);
+    require(groups_.size() < limits::groups && groupBytes_ + group->bytes <= limits::groupBytes,
+            err::tooComplex);
+    Inks inks = parent.inks;
+    if (isolated && space && space->family <= ColorSpace::cmyk) inks.space = std::move(space);
+    group->surface = newSurface(box, inks, parent.shape || parent.knockout);
+    group->surface.knockout = knockout;
+    const Surface* under = parent.knockout ? parent.backdrop : &parent;
+    if (!isolated && under) copyBackdrop(*under, group->surface);
+    dropBrushes();
+  }
+  groupBytes_ += group->bytes;
+  groups_.push_back(std::move(group));
+  StatePort::StartTransparencyGroup(bounds, {}, isolated, knockout);
+  if (groups_.back()->direct && !box.empty()) return;
+  /* Inside the group, clip only to its box. The clip shape is applied later, to the finished group;
+   * applying it to the content too would anti-alias the clip's edges twice. */
+  changed().clip = {box, nullptr};
 }
 
 void RasterPort::EndTransparencyGroup() {
+  if (lostGroups_ > 0) {
+    --lostGroups_;
+    return GRestore();
+  }
   if (groups_.empty()) return;
   const std::unique_ptr<Group> group = std::move(groups_.back());
   groups_.pop_back();

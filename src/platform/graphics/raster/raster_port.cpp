@@ -129,32 +129,36 @@ TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
   return port;
 }
 
-RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<int64_t> replays)
+RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<PaintBudget> budget)
     : base_(std::move(surface)),
       depth_(depth),
-      replays_(replays ? std::move(replays) : std::make_shared<int64_t>(limits::replayedCalls)),
+      budget_(budget ? std::move(budget) : std::make_shared<PaintBudget>(PaintBudget{limits::replayedCalls})),
       colorCache_(std::make_unique<ColorCache>()) {
   changed().clip.box = base_.bounds;
 }
 
 RasterPort::~RasterPort() { Flush(); }
 
-void RasterPort::Flush() {
-  const IntRect& bounds = base_.bounds;
-  for (size_t i = 0; i < plates_.size(); ++i) {
-    const Plane& plane = base_.colors[plates_[i].first];
-    const bool isLight = !base_.subtractive(plates_[i].first);
+namespace {
+
+/* Copies what was painted to the images that are not painted in place. */
+void updateImages(const Surface& surface, const std::vector<std::pair<int, int>>& plates,
+                  const ImageList& images) {
+  const IntRect& bounds = surface.bounds;
+  for (size_t i = 0; i < plates.size(); ++i) {
+    const Plane& plane = surface.colors[plates[i].first];
+    const bool isLight = !surface.subtractive(plates[i].first);
     for (int y = bounds.y0; y < bounds.y1; ++y) {
-      const uint8_t* from = base_.at(plane, bounds.x0, y) + plates_[i].second;
-      uint8_t* to = images_[i]->row(y);
+      const uint8_t* from = surface.at(plane, bounds.x0, y) + plates[i].second;
+      uint8_t* to = images[i]->row(y);
       for (int x = 0; x < bounds.width(); ++x, from += plane.components)
         to[x] = static_cast<uint8_t>(isLight ? 255 - *from : *from);
     }
   }
-  if (images_.empty() || !isBitmap(*images_[0])) return;
-  const Image& image = *images_[0];
+  if (images.empty() || !isBitmap(*images[0])) return;
+  const Image& image = *images[0];
   for (int y = bounds.y0; y < bounds.y1; ++y) {
-    const uint8_t* from = base_.at(base_.colors[0], bounds.x0, y);
+    const uint8_t* from = surface.at(surface.colors[0], bounds.x0, y);
     uint8_t* to = image.row(y);
     std::memset(to, 0, (bounds.width() + 7) / 8);
     for (int x = 0; x < bounds.width(); ++x)
@@ -162,8 +166,16 @@ void RasterPort::Flush() {
   }
 }
 
+}  // namespace
+
+/* A flush ends a picture, or a band of a large one. The next one gets a new budget. */
+void RasterPort::Flush() {
+  updateImages(base_, plates_, images_);
+  if (depth_ == 0) *budget_ = {limits::replayedCalls};
+}
+
 ImageRef RasterPort::GetImage(size_t index) {
-  Flush();
+  updateImages(base_, plates_, images_);
   const size_t count = images_.size() - (base_.alpha && !images_.empty() ? 1 : 0);
   return index < count ? images_[index] : ImageRef{};
 }

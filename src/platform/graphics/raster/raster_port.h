@@ -24,8 +24,8 @@ class RasterPort : public StatePort {
    * are plates of single inks; `mask` must then be null. Returns null for unsuitable images. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* The surface's memory must outlive the port. `depth` is the number of enclosing pattern and mask
-   * replays; `replays` is their common budget (see `replays_`), and null starts a new one. */
-  explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
+   * replays; `budget` is what they share, and null starts a new one. */
+  explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<PaintBudget> budget = nullptr);
   ~RasterPort() override;
 
   Type GetPortType() const override { return raster; }
@@ -56,7 +56,7 @@ class RasterPort : public StatePort {
   bool IsSpotColorCs(const ColorSpace& space) override;
 
   /* Whether painting the current path would touch a pixel of `box`, which is in device space. Nothing is
-   * painted, and the path is not cleared. */
+   * painted, and the path is not cleared. For clients of the layer; nothing in the library calls these. */
   bool InFill(const IntRect& box) { return touches(box, false, false); }
   bool InEOFill(const IntRect& box) { return touches(box, true, false); }
   bool InStroke(const IntRect& box) { return touches(box, false, true); }
@@ -114,17 +114,21 @@ class RasterPort : public StatePort {
   void dropBrushes();
   Shader* maskShader(const IntRect& mark, const IntRect& sight);
 
+  void openGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout);
+  void takeShaderError();
+
   static TAVRef<RasterPort> makePlates(ImageList images);
 
   Surface base_;
   ImageList images_;
   std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
-  /* How many more display list calls may be replayed. The ports that draw pattern cells and soft masks
-   * share this budget. */
-  const std::shared_ptr<int64_t> replays_;
+  const std::shared_ptr<PaintBudget> budget_;
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;
+  /* How many groups are open, from the first one that could not be given a surface. Nothing is painted in
+   * them. */
+  int lostGroups_ = 0;
   ProfileRef destination_;
   ColorOptions givenOptions_; /* defaults for what the state does not set */
   bool colorLocked_ = false, copiesColors_ = false, withoutBackground_ = false;

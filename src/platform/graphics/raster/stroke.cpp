@@ -329,7 +329,8 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   const double spike = width / 2 * std::max(style.miterLimit, 1.5);
   const Rect needed = {box.x0 - spike, box.y0 - spike, box.x1 + spike, box.y1 + spike};
   Polygons chains;
-  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains, period > 0 ? everywhere : needed);
+  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains, period > 0 ? everywhere : needed,
+          style.join == LineJoin::miter);
   uint32_t start = 0;
   for (const Polygons::Chain& chain : chains.chains) {
     const Point* points = chains.points.data() + start;
