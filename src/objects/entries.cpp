@@ -31,7 +31,7 @@ void append(KelObj array, KelObj value) { KelArrayPut(array, KelArrayLength(arra
 
 KelObj ensureDict(KelObj dict, BXAtom key) {
   KelObj entry = KelDictGet(dict, key);
-  if (isDictOrStream(entry)) return entry;
+  if (isDict(entry)) return entry;
   entry = KelNewDict(KelObjGetDoc(dict), false, 0);
   KelDictPut(dict, key, entry);
   return entry;

@@ -20,8 +20,8 @@ void putBoolean(KelObj dict, BXAtom key, bool value);
 
 void append(KelObj array, KelObj value);
 
-/* These return the dictionary (or stream) and the array under `key`. When there is none, a new empty one
- * replaces whatever is stored there. */
+/* These return the dictionary and the array under `key`. When there is none, a new empty one replaces
+ * whatever is stored there, a stream too. */
 KelObj ensureDict(KelObj dict, BXAtom key);
 KelObj ensureArray(KelObj dict, BXAtom key, bool indirect = false);
 

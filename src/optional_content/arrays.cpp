@@ -20,6 +20,11 @@ void editNestedArrays(KelObj root, Edit&& edit) {
 
 }  // namespace
 
+KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key) {
+  const KelObj entry = KelDictGet(dict, key);
+  return isDictOrStream(entry) ? entry : ensureDict(dict, key);
+}
+
 bool OCArrayContains(KelObj array, KelObj dict) {
   for (KelObj element : elementsOf(array)) {
     if (sameObject(element, dict)) return true;

@@ -6,6 +6,9 @@
 
 namespace tovk {
 
+/* Like ensureDict, but a stream serves as the dictionary too, as it does when optional content is read. */
+KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key);
+
 bool OCArrayContains(KelObj array, KelObj dict);
 void OCArrayAddUnique(KelObj array, KelObj dict);
 void OCArrayRemoveAll(KelObj array, KelObj dict);

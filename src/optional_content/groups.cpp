@@ -1,7 +1,7 @@
 /* The groups of a document, and the entries of a group dictionary. */
 #include "tovk/pdoc/groups.h"
 
-#include "objects/entries.h"
+#include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
@@ -131,7 +131,7 @@ void PDOCGSetUsageDictEntry(PDOCG group, BXAtom category, KelObj value) {
       const KelObj usage = dictOf(dict, atoms::Usage);
       if (usage.indirect) KelDictPut(dict, atoms::Usage, directCopyOf(usage));
       if (isNull(value) && isNull(usage)) return;
-      KelDictPut(ensureDict(dict, atoms::Usage), category, storable(value));
+      KelDictPut(OCDictGetOrCreateDict(dict, atoms::Usage), category, storable(value));
     });
   });
 }

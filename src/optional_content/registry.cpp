@@ -96,7 +96,9 @@ KelObj OCProperties::GetOCPropertiesDict() const {
   return isDictOrStream(dict) ? dict : kelNullObj;
 }
 
-KelObj OCProperties::GetOrCreateOCPropertiesDict() { return ensureDict(doc_->catalog, atoms::OCProperties); }
+KelObj OCProperties::GetOrCreateOCPropertiesDict() {
+  return OCDictGetOrCreateDict(doc_->catalog, atoms::OCProperties);
+}
 
 bool OCProperties::HasOC() const { return lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)) > 0; }
 
@@ -217,7 +219,7 @@ KelObj PDOCConfigRec::GetDict() const {
 }
 
 KelObj PDOCConfigRec::GetOrCreateDict() {
-  return IsDefault() ? ensureDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
+  return IsDefault() ? OCDictGetOrCreateDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
 }
 
 void PDOCConfigRec::EnsureOrderAndRBGroups() {

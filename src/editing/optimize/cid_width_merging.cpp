@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "objects/entries.h"
+#include "support/atoms.h"
 
 namespace tovk {
 namespace {
