@@ -7,17 +7,20 @@
  * The functions are entries of the table "CoreTool". In them `kind` is an index into the object's kinds,
  * 0xFFFF means all kinds or parts, and a list or an object is freed by its Release or Free function.
  *
- *     166  uint16_t PDTextKindsGetAll(const PDTextKindPair** pairs)   the registered kinds; returns their
- * number 167  uint16_t PDTextKindsGetDefault(const PDTextKindPair** pairs) 168  PDDocTextObj (PDDoc,
- * PDWordFinder, uint32_t flags, const PDTextKindPair* kinds, uint16_t kindCount) makes an object; NULL for
- * the finder or the kinds: the usual ones 169  void PDDocTextObjRelease(PDDocTextObj) 170  uint16_t
- * PDDocTextObjGetKinds(PDDocTextObj, const PDTextKindPair** pairs) 171  int32_t
- * PDDocTextObjGetItemCount(PDDocTextObj, int32_t page, uint16_t kind)   the number of parts 172
- * PDTextWordList (PDDocTextObj, int32_t page, uint16_t kind, uint16_t part)     the words of a page 173  void
- * PDTextWordListRelease(PDTextWordList) 174  int32_t PDTextWordListGetPage(PDTextWordList) 175  uint32_t
- * PDTextWordListGetCount(PDTextWordList) 176  PDTextWord PDTextWordListGetNth(PDTextWordList, uint32_t index)
- *     177  PDTextWord PDTextWordListFindOffset(PDTextWordList, uint16_t kind, uint16_t part, uint16_t offset,
- *                                              uint32_t* index)
+ *     166  uint16_t PDTextKindsGetAll(const PDTextKindPair** pairs)   returns the number of registered kinds
+ *     167  uint16_t PDTextKindsGetDefault(const PDTextKindPair** pairs)
+ *     168  PDDocTextObj (PDDoc, PDWordFinder, uint32_t flags, const PDTextKindPair* kinds, uint16_t count)
+ *          makes an object; NULL for the finder or the kinds means the usual ones
+ *     169  void PDDocTextObjRelease(PDDocTextObj)
+ *     170  uint16_t PDDocTextObjGetKinds(PDDocTextObj, const PDTextKindPair** pairs)
+ *     171  int32_t PDDocTextObjGetItemCount(PDDocTextObj, int32_t page, uint16_t kind)   the number of parts
+ *     172  PDTextWordList (PDDocTextObj, int32_t page, uint16_t kind, uint16_t part)   the words of a page
+ *     173  void PDTextWordListRelease(PDTextWordList)
+ *     174  int32_t PDTextWordListGetPage(PDTextWordList)
+ *     175  uint32_t PDTextWordListGetCount(PDTextWordList)
+ *     176  PDTextWord PDTextWordListGetNth(PDTextWordList, uint32_t index)
+ *     177  PDTextWord PDTextWordListFindOffset(PDTextWordList, uint16_t kind, uint16_t part,
+ *                                              uint16_t offset, uint32_t* index)
  *     178  const uint16_t* PDTextWordGetText(PDTextWord)   big-endian UTF-16, ended by 0
  *     179  uint16_t PDTextWordGetLength(PDTextWord)        in units
  *     180  uint16_t PDTextWordGetFlags(PDTextWord)
@@ -39,9 +42,11 @@
  *     196  BXBool PDDocTextObjCheckStale(PDDocTextObj, uint16_t kind)   drops what has changed
  *     197  void PDTextKindRegister(const PDTextKindRec*)                copies the record
  *     198  KelObj PDDocTextObjGetPageObject(PDDocTextObj, int32_t page, uint16_t kind)
- *     199  BXBool PDDocTextObjIsVisible(PDDocTextObj, int32_t page, uint16_t kind, uint16_t part, uint32_t
- * ocTag, PDOCContext) 200  BXBool PDDocTextObjMakeVisible(as 199) 201  int32_t
- * PDDocTextObjPreparePage(PDDocTextObj, int32_t page, uint16_t kind, uint16_t part, PDTextWordInfo* settings)
+ *     199  BXBool PDDocTextObjIsVisible(PDDocTextObj, int32_t page, uint16_t kind, uint16_t part,
+ *                                       uint32_t ocTag, PDOCContext)
+ *     200  BXBool PDDocTextObjMakeVisible(...)   as 199
+ *     201  int32_t PDDocTextObjPreparePage(PDDocTextObj, int32_t page, uint16_t kind, uint16_t part,
+ *                                          PDTextWordInfo* settings)
  *     258  void PDDocTextObjReleasePages(PDDocTextObj)   releases all its lists of words
  *     259  PDTextWordList PDDocTextObjAcquireKindWords(PDDocTextObj, int32_t page, uint16_t kind)
  *     260  PDTextWordList PDDocTextObjAcquirePageWords(PDDocTextObj, int32_t page) */

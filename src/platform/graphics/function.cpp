@@ -30,7 +30,7 @@ bool areOrdered(const std::vector<Interval>& intervals) {
          std::all_of(intervals.begin(), intervals.end(), [](Interval i) { return i.low <= i.high; });
 }
 
-constexpr int chunk = 64; /* the most points that are evaluated at a time */
+constexpr int pointsAtOnce = 64; /* the most points that are evaluated at a time */
 
 /* Clips the numbers of `points` points; `bounds` has an interval for each number of a point. */
 TOVK_VECTORIZED void clipAll(const float* from, float* to, std::span<const Interval> bounds, int points) {
@@ -46,11 +46,11 @@ TOVK_VECTORIZED void clipAll(const float* from, float* to, std::span<const Inter
   }
 }
 
-/* Where up to `chunk` points lie in the table of a sampled function. Each point is in a cell of the grid of
+/* Where up to `pointsAtOnce` points lie in the table of a sampled function. Each point is in a cell of the grid of
  * samples. */
 struct GridPlaces {
-  uint32_t firstCorner[chunk];            /* per point: the table index of its cell's lowest corner */
-  float fractions[mostComponents][chunk]; /* per input and point: the position in the cell, from 0 to 1 */
+  uint32_t firstCorner[pointsAtOnce];            /* per point: the table index of its cell's lowest corner */
+  float fractions[mostComponents][pointsAtOnce]; /* per input and point: the position in the cell, from 0 to 1 */
   uint32_t steps[mostComponents];         /* per input: the distance in the table to the next sample */
 };
 
@@ -85,7 +85,7 @@ void interpolateCorners(const float* table, const GridPlaces& places, int count,
   for (int corner = 0; corner < corners; ++corner)
     for (int input = 0; input < inputs; ++input)
       offsets[corner] += (corner >> input & 1) * places.steps[input];
-  float results[chunk * mostComponents + lanes];
+  float results[pointsAtOnce * mostComponents + lanes];
   for (int i = 0; i < count; ++i)
     for (int output = 0; output < outputs; output += lanes) {
       Lanes sum = {};
@@ -125,9 +125,9 @@ void interpolateSimplex(const float* table, const GridPlaces& places, int i, int
 }  // namespace
 
 void Function::ApplyFunction(const float* in, float* out, int count) const {
-  float clipped[chunk * mostComponents];
-  for (; count > 0; count -= chunk) {
-    const int points = std::min(count, chunk);
+  float clipped[pointsAtOnce * mostComponents];
+  for (; count > 0; count -= pointsAtOnce) {
+    const int points = std::min(count, pointsAtOnce);
     clipAll(in, clipped, domain, points);
     evaluate(clipped, out, points);
     clipAll(out, out, range, points);
