@@ -86,12 +86,6 @@ KelObj PDEKelRectToArray(KelDoc doc, const BXFixedRect& rect) {
   return PDEKelFixedsToArray(doc, false, std::array{rect.left, rect.bottom, rect.right, rect.top});
 }
 
-PDEKelDocDirtyGuard::PDEKelDocDirtyGuard(KelDoc doc) : doc_(doc), wasDirty_(doc && KelDocIsDirty(doc)) {}
-
-PDEKelDocDirtyGuard::~PDEKelDocDirtyGuard() {
-  if (doc_ && !wasDirty_) KelDocSetDirtyFlag(doc_, false);
-}
-
 PDEFilters filtersOf(const PDEFilterArray* array) {
   if (!array || array->numFilters <= 0) return {};
   require(array->numFilters <= limits::filterChain, err::tooComplex);
@@ -138,7 +132,7 @@ KelObj putFilters(KelObj dict, const PDEFilters& filters) {
 
 KelObj PDEKelStreamAttrsWithFlate(KelDoc doc) {
   const KelObj dict = KelNewDict(doc, false, 0);
-  KelDictPut(dict, atoms::Filter, nameObj(atoms::FlateDecode));
+  putName(dict, atoms::Filter, atoms::FlateDecode);
   return dict;
 }
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "content/geometry.h"
-#include "objects/type_tests.h"
+#include "objects/entries.h"
 #include "support/memory.h"
 #include "support/streams/stream.h"
 #include "tovk/pde/objects.h"
@@ -30,19 +30,6 @@ int32_t PDEKelArrayToFixeds(KelObj array, BXFixed* values, int32_t count);
 KelObj PDEKelFixedsToArray(KelDoc doc, bool indirect, std::span<const BXFixed> values);
 KelObj PDEKelMatrixToArray(KelDoc doc, const BXFixedMatrix& matrix);
 KelObj PDEKelRectToArray(KelDoc doc, const BXFixedRect& rect);
-
-/* While this guard lives, changes to the document do not mark it as modified. */
-class PDEKelDocDirtyGuard {
- public:
-  explicit PDEKelDocDirtyGuard(KelDoc doc); /* `doc` may be null */
-  ~PDEKelDocDirtyGuard();
-  PDEKelDocDirtyGuard(const PDEKelDocDirtyGuard&) = delete;
-  PDEKelDocDirtyGuard& operator=(const PDEKelDocDirtyGuard&) = delete;
-
- private:
-  KelDoc doc_;
-  bool wasDirty_;
-};
 
 /* ---- Filters ---- */
 

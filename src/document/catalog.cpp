@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/preferences.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -51,7 +52,7 @@ void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
   auto entry = std::find_if(std::begin(table), std::end(table),
                             [&](const Named& named) { return named.code == code; });
   require(entry != std::end(table));
-  KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, entry->name));
+  putName(dict, key, entry->name);
 }
 
 KelObj viewerPreferences(PDDocRec& doc) { return dictOf(doc.catalog, atoms::ViewerPreferences); }

@@ -12,6 +12,7 @@
 #include "document/progress.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/stream_crypt.h"
 #include "objects/type_tests.h"
@@ -210,8 +211,8 @@ void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alre
 
 PDFileSpec newSpec(KelDoc doc, KelObj stream, std::string_view name) {
   KelObj spec = KelNewDict(doc, true, 3), files = KelNewDict(doc, false, 1);
-  KelDictPut(spec, atoms::Type, KelNewName(doc, false, atoms::Filespec));
-  KelDictPut(spec, atoms::F, KelNewString(doc, false, name.data(), checkedCast<int32_t>(name.size())));
+  putName(spec, atoms::Type, atoms::Filespec);
+  putString(spec, atoms::F, name);
   KelDictPut(files, atoms::F, stream);
   KelDictPut(spec, atoms::EF, files);
   return spec;

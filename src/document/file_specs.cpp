@@ -8,6 +8,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/extensions/extension_unload.h"
 #include "support/files/file_system.h"
@@ -92,7 +93,7 @@ PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPath
   int32_t length = 0;
   Owned<char> bytes(BXTextGetPDTextCopy(text.get(), &length));
   PDFileSpec spec = PDFileSpecNewKelObjFromString(&doc, {bytes.get(), static_cast<size_t>(length)});
-  if (fileSys != fileSysOf(doc.kel)) KelDictPut(spec, atoms::FS, KelNewName(doc.kel, false, name));
+  if (fileSys != fileSysOf(doc.kel)) putName(spec, atoms::FS, name);
   return spec;
 }
 
@@ -109,8 +110,8 @@ TextHolder fileNameText(std::string_view bytes) {
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
   KelObj spec = KelNewDict(doc->kel, true, 2);
-  KelDictPut(spec, atoms::Type, KelNewName(doc->kel, false, atoms::Filespec));
-  KelDictPut(spec, atoms::F, KelNewString(doc->kel, false, path.data(), checkedCast<int32_t>(path.size())));
+  putName(spec, atoms::Type, atoms::Filespec);
+  putString(spec, atoms::F, path);
   return spec;
 }
 

@@ -7,6 +7,7 @@
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "filters/codecs/jbig2/optimizer.h"
+#include "objects/entries.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
@@ -150,7 +151,7 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
   forEachImage(doc, 0, pages - 1, pagesTriedBySave, step, [&](const SharedImage& image) {
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
     if (!isBoolean(marked) || !KelBooleanValue(marked)) return;
-    KelDictPut(dict, mark, KelNewBoolean(PDDocGetKelDoc(doc), false, false));
+    putBoolean(dict, mark, false);
     groups.JBIG2OptAddImage(image);
   });
   int32_t done = 0;
@@ -172,7 +173,7 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
   forEachImage(doc, first, last, pagesTriedByOptimizing, noStep, [&](const SharedImage& image) {
     if (only && !std::ranges::binary_search(*only, KelObjGetID(image.globals))) return;
     if (KelStreamLength(image.globals) > largeStream)
-      KelDictPut(KelStreamDict(image.image), postponed(), KelNewBoolean(PDDocGetKelDoc(doc), false, true));
+      putBoolean(KelStreamDict(image.image), postponed(), true);
     else
       groups.JBIG2OptAddImage(image);
   });

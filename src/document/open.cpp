@@ -7,6 +7,7 @@
 #include "document/globals.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/error_codes.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/strings.h"
@@ -166,12 +167,12 @@ PDDoc createDocument(uint32_t flags) {
   doc->kel = KelDocCreate(KelDocCreateInfo);
   KelDocSetPDDoc(doc->kel, doc.get());
   doc->catalog = KelDocGetRoot(doc->kel);
-  KelDictPut(doc->catalog, atoms::Type, KelNewName(doc->kel, false, atoms::Catalog));
+  putName(doc->catalog, atoms::Type, atoms::Catalog);
 
   doc->pagesRoot = KelNewDict(doc->kel, true, 0);
-  KelDictPut(doc->pagesRoot, atoms::Type, KelNewName(doc->kel, false, atoms::Pages));
+  putName(doc->pagesRoot, atoms::Type, atoms::Pages);
   KelDictPut(doc->pagesRoot, atoms::Kids, KelNewArray(doc->kel, false, 0));
-  KelDictPut(doc->pagesRoot, atoms::Count, KelNewInteger(doc->kel, false, 0));
+  putInteger(doc->pagesRoot, atoms::Count, 0);
   KelDictPut(doc->catalog, atoms::Pages, doc->pagesRoot);
   doc->pageCount = 0;
 

@@ -1,7 +1,6 @@
 #include "editing/containers.h"
 
 #include "document/trees.h"
-#include "interactive/entries.h"
 #include "support/checked.h"
 
 namespace tovk {
@@ -33,13 +32,6 @@ bool nameTreeHas(KelObj tree, std::string_view key) {
   return isDict(tree) && PDNameTreeGet(tree, key.data(), checkedCast<int32_t>(key.size()), &value);
 }
 
-KelObj ensureDictEntry(KelObj dict, BXAtom key) {
-  if (!isDict(KelDictGet(dict, key))) KelDictPut(dict, key, KelNewDict(KelObjGetDoc(dict), false, 0));
-  return KelDictGet(dict, key);
-}
-
-KelObj shareable(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjCopy(value, doc, false); }
-
 KelObj indirectCopy(KelObj value) {
   const KelDoc doc = KelObjGetDoc(value);
   if (isString(value)) {
@@ -47,9 +39,8 @@ KelObj indirectCopy(KelObj value) {
     return KelNewString(doc, true, bytes.data(), checkedCast<int32_t>(bytes.size()));
   }
   const KelObj copy = isArray(value) ? KelNewArray(doc, true, lengthOf(value)) : KelNewDict(doc, true, 0);
-  for (KelObj element : elementsOf(value)) append(copy, shareable(doc, element));
-  for (const DictEntry& entry : dictEntries(value))
-    KelDictPutKey(copy, entry.key, shareable(doc, entry.value));
+  for (KelObj element : elementsOf(value)) append(copy, storable(element));
+  for (const DictEntry& entry : dictEntries(value)) KelDictPutKey(copy, entry.key, storable(entry.value));
   return copy;
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "objects/dictionary.h"
-#include "objects/type_tests.h"
+#include "objects/entries.h"
 #include "support/memory.h"
 
 namespace tovk {
@@ -16,12 +16,6 @@ Vector<KelObj> itemsOf(KelObj value);
 /* Whether the name tree contains `key`. False when `tree` is not a dictionary. */
 bool nameTreeHas(KelObj tree, std::string_view key);
 
-/* Returns the dictionary under `key`. If there is none, stores a new direct one there, replacing any other
- * value. */
-KelObj ensureDictEntry(KelObj dict, BXAtom key);
-/* Returns `value` in a form that a second container of `doc` can store. A direct object is copied, since
- * it can belong to only one container. */
-KelObj shareable(KelDoc doc, KelObj value);
 /* A new indirect dictionary, array or string of the same document with the contents of `value`. */
 KelObj indirectCopy(KelObj value);
 

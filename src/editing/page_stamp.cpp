@@ -6,7 +6,7 @@
 #include "content/writer/write_buffer.h"
 #include "document/document.h"
 #include "editing/containers.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/filters.h"
 #include "objects/syntax/tokenizer.h"

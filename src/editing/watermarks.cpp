@@ -10,8 +10,8 @@
 #include "editing/containers.h"
 #include "editing/form_xobjects.h"
 #include "editing/page_stamp.h"
-#include "interactive/entries.h"
 #include "objects/accessors.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/checked.h"
 #include "support/text/text.h"
@@ -78,7 +78,7 @@ PDEDoubleMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
 /* Returns an ExtGState dictionary with the opacity. Also makes the form a transparency group, so that its
  * parts do not show through each other. */
 KelObj makeTranslucent(KelDoc doc, KelObj form, float opacity) {
-  putName(ensureDictEntry(KelStreamDict(form), atoms::Group), atoms::S, atomFromText("Transparency"));
+  putName(ensureDict(KelStreamDict(form), atoms::Group), atoms::S, atomFromText("Transparency"));
   const PDEHolder<PDEExtGState> state(PDEExtGStateCreateNew(doc));
   PDEExtGStateSetOpacityFill(state.get(), fixedOf(opacity));
   PDEExtGStateSetOpacityStroke(state.get(), fixedOf(opacity));

@@ -9,28 +9,6 @@
 
 namespace tovk {
 
-KelObj newString(KelDoc doc, std::string_view bytes) {
-  return KelNewString(doc, false, bytes.data(), checkedCast<int32_t>(bytes.size()));
-}
-
-void append(KelObj array, KelObj value) { KelArrayPut(array, KelArrayLength(array), value); }
-
-void putName(KelObj dict, BXAtom key, BXAtom name) {
-  KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, name));
-}
-
-void putString(KelObj dict, BXAtom key, std::string_view bytes) {
-  KelDictPut(dict, key, newString(KelObjGetDoc(dict), bytes));
-}
-
-void putInteger(KelObj dict, BXAtom key, int32_t value) {
-  KelDictPut(dict, key, KelNewInteger(nullptr, false, value));
-}
-
-void putBoolean(KelObj dict, BXAtom key, bool value) {
-  KelDictPut(dict, key, KelNewBoolean(nullptr, false, value));
-}
-
 std::string_view clientBytes(const char* bytes, int32_t length) {
   require(length == 0 || (bytes && length > 0));
   return length == 0 ? "" : std::string_view(bytes, static_cast<size_t>(length));
@@ -39,14 +17,6 @@ std::string_view clientBytes(const char* bytes, int32_t length) {
 int32_t insertionIndex(KelObj array, int32_t addAfter) {
   const int32_t length = KelArrayLength(array);
   return addAfter == kPDAfterLast || addAfter >= length ? length : addAfter + 1;
-}
-
-KelObj ensureArray(KelObj dict, BXAtom key, bool indirect) {
-  KelObj array = KelDictGet(dict, key);
-  if (isArray(array)) return array;
-  array = KelNewArray(KelObjGetDoc(dict), indirect, 0);
-  KelDictPut(dict, key, array);
-  return array;
 }
 
 std::optional<PDColorValueRec> colorEntry(KelObj dict) {
@@ -82,12 +52,6 @@ const PDColorValueRec& checkedRGB(const PDColorValueRec* color) {
 
 bool isSameColor(const PDColorValueRec& a, const PDColorValueRec& b) {
   return PDColorValueNearlyEqual(a, b, fixedOne / 256);
-}
-
-KeepModifiedFlag::KeepModifiedFlag(KelDoc doc) : doc_(doc), modified_(KelDocIsDirty(doc)) {}
-
-KeepModifiedFlag::~KeepModifiedFlag() {
-  if (!modified_) ignoreErrors([&] { KelDocSetDirty(doc_, false); });
 }
 
 void raiseUnlessHideable(BXErrorCode code) {

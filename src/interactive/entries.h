@@ -1,33 +1,22 @@
-/* Reading and writing the dictionary entries that annotations, actions and bookmarks have in common. */
+/* What annotations, actions and bookmarks have in common: colors, the bytes that clients pass, and errors
+ * that may be hidden from them. */
 #pragma once
 
 #include <optional>
 #include <string_view>
 
 #include "interactive/error_codes.h"
-#include "objects/type_tests.h"
+#include "objects/entries.h"
 #include "support/atoms.h"
 #include "tovk/pd/color_value.h"
 
 namespace tovk {
-
-/* A direct string. */
-KelObj newString(KelDoc doc, std::string_view bytes);
-void append(KelObj array, KelObj value);
-
-/* Each stores a new direct value. */
-void putName(KelObj dict, BXAtom key, BXAtom name);
-void putString(KelObj dict, BXAtom key, std::string_view bytes);
-void putInteger(KelObj dict, BXAtom key, int32_t value);
-void putBoolean(KelObj dict, BXAtom key, bool value);
 
 /* A client's pointer and length. Raises for a negative length, and for a null pointer with a positive one. */
 std::string_view clientBytes(const char* bytes, int32_t length);
 
 /* Turns kPDAfterLast, kPDBeforeFirst or an index to insert after into the index of the new element. */
 int32_t insertionIndex(KelObj array, int32_t addAfter);
-/* The array under `key`. When there is none, a new empty one replaces whatever is stored there. */
-KelObj ensureArray(KelObj dict, BXAtom key, bool indirect);
 
 inline constexpr PDColorValueRec rgbBlack = {kPDDeviceRGB, {}};
 
@@ -39,19 +28,6 @@ void putColorEntry(KelObj dict, const PDColorValueRec& rgb);
 const PDColorValueRec& checkedRGB(const PDColorValueRec* color);
 /* Whether no component differs by more than 1/256. */
 bool isSameColor(const PDColorValueRec& a, const PDColorValueRec& b);
-
-/* Changes made during its lifetime do not mark the document as modified. */
-class KeepModifiedFlag {
- public:
-  explicit KeepModifiedFlag(KelDoc doc);
-  ~KeepModifiedFlag();
-  KeepModifiedFlag(const KeepModifiedFlag&) = delete;
-  KeepModifiedFlag& operator=(const KeepModifiedFlag&) = delete;
-
- private:
-  KelDoc doc_;
-  bool modified_;
-};
 
 /* Raises `code` if that error must not be hidden from the caller; otherwise returns. Only damage is hidden
  * (see isDamage), and not even that while PDGetRaiseOriginalErrors() is true. */

@@ -1,7 +1,5 @@
 #include "optional_content/arrays.h"
 
-#include "objects/dictionary.h"
-#include "objects/lifetime.h"
 #include "objects/walks/guarded_walks.h"
 
 namespace tovk {
@@ -22,31 +20,9 @@ void editNestedArrays(KelObj root, Edit&& edit) {
 
 }  // namespace
 
-KelObj OCDictGetOrCreateArray(KelObj dict, BXAtom key) {
-  if (!isArray(KelDictGet(dict, key))) KelDictPut(dict, key, KelNewArray(KelObjGetDoc(dict), false, 0));
-  return KelDictGet(dict, key);
-}
-
 KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key) {
-  if (!isDictOrStream(KelDictGet(dict, key))) KelDictPut(dict, key, KelNewDict(KelObjGetDoc(dict), false, 0));
-  return KelDictGet(dict, key);
-}
-
-KelObj storable(KelObj value) {
-  return KelObjIsNullValue(KelObjGetContainer(value)) ? value : KelObjCopy(value, KelObjGetDoc(value), false);
-}
-
-KelObj directCopyOf(KelObj container) {
-  const KelDoc doc = KelObjGetDoc(container);
-  if (isArray(container)) {
-    const KelObj copy = KelNewArray(doc, false, KelArrayLength(container));
-    for (KelObj element : elementsOf(container)) OCArrayAppend(copy, storable(element));
-    return copy;
-  }
-  const KelObj copy = KelNewDict(doc, false, 0);
-  for (const KelDictItem& item : KelDictItems(container))
-    KelDictPutKey(copy, KelNameFromKey(doc, item.key), storable(item.value));
-  return copy;
+  const KelObj entry = KelDictGet(dict, key);
+  return isDictOrStream(entry) ? entry : ensureDict(dict, key);
 }
 
 bool OCArrayContains(KelObj array, KelObj dict) {
@@ -56,10 +32,8 @@ bool OCArrayContains(KelObj array, KelObj dict) {
   return false;
 }
 
-void OCArrayAppend(KelObj array, KelObj value) { KelArrayPut(array, KelArrayLength(array), value); }
-
 void OCArrayAddUnique(KelObj array, KelObj dict) {
-  if (!OCArrayContains(array, dict)) OCArrayAppend(array, dict);
+  if (!OCArrayContains(array, dict)) append(array, dict);
 }
 
 void OCArrayRemoveAll(KelObj array, KelObj dict) {

@@ -1,6 +1,6 @@
 #include "optional_content/configurations.h"
 
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"
@@ -31,7 +31,7 @@ void setBaseState(KelObj config, PDOCConfigBaseState base) {
   if (base != kPDOCBaseStateOff && base != kPDOCBaseStateUnchanged)
     return KelDictRemove(config, atoms::BaseState);
   const BXAtom name = base == kPDOCBaseStateOff ? atoms::OFF : atoms::Unchanged;
-  KelDictPut(config, atoms::BaseState, KelNewName(KelObjGetDoc(config), false, name));
+  putName(config, atoms::BaseState, name);
 }
 
 KelObj ownOrInheritedEntry(PDOCConfig config, BXAtom key) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "optional_content/configurations.h"
 #include "optional_content/edits.h"
 #include "optional_content/intents.h"
@@ -106,9 +106,9 @@ class BringSrcOCConfigOverData {
 
   /* Appends the elements of `source` to the configuration's array under `key`, replacing each group by its
    * copy in the target document. Does not create an empty array. */
-  void append(KelObj config, BXAtom key, KelObj source, OCArrayKind kind) {
+  void appendArray(KelObj config, BXAtom key, KelObj source, OCArrayKind kind) {
     const bool existed = isArray(entryOf(config, key));
-    const KelObj array = OCDictGetOrCreateArray(config, key);
+    const KelObj array = ensureArray(config, key);
     KelArrayCopyMapped(array, source, kind, mapping_);
     if (!existed && KelArrayLength(array) == 0) KelDictRemove(config, key);
   }
@@ -116,20 +116,20 @@ class BringSrcOCConfigOverData {
   /* Appends the Locked, RBGroups and AS entries of the configuration dictionary `source` to those of
    * `target`. */
   void appendRules(KelObj target, KelObj source) {
-    append(target, atoms::Locked, entryOf(source, atoms::Locked), OCArrayKind::groups);
-    append(target, atoms::RBGroups, entryOf(source, atoms::RBGroups), OCArrayKind::radioButtons);
+    appendArray(target, atoms::Locked, entryOf(source, atoms::Locked), OCArrayKind::groups);
+    appendArray(target, atoms::RBGroups, entryOf(source, atoms::RBGroups), OCArrayKind::radioButtons);
     for (KelObj application : elementsOf(entryOf(source, atoms::AS))) {
       const KelObj copy = KelUsageEntryCopyMapped(application, mapping_);
-      if (!isNull(copy)) OCArrayAppend(OCDictGetOrCreateArray(target, atoms::AS), copy);
+      if (!isNull(copy)) append(ensureArray(target, atoms::AS), copy);
     }
   }
 
   /* Appends `sourceOrder` as one nested array, labelled with the source document's file name. */
   void appendLabelled(KelObj order, KelObj sourceOrder) {
     const KelObj labelled = KelNewArray(mapping_.target, false, 0);
-    OCArrayAppend(labelled, PDDocMakeLabelString(source_.doc(), mapping_.target));
+    append(labelled, PDDocMakeLabelString(source_.doc(), mapping_.target));
     KelArrayCopyMapped(labelled, sourceOrder, OCArrayKind::order, mapping_);
-    if (KelArrayLength(labelled) > 1) OCArrayAppend(order, labelled);
+    if (KelArrayLength(labelled) > 1) append(order, labelled);
   }
 
   void PDOCConfigMergeFrom(PDOCConfig target, PDOCConfig source) {
@@ -173,7 +173,7 @@ class BringSrcOCConfigOverData {
   void appendGroups(KelObj config, BXAtom key, const Vector<PDOCG>& sourceGroups) {
     for (PDOCG group : sourceGroups) {
       const KelObj copy = mapping_(group->dict);
-      if (!isNull(copy)) OCArrayAppend(OCDictGetOrCreateArray(config, key), copy);
+      if (!isNull(copy)) append(ensureArray(config, key), copy);
     }
   }
 
@@ -185,7 +185,7 @@ class BringSrcOCConfigOverData {
     const KelObj own = entryOf(dict, key);
     const KelObj old = isNull(own) ? inherited_[key] : own;
     if (isArray(old) && (isNull(own) || own.indirect)) KelDictPut(dict, key, directCopyOf(old));
-    return OCDictGetOrCreateArray(dict, key);
+    return ensureArray(dict, key);
   }
 
   void mergeOrder(PDOCConfig target, KelObj sourceOrder) {
@@ -197,7 +197,7 @@ class BringSrcOCConfigOverData {
       order = KelNewArray(mapping_.target, false, 0);
       KelDictPut(target->GetDict(), atoms::Order, order);
       KelArrayInsert(old, 0, PDDocMakeLabelString(target_.doc(), mapping_.target));
-      OCArrayAppend(order, old);
+      append(order, old);
     }
     if (labelled && !isGroupedByDocument(sourceOrder)) return appendLabelled(order, sourceOrder);
     KelArrayCopyMapped(order, sourceOrder, OCArrayKind::order, mapping_);
@@ -214,12 +214,13 @@ class BringSrcOCConfigOverData {
     Vector<BXAtom> intent = OCIntentGet(source);
     if (std::ranges::count(intent, atoms::All) > 0) intent = {atoms::All};
     if (KelDictKnown(source, atoms::Intent)) OCIntentSet(copy, intent);
-    for (BXAtom key : {atoms::ON, atoms::OFF}) append(copy, key, entryOf(source, key), OCArrayKind::groups);
+    for (BXAtom key : {atoms::ON, atoms::OFF})
+      appendArray(copy, key, entryOf(source, key), OCArrayKind::groups);
     const KelObj order = arrayOf(source, atoms::Order);
     if (isArray(order) && KelDictKnownKeyString(target_.GetOCPropertiesDict(), "MultiDocBinder")) {
-      appendLabelled(OCDictGetOrCreateArray(copy, atoms::Order), order);
+      appendLabelled(ensureArray(copy, atoms::Order), order);
     } else {
-      append(copy, atoms::Order, order, OCArrayKind::order);
+      appendArray(copy, atoms::Order, order, OCArrayKind::order);
     }
     appendRules(copy, source);
   }

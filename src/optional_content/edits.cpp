@@ -1,6 +1,6 @@
 #include "optional_content/edits.h"
 
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -40,7 +40,7 @@ void editConfig(PDOCConfig config, const std::function<void(KelObj)>& change) {
 KelObj OCGListToKelArray(const OCProperties& registry, std::span<const PDOCG> groups) {
   for (PDOCG group : groups) requireLivingMember(registry, group);
   const KelObj array = KelNewArray(registry.kelDoc(), false, checkedCast<int32_t>(groups.size()));
-  for (PDOCG group : groups) OCArrayAppend(array, group->dict);
+  for (PDOCG group : groups) append(array, group->dict);
   return array;
 }
 

@@ -45,7 +45,7 @@ PDOCG PDOCGCreate(PDDoc doc, BXText name) {
     BXNotifyDocWillChangeOC(doc, kPDOCGroupCreated, nullptr);
     requireEditPermission(doc);
     const KelObj dict = KelNewDict(doc->kel, true, 0);
-    KelDictPut(dict, atoms::Type, KelNewName(doc->kel, false, atoms::OCG));
+    putName(dict, atoms::Type, atoms::OCG);
     KelDictPut(dict, atoms::Name, stringFromText(doc->kel, name));
     const PDOCG group = registry.CreateOCG(dict);
     BXNotifyDocDidChangeOC(doc, kPDOCGroupCreated, group, 0);

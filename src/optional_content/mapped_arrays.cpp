@@ -1,7 +1,7 @@
 #include "optional_content/mapped_arrays.h"
 
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
-#include "optional_content/arrays.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 
@@ -17,7 +17,7 @@ class ArrayCopier {
     mapping_.countWork(lengthOf(source));
     for (KelObj element : elementsOf(source)) {
       const KelObj copy = copyOf(element, depth);
-      if (!isNull(copy)) OCArrayAppend(target, copy);
+      if (!isNull(copy)) append(target, copy);
     }
   }
 
@@ -73,19 +73,19 @@ void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const Do
 KelObj KelUsageEntryCopyMapped(KelObj source, const Doc2DocOCCopyData& mapping) {
   const KelDoc doc = mapping.target;
   const KelObj copy = KelNewDict(doc, false, 0);
-  const KelObj groups = OCDictGetOrCreateArray(copy, atoms::OCGs);
+  const KelObj groups = ensureArray(copy, atoms::OCGs);
   KelArrayCopyMapped(groups, entryOf(source, atoms::OCGs), OCArrayKind::groups, mapping);
-  const KelObj categories = OCDictGetOrCreateArray(copy, atoms::Category);
+  const KelObj categories = ensureArray(copy, atoms::Category);
   mapping.countWork(lengthOf(entryOf(source, atoms::Category)));
   for (KelObj category : elementsOf(entryOf(source, atoms::Category))) {
-    if (isName(category)) OCArrayAppend(categories, KelNewName(doc, false, KelNameValue(category)));
+    if (isName(category)) append(categories, KelNewName(doc, false, KelNameValue(category)));
   }
   const BXAtom event = nameOf(source, atoms::Event);
   if (event == BXAtomNull || lengthOf(groups) == 0 || lengthOf(categories) == 0) {
     KelObjDestroy(copy);
     return kelNullObj;
   }
-  KelDictPut(copy, atoms::Event, KelNewName(doc, false, event));
+  putName(copy, atoms::Event, event);
   return copy;
 }
 

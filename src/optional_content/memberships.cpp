@@ -4,8 +4,8 @@
 #include <variant>
 
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
-#include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/contexts/expression.h"
 #include "optional_content/edits.h"
@@ -90,11 +90,11 @@ PDOCMD CreateOCMDDict(OCProperties& registry, std::span<const PDOCG> groups, PDO
                       KelObj expression) {
   const KelDoc doc = registry.kelDoc();
   const KelObj dict = KelNewDict(doc, true, 0);
-  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));
+  putName(dict, atoms::Type, atoms::OCMD);
   if (groups.size() == 1) KelDictPut(dict, atoms::OCGs, groups[0]->dict);
   if (groups.size() > 1) KelDictPut(dict, atoms::OCGs, OCGListToKelArray(registry, groups));
   const bool isDefault = policy == kPDOCAnyOn || (policy == kPDOCAllOn && groups.size() == 1);
-  if (!isDefault) KelDictPut(dict, atoms::P, KelNewName(doc, false, policyNames[policy]));
+  if (!isDefault) putName(dict, atoms::P, policyNames[policy]);
   if (isArray(expression)) KelDictPut(dict, atoms::VE, storable(expression));
   return registry.GetOCMDForKelObj(dict);
 }

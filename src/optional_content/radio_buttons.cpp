@@ -11,7 +11,7 @@ namespace {
 KelObj copyOfSets(KelDoc doc, KelObj sets) {
   const KelObj copy = KelNewArray(doc, false, lengthOf(sets));
   for (KelObj set : elementsOf(sets)) {
-    if (isArray(set)) OCArrayAppend(copy, directCopyOf(set));
+    if (isArray(set)) append(copy, directCopyOf(set));
   }
   return copy;
 }
@@ -33,7 +33,7 @@ void PDOCConfigMakeRadioButtonGroup(PDOCConfig config, const PDOCG* groups) {
       for (KelObj set : elementsOf(sets)) {
         for (PDOCG group : itemsOf(groups)) OCArrayRemoveAll(set, group->dict);
       }
-      OCArrayAppend(sets, newSet);
+      append(sets, newSet);
     });
   });
 }

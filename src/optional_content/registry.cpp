@@ -122,11 +122,11 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 }
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
-  const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
+  const KelObj listed = ensureArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
   /* If OCGs still has the length we counted, the client has not appended to it, so `dict` cannot be in it
    * and no search is needed. */
   if (lengthOf(listed) == listedCount_) {
-    OCArrayAppend(listed, dict);
+    append(listed, dict);
     ++listedCount_;
   } else {
     OCArrayAddUnique(listed, dict);
@@ -173,7 +173,7 @@ PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(OCConfigC
 
 PDOCConfig OCProperties::CreateConfig() {
   const KelObj dict = KelNewDict(kelDoc(), true, 0);
-  OCArrayAppend(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
+  append(ensureArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
   return add(dict, OCConfigSet, OCConfigCache);
 }
 
@@ -225,6 +225,6 @@ KelObj PDOCConfigRec::GetOrCreateDict() {
 void PDOCConfigRec::EnsureOrderAndRBGroups() {
   const KelObj config = GetOrCreateDict();
   for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
-    if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
+    if (!KelDictKnown(config, key)) ensureArray(config, key);
   }
 }

@@ -13,6 +13,7 @@
 #include "frame/built_in_tables.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
+#include "objects/entries.h"
 #include "objects/error_codes.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
@@ -262,7 +263,7 @@ void DocumentSave::makeEncryptDict() {
     for (const KelDictItem& item : KelDictItems(old))
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }
-  KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
+  putName(encrypt, atoms::Filter, handler->name);
   const int32_t versionBefore = versionOf(encrypt);
   KelDictRemove(encrypt, atoms::V);
   writeNewCryptFilters(doc_, encrypt);
@@ -272,7 +273,7 @@ void DocumentSave::makeEncryptDict() {
   }
   /* A handler may leave V to the library. If it writes another one, nobody could decrypt the file. */
   const int32_t version = takeKey(*handler, KelDictGetIntOrDefault(encrypt, atoms::V, versionBefore));
-  if (!KelDictKnown(encrypt, atoms::V)) KelDictPut(encrypt, atoms::V, KelNewInteger(kel_, false, version));
+  if (!KelDictKnown(encrypt, atoms::V)) putInteger(encrypt, atoms::V, version);
   require(versionOf(encrypt) == version, err::unsupportedCipher);
   takeNewCryptFilters(doc_, *handler->record, encrypt);
 }

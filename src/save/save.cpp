@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "objects/accessors.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "objects/xref/open.h"
 #include "objects/xref/revisions.h"
@@ -99,7 +100,7 @@ class CatalogVersionScope {
 
   void restore() {
     if (version_ != BXAtomNull) {
-      KelDictPut(doc_->root, atoms::Version, KelNewName(doc_, false, version_));
+      putName(doc_->root, atoms::Version, version_);
     } else {
       KelDictRemove(doc_->root, atoms::Version);
     }

@@ -7,11 +7,15 @@
 
 #include "core_tool.h"
 #include "document/catalog.h"
+#include "document/error_codes.h"
 #include "document/host_text.h"
 #include "document/metadata/info_and_xmp.h"
+#include "objects/error_codes.h"
 #include "pdf.h"
+#include "platform/xmp/error_codes.h"
 #include "platform/xmp/xmp.h"
 #include "raises.h"
+#include "support/files/error_codes.h"
 #include "support/notifications.h"
 #include "support/text/unicode.h"
 
@@ -33,7 +37,7 @@ TEST(Documents, CloseWithTheLastReference) {
   PDDocClose(doc);
   EXPECT_EQ(PDDocGetNumPages(doc), 0);
   PDDocClose(doc);
-  EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+  EXPECT_RAISE(err::badParameter, PDDocGetNumPages(doc));
 }
 
 /* A listener may close the document that is just closing. */
@@ -68,13 +72,13 @@ TEST(Documents, APageOutlivesTheClientsDocument) {
   EXPECT_EQ(PDPageGetNumber(page), 0);
   PDPageRelease(page);
   PDDocClose(PDDocCreate()); /* the next to open or close ends what nobody holds */
-  EXPECT_RAISE(0x40000003, PDPageGetNumber(page));
+  EXPECT_RAISE(err::badParameter, PDPageGetNumber(page));
 }
 
 TEST(Documents, WithoutPagesDoNotOpen) {
   MemoryFile noPages(makePDF({{1, "<</Type/Catalog/Pages[]>>"}}));
-  EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, false));
-  EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, true));
+  EXPECT_RAISE(err::noPages, PDDocOpenFromBXFile(noPages, nullptr, false));
+  EXPECT_RAISE(err::noPages, PDDocOpenFromBXFile(noPages, nullptr, true));
   MemoryFile noise("not a document at all");
   EXPECT_NE(attempt([&] { PDDocOpenFromBXFile(noise, nullptr, true); }), 0u);
 }
@@ -100,7 +104,7 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   PDThumb thumb = PDPageAcquireThumb(first);
   PDDocSetFlags(doc, 0x8000);
   file.write("no document any more");
-  EXPECT_RAISE(0x20020001, PDDocSync(doc));
+  EXPECT_RAISE(err::noHeader, PDDocSync(doc));
   EXPECT_EQ(PDDocGetNumPages(doc), 2) << "all is as it was";
   EXPECT_EQ(pageHeight(doc, 1), 2);
 
@@ -111,15 +115,15 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   BXFixedRect box;
   PDPageGetMediaBox(first, &box);
   EXPECT_EQ(box.top >> 16, 30);
-  EXPECT_RAISE(0x40000003, PDPageGetMediaBox(second, &box));
-  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
+  EXPECT_RAISE(err::badParameter, PDPageGetMediaBox(second, &box));
+  EXPECT_RAISE(err::badParameter, PDThumbRelease(thumb));
   PDPageRelease(first);
   PDPageRelease(second);
 
   PDDocSetPageMode(doc, kPDPageModeUseThumbs);
-  EXPECT_RAISE(0x40000003, PDDocSync(doc)) << "its changes would be lost";
+  EXPECT_RAISE(err::badParameter, PDDocSync(doc)) << "its changes would be lost";
   PDDocClose(doc);
-  EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+  EXPECT_RAISE(err::badParameter, PDDocGetNumPages(doc));
 }
 
 TEST(Documents, FollowTheirPath) {
@@ -168,7 +172,7 @@ struct ArrivingFile {
     };
     r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
       const size_t wanted = std::min(static_cast<size_t>(count), bytes.size() - position);
-      *error = position + wanted > arrived ? 0x400A0013 : 0;
+      *error = position + wanted > arrived ? err::bytesNotReady : 0;
       if (*error) return 0;
       bytes.copy(static_cast<char*>(buffer), wanted, position);
       position += wanted;
@@ -195,7 +199,7 @@ TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
   BXPathName path = reinterpret_cast<BXPathName>(&ArrivingFile::bytes);
   PDDoc doc = PDDocOpen(path, &fileSys, nullptr, false);
   ArrivingFile::arrived = 60000;
-  EXPECT_RAISE(0x400A0013, PDDocAcquirePage(doc, 0));
+  EXPECT_RAISE(err::bytesNotReady, PDDocAcquirePage(doc, 0));
   ArrivingFile::arrived = ArrivingFile::bytes.size();
   EXPECT_EQ(pageHeight(doc, 0), 77);
   PDDocClose(doc);
@@ -209,7 +213,7 @@ TEST(Documents, ServePlugIns) {
   service(20, PDDocSetRotation)(doc, 90);
   EXPECT_EQ(service(21, PDDocGetRotation)(doc), 90);
   EXPECT_EQ(PDPageGetRotate(page), 90);
-  EXPECT_RAISE(0x40000003, PDDocSetRotation(doc, 45));
+  EXPECT_RAISE(err::badParameter, PDDocSetRotation(doc, 45));
   service(222, PDPageSetTabOrder)(page, atoms::R);
   EXPECT_EQ(service(221, PDPageGetTabOrder)(page), atoms::R);
   PDPageSetTabOrder(page, BXAtomNull);
@@ -228,7 +232,7 @@ TEST(Documents, ServePlugIns) {
   setArea(1, atoms::TrimBox);
   setArea(1, atoms::TrimBox);
   EXPECT_EQ(heard, (std::vector<std::array<int, 3>>{{2, 0, 2}, {2, 0, 0}}));
-  EXPECT_RAISE(0x40000003, setArea(1, atoms::Tabs));
+  EXPECT_RAISE(err::badParameter, setArea(1, atoms::Tabs));
   EXPECT_EQ(service(86, PDPrefGetPageArea)(1), atoms::TrimBox);
   heard.clear();
   PDPageSetBox(page, atoms::TrimBox, {0, 1 << 16, 1 << 16, 0});
@@ -256,7 +260,7 @@ TEST(Documents, FullScreenKeepsTheOtherMode) {
   PDDocSetFullScreen(doc, false);
   EXPECT_EQ(KelNameValue(KelDictGet(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::PageMode)),
             atoms::UseOutlines);
-  EXPECT_RAISE(0x40000003, PDDocSetPageMode(doc, 5));
+  EXPECT_RAISE(err::badParameter, PDDocSetPageMode(doc, 5));
 }
 
 TEST(Documents, SayHowTheyOpen) {
@@ -269,13 +273,13 @@ TEST(Documents, SayHowTheyOpen) {
   EXPECT_EQ(id[3], 4);
   EXPECT_EQ(PDDocGetID(doc, 1, id, sizeof id), 2);
   EXPECT_EQ(id[0], 10);
-  EXPECT_RAISE(0x40000003, PDDocGetID(doc, 2, id, sizeof id));
+  EXPECT_RAISE(err::badParameter, PDDocGetID(doc, 2, id, sizeof id));
 
   EXPECT_EQ(PDDocGetPageMode(doc), kPDPageModeNone);
   EXPECT_EQ(PDDocGetPageLayout(doc), kPDLayoutTwoPageLeft);
   PDDocSetPageLayout(doc, kPDLayoutNone);
   EXPECT_FALSE(KelDictKnown(doc.catalog(), atoms::PageLayout));
-  EXPECT_RAISE(0x40000003, PDDocSetPageLayout(doc, 7));
+  EXPECT_RAISE(err::badParameter, PDDocSetPageLayout(doc, 7));
   EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeArray);
   PDDocRemoveOpenAction(doc);
   EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeNull);
@@ -289,7 +293,8 @@ TEST(Documents, SayHowTheyOpen) {
   uint16_t major, minor;
   PDDocGetVersion(doc, &major, &minor);
   EXPECT_EQ(minor, 6);
-  for (float size : {0.0f, -1.0f, 1.0f / 0.0f}) EXPECT_RAISE(0x40000003, PDPageSetUserUnitSize(page, size));
+  for (float size : {0.0f, -1.0f, 1.0f / 0.0f})
+    EXPECT_RAISE(err::badParameter, PDPageSetUserUnitSize(page, size));
 }
 
 TEST(Documents, MayCloseWhileTheyAreCounted) {
@@ -373,7 +378,7 @@ TEST(Metadata, APathMayNameALanguage) {
   EXPECT_EQ(xmp.GetProperty(xmp::pdf, "Title"), "One");
   EXPECT_FALSE(xmp.GetProperty(xmp::dublinCore, "title[?xml:lang='fr']"));
   for (const char* path : {"title[?xml:lang=de]", "title[?='de']", "title[?xml:lang=']", "title[0]"})
-    EXPECT_RAISE(0x40000003, xmp.GetProperty(xmp::dublinCore, path)) << path;
+    EXPECT_RAISE(err::badParameter, xmp.GetProperty(xmp::dublinCore, path)) << path;
 }
 
 TEST(Metadata, ANewAuthorReplacesTheOthers) {
@@ -415,7 +420,7 @@ TEST(Metadata, InformationAndXMPStayInStep) {
   EXPECT_EQ(info(doc, "CreationDate"), "D:20040102030405+01'30'");
 
   TextHolder broken(BXTextFromPDText("<no xmp"));
-  EXPECT_RAISE(0x40120000, PDDocSetXAPMetadata(doc, broken.get()));
+  EXPECT_RAISE(err::notXMP, PDDocSetXAPMetadata(doc, broken.get()));
   EXPECT_EQ(info(doc, "Title"), "Another");
   PDDocClose(doc);
 }
@@ -424,17 +429,17 @@ TEST(Metadata, APacketThatExpandsEntitiesIsRefused) {
   const char bomb[] =
       "<!DOCTYPE x [<!ENTITY a \"aaaaaaaaaa\"><!ENTITY b \"&a;&a;&a;&a;&a;&a;\">]>"
       "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/>";
-  EXPECT_RAISE(0x40120000, TXMPMeta(bomb));
+  EXPECT_RAISE(err::notXMP, TXMPMeta(bomb));
   std::string deep;
   for (int i = 0; i < 100000; ++i) deep += "<a>";
-  EXPECT_RAISE(0x40120000, TXMPMeta(deep));
+  EXPECT_RAISE(err::notXMP, TXMPMeta(deep));
 }
 
 TEST(Metadata, APacketThatRepeatsAHugeNamespaceIsRefused) {
   std::string items;
   for (int i = 0; i < 300; ++i) items += "<n:a/>";
   const std::string schema(1 << 20, 'n');
-  EXPECT_RAISE(0x40120000, TXMPMeta(packetWith("<n:all xmlns:n='" + schema + "'>" + items + "</n:all>")));
+  EXPECT_RAISE(err::notXMP, TXMPMeta(packetWith("<n:all xmlns:n='" + schema + "'>" + items + "</n:all>")));
 }
 
 TEST(Metadata, AQualifiedValueKeepsItsLanguage) {
@@ -494,9 +499,9 @@ TEST(Metadata, WhatClientsSetCanBeReadAgain) {
   };
   set("urn:mine", "my:", "record/field", "<\001 \xE2\x86\x82>");
   for (const char* path : {"a b", "a><b", "1", "record/x y"})
-    EXPECT_RAISE(0x40000003, set("urn:mine", "my", path, "v"));
-  EXPECT_RAISE(0x40000003, set("urn:other", "p q", "a", "v"));
-  EXPECT_RAISE(0x40000003, set("", "p", "a", "v"));
+    EXPECT_RAISE(err::badParameter, set("urn:mine", "my", path, "v"));
+  EXPECT_RAISE(err::badParameter, set("urn:other", "p q", "a", "v"));
+  EXPECT_RAISE(err::badParameter, set("", "p", "a", "v"));
   TextHolder all(PDDocGetXAPMetadata(doc));
   PDDocSetXAPMetadata(doc, all.get());
   PDDocClose(doc);

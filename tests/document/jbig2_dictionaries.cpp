@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "document/error_codes.h"
 #include "filters/codecs/jbig2/decoder.h"
 #include "filters/codecs/jbig2/encoder.h"
 #include "objects/streams/stream.h"
@@ -127,7 +128,7 @@ TEST(JBIG2Dictionaries, SavesHandleMarkedImagesOnly) {
     *static_cast<std::string*>(data) += ' ' + std::to_string(value);
   };
   auto cancel = [](void*) -> BXBool { return true; };
-  EXPECT_RAISE(0x40030041, PDDocOptimizeJBIG2Dictionaries(doc, &monitor, &heard, cancel, nullptr));
+  EXPECT_RAISE(err::saveCancelled, PDDocOptimizeJBIG2Dictionaries(doc, &monitor, &heard, cancel, nullptr));
   EXPECT_EQ(heard, "Optimizing JBIG2 Dictionaries 0");
   PDDocOptimizeJBIG2Dictionaries(doc, nullptr, nullptr, nullptr, nullptr);
   EXPECT_NE(KelObjGetID(globalsOf(first)), 7);

@@ -1,4 +1,5 @@
 #include "document/pages/page_tree.h"
+#include "objects/error_codes.h"
 #include "objects/xref/object_table.h"
 #include "pdf.h"
 #include "raises.h"
@@ -60,12 +61,12 @@ TEST(Pages, AHandleFollowsItsPage) {
   PDPage held = PDDocAcquirePage(doc, 3), gone = PDDocAcquirePage(doc, 0);
   PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
   EXPECT_EQ(PDPageGetNumber(held), 2);
-  EXPECT_RAISE(0x40000003, PDPageGetNumber(gone));
+  EXPECT_RAISE(err::badParameter, PDPageGetNumber(gone));
   PDPageRelease(gone);
-  EXPECT_RAISE(0x40000005, PDPageRelease(gone));
+  EXPECT_RAISE(err::notLocked, PDPageRelease(gone));
   PDPageRelease(held);
   PDDocClose(doc);
-  EXPECT_RAISE(0x40000003, PDPageGetNumber(held));
+  EXPECT_RAISE(err::badParameter, PDPageGetNumber(held));
 }
 
 struct TreeCase {
@@ -177,8 +178,8 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   PDPageGetCropBox(second, &box);
   EXPECT_EQ(box.top >> 16, 500);
   EXPECT_FALSE(PDPageGetBox(first, atoms::ArtBox, &box));
-  EXPECT_RAISE(0x40000003, PDPageSetRotate(first, 45));
-  EXPECT_RAISE(0x40000003, PDPageSetMediaBox(first, {10, 10, 10, 10}));
+  EXPECT_RAISE(err::badParameter, PDPageSetRotate(first, 45));
+  EXPECT_RAISE(err::badParameter, PDPageSetMediaBox(first, {10, 10, 10, 10}));
 }
 
 TEST(Pages, ANewPageHasTheSizeThatWasAskedFor) {
@@ -217,7 +218,7 @@ TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
   EXPECT_TRUE(KelDictKnownKeyString(own, "F1"));
   EXPECT_TRUE(KelDictKnownKeyString(own, "F2"));
   EXPECT_FALSE(KelDictKnownKeyString(KelDictGet(PDPageGetKelResources(second), atoms::Font), "F2"));
-  EXPECT_RAISE(0x2001000E, PDPageAddKelResource(first, "ProcSet", "Text", KelNewNull()));
+  EXPECT_RAISE(err::expectedDict, PDPageAddKelResource(first, "ProcSet", "Text", KelNewNull()));
   EXPECT_EQ(KelArrayLength(KelDictGetKeyString(PDPageGetKelResources(first), "ProcSet")), 1);
 }
 
@@ -281,7 +282,7 @@ TEST(Pages, ListenersHearOfEveryChange) {
   EXPECT_RAISE(77, PDDocDeletePages(doc, 0, 3, &monitor, nullptr));
   EXPECT_EQ(heard.text(), "23 1 0 3 24 1 0 3 77 ");
   EXPECT_EQ(heights(doc), (std::vector<int>{1, 2, 4}));
-  EXPECT_RAISE(0x40000003, PDPageGetNumber(page));
+  EXPECT_RAISE(err::badParameter, PDPageGetNumber(page));
   page.Release();
   PDDocClose(doc);
 }

@@ -5,6 +5,7 @@
 
 #include "document/destinations.h"
 #include "document/embedded_files.h"
+#include "document/error_codes.h"
 #include "document/pages/thumbnails.h"
 #include "pdf.h"
 #include "raises.h"
@@ -44,7 +45,7 @@ TEST(Destinations, FollowThePagesRotation) {
     EXPECT_EQ(read.top, test.top < 0 ? kPDUnspecified : test.top * one);
     EXPECT_EQ(zoom, kPDUnspecified);
   }
-  EXPECT_RAISE(0x2003002E, PDViewDestCreate(doc, page, atoms::Page, &rect, 0));
+  EXPECT_RAISE(err::badAction, PDViewDestCreate(doc, page, atoms::Page, &rect, 0));
   PDViewDest dest = PDViewDestCreate(doc, page, atoms::Fit, nullptr, 0);
   page.Release();
   PDDocDeletePages(doc, 1, 1, nullptr, nullptr);
@@ -130,7 +131,7 @@ TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {
   char little[4];
   EXPECT_EQ(PDFileSpecGetDIPath(cases[0].spec, little, sizeof little), 7);
   EXPECT_STREQ(little, "a/b");
-  EXPECT_RAISE(0x20030038, PDFileSpecFromKelObj(KelNewNull()));
+  EXPECT_RAISE(err::badFileSpec, PDFileSpecFromKelObj(KelNewNull()));
 
   const std::string file = "/tmp/\xC3\xBC" + std::to_string(getpid()) + ".txt";
   fclose(fopen(file.c_str(), "w"));
@@ -181,7 +182,7 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   EXPECT_EQ(BXStmRead(back, 1, sizeof back, stream), int32_t{sizeof data});
   BXStmClose(stream);
   EXPECT_STREQ(back, data);
-  EXPECT_RAISE(0x40000003,
+  EXPECT_RAISE(err::badParameter,
                PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr,
                                              &flate, 0, KelNewNull(), nullptr, nullptr, nullptr));
   PDDocClose(doc);
@@ -222,7 +223,7 @@ TEST(EmbeddedFiles, TheirDocumentOutlivesAMonitorThatClosesIt) {
                                                 nullptr, doc);
   EXPECT_EQ(PDFileAttachmentGetSize(spec), 9);
   PDDocClose(PDDocCreate()); /* and with it whatever nobody holds */
-  EXPECT_RAISE(0x40000003, PDDocGetFlags(doc));
+  EXPECT_RAISE(err::badParameter, PDDocGetFlags(doc));
 }
 
 TEST(EmbeddedFiles, AreFoundAsTargets) {
@@ -257,7 +258,7 @@ TEST(EmbeddedFiles, AreFoundAsTargets) {
     EXPECT_STREQ(name.get(), test.file);
   }
   const CPDFileAttachmentOpenParams named = {"x"};
-  EXPECT_RAISE(0x40000003, PDFileAttachmentFindTarget(doc, &named));
+  EXPECT_RAISE(err::badParameter, PDFileAttachmentFindTarget(doc, &named));
 }
 
 TEST(Thumbnails, AreStoredAndReadAgain) {
@@ -285,17 +286,17 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   EXPECT_EQ(pixels[5], 6);
   EXPECT_EQ(width, 3);
   PDThumbStore(page, {atoms::DeviceGray}, {}); /* no picture at all: who holds the old one keeps it */
-  EXPECT_RAISE(0x20030008, PDPageAcquireThumb(page));
+  EXPECT_RAISE(err::badThumb, PDPageAcquireThumb(page));
   BXStm palette = PDThumbGetIndexedColorSpace(thumb, &highest, nullptr);
   EXPECT_EQ(highest, 99);
   PDThumbRelease(thumb);
   EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
-  EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
+  EXPECT_RAISE(err::notLocked, PDThumbRelease(thumb));
   EXPECT_TRUE(BXMemoryPurgeRound(1));                          /* nobody holds it now */
   EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, palette), 10); /* the stream outlives the thumbnail */
   BXStmClose(palette);
-  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
+  EXPECT_RAISE(err::badParameter, PDThumbRelease(thumb));
   page.Release();
   PDDocClose(doc);
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include "pdf.h"
 
+#include "document/error_codes.h"
 #include "document/host_text.h"
 #include "document/security/password_keys.h"
 #include "objects/document.h"
@@ -44,9 +45,9 @@ std::string titleOf(PDDoc doc) {
 TEST(Security, OnlyAPasswordOpensAFile) {
   for (const char* file : files) {
     SCOPED_TRACE(file);
-    EXPECT_RAISE(0x40030027, open(file, {"wrong"}));
-    EXPECT_RAISE(0x40030027, open(file, {""}));
-    EXPECT_RAISE(0x40030027, open(file, {nullptr, true}));
+    EXPECT_RAISE(err::passwordNeeded, open(file, {"wrong"}));
+    EXPECT_RAISE(err::passwordNeeded, open(file, {""}));
+    EXPECT_RAISE(err::passwordNeeded, open(file, {nullptr, true}));
     for (const char* password : {"user", "owner"}) {
       PDDoc doc = open(file, {password});
       char title[20];
@@ -100,9 +101,9 @@ TEST(Security, TheOwnersPasswordLiftsWhatTheFileForbids) {
 TEST(Security, WhatIsForbiddenIsRefused) {
   PDDoc doc = open("aes-128.pdf", {"user"});
   AcquiredPDPage page(doc, 0);
-  EXPECT_RAISE(0x40030028, PDPageRemoveKelContents(page));
+  EXPECT_RAISE(err::notPermitted, PDPageRemoveKelContents(page));
   page.Release();
-  EXPECT_RAISE(0x40030028, PDDocSetPageMode(doc, kPDPageModeUseThumbs));
+  EXPECT_RAISE(err::notPermitted, PDDocSetPageMode(doc, kPDPageModeUseThumbs));
   EXPECT_EQ(PDDocPermRequest(doc, 9, 1, nullptr), 1);
   EXPECT_EQ(PDDocPermRequest(doc, 0, 1, nullptr), 1);
   EXPECT_EQ(PDDocPermRequest(doc, 1, 26, nullptr), 2);
@@ -166,13 +167,13 @@ TEST(Security, HandlersThatADocumentNamesAreAskedToo) {
   EXPECT_EQ(PDDocPermRequest(before, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
   PDRegisterPermHandler("Mine", &named);
   PDRegisterUsageRightsHandler(&usage);
-  EXPECT_RAISE(0x40000008, PDRegisterPermHandler("Mine", &named));
+  EXPECT_RAISE(err::nameInUse, PDRegisterPermHandler("Mine", &named));
   TestDoc after(open("/Mine<<>>")), rights(open("/UR3<<>>")), other(open("/Other<<>>"));
   for (PDDoc doc : {PDDoc{before}, PDDoc{after}, PDDoc{rights}}) {
     asked = 0;
     EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 5);
     EXPECT_EQ(asked, 1);
-    EXPECT_RAISE(0x40030028, PDDocDeletePages(doc, 0, 0, nullptr, nullptr));
+    EXPECT_RAISE(err::notPermitted, PDDocDeletePages(doc, 0, 0, nullptr, nullptr));
     PermissionScope scope(doc, kPDPermObjPage, kPDPermOprDelete);
     EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
   }
@@ -202,15 +203,15 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
     BXErrorCode code;
   };
   const Case cases[] = {
-      {"<</Filter/Unheard/V 1>>", 0x20030030},
-      {"<</V 1>>", 0x20030030},
-      {"<</Filter/Standard/V 3>>", 0x20030079},
-      {"<</Filter/Standard/V 5/R 5>>", 0x2003004D},
-      {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", 0x2003004C},
-      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", 0x20030079},
+      {"<</Filter/Unheard/V 1>>", err::cannotDecrypt},
+      {"<</V 1>>", err::cannotDecrypt},
+      {"<</Filter/Standard/V 3>>", err::unsupportedCipher},
+      {"<</Filter/Standard/V 5/R 5>>", err::newerEncryption},
+      {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", err::keyTooLong},
+      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", err::unsupportedCipher},
       /* A word about embedded files opens nothing while the rest is enciphered. */
       {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/AESV2>>>>/StmF/StdCF/StrF/StdCF/EFF/StdCF/O()/U()/P 0>>",
-       0x40030027},
+       err::passwordNeeded},
   };
   for (const Case& test : cases) {
     const std::map<int, std::string> objects = {
@@ -303,24 +304,24 @@ TEST(Security, ClientsMayBringTheirOwn) {
   house.newCryptData = houseKey;
   house.fillEncryptDict = describeHouse;
   PDRegisterCryptHandler(&house, "House");
-  EXPECT_RAISE(0x40000008, PDRegisterCryptHandler(&house, "House"));
+  EXPECT_RAISE(err::nameInUse, PDRegisterCryptHandler(&house, "House"));
 
   BXFileSys memory = BXGetRamFileSys();
   BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
   PDDoc made = newDocWithPages(2);
-  EXPECT_RAISE(0x40000003, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
+  EXPECT_RAISE(err::badParameter, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
   PDDocSetNewCryptHandler(made, BXAtomFromString("House"));
   PDDocSetInfo(made, "Title", "at home", 7);
   for (int32_t length : {0, 6}) { /* no reader could open the file */
     houseKeyLength = length;
-    EXPECT_RAISE(0x2003004C, PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr));
+    EXPECT_RAISE(err::keyTooLong, PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr));
   }
   houseKeyLength = 5;
   PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
   PDDocClose(made);
 
   Given wrong = {"wrong"}, right = {"sesame"};
-  EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &wrong, false));
+  EXPECT_RAISE(err::passwordNeeded, PDDocOpenEx(path, memory, give, &wrong, false));
   PDDoc doc = PDDocOpenEx(path, memory, give, &right, false);
   EXPECT_EQ(PDDocGetCryptHandler(doc), BXAtomFromString("House"));
   EXPECT_EQ(titleOf(doc), "at home");
@@ -418,7 +419,7 @@ TEST(Security, ClientsMayBringTheirOwnCryptFilters) {
   lockVault(doc, "simsim");
   PDDocSave(doc, kPDSaveFull, nullptr, nullptr, nullptr, nullptr);
   PDDocClose(doc);
-  EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &old, false));
+  EXPECT_RAISE(err::passwordNeeded, PDDocOpenEx(path, memory, give, &old, false));
   doc = PDDocOpenEx(path, memory, give, &next, false);
   EXPECT_EQ(titleOf(doc), "second");
 

@@ -1,6 +1,7 @@
 #include "document/name_tree_batch.h"
 #include "document/pages/page_labels.h"
 #include "document/trees.h"
+#include "objects/error_codes.h"
 #include "pdf.h"
 #include "raises.h"
 #include "support/text/text.h"
@@ -59,7 +60,7 @@ TEST(Trees, OfNumbersKeepTheirOrder) {
   EXPECT_EQ(all, expected);
   EXPECT_FALSE(PDNumTreeGet(tree, 0, nullptr));
   EXPECT_TRUE(PDNumTreeGet(tree, -149, nullptr));
-  EXPECT_RAISE(0x40000003, PDNumTreePut(KelNewNull(), 1, KelNewNull()));
+  EXPECT_RAISE(err::badParameter, PDNumTreePut(KelNewNull(), 1, KelNewNull()));
   PDDocClose(doc);
 }
 
@@ -74,8 +75,8 @@ TEST(Trees, AFailedPutChangesNothing) {
     PDNumTreePut(numbers, i, KelNewInteger(kel, false, i));
   }
   const KelObj foreign = KelNewDict(PDDocGetKelDoc(other), true, 0);
-  EXPECT_RAISE(0x40010015, PDNameTreePut(names, nameKey(doc, padded(2)), foreign));
-  EXPECT_RAISE(0x40010015, PDNumTreePut(numbers, 2, foreign));
+  EXPECT_RAISE(err::hasContainer, PDNameTreePut(names, nameKey(doc, padded(2)), foreign));
+  EXPECT_RAISE(err::hasContainer, PDNumTreePut(numbers, 2, foreign));
   std::vector<int> all;
   PDNameTreeEnum(PDDocGetNameTree(doc, atoms::Dests), collectInts, &all);
   PDNumTreeEnum(numbers, collectInts, &all);
@@ -113,7 +114,7 @@ TEST(Trees, ThatLeadBackToThemselvesEnd) {
   std::vector<int> all;
   PDNameTreeEnum(tree, collectInts, &all);
   EXPECT_EQ(all, (std::vector<int>{1, 2}));
-  EXPECT_RAISE(0x20010003, PDNameTreePut(tree, nameKey(doc, "x"), value));
+  EXPECT_RAISE(err::objectSyntax, PDNameTreePut(tree, nameKey(doc, "x"), value));
 }
 
 TEST(Trees, OfOtherWritersCanBeChanged) {
@@ -176,7 +177,7 @@ TEST(Trees, TakeManyNamesAtOnce) {
       added.push_back({nameKey(doc, padded(i)), KelNewInteger(kel, false, -i)});
     }
     const DictEntry foreign = {nameKey(doc, padded(0)), KelNewDict(PDDocGetKelDoc(other), true, 0)};
-    EXPECT_RAISE(0x40010015, failing.put(tree, {foreign}));
+    EXPECT_RAISE(err::hasContainer, failing.put(tree, {foreign}));
     EXPECT_EQ(valuesIn(tree, end), expected);
     batch.put(tree, added);
     for (int i = 0; i < test.added; ++i) expected[i] = -i;
@@ -319,7 +320,7 @@ TEST(PageLabels, OfFilesStayWithTheirPages) {
   EXPECT_EQ(labels(doc), "i ii iii ");
   PDDocRemovePageLabel(doc, 0);
   EXPECT_EQ(labels(doc), "1 2 3 ");
-  for (int page : {-1, 3}) EXPECT_RAISE(0x40000003, PDDocGetPageLabel(doc, page, nullptr));
+  for (int page : {-1, 3}) EXPECT_RAISE(err::badParameter, PDDocGetPageLabel(doc, page, nullptr));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "document/catalog.h"
 #include "document/pdf.h"
 #include "document/structure/parent_tree.h"
+#include "editing/error_codes.h"
 #include "editing/small_documents.h"
 #include "interactive/entries.h"
 #include "objects/streams/stream.h"
@@ -373,7 +374,7 @@ TEST(Merging, PagesOfANewerVersionStayInTheirDocument) {
   const TestDoc newer(withPages("/Version/2.0", {""}));
   insertPages(newer, newer);
   EXPECT_EQ(PDDocGetNumPages(newer), 2);
-  EXPECT_RAISE(0x4003002F, insertPages(TestDoc(withPages("", {""})), newer));
+  EXPECT_RAISE(tovk::err::sourceTooNew, insertPages(TestDoc(withPages("", {""})), newer));
 }
 
 /* An editor that shows a page leaves its parsed content in the cache. */

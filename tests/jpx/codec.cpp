@@ -6,6 +6,7 @@
 #include "platform/color/built_in.h"
 #include "platform/jpx/encoder.h"
 #include "raises.h"
+#include "support/files/error_codes.h"
 
 using namespace tovk;
 using namespace tovk::jpx;
@@ -291,14 +292,15 @@ TEST(Jpx, PassesErrorsOfTheSourceOn) {
   struct Arriving : MemorySource {
     using MemorySource::MemorySource;
     size_t read(int64_t position, void* buffer, size_t count) override {
-      require(position + static_cast<int64_t>(count) < 700, 0x400A0013);
+      require(position + static_cast<int64_t>(count) < 700, err::bytesNotReady);
       return MemorySource::read(position, buffer, count);
     }
   };
   EncoderOptions options;
   options.width = options.height = 200;
   const std::vector<uint8_t> sound = encode(options);
-  EXPECT_RAISE(0x400A0013, Decoder(std::make_unique<Arriving>(sound)).DecodeTile(0, 0, 6, 8, std::array{0}));
+  EXPECT_RAISE(err::bytesNotReady,
+               Decoder(std::make_unique<Arriving>(sound)).DecodeTile(0, 0, 6, 8, std::array{0}));
 }
 
 }  // namespace

@@ -138,7 +138,7 @@ TEST(ImageFilters, RefuseWhatCannotBe) {
   KelObj jbig2 =
       doc.params({{"Width", doc.integer(16)}, {"Height", doc.integer(4)}, {"JB2Quality", doc.integer(256)}});
   EXPECT_RAISE(err::outOfRange, doc.through("JBIG2Decode", jbig2, kelNullObj, picture));
-  EXPECT_RAISE(0x40000002, open("DCTDecode", doc.params({{"ColorTransform", doc.integer(5)}})));
+  EXPECT_RAISE(err::outOfMemory, open("DCTDecode", doc.params({{"ColorTransform", doc.integer(5)}})));
   /* Shared segments that are a JBIG2 image, which could name itself. */
   KelObj globals = KelNewEmptyStream(doc);
   KelDictPut(KelStreamDict(globals), atoms::Filter, doc.name("JBIG2Decode"));

@@ -1,6 +1,7 @@
 /* Documents are saved, opened again and compared, through every kind of save and several in a row. */
 #include <ctime>
 
+#include "document/error_codes.h"
 #include "document/pdf.h"
 #include "filters/crypto/rc4.h"
 #include "objects/collection.h"
@@ -504,7 +505,7 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     const std::string update = bytesOf(first);
     for (const std::string& broken : {update.substr(0, update.size() - 20), std::string("something else")}) {
       writeBytes(second, broken);
-      EXPECT_RAISE(0x4003001D, openWithUpdate(path, second, password));
+      EXPECT_RAISE(err::damaged, openWithUpdate(path, second, password));
       EXPECT_EQ(bytesOf(second), broken);
     }
   }

@@ -1,5 +1,6 @@
 /* Files inside a document whose encryption changes, or holds for them alone. */
 #include "document/embedded_files.h"
+#include "objects/error_codes.h"
 #include "save_test.h"
 
 using namespace tovk;
@@ -58,13 +59,13 @@ TEST(EmbeddedFiles, MayBeEncipheredAlone) {
     EXPECT_EQ(PDDocGetPermissions(again) & (kPDPermPrint | kPDPermEdit | kPDPermOwner),
               uint32_t{kPDPermPrint | kPDPermEdit});
     EXPECT_FALSE(PDFileAttachmentIsAccessible(filesOf(again)));
-    EXPECT_RAISE(0x3001002A, attachmentOf(again));
-    EXPECT_RAISE(0x3001002A, save(again, copy));
+    EXPECT_RAISE(err::notAuthorized, attachmentOf(again));
+    EXPECT_RAISE(err::notAuthorized, save(again, copy));
     EXPECT_FALSE(std::filesystem::exists(copy));
     changeSample(again, 0, "an update leaves the file as it is");
     save(again, "", 0);
     EXPECT_EQ(PDDocAuthorize(again, kPDPermOpen, "wrong") & 3, 0u);
-    EXPECT_RAISE(0x3001002A, attachmentOf(again));
+    EXPECT_RAISE(err::notAuthorized, attachmentOf(again));
     EXPECT_NE(PDDocAuthorize(again, kPDPermOpen, "key") & 3, 0u);
     EXPECT_TRUE(PDFileAttachmentIsAccessible(filesOf(again)));
     EXPECT_EQ(attachmentOf(again), secret);

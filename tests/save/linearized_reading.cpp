@@ -1,6 +1,7 @@
 #include "document/document.h"
 #include "document/embedded_files.h"
 #include "document/read_ahead.h"
+#include "objects/error_codes.h"
 #include "objects/streams/filters.h"
 #include "raises.h"
 #include "save/linearized/hint_bits.h"
@@ -205,7 +206,7 @@ TEST(Hints, WhatIsPackedIsReadAgain) {
   EXPECT_EQ(reader.array(5, 0), Vector<uint32_t>(5));
   EXPECT_EQ(reader.array(5, 32), numbers);
   EXPECT_EQ(reader.StmReadUInt16BE(), 77u);
-  EXPECT_RAISE(0x2002001B, reader.StmReadUInt16BE());
+  EXPECT_RAISE(err::badHintData, reader.StmReadUInt16BE());
 }
 
 TEST(Hints, ThatClaimTooMuchAreRefused) {
@@ -216,11 +217,11 @@ TEST(Hints, ThatClaimTooMuchAreRefused) {
   params.pageCount = 0x7FFFFFFF;
   const uint8_t zeros[200] = {};
   IOStm data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_RAISE(0x2002001B, ParseHintStream(dict, *data, params, 1000));
+  EXPECT_RAISE(err::badHintData, ParseHintStream(dict, *data, params, 1000));
   params.pageCount = 100;
   params.length = 1000; /* of the file, which has no room for so many */
   data = BXMemReadStmNew(zeros, sizeof zeros);
-  EXPECT_RAISE(0x2002001B, ParseHintStream(dict, *data, params, 1000));
+  EXPECT_RAISE(err::badHintData, ParseHintStream(dict, *data, params, 1000));
   params.length = 2000;
   data = BXMemReadStmNew(zeros, sizeof zeros);
   EXPECT_EQ(ParseHintStream(dict, *data, params, 1000).pages.size(), 100u);

@@ -6,6 +6,7 @@
 
 #include "raises.h"
 #include "support/atoms.h"
+#include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "support/text/text.h"
@@ -60,7 +61,7 @@ TEST(Cabinets, FindPlacesByKeyPaths) {
   EXPECT_EQ(BXCabGetInt(cab.get(), "a:b:c", 0), 5);
   EXPECT_EQ(BXCabNumEntries(cab.get()), 1);
   EXPECT_EQ(BXCabNumEntries(BXCabGetCab(cab.get(), "a")), 1);
-  EXPECT_RAISE(0x40000003, BXCabDestroy(BXCabGetCab(cab.get(), "a")));
+  EXPECT_RAISE(err::badParameter, BXCabDestroy(BXCabGetCab(cab.get(), "a")));
 
   BXCabPutString(cab.get(), "a:b:c:d", string("lost")); /* c holds a number */
   EXPECT_EQ(BXCabGetInt(cab.get(), "a:b:c", 0), 5);
@@ -69,8 +70,8 @@ TEST(Cabinets, FindPlacesByKeyPaths) {
   std::string tooLong(1024, 'x'), deep = "a";
   for (int i = 0; i < 300; ++i) deep += ":a";
   for (const char* key : {" a", "a ", "a-b", ":a", "a:", "a: b", "a::b", "", tooLong.c_str()})
-    EXPECT_RAISE(0x40000003, BXCabPutInt(cab.get(), key, 1)) << key;
-  EXPECT_RAISE(0x40000004, BXCabPutInt(cab.get(), deep.c_str(), 1));
+    EXPECT_RAISE(err::badParameter, BXCabPutInt(cab.get(), key, 1)) << key;
+  EXPECT_RAISE(err::tooComplex, BXCabPutInt(cab.get(), deep.c_str(), 1));
   BXCabPutInt(cab.get(), "my key", 1);
   EXPECT_EQ(keys(cab.get()), "a my key ");
 
@@ -161,14 +162,14 @@ TEST(Cabinets, ShareOnePointer) {
   EXPECT_EQ(destroyed, 1);
 
   /* An error of the procedure comes when the value is gone. */
-  BXCabPutPointerRaw(cab.get(), "b:c", "Thing", &object, [](void*) { BXRaise(0x40000007); });
-  EXPECT_RAISE(0x40000007, BXCabRemove(cab.get(), "b"));
+  BXCabPutPointerRaw(cab.get(), "b:c", "Thing", &object, [](void*) { BXRaise(err::resourceMissing); });
+  EXPECT_RAISE(err::resourceMissing, BXCabRemove(cab.get(), "b"));
   EXPECT_EQ(BXCabNumEntries(cab.get()), 0);
 
   /* A put that such an error stops leaves the new value with its owner. */
-  BXCabPutPointerRaw(cab.get(), "b", "Thing", &object, [](void*) { BXRaise(0x40000007); });
+  BXCabPutPointerRaw(cab.get(), "b", "Thing", &object, [](void*) { BXRaise(err::resourceMissing); });
   TextHolder text(BXTextNew());
-  EXPECT_RAISE(0x40000007, BXCabPutText(cab.get(), "b", text.get()));
+  EXPECT_RAISE(err::resourceMissing, BXCabPutText(cab.get(), "b", text.get()));
   EXPECT_EQ(BXCabGetText(cab.get(), "b"), nullptr);
 }
 
@@ -185,9 +186,9 @@ TEST(Cabinets, OwnWhatIsPut) {
   BXCab inner = BXCabNew();
   BXCabPutCab(cab.get(), "in", inner);
   BXCabPutCab(cab.get(), "in", inner);
-  EXPECT_RAISE(0x40000003, BXCabPutCab(cab.get(), "again", inner));
-  EXPECT_RAISE(0x40000003, BXCabPutCab(inner, "loop", cab.get()));
-  EXPECT_RAISE(0x40000003, BXCabPutCab(cab.get(), "loop", cab.get()));
+  EXPECT_RAISE(err::badParameter, BXCabPutCab(cab.get(), "again", inner));
+  EXPECT_RAISE(err::badParameter, BXCabPutCab(inner, "loop", cab.get()));
+  EXPECT_RAISE(err::badParameter, BXCabPutCab(cab.get(), "loop", cab.get()));
   CabHolder free(BXCabDetachCab(cab.get(), "in"));
   EXPECT_EQ(free.get(), inner);
   EXPECT_EQ(BXCabNumEntries(cab.get()), 0);
@@ -199,7 +200,7 @@ TEST(Cabinets, RenameCompareAndSort) {
   BXCabRename(cab.get(), "a", "b");
   EXPECT_EQ(BXCabGetInt(cab.get(), "b", 0), 3);
   EXPECT_FALSE(BXCabKnown(cab.get(), "a"));
-  EXPECT_RAISE(0x40000003, BXCabRename(cab.get(), "x:y", "z"));
+  EXPECT_RAISE(err::badParameter, BXCabRename(cab.get(), "x:y", "z"));
 
   BXCabPutDouble(cab.get(), "x", 1.0);
   BXCabPutDouble(cab.get(), "y", 1.0000005);
@@ -259,7 +260,7 @@ TEST(Cabinets, AreMadeFromLists) {
   EXPECT_EQ(static_cast<char*>(BXCabGetBinary(cab.get(), "data", &length))[1], 1);
   EXPECT_EQ(length, 2);
   entries[0].type = kBXCabCabinet;
-  EXPECT_RAISE(0x40000003, BXCabFromEntryList(entries));
+  EXPECT_RAISE(err::badParameter, BXCabFromEntryList(entries));
 }
 
 TEST(Cabinets, AreWrittenAsText) {
@@ -271,7 +272,7 @@ TEST(Cabinets, AreWrittenAsText) {
   BXCabPutInt64(cab.get(), "wide", 1);
   EXPECT_EQ(write(cab.get()), "<</name [/s (Ab)]\n/on [/b true]\n/sub [/c <<\t/x [/i 5]\n>>]\n>>");
   char small[20];
-  EXPECT_RAISE(0x400A0008, BXCabWriteToStream(cab.get(), BXMemWriteStmNew(small, sizeof small).get()));
+  EXPECT_RAISE(err::fileWrite, BXCabWriteToStream(cab.get(), BXMemWriteStmNew(small, sizeof small).get()));
 }
 
 TEST(Cabinets, ReadBackEqualWhateverTheyHold) {

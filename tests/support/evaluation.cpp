@@ -29,7 +29,7 @@ CabHolder sample() {
   BXCabPutString(cab.get(), "s", BXstrdupOrRaise("caf\xE9"));
   BXCabPutPointerRaw(cab.get(), "f", "BXTextEvalProc", reinterpret_cast<void*>(joinArguments), nullptr);
   BXCabPutPointerRaw(cab.get(), "bad", "BXTextEvalProc",
-                     reinterpret_cast<void*>(+[](BXCab) -> BXText { BXRaise(0x40000001); }), nullptr);
+                     reinterpret_cast<void*>(+[](BXCab) -> BXText { BXRaise(err::internal); }), nullptr);
   return cab;
 }
 
@@ -65,8 +65,8 @@ TEST(Evaluation, FillsTemplates) {
 
 TEST(Evaluation, RaisesWhatCannotBeAssigned) {
   CabHolder cab = sample();
-  EXPECT_RAISE(0x40000003, evaluate(u"%1 = 2%", cab.get()));
-  EXPECT_RAISE(0x40000003, evaluate(u"%a['-'] = 2%", nullptr));
+  EXPECT_RAISE(err::badParameter, evaluate(u"%1 = 2%", cab.get()));
+  EXPECT_RAISE(err::badParameter, evaluate(u"%a['-'] = 2%", nullptr));
   EXPECT_EQ(evaluate(u"%a%", cab.get()), u"3"); /* and is ready again */
   EXPECT_EQ(evaluate(u"%c->d . (c = 'gone') . c->d%", cab.get()), u"gone");
 }
@@ -76,5 +76,5 @@ TEST(Evaluation, HasLimits) {
   EXPECT_EQ(evaluate(u"%" + parentheses, nullptr), u"%" + parentheses);
   EXPECT_EQ(evaluate(u"%" + signs + u"1%", nullptr), u"%" + signs + u"1%");
   for (int i = 0; i < 40; ++i) doubling += u"%a = a . a%";
-  EXPECT_RAISE(0x40000004, evaluate(doubling, sample().get()));
+  EXPECT_RAISE(err::tooComplex, evaluate(doubling, sample().get()));
 }

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "raises.h"
+#include "support/files/error_codes.h"
 #include "support/files/file_classes.h"
 #include "support/streams/kinds.h"
 
@@ -117,7 +118,7 @@ TEST(Streams, AFailingSourceIsAnErrorAndNoEnd) {
   struct Failing {
     static int32_t read(void*, int32_t size, void* calls) {
       if (++*static_cast<int*>(calls) == 1) return 100;
-      if (*static_cast<int*>(calls) == 2) BXRaise(0x400A0013);
+      if (*static_cast<int*>(calls) == 2) BXRaise(err::bytesNotReady);
       return size + 1;
     }
   };

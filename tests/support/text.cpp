@@ -104,8 +104,8 @@ TEST(Text, ReadsAndWritesUnicode) {
   EXPECT_TRUE(BXIsValidUTF8("\xE2\x82\xAC", 3));
   EXPECT_FALSE(BXIsValidUTF8("\xE2\x82\xAC", 2));
   EXPECT_FALSE(BXIsValidUTF8("A\0A", 3));
-  EXPECT_RAISE(0x40000003, BXTextFromUnicode("a", 7));
-  EXPECT_RAISE(0x40000003, BXTextFromSizedUnicode("a", kBXTextUTF8, -1));
+  EXPECT_RAISE(err::badParameter, BXTextFromUnicode("a", 7));
+  EXPECT_RAISE(err::badParameter, BXTextFromSizedUnicode("a", kBXTextUTF8, -1));
   EXPECT_EQ(BXTextGetUnicodeCopy(text(u"a").get(), -1), nullptr);
 }
 
@@ -164,7 +164,7 @@ TEST(Text, Compares) {
   EXPECT_EQ(BXTextCmp(unicode.get(), other.get()), -BXTextCmp(other.get(), unicode.get()));
   EXPECT_LT(BXTextCmp(text(u"abc").get(), text(u"abd").get()), 0);
   EXPECT_GT(BXTextCaseSensitiveCmp(text(u"b").get(), text(u"B").get()), 0);
-  EXPECT_RAISE(0x40000003, BXTextCmp(unicode.get(), nullptr));
+  EXPECT_RAISE(err::badParameter, BXTextCmp(unicode.get(), nullptr));
 }
 
 TEST(Text, JoinsAndReplaces) {
@@ -243,5 +243,5 @@ TEST(Text, IsFiltered) {
     BXTextFilter(changed.get(), filter);
     EXPECT_EQ(units(changed.get()), expected);
   }
-  EXPECT_RAISE(0x40000003, BXTextFilter(text(u"a").get(), 8));
+  EXPECT_RAISE(err::badParameter, BXTextFilter(text(u"a").get(), 8));
 }

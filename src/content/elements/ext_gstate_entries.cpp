@@ -50,7 +50,7 @@ PDEExtGState PDEExtGStateCreateNew(KelDoc doc) {
   return edge([&] {
     require(doc);
     const KelObj dict = KelNewDict(doc, true, 0);
-    KelDictPut(dict, atoms::Type, nameObj(atoms::ExtGState));
+    putName(dict, atoms::Type, atoms::ExtGState);
     return PDEExtGStateCreate(&dict);
   });
 }

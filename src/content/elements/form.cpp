@@ -42,7 +42,7 @@ ContentRef parseForm(const PDEFormRec& form) {
 KelObj rectToArray(KelDoc doc, const PDEDoubleRect& rect) {
   const KelObj array = KelNewArray(doc, false, 4);
   for (double side : {rect.x0, rect.y0, rect.x1, rect.y1})
-    KelArrayPut(array, KelArrayLength(array), KelNewFloat(doc, false, static_cast<float>(side)));
+    append(array, KelNewFloat(doc, false, static_cast<float>(side)));
   return array;
 }
 

@@ -19,8 +19,8 @@ void putObject(PDEResource& resource, BXAtom key, PDEObjectRec& value) {
 KelObj newTypedDict(KelDoc doc, BXAtom type, BXAtom subtype) {
   require(doc);
   const KelObj dict = KelNewDict(doc, true, 0);
-  KelDictPut(dict, atoms::Type, nameObj(type));
-  KelDictPut(dict, atoms::S, nameObj(subtype));
+  putName(dict, atoms::Type, type);
+  putName(dict, atoms::S, subtype);
   return dict;
 }
 

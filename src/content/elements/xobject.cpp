@@ -9,8 +9,7 @@ void PDEXObjectRec::noteCopy(KelObj source, KelObj copy) {
   if (nameOf(copy, atoms::Subtype) != atoms::Form) return;
   KelDictRemove(copy, atoms::StructParent);
   KelDictRemove(copy, atoms::StructParents);
-  if (!KelDictKnown(copy, atoms::FormType))
-    KelDictPut(copy, atoms::FormType, KelNewInteger(nullptr, false, 1));
+  if (!KelDictKnown(copy, atoms::FormType)) putInteger(copy, atoms::FormType, 1);
   if (!KelDictKnown(copy, atoms::Matrix))
     KelDictPut(copy, atoms::Matrix, PDEKelMatrixToArray(KelObjGetDoc(copy), fixedIdentity));
 }

@@ -6,7 +6,7 @@
 
 #include "content/fonts/pending_work.h"
 #include "fonts/records/font.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 namespace tovk {
 namespace {

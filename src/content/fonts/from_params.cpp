@@ -143,7 +143,7 @@ FontRef createFont(const Params& params) {
   require(isGiven(attrs.name) && isGiven(attrs.type));
   const KelObj dict = newFontDict(attrs.type, attrs.name);
   const KelObj described = isType0(params) ? makeDescendant(params) : dict;
-  if (isType0(params)) append(ensureArray(dict, atoms::DescendantFonts, false), described);
+  if (isType0(params)) append(ensureArray(dict, atoms::DescendantFonts), described);
   if (!PDEFontIsStd14Name(attrs.name) || params.paramFlags & kPDEFontParamsDescribeStandardFont) {
     if (params.widths && !(params.paramFlags & kPDEFontParamsOmitWidths)) putWidths(dict, params);
     KelDictPut(described, atoms::FontDescriptor, makeDescriptor(params));

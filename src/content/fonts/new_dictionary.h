@@ -3,7 +3,7 @@
 
 #include "content/doc_data.h"
 #include "content/fonts/system/encoding.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 namespace tovk {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "content/fonts/pending_work.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 namespace tovk {
 namespace {
@@ -56,7 +56,7 @@ void putCIDMetrics(KelObj cidFont, CIDMetrics metrics) {
   KelDictPut(cidFont, atoms::W2, PDEFontBuildW2(doc, std::move(metrics.origins)));
   KelDictRemove(cidFont, atoms::DW2);
   if (metrics.uniformVY)
-    appendIntegers(ensureArray(cidFont, atoms::DW2, false), {*metrics.uniformVY, verticalAdvance});
+    appendIntegers(ensureArray(cidFont, atoms::DW2), {*metrics.uniformVY, verticalAdvance});
   KelDictPut(cidFont, atoms::W, PDEFontBuildW(doc, std::move(metrics.widths)));
 }
 

@@ -3,7 +3,7 @@
 #include "content/kel_copy.h"
 #include "fonts/encodings/differences.h"
 #include "fonts/records/standard_fonts.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 using namespace tovk;
 

@@ -29,9 +29,9 @@ void PDEContentParser::opFont() {
 KelObj PDEContentParser::substituteFont() {
   if (isDict(substituteFont_)) return substituteFont_;
   const KelObj font = KelNewDict(doc_, false, 0);
-  KelDictPut(font, atoms::Type, nameObj(atoms::Font));
-  KelDictPut(font, atoms::Subtype, nameObj(atoms::Type1));
-  KelDictPut(font, atoms::BaseFont, nameObj(atomFromText("Helvetica")));
+  putName(font, atoms::Type, atoms::Font);
+  putName(font, atoms::Subtype, atoms::Type1);
+  putName(font, atoms::BaseFont, atomFromText("Helvetica"));
   return substituteFont_ = font;
 }
 

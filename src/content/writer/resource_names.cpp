@@ -40,8 +40,7 @@ void mergeProcSets(KelObj target, KelObj source) {
   for (KelObj name : elementsOf(target))
     if (isName(name)) known.insert(KelNameValue(name));
   for (KelObj name : elementsOf(source))
-    if (isName(name) && known.insert(KelNameValue(name)).second)
-      KelArrayPut(target, KelArrayLength(target), nameObj(KelNameValue(name)));
+    if (isName(name) && known.insert(KelNameValue(name)).second) append(target, nameObj(KelNameValue(name)));
 }
 
 }  // namespace

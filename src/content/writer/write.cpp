@@ -24,7 +24,7 @@ PDEFilters withPreferredEffort(PDEFilters filters, KelDoc doc) {
     if (filter.name != atoms::FlateDecode || !isNull(filter.encodeParms) || !isNull(filter.decodeParms))
       continue;
     filter.encodeParms = KelNewDict(doc, false, 1);
-    KelDictPut(filter.encodeParms, atoms::Effort, KelNewInteger(doc, false, lowEffort));
+    putInteger(filter.encodeParms, atoms::Effort, lowEffort);
   }
   return filters;
 }
@@ -34,7 +34,7 @@ WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t fl
   const KelDoc doc = KelObjGetDoc(writer.resources());
   const KelObj dict = KelNewDict(doc, false, 0);
   if (flags & kPDEContentToForm) {
-    KelDictPut(dict, atoms::Subtype, nameObj(atoms::Form));
+    putName(dict, atoms::Subtype, atoms::Form);
     KelDictPut(dict, atoms::BBox, PDEKelRectToArray(doc, attrs.bbox));
     if (attrs.flags & kPDEFormMatrix) KelDictPut(dict, atoms::Matrix, PDEKelMatrixToArray(doc, attrs.matrix));
   }

@@ -221,7 +221,7 @@ IOStm PDEContentWriterState::finish() {
     const KelObj array = KelNewArray(doc_, false, 0);
     KelArrayPut(array, 0, nameObj(atoms::PDF));
     for (const auto& [bit, name] : names)
-      if (procSets_ & bit) KelArrayPut(array, KelArrayLength(array), nameObj(name));
+      if (procSets_ & bit) append(array, nameObj(name));
     KelDictPut(resources(), atoms::ProcSet, array);
   }
   return buffer_->PDEWriteBufOpenReadStm();

@@ -1,6 +1,7 @@
 #include "document/metadata/metadata_stream.h"
 
 #include "document/metadata/xmp_values.h"
+#include "objects/entries.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
 #include "platform/xmp/error_codes.h"
@@ -29,8 +30,8 @@ KelObj PDDocNewMetadataStream(KelDoc doc, std::string_view packet, bool inClear)
     KelArrayPut(filters, 0, KelNewName(doc, false, atoms::Crypt));
     KelDictPut(attributes, atoms::Filter, filters);
   }
-  KelDictPut(attributes, atoms::Type, KelNewName(doc, false, atoms::Metadata));
-  KelDictPut(attributes, atoms::Subtype, KelNewName(doc, false, atomFromText("XML")));
+  putName(attributes, atoms::Type, atoms::Metadata);
+  putName(attributes, atoms::Subtype, atomFromText("XML"));
   const IOStm source = BXMemReadStmNew(packet.data(), packet.size());
   return KelNewStream64(doc, true, source.get(), 0, true, attributes, kelNullObj,
                         static_cast<int64_t>(packet.size()), false);

@@ -9,6 +9,7 @@
 #include "document/preferences.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
 
@@ -135,7 +136,7 @@ void PDDocSetRotation(PDDoc doc, int32_t degrees) {
     changePages(doc, kPDPagesRotated, 0, pages - 1, [&] {
       for (int32_t i = 0; i < pages; ++i) {
         AcquiredPDPage page(doc, i);
-        KelDictPut(checked(page).page, atoms::Rotate, KelNewInteger(doc->kel, false, degrees));
+        putInteger(checked(page).page, atoms::Rotate, degrees);
         refresh(checked(page));
       }
     });
@@ -157,7 +158,7 @@ void PDPageSetTabOrder(PDPage page, BXAtom order) {
       if (order == BXAtomNull) {
         KelDictRemove(record.page, atoms::Tabs);
       } else {
-        KelDictPut(record.page, atoms::Tabs, KelNewName(record.doc->kel, false, order));
+        putName(record.page, atoms::Tabs, order);
       }
     });
   });
@@ -215,7 +216,7 @@ void PDPageSetRotate(PDPage page, int32_t degrees) {
     PDPageRec& record = checked(page);
     checkRotation(degrees);
     changePages(record.doc, kPDPagesRotated, record.index, record.index, [&] {
-      KelDictPut(record.page, atoms::Rotate, KelNewInteger(record.doc->kel, false, degrees));
+      putInteger(record.page, atoms::Rotate, degrees);
       refresh(record);
     });
   });

@@ -9,6 +9,7 @@
 #include "document/structure/page_removal.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
@@ -18,7 +19,7 @@ namespace {
 
 KelObj newPageObj(PDDocRec& doc) {
   KelObj page = KelNewDict(doc.kel, true, 0);
-  KelDictPut(page, atoms::Type, KelNewName(doc.kel, false, atoms::Page));
+  putName(page, atoms::Type, atoms::Page);
   KelDictPut(page, atoms::Resources, KelNewDict(doc.kel, false, 0));
   return page;
 }
@@ -26,8 +27,7 @@ KelObj newPageObj(PDDocRec& doc) {
 /* Stores what the page would otherwise inherit from its new parent: a crop box or a rotation. */
 void overrideInherited(PDDocRec& doc, KelObj page, const BXFixedRect& mediaBox) {
   if (PDPageHasInheritedAttr(page, atoms::CropBox)) KelDictPutRect(doc.kel, page, atoms::CropBox, &mediaBox);
-  if (PDPageHasInheritedAttr(page, atoms::Rotate))
-    KelDictPut(page, atoms::Rotate, KelNewInteger(doc.kel, false, 0));
+  if (PDPageHasInheritedAttr(page, atoms::Rotate)) putInteger(page, atoms::Rotate, 0);
 }
 
 PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {

@@ -10,6 +10,7 @@
 #include "document/read_ahead.h"
 #include "document/trees.h"
 #include "document/until_change.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
 #include "support/strings.h"
@@ -296,10 +297,10 @@ PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t 
     PDDocRec& it = checked(doc);
     require(start >= 1 && prefixLength >= 0);
     KelObj label = KelNewDict(it.kel, true, 0);
-    if (style != BXAtomNull) KelDictPut(label, atoms::S, KelNewName(it.kel, false, style));
+    if (style != BXAtomNull) putName(label, atoms::S, style);
     if (prefix && prefixLength)
       KelDictPut(label, atoms::P, KelNewString(it.kel, false, prefix, prefixLength));
-    if (start != 1) KelDictPut(label, atoms::St, KelNewInteger(it.kel, false, start));
+    if (start != 1) putInteger(label, atoms::St, start);
     return label;
   });
 }

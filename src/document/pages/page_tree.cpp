@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/atoms.h"
 #include "support/files/file_classes.h"
@@ -46,7 +47,7 @@ KelObj kidsOf(KelObj node) { return arrayOf(node, atoms::Kids); }
 void setInteger(KelObj dict, BXAtom key, int32_t value) {
   KelObj old = KelDictGet(dict, key);
   if (isInteger(old) && !KelObjIsIndirect(old) && KelInteger64Value(old) == value) return;
-  KelDictPut(dict, key, KelNewInteger(KelObjGetDoc(dict), false, value));
+  putInteger(dict, key, value);
 }
 
 void setParent(KelObj node, KelObj parent) {
@@ -144,7 +145,7 @@ void PDPageTreeRecount(KelObj root) {
   visited.first(root);
   auto nameType = [](KelObj node, BXAtom type) {
     if (!isName(KelDictGet(node, atoms::Type))) {
-      KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
+      putName(node, atoms::Type, type);
     }
   };
   while (!path.empty()) {

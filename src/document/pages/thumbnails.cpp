@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
@@ -212,16 +213,16 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
   bool asJPEG = colors.bitsPerPixel() == 24;
   KelObj attributes = KelNewDict(doc, false, 6);
   KelDictPut(attributes, atoms::Filter, filterArray(doc, asJPEG ? atoms::DCTDecode : atoms::FlateDecode));
-  KelDictPut(attributes, atoms::Width, KelNewInteger(doc, false, bitmap.width));
-  KelDictPut(attributes, atoms::Height, KelNewInteger(doc, false, bitmap.height));
-  KelDictPut(attributes, atoms::BitsPerComponent, KelNewInteger(doc, false, colors.bitsPerComponent));
+  putInteger(attributes, atoms::Width, bitmap.width);
+  putInteger(attributes, atoms::Height, bitmap.height);
+  putInteger(attributes, atoms::BitsPerComponent, colors.bitsPerComponent);
   KelDictPut(attributes, atoms::ColorSpace, PDThumbMakeColorSpace(doc, colors));
   KelObj params = KelNewNull();
   if (asJPEG) {
     KelObj jpeg = KelNewDict(doc, false, 3);
-    KelDictPut(jpeg, atoms::Columns, KelNewInteger(doc, false, bitmap.width));
-    KelDictPut(jpeg, atoms::Rows, KelNewInteger(doc, false, bitmap.height));
-    KelDictPut(jpeg, atoms::Colors, KelNewInteger(doc, false, 3));
+    putInteger(jpeg, atoms::Columns, bitmap.width);
+    putInteger(jpeg, atoms::Rows, bitmap.height);
+    putInteger(jpeg, atoms::Colors, 3);
     params = KelNewArray(doc, false, 2);
     KelArrayPut(params, 0, KelNewNull());
     KelArrayPut(params, 1, jpeg);

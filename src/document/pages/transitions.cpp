@@ -2,6 +2,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 
@@ -61,7 +62,7 @@ BXBool PDTransEqual(PDTrans a, PDTrans b) {
 PDTrans PDTransNewFromKelDoc(KelDoc doc, BXAtom style, BXFixed seconds) {
   return edge([&] {
     KelObj trans = KelNewDict(doc, true, 2);
-    KelDictPut(trans, atoms::S, KelNewName(doc, false, style));
+    putName(trans, atoms::S, style);
     if (seconds != oneSecond) KelDictPut(trans, atoms::D, KelNewFixed(doc, false, seconds));
     return trans;
   });

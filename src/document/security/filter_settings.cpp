@@ -7,6 +7,7 @@
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/type_tests.h"
 
@@ -103,9 +104,6 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
 
 void writeNewCryptFilters(PDDocRec& doc, KelObj encrypt) {
   const KelCryptSet &now = doc.kel->crypt.current, &next = doc.kel->crypt.next;
-  auto putName = [&](KelObj dict, BXAtom key, BXAtom name) {
-    KelDictPut(dict, key, KelNewName(doc.kel, false, name));
-  };
   auto isSet = [](BXAtom then, BXAtom before) { return then != BXAtomNull && then != before; };
   if (isSet(next.streamFilter, now.streamFilter)) putName(encrypt, atoms::StmF, next.streamFilter);
   if (isSet(next.stringFilter, now.stringFilter)) putName(encrypt, atoms::StrF, next.stringFilter);

@@ -7,6 +7,7 @@
 #include "document/security/password_keys.h"
 #include "filters/crypto/rc4.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/type_tests.h"
 #include "support/md5.h"
@@ -422,7 +423,7 @@ class DictWriter {
     KelDictPutKeyString(dict_, key, KelNewString(doc_, false, static_cast<const char*>(bytes), size));
   }
   void name(BXAtom key, BXAtom value) {
-    if (nameOf(dict_, key) != value) KelDictPut(dict_, key, KelNewName(doc_, false, value));
+    if (nameOf(dict_, key) != value) putName(dict_, key, value);
   }
   void remove(BXAtom key) {
     if (KelDictKnown(dict_, key)) KelDictRemove(dict_, key);
@@ -446,16 +447,16 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
   if (record.encryptMetadata) {
     write.remove(atoms::EncryptMetadata);
   } else {
-    KelDictPut(encrypt, atoms::EncryptMetadata, KelNewBoolean(doc, false, false));
+    putBoolean(encrypt, atoms::EncryptMetadata, false);
   }
   KelObj filter = KelNewDict(doc, false, 0);
   BXAtom method = record.cryptMethod == oldAESMethod  ? atoms::AESV1
                   : record.cryptMethod == kPDCryptAES ? atoms::AESV2
                                                       : atoms::V2;
-  KelDictPut(filter, atoms::CFM, KelNewName(doc, false, method));
+  putName(filter, atoms::CFM, method);
   KelDictPutKeyString(filter, "AuthEvent",
                       KelNewNameFromString(doc, false, record.embeddedFilesOnly ? "EFOpen" : "DocOpen"));
-  KelDictPut(filter, atoms::Length, KelNewInteger(doc, false, record.keyLength));
+  putInteger(filter, atoms::Length, record.keyLength);
   KelObj filters = KelNewDict(doc, false, 0);
   KelDictPut(filters, atoms::StdCF, filter);
   KelDictPut(encrypt, atoms::CF, filters);

@@ -3,6 +3,7 @@
 #include "document/document.h"
 #include "document/structure/checks.h"
 #include "document/structure/values.h"
+#include "objects/entries.h"
 #include "tovk/pds/attributes.h"
 #include "tovk/pds/elements.h"
 
@@ -70,14 +71,14 @@ void PDSAttrObjCreate(PDDoc doc, BXAtom owner, BXBool indirect, PDSAttrObj* attr
   edge([&] {
     if (!attributes) return;
     *attributes = KelNewDict(checked(doc).kel, indirect, 0);
-    KelDictPut(*attributes, atoms::O, KelNewName(doc->kel, false, owner));
+    putName(*attributes, atoms::O, owner);
   });
 }
 
 void PDSAttrObjCreateFromStream(BXAtom owner, KelObj stream, PDSAttrObj* attributes) {
   edge([&] {
     requireArgument(isStream(stream));
-    KelDictPut(stream, atoms::O, KelNewName(KelObjGetDoc(stream), false, owner));
+    putName(stream, atoms::O, owner);
     if (attributes) *attributes = stream;
   });
 }

@@ -1,5 +1,6 @@
 /* Structure elements: creating them, and their type, parent, revision, title and alternative texts. */
 #include "tovk/pds/elements.h"
+#include "objects/entries.h"
 
 #include <algorithm>
 
@@ -47,7 +48,7 @@ void PDSElementCreate(PDDoc doc, PDSElement* element) {
     *element = KelNewDict(checked(doc).kel, true, 0);
     /* A placeholder until PDSElementSetType is called: a dictionary counts as a structure element only if
      * it has an S entry. */
-    KelDictPut(*element, atoms::S, KelNewInteger(doc->kel, false, 0));
+    putInteger(*element, atoms::S, 0);
   });
 }
 
@@ -60,7 +61,7 @@ BXAtom PDSElementGetType(PDSElement element) {
 void PDSElementSetType(PDSElement element, BXAtom type) {
   edge([&] {
     PDSElementCheck(element);
-    KelDictPut(element, atoms::S, KelNewName(KelObjGetDoc(element), false, type));
+    putName(element, atoms::S, type);
   });
 }
 
@@ -97,7 +98,7 @@ void PDSElementIncrementRevision(PDSElement element) {
   edge([&] {
     const int32_t revision = PDSElementGetRevision(element);
     require(revision < INT32_MAX, err::badStructure);
-    KelDictPut(element, atoms::R, KelNewInteger(KelObjGetDoc(element), false, revision + 1));
+    putInteger(element, atoms::R, revision + 1);
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include "document/structure/parent_tree.h"
 #include "document/structure/values.h"
+#include "objects/entries.h"
 #include "tovk/pds/kids.h"
 
 namespace tovk {
@@ -79,7 +80,7 @@ void overwriteKid(KelObj parent, int32_t index, const StructKid& old, KelObj val
 KelObj newReference(KelObj element, BXAtom type, KelObj page) {
   const KelDoc doc = KelObjGetDoc(element);
   const KelObj reference = KelNewDict(doc, false, 0);
-  KelDictPut(reference, atoms::Type, KelNewName(doc, false, type));
+  putName(reference, atoms::Type, type);
   KelDictPut(reference, atoms::Pg, page);
   return reference;
 }
@@ -87,7 +88,7 @@ KelObj newReference(KelObj element, BXAtom type, KelObj page) {
 /* Returns a marked-content reference with the page and MCID of `content`. */
 KelObj PDSMakePageMCR(KelObj element, const MarkedContent& content) {
   const KelObj reference = newReference(element, atoms::MCR, content.page);
-  KelDictPut(reference, atoms::MCID, KelNewInteger(KelObjGetDoc(element), false, content.mcid));
+  putInteger(reference, atoms::MCID, content.mcid);
   return reference;
 }
 

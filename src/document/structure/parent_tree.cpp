@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/limits.h"
 #include "tovk/pd/trees.h"
@@ -82,7 +83,7 @@ int32_t reserveKey(KelDoc doc) {
   require(isDict(root), err::badStructure);
   const int32_t key = nextFreeKey(root);
   PDSEnsureParentTree(root);
-  KelDictPut(root, atoms::ParentTreeNextKey, KelNewInteger(doc, false, key + 1));
+  putInteger(root, atoms::ParentTreeNextKey, key + 1);
   return key;
 }
 
@@ -92,7 +93,7 @@ void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
   const KelDoc doc = KelObjGetDoc(object);
   const int32_t key = reserveKey(doc);
   const KelObj oldKey = KelDictGet(object, keyName);
-  KelDictPut(object, keyName, KelNewInteger(doc, false, key));
+  putInteger(object, keyName, key);
   auto undo = onFailure([&] { KelDictPut(object, keyName, oldKey); });
   PDNumTreePut(PDSGetParentTree(object), key, value);
 }

@@ -2,6 +2,7 @@
 #include "document/structure/checks.h"
 #include "document/structure/values.h"
 #include "objects/dictionary.h"
+#include "objects/entries.h"
 #include "tovk/pds/role_maps.h"
 
 using namespace tovk;
@@ -34,7 +35,7 @@ void PDSRoleMapMap(PDSRoleMap map, BXAtom source, BXAtom destination) {
   edge([&] {
     const BXAtom present = PDSRoleMapGetDirectMap(map, source);
     if (present != BXAtomNull) return require(present == destination, err::duplicateEntry);
-    KelDictPut(map, source, KelNewName(KelObjGetDoc(map), false, destination));
+    putName(map, source, destination);
   });
 }
 

@@ -1,5 +1,6 @@
 /* The root of a document's structure tree: its kids, its role map and its class map. */
 #include "tovk/pds/tree_root.h"
+#include "objects/entries.h"
 
 #include "document/document.h"
 #include "document/structure/kid_edits.h"
@@ -47,7 +48,7 @@ void PDDocCreateStructTreeRoot(PDDoc doc, PDSTreeRoot* root) {
     *root = PDSKelDocGetStructTreeRoot(checked(doc).kel);
     if (!isNull(*root)) return;
     *root = KelNewDict(doc->kel, true, 0);
-    KelDictPut(*root, atoms::Type, KelNewName(doc->kel, false, atoms::StructTreeRoot));
+    putName(*root, atoms::Type, atoms::StructTreeRoot);
     KelDictPut(doc->catalog, atoms::StructTreeRoot, *root);
   });
 }

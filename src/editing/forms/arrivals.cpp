@@ -32,7 +32,7 @@ void keepOwnKids(KelObj field, const Visited& reached, Visited& listed) {
   if (!listed.first(kids)) return;
   for (KelObj kid : elementsOf(kids))
     if (reached.contains(kid) && KelObjEqual(entryOf(kid, atoms::Parent), field) && listed.first(kid))
-      append(ensureArray(field, atoms::Kids, false), kid);
+      append(ensureArray(field, atoms::Kids), kid);
 }
 
 }  // namespace
@@ -65,7 +65,7 @@ Vector<KelObj> makeFieldTrees(const Vector<KelObj>& widgets) {
     if (isNull(parent))
       roots.push_back(field);
     else if (listed.first(field))
-      append(ensureArray(parent, atoms::Kids, false), field);
+      append(ensureArray(parent, atoms::Kids), field);
   }
   return roots;
 }

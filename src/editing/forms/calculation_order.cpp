@@ -1,7 +1,7 @@
 #include "editing/forms/calculation_order.h"
 
 #include "editing/containers.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 
 namespace tovk {

@@ -4,7 +4,7 @@
 
 #include "editing/containers.h"
 #include "fonts/encodings/tables.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 
 namespace tovk {
 namespace {
@@ -33,7 +33,7 @@ KelObj newDefaultEncoding(KelDoc doc) {
                               {168, 170}, {172, 181}, {183, 186}, {188, 190}, {192, 255}};
   const KelObj encoding = KelNewDict(doc, true, 0);
   putName(encoding, atoms::Type, atoms::Encoding);
-  const KelObj differences = ensureArray(encoding, atoms::Differences, false);
+  const KelObj differences = ensureArray(encoding, atoms::Differences);
   for (const Codes& codes : listed) {
     append(differences, KelNewInteger(doc, false, codes.first));
     for (int32_t code = codes.first; code <= codes.last; ++code) {
@@ -73,9 +73,9 @@ void addDefaultFont(KelObj form, std::string_view resourceName) {
   };
   const DefaultFont* const standard = named(resourceName);
   if (standard == std::end(defaultFonts)) return;
-  const KelObj resources = ensureDictEntry(form, atoms::DR);
+  const KelObj resources = ensureDict(form, atoms::DR);
   const bool hadFonts = isDict(KelDictGet(resources, atoms::Font));
-  const KelObj fonts = ensureDictEntry(resources, atoms::Font);
+  const KelObj fonts = ensureDict(resources, atoms::Font);
   addFont(fonts, *standard);
   if (!hadFonts) addFont(fonts, *named("ZaDb"));
 }

@@ -59,7 +59,7 @@ DefaultResourceMerge::DefaultResourceMerge(PDMergeCtx& context, KelObj sourceFor
   Visited categories;
   for (const DictEntry& category : dictEntries(dictOf(sourceForm, atoms::DR))) {
     if (!isDict(category.value) || !categories.first(category.value)) continue;
-    const KelObj resources = ensureDictEntry(ensureDictEntry(form, atoms::DR), KelNameValue(category.key));
+    const KelObj resources = ensureDict(ensureDict(form, atoms::DR), KelNameValue(category.key));
     for (const DictEntry& resource : dictEntries(category.value)) {
       const KelObj present = KelDictGetKey(resources, resource.key);
       if (isNull(present))

@@ -204,9 +204,7 @@ void FieldJoiner::queueKids(const Arrival& arrival, FormFieldRec& parent, bool j
 
 void FieldJoiner::attach(KelObj field, FormFieldRec& parent) {
   KelDictPut(field, atoms::Parent, parent.dict);
-  append(parent.exists() ? ensureArray(parent.dict, atoms::Kids, false)
-                         : ensureArray(form_, atoms::Fields, false),
-         field);
+  append(parent.exists() ? ensureArray(parent.dict, atoms::Kids) : ensureArray(form_, atoms::Fields), field);
 }
 
 /* Stores in the field the value it used to inherit under `key`, if its new parent would supply a different
@@ -235,7 +233,7 @@ bool FieldJoiner::areEqual(KelObj a, KelObj b) {
 KelObj FieldJoiner::forAnotherContainer(KelObj value) {
   constexpr size_t longString = 256;
   const bool isLong = isArray(value) || isDict(value) || stringBytes(value).size() > longString;
-  if (value.indirect || !isLong) return shareable(doc_->kel, value);
+  if (value.indirect || !isLong) return storable(value);
   KelObj& shared = sharedValues_[KelObjIdentity(value)];
   if (!shared.indirect) shared = indirectCopy(value);
   return shared;
@@ -320,11 +318,10 @@ void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
   if (!hasExportValuesByKid(record.dict)) return;
   if (present.indirect) { /* copy the array: other fields may share it */
     KelDictPut(record.dict, key, KelNewArray(doc_->kel, false, 0));
-    for (KelObj option : elementsOf(present))
-      append(KelDictGet(record.dict, key), shareable(doc_->kel, option));
+    for (KelObj option : elementsOf(present)) append(KelDictGet(record.dict, key), storable(option));
     present = KelDictGet(record.dict, key);
   }
-  append(present, isNull(value) ? newString(doc_->kel, {}) : shareable(doc_->kel, value));
+  append(present, isNull(value) ? newString(doc_->kel, {}) : storable(value));
 }
 
 /* Splits a dictionary that is both field and widget: a new field dictionary replaces it in the field tree,
@@ -336,11 +333,11 @@ void FieldJoiner::split(FormFieldRec& record) {
   Vector<BXAtom> keys;
   for (FieldKey key : inheritableKeys) keys.push_back(atomOf(key));
   for (const char* key : ownFieldKeys) keys.push_back(atomFromText(key));
-  for (BXAtom key : keys) KelDictPut(field, key, shareable(doc, KelDictGet(widget, key)));
+  for (BXAtom key : keys) KelDictPut(field, key, storable(KelDictGet(widget, key)));
   const KelObj actions = dictOf(widget, atoms::AA);
   for (BXAtom trigger : fieldTriggers)
     if (const KelObj action = entryOf(actions, trigger); !isNull(action))
-      KelDictPut(ensureDictEntry(field, atoms::AA), trigger, shareable(doc, action));
+      KelDictPut(ensureDict(field, atoms::AA), trigger, storable(action));
   KelDictPut(field, atoms::Parent, record.parentDict);
 
   KelArrayPut(record.siblings, record.position, field);

@@ -39,7 +39,7 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   KelObj form = FormGetFormDict(context.target);
   const bool isNewForm = !FormIsFormDict(form);
   if (isNewForm) form = FormCreateFormDict(context, sourceForm);
-  ensureArray(form, atoms::Fields, false);
+  ensureArray(form, atoms::Fields);
   DefaultResourceMerge resources(context, sourceForm, form);
   if (isNewForm) supplyDefaultFont(form);
   const InheritedValues defaults = resources.inheritedValues();

@@ -12,8 +12,8 @@
 #include "editing/layers/layer_graph.h"
 #include "editing/layers/references.h"
 #include "interactive/annotations/annotation.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
-#include "optional_content/arrays.h"
 #include "optional_content/contexts/context.h"
 #include "optional_content/edits.h"
 #include "tovk/pd/annotations.h"
@@ -30,7 +30,7 @@ bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext conte
   std::erase_if(elements, [&](const PDEXObjectElement* element) { return element->xObject->doc() != doc; });
   const KelObj root = KelNewDict(doc, false, 1);
   for (PDEXObjectElement* element : elements)
-    OCArrayAppend(OCDictGetOrCreateArray(root, atoms::XObject), element->PDEObjectCopyKelObjToDoc(doc));
+    append(ensureArray(root, atoms::XObject), element->PDEObjectCopyKelObjToDoc(doc));
   if (!flattenStreamCopies(root, context, copies)) return false;
   int32_t index = 0;
   for (PDEXObjectElement* element : elements) {

@@ -1,7 +1,7 @@
 #include "editing/layers/oc_entry.h"
 
 #include "interactive/annotations/annotation.h"
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "optional_content/edits.h"
 #include "tovk/pdoc/pages.h"
 

@@ -27,7 +27,7 @@ void ReplaceOCG(KelObj membership, KelObj group, KelObj replacement) {
  * Properties entry, since the entry cannot be removed while content streams use its name. */
 KelObj membershipWithoutGroups(KelDoc doc) {
   const KelObj dict = KelNewDict(doc, true, 1);
-  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));
+  putName(dict, atoms::Type, atoms::OCMD);
   return dict;
 }
 

@@ -8,7 +8,7 @@
 
 #include "document/document.h"
 #include "editing/containers.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 
 namespace tovk {

@@ -16,7 +16,7 @@ void dropMissingKidsOf(KelObj field) {
   for (int32_t i = 0; i < lengthOf(kids); ++i) {
     if (!KelArrayGet(kids, i).indirect) continue;
     append(keptKids, KelArrayGet(kids, i));
-    if (!isNull(options)) append(keptOptions, shareable(doc, KelArrayGet(options, i)));
+    if (!isNull(options)) append(keptOptions, storable(KelArrayGet(options, i)));
   }
   KelDictPut(field, atoms::Kids, keptKids);
   if (!isNull(options)) KelDictPutKeyString(field, "Opt", keptOptions);

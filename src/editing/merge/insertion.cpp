@@ -41,7 +41,7 @@ void PDDocCopyInfoForInsert(PDDoc target, PDDoc source) {
 }
 
 void PDDocSetMarkInfoFlag(PDDoc doc, BXAtom key, bool value) {
-  putBoolean(ensureDictEntry(doc->catalog, atoms::MarkInfo), key, value);
+  putBoolean(ensureDict(doc->catalog, atoms::MarkInfo), key, value);
 }
 
 struct AnnouncedInsertion : DocumentPart {

@@ -23,7 +23,7 @@ void relinkPage(PDDoc doc, int32_t index, int32_t after) {
   if (error) PDPageTreeInsertPage(doc->kel, doc->pagesRoot, page, index - 1);
   PDPageSetInheritedBoxes(doc, page, boxes);
   if (!KelObjEqual(PDPageGetInheritedAttr(page, atoms::Resources), resources))
-    KelDictPut(page, atoms::Resources, shareable(doc->kel, resources));
+    KelDictPut(page, atoms::Resources, storable(resources));
   if (error) BXRaise(error);
 }
 

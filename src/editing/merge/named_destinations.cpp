@@ -96,7 +96,7 @@ void repeatInDestsDict(PDDoc doc, const Vector<String>& names) {
       continue;
     KelObj destination = kelNullObj;
     if (PDNameTreeGet(dests.tree, name.data(), static_cast<int32_t>(name.size()), &destination))
-      KelDictPutKeyString(dests.dict, name.c_str(), shareable(doc->kel, destination));
+      KelDictPutKeyString(dests.dict, name.c_str(), storable(destination));
   }
 }
 

@@ -3,9 +3,9 @@
 #include "document/pages/page_tree.h"
 #include "editing/error_codes.h"
 #include "editing/optimize/font_merging.h"
-#include "interactive/entries.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 
 namespace tovk {
 namespace {

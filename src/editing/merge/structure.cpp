@@ -28,7 +28,7 @@ KelObj pageOf(KelObj dict, KelObj inherited) {
 void putItems(KelObj dict, BXAtom key, const Vector<KelObj>& items) {
   if (items.size() == 1) return KelDictPut(dict, key, items[0]);
   if (items.empty()) return;
-  const KelObj array = ensureArray(dict, key, false);
+  const KelObj array = ensureArray(dict, key);
   for (KelObj item : items) append(array, item);
 }
 
@@ -266,8 +266,7 @@ class StructureMerge {
   void enterInIdTree(KelObj element) {
     if (isNull(dictOf(targetRoot_, atoms::IDTree)))
       KelDictPut(targetRoot_, atoms::IDTree, PDNameTreeNew(context_.target));
-    PDNameTreePut(KelDictGet(targetRoot_, atoms::IDTree), shareable(doc_, KelDictGet(element, atoms::ID)),
-                  element);
+    PDNameTreePut(KelDictGet(targetRoot_, atoms::IDTree), storable(KelDictGet(element, atoms::ID)), element);
   }
 
   PDMergeCtx& context_;

@@ -136,7 +136,7 @@ KelObj StructureNames::PDStructMergeCopyAttrObj(KelObj attributes) {
 
 void StructureNames::PDStructMergeCopyRoleMap() {
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::RoleMap))) {
-    putName(ensureDictEntry(targetRoot_, atoms::RoleMap), role(KelNameValue(entry.key)),
+    putName(ensureDict(targetRoot_, atoms::RoleMap), role(KelNameValue(entry.key)),
             role(KelNameValue(entry.value)));
   }
 }
@@ -151,7 +151,7 @@ void StructureNames::PDStructMergeCopyClassMap() {
         if (isDictOrStream(attributes)) append(copy, PDStructMergeCopyAttrObj(attributes));
     }
     if (!isArray(entry.value) && !isDictOrStream(entry.value)) continue;
-    KelDictPut(ensureDictEntry(targetRoot_, atoms::ClassMap), className(KelNameValue(entry.key)),
+    KelDictPut(ensureDict(targetRoot_, atoms::ClassMap), className(KelNameValue(entry.key)),
                isArray(entry.value) ? copy : PDStructMergeCopyAttrObj(entry.value));
   }
 }

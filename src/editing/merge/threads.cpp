@@ -59,7 +59,7 @@ class ThreadCopier {
   /* Enters the bead in its page's B array, in the first of the null slots that copying the page left
    * there. */
   void listOnPage(KelObj bead) {
-    const KelObj beads = ensureArray(KelDictGet(bead, atoms::P), atoms::B, false);
+    const KelObj beads = ensureArray(KelDictGet(bead, atoms::P), atoms::B);
     int32_t& slot = firstFreeSlots_[KelObjIdentity(beads)];
     while (slot < lengthOf(beads) && !isNull(KelArrayGet(beads, slot))) ++slot;
     KelArrayPut(beads, slot, bead);

@@ -5,7 +5,7 @@
 #include "editing/error_codes.h"
 #include "editing/optimize/flate_stream.h"
 #include "editing/optimize/optimizing.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/limits.h"
 

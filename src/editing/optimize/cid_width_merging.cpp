@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "interactive/entries.h"
+#include "objects/entries.h"
+#include "support/atoms.h"
 
 namespace tovk {
 namespace {

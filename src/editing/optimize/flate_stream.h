@@ -1,6 +1,7 @@
 /* Creates the compressed streams that the optimizing passes write. */
 #pragma once
 
+#include "objects/entries.h"
 #include "objects/streams/stream.h"
 #include "support/atoms.h"
 
@@ -9,7 +10,7 @@ namespace tovk {
 /* Returns a new stream with all of `data`, compressed with FlateDecode. `attributes` must be a new direct
  * dictionary. */
 inline KelObj newFlateStream(KelDoc doc, IOStm data, KelObj attributes) {
-  KelDictPut(attributes, atoms::Filter, KelNewName(doc, false, atoms::FlateDecode));
+  putName(attributes, atoms::Filter, atoms::FlateDecode);
   return KelNewStreamInternal(doc, std::move(data), -1, true, attributes, kelNullObj, -1, false);
 }
 

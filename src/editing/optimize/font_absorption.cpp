@@ -5,7 +5,7 @@
 #include "editing/optimize/flate_stream.h"
 #include "fonts/font_programs.h"
 #include "fonts/records/font.h"
-#include "interactive/entries.h"
+#include "objects/entries.h"
 #include "objects/names.h"
 #include "objects/type_tests.h"
 #include "objects/walks/deep_equal.h"
@@ -45,7 +45,7 @@ bool sameEffect(KelObj a, KelObj b) {
 bool sameEntry(KelObj a, KelObj b, BXAtom key) { return PDEKelDeepEqual(entryOf(a, key), entryOf(b, key)); }
 
 void CopyEntryFrom(KelObj target, KelObj source, BXAtom key) {
-  KelDictPut(target, key, shareable(KelObjGetDoc(target), KelDictGet(source, key)));
+  KelDictPut(target, key, storable(KelDictGet(source, key)));
 }
 
 IOStm programIn(KelObj stream) { return KelStreamGetDataStm(stream, KelStmModeDecodedOwnData); }

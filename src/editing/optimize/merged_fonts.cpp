@@ -103,7 +103,7 @@ void PDDocMergedFontData::ProcessFontDescriptor(KelObj font) {
   if (isNull(absorber)) return;
   KelDictPut(font, atoms::FontDescriptor, absorber);
   if (fontFileKey(absorber) != BXAtomNull)
-    KelDictPut(font, atoms::BaseFont, shareable(KelObjGetDoc(font), KelDictGet(absorber, atoms::FontName)));
+    KelDictPut(font, atoms::BaseFont, storable(KelDictGet(absorber, atoms::FontName)));
   ++merges_;
 }
 

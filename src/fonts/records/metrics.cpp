@@ -9,6 +9,7 @@
 #include "fonts/records/problems.h"
 #include "fonts/records/standard_fonts.h"
 #include "objects/accessors.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/geometry/fixed.h"
 #include "support/limits.h"
@@ -174,7 +175,7 @@ KelObj PDFontDescriptorEnsure(PDFont font) {
   if (!isNull(descriptor)) return descriptor;
   const KelDoc doc = KelObjGetDoc(font->fontDict);
   descriptor = KelNewDict(doc, true, 0);
-  KelDictPut(descriptor, atoms::Type, KelNewName(doc, false, atoms::FontDescriptor));
+  putName(descriptor, atoms::Type, atoms::FontDescriptor);
   KelDictPut(font->fontDict, atoms::FontDescriptor, descriptor);
   return descriptor;
 }
@@ -200,13 +201,13 @@ void PDFontSetMetrics(PDFont font, const PDFontMetrics* metrics, size_t size) {
     const KelDoc doc = KelObjGetDoc(descriptor);
     /* A descriptor without these two is invalid, and PDFontAcquireDescInfo would ignore the numbers in it. */
     if (!KelDictKnown(descriptor, atoms::FontName))
-      KelDictPut(descriptor, atoms::FontName, KelNewName(doc, false, atomFromText(target.name())));
+      putName(descriptor, atoms::FontName, atomFromText(target.name()));
     if (!KelDictKnown(descriptor, atoms::FontBBox))
       KelDictPutRect(doc, descriptor, atoms::FontBBox, &metrics->fontBBox);
-    KelDictPutInt(doc, descriptor, atoms::Flags, static_cast<int32_t>(metrics->flags));
+    putInteger(descriptor, atoms::Flags, static_cast<int32_t>(metrics->flags));
     if (target.descInfo) target.descInfo->metrics.flags = metrics->flags;
     for (const NumberEntry& entry : numberEntries) {
-      KelDictPutInt(doc, descriptor, entry.key, metrics->*entry.field);
+      putInteger(descriptor, entry.key, metrics->*entry.field);
       if (target.descInfo) target.descInfo->metrics.*entry.field = metrics->*entry.field;
     }
   });

@@ -3,6 +3,7 @@
 #include "graphics/color/calculator.h"
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/conversion/number_arrays.h"
+#include "objects/entries.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"
 #include "tovk/pd/color.h"
@@ -13,7 +14,7 @@ namespace {
 /* Puts the entries that all function types have into the dictionary or stream `object`, and returns it. */
 KelObj withCommonEntries(KelObj object, const qel::Function& function) {
   constexpr int32_t functionTypes[] = {0, 2, 3, 4}; /* indexed by qel::Function::Type */
-  KelDictPutInt(KelObjGetDoc(object), object, atoms::FunctionType, functionTypes[function.type]);
+  putInteger(object, atoms::FunctionType, functionTypes[function.type]);
   putPairs(object, atoms::Domain, function.domain);
   putPairs(object, atoms::Range, function.range);
   return object;
@@ -31,8 +32,8 @@ KelObj KelFunctionCreateSampled(KelDoc doc, const qel::SampledFunction& function
   const auto& [order, encode, decode, sizes, samples] = function.parts;
   const KelObj stream = KelFunctionCreateStream(doc, function, {samples.data.data(), samples.data.size()});
   KelDictPutIntArray(doc, stream, atoms::Size, sizes.data(), static_cast<int32_t>(sizes.size()));
-  KelDictPutInt(doc, stream, atoms::BitsPerSample, samples.bits);
-  if (order == 1 || order == 3) KelDictPutInt(doc, stream, atoms::Order, order);
+  putInteger(stream, atoms::BitsPerSample, samples.bits);
+  if (order == 1 || order == 3) putInteger(stream, atoms::Order, order);
   putPairs(stream, atoms::Encode, encode);
   putPairs(stream, atoms::Decode, decode);
   return stream;

@@ -2,6 +2,7 @@
 
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/conversion/number_arrays.h"
+#include "objects/entries.h"
 #include "objects/images/color_components.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
@@ -70,7 +71,7 @@ KelObj KelCSNewLab(KelDoc doc, const color::CalLab& lab) {
 }
 
 KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile) {
-  KelDictPutInt(doc, profile, atoms::N, components);
+  putInteger(profile, atoms::N, components);
   return newArray(doc, atoms::ICCBased, {profile});
 }
 

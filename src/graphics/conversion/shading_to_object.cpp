@@ -4,6 +4,7 @@
 #include "graphics/conversion/function_to_object.h"
 #include "graphics/conversion/kel_streams.h"
 #include "graphics/conversion/number_arrays.h"
+#include "objects/entries.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
 
@@ -14,7 +15,7 @@ enum ShadingType { functionBased = 1, axial = 2, radial = 3 };
 
 KelObj KelShadingCreateDictionary(KelDoc doc, ShadingType type) {
   const KelObj dict = KelNewDict(doc, true, 8);
-  KelDictPutInt(doc, dict, atoms::ShadingType, type);
+  putInteger(dict, atoms::ShadingType, type);
   return dict;
 }
 
@@ -59,26 +60,26 @@ KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   const qel::MeshSource& source = mesh.source;
   const KelObj stream = QELBytesToKelStream(doc, {source.data.data(), source.data.size()},
                                             FilterList::FromAtoms(doc, flate), true);
-  KelDictPutInt(doc, stream, atoms::ShadingType, mesh.kind);
+  putInteger(stream, atoms::ShadingType, mesh.kind);
   const int values = mesh.parts.functions.empty() && !source.palette ? mesh.space->NumColorComponents() : 1;
   std::vector<qel::Interval> decode = {source.x, source.y};
   decode.insert(decode.end(), source.colors.begin(), source.colors.begin() + values);
   putPairs(stream, atoms::Decode, decode);
-  KelDictPutInt(doc, stream, atoms::BitsPerCoordinate, source.coordinateBits);
-  KelDictPutInt(doc, stream, atoms::BitsPerComponent, source.componentBits);
+  putInteger(stream, atoms::BitsPerCoordinate, source.coordinateBits);
+  putInteger(stream, atoms::BitsPerComponent, source.componentBits);
   return stream;
 }
 
 KelObj KelShadingCreateLattice(KelDoc doc, const qel::MeshShading& mesh) {
   const KelObj stream = KelShadingCreateStream(doc, mesh);
-  KelDictPutInt(doc, stream, atoms::VerticesPerRow, mesh.verticesPerRow);
+  putInteger(stream, atoms::VerticesPerRow, mesh.verticesPerRow);
   return stream;
 }
 
 /* Creates a mesh whose data has edge flags: one of free-form triangles, or of patches. */
 KelObj KelShadingCreateFreeForm(KelDoc doc, const qel::MeshShading& mesh) {
   const KelObj stream = KelShadingCreateStream(doc, mesh);
-  KelDictPutInt(doc, stream, atoms::BitsPerFlag, mesh.source.flagBits);
+  putInteger(stream, atoms::BitsPerFlag, mesh.source.flagBits);
   return stream;
 }
 
@@ -125,7 +126,7 @@ KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint) {
   /* The background of a mesh with a palette is a color of the base space, which no index need stand for. */
   if (!palette) KelShadingSetBackground(object, parts);
   KelShadingSetBBox(object, parts);
-  if (parts.antiAlias) KelDictPutBool(doc, object, atoms::AntiAlias, true);
+  if (parts.antiAlias) putBoolean(object, atoms::AntiAlias, true);
   return object;
 }
 

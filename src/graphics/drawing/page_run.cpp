@@ -123,7 +123,7 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
 /* Draws the small box that shows the annotation's sequence number. Creating the box's form XObject must
  * not mark the document as modified. */
 void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
-  const KeepModifiedFlag unchanged(page_->doc->kel);
+  const PDEKelDocDirtyGuard unchanged(page_->doc->kel);
   BXFixedRect box;
   BXFixedMatrix matrix;
   const KelObj form = PDAnnotGetPlacedSequenceMarker(page_, annot, &box, &matrix);

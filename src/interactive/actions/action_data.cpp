@@ -75,7 +75,7 @@ void CHideActionData::paste(PDDoc doc, PDAction action) const {
   if (targets_.size() == 1) {
     putString(action, atoms::T, targets_.front());
   } else {
-    const KelObj array = ensureArray(action, atoms::T, false);
+    const KelObj array = ensureArray(action, atoms::T);
     for (const String& target : targets_) append(array, newString(doc->kel, target));
   }
   putOptional(action, atoms::H, hide_);
@@ -160,7 +160,7 @@ bool CSetOCGStateActionData::canPaste(PDDoc doc) const { return PDDocGetSerial(d
  * order of that array. */
 void CSetOCGStateActionData::paste(PDDoc doc, PDAction action) const {
   putBoolean(action, atoms::PreserveRB, preserveRB_);
-  const KelObj changes = ensureArray(action, atoms::State, false);
+  const KelObj changes = ensureArray(action, atoms::State);
   if (!canPaste(doc)) return;
   const KelObj listed = entryOf(entryOf(doc->catalog, atoms::OCProperties), atoms::OCGs);
   for (const StateInfo& info : states_) {

@@ -154,7 +154,7 @@ void PDTextAnnotSetOpen(PDAnnot annot, BXBool open) {
   edge([&] {
     if (asBoolean(KelDictGet(checkedAnnot(annot), atoms::Open)) == (open != 0)) return;
     changeAnnot(annot, atoms::Open, [&] {
-      const KeepModifiedFlag unmodified(KelObjGetDoc(annot));
+      const PDEKelDocDirtyGuard unmodified(KelObjGetDoc(annot));
       putBoolean(annot, atoms::Open, open);
     });
   });

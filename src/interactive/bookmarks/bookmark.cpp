@@ -147,7 +147,7 @@ void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open) {
     BXNotifyBookmarkWillChange(bookmark, atoms::Count);
     BXNotifyBookmarkWillChangeOpenState(bookmark, open);
     const BXErrorCode error = attempt([&] {
-      const KeepModifiedFlag unmodified(KelObjGetDoc(bookmark));
+      const PDEKelDocDirtyGuard unmodified(KelObjGetDoc(bookmark));
       putInteger(bookmark, atoms::Count, -count);
       PDBookmarkAdjustOpenCount(KelDictGet(bookmark, atoms::Parent), -count);
     });

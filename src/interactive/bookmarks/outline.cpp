@@ -210,7 +210,7 @@ PDBookmark PDDocGetBookmarkRoot(PDDoc doc) {
     PDDocReadAheadBookmarks(doc);
     const PDBookmark stored = PDDocOutlineRoot(doc);
     if (stored.indirect) return stored;
-    const KeepModifiedFlag unmodified(record.kel);
+    const PDEKelDocDirtyGuard unmodified(record.kel);
     const PDBookmark root = newOutlineRoot(record.kel, stored);
     KelDictPut(record.catalog, atoms::Outlines, root);
     return root;

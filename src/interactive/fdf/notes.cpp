@@ -206,7 +206,7 @@ KelDoc exportNotes(const PageSource& source, int32_t* count) {
   BXNotifyDocWillExportAnnots(source.doc);
   const KelObj dict = KelNewDict(fdf, false, 2);
   KelDictPutKeyString(KelDocGetRoot(fdf), "FDF", dict);
-  const KelObj annots = ensureArray(dict, atoms::Annots, false);
+  const KelObj annots = ensureArray(dict, atoms::Annots);
   CFDFPDAnnotConsumer consumer(source.doc, annots);
   copyFromPages(source, consumer);
   if (count) *count = KelArrayLength(annots);

@@ -16,11 +16,11 @@ std::optional<int64_t> creationTime(PDAnnot annot) {
   return PDDateRec(date).GetTime();
 }
 
-bool sameObject(KelObj a, KelObj b) { return KelObjIdentity(a) == KelObjIdentity(b); }
+bool isSame(KelObj a, KelObj b) { return KelObjIdentity(a) == KelObjIdentity(b); }
 
 void eraseObject(Vector<PDAnnot>& annots, PDAnnot annot) {
   const auto found =
-      std::find_if(annots.rbegin(), annots.rend(), [&](PDAnnot other) { return sameObject(other, annot); });
+      std::find_if(annots.rbegin(), annots.rend(), [&](PDAnnot other) { return isSame(other, annot); });
   if (found != annots.rend()) annots.erase(std::prev(found.base()));
 }
 
@@ -58,7 +58,7 @@ CPDPageAnnotInfo::CPDPageAnnotInfo(KelObj page) : page_(page) {
   }
   std::sort(annots.begin(), annots.end(), [](PDAnnot a, PDAnnot b) { return a.value < b.value; });
 
-  const KeepModifiedFlag unmodified(KelObjGetDoc(page));
+  const PDEKelDocDirtyGuard unmodified(KelObjGetDoc(page));
   for (PDAnnot annot : annots) {
     String& name = find(annot)->name;
     if (name.empty()) continue;
@@ -171,7 +171,7 @@ void CPDPageAnnotInfo::SetParent(PDAnnot annot, PDAnnot parent) {
   /* The notification sent by changeParent normally updates this index. But if several pages list the
    * annotation, the notification reaches the index of only one page, so this index may still need the
    * update. */
-  if (ContainsAnnot(annot) && !sameObject(GetParent(annot), parent)) InsertAnnot(annot);
+  if (ContainsAnnot(annot) && !isSame(GetParent(annot), parent)) InsertAnnot(annot);
 }
 
 void CPDPageAnnotInfo::SetParentByName(PDAnnot annot, std::string_view name) {
@@ -211,7 +211,7 @@ void CPDPageAnnotInfo::link(Record& reply, PDAnnot parent) {
 void CPDPageAnnotInfo::unfile(Record& entry) {
   if (Record* parent = find(std::exchange(entry.parent, kelNullObj)))
     eraseObject(parent->replies, entry.annot);
-  if (!entry.name.empty() && sameObject(GetAnnotByName(entry.name), entry.annot)) names_.erase(entry.name);
+  if (!entry.name.empty() && isSame(GetAnnotByName(entry.name), entry.annot)) names_.erase(entry.name);
   entry.awaitedName.clear();
 }
 

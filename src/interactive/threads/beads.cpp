@@ -11,7 +11,7 @@ namespace tovk {
 namespace {
 
 void PDBeadAddToPageBeadArray(PDBead bead) {
-  append(ensureArray(KelDictGet(bead, atoms::P), atoms::B, false), bead);
+  append(ensureArray(KelDictGet(bead, atoms::P), atoms::B), bead);
 }
 
 void removeFromBeadArray(KelObj page, PDBead bead) {

@@ -1,6 +1,7 @@
 #include "objects/streams/stream.h"
 
 #include "objects/dictionary.h"
+#include "objects/entries.h"
 #include "objects/streams/filters.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
@@ -184,8 +185,8 @@ KelObj KelNewEmptyStream(KelDoc doc) {
 
 KelObj KelNewObjStm(KelDoc doc) {
   KelObj dict = KelNewDict(doc, false, 0);
-  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::ObjStm));
-  for (BXAtom key : {atoms::N, atoms::First}) KelDictPut(dict, key, KelNewInteger(doc, false, 0));
+  putName(dict, atoms::Type, atoms::ObjStm);
+  for (BXAtom key : {atoms::N, atoms::First}) putInteger(dict, key, 0);
   auto record = takeData(doc, dict, describe(nullptr, 0, false, kelNullObj, 0), false);
   record->isObjStm = true;
   return newStream(doc, std::move(record));

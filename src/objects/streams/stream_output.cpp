@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "filters/filters.h"
+#include "objects/entries.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
@@ -155,7 +156,7 @@ class CryptFilterScope {
     if (!isName(stated) || KelNameValue(stated) != used) {
       params_ = KelNewDict(doc_, false, 2);
       KelDictPut(params_, atoms::Type, KelNewNameFromString(doc_, false, "CryptFilterDecodeParms"));
-      KelDictPut(params_, atoms::Name, KelNewName(doc_, false, used));
+      putName(params_, atoms::Name, used);
       own_ = {KelNewName(doc_, false, atoms::Crypt), params_};
     }
     filters_.insert(filters_.begin(), *own_);

@@ -56,11 +56,11 @@ class ListedGroups {
 
   /* Adds the group to the array `key` of the configuration, or removes it. */
   static void set(const PDOCGRec& group, KelObj config, BXAtom entry, bool listed) {
-    const KelObj array = listed ? OCDictGetOrCreateArray(config, entry) : arrayOf(config, entry);
+    const KelObj array = listed ? ensureArray(config, entry) : arrayOf(config, entry);
     if (contains(group, array) == listed) return;
     Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
     if (listed) {
-      OCArrayAppend(array, group.dict);
+      append(array, group.dict);
       members.groups.insert(KelObjIdentity(group.dict));
     } else {
       OCArrayRemoveAll(array, group.dict);

@@ -64,7 +64,7 @@ void chooseAppearance(PrintedAnnot& printed, const PageToPrint& page) {
  * printed. */
 Vector<PrintedAnnot> visibleAnnots(const PageToPrint& page) {
   const PrintParamsRec& params = page.params;
-  const KeepModifiedFlag unchanged(PDDocGetKelDoc(PDPageGetDoc(page.page)));
+  const PDEKelDocDirtyGuard unchanged(PDDocGetKelDoc(PDPageGetDoc(page.page)));
   const bool countAll = params.annotMode == kPDPrintAllAnnots || params.annotFlagMode != 1;
   Vector<PDAnnot> annots;
   unlessDamaged([&] {
@@ -146,7 +146,7 @@ void PrintPageAnnots(const PageToPrint& page, const graphics::PortRef& target) {
   if (annots.empty()) return;
   PDDoc doc = page.content->doc;
   const int32_t number = PDPageGetNumber(page.page);
-  const KeepModifiedFlag unchanged(PDDocGetKelDoc(doc));
+  const PDEKelDocDirtyGuard unchanged(PDDocGetKelDoc(doc));
   BXNotifyPageWillDrawAnnots(doc, number, reinterpret_cast<uintptr_t>(page.stm));
   auto announceEnd =
       onExit([&] { BXNotifyPageDidDrawAnnots(doc, number, reinterpret_cast<uintptr_t>(page.stm)); });

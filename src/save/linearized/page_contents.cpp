@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/dictionary.h"
+#include "objects/entries.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
@@ -58,7 +59,7 @@ uint64_t LinStreamLength(KelObj contents) {
 
 KelObj LinNewEncodedStream(KelDoc doc, Vector<uint8_t> bytes, BXAtom filter) {
   KelObj attributes = KelNewDict(doc, false, 0);
-  KelDictPut(attributes, atoms::Filter, KelNewName(doc, false, filter));
+  putName(attributes, atoms::Filter, filter);
   const int64_t size = static_cast<int64_t>(bytes.size());
   IOStm source = BXVectorReadStmNew(std::move(bytes));
   return KelNewStream64(doc, true, source.get(), 0, true, attributes, kelNullObj, size, false);
@@ -90,7 +91,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     bytes.back() = ' '; /* a reader that concatenates the pieces must not join two tokens */
     start = end;
     KelObj piece = LinNewEncodedStream(kel_, std::move(bytes), filter);
-    KelArrayPut(pieces, KelArrayLength(pieces), piece);
+    append(pieces, piece);
     LinClassify(piece, LinCategory::firstPageContent);
   }
   KelDictPut(page, atoms::Contents, pieces);

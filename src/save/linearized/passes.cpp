@@ -5,6 +5,7 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 #include "save/linearized/classifier.h"
@@ -105,8 +106,7 @@ constexpr BXAtom inherited[] = {atoms::MediaBox, atoms::CropBox, atoms::Resource
 
 void setType(KelObj node, BXAtom type) {
   KelObj present = KelDictGet(node, atoms::Type);
-  if (!isName(present) || KelNameValue(present) != type)
-    KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
+  if (!isName(present) || KelNameValue(present) != type) putName(node, atoms::Type, type);
 }
 
 /* Returns a value to store in a second container: an indirect object itself, or a copy of a direct one.
@@ -200,7 +200,7 @@ void PDLinStateRec::addMissingAttributes(KelObj page) {
     KelDictPut(page, atoms::CropBox, shareOrCopy(kel_, KelDictGet(page, atoms::MediaBox)));
   if (isNull(KelDictGet(page, atoms::Resources)))
     KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
-  if (isNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
+  if (isNull(KelDictGet(page, atoms::Rotate))) putInteger(page, atoms::Rotate, 0);
 }
 
 void PDLinStateRec::LinWalkThreads(KelObj threads) {

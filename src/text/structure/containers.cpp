@@ -5,7 +5,7 @@
 #include "document/document.h"
 #include "document/pages/page_matrices.h"
 #include "objects/dictionary.h"
-#include "optional_content/arrays.h"
+#include "objects/entries.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -71,7 +71,7 @@ void requireTaggable(PDEElement container) { requireArgument(markOf(container).t
 void setMCID(PDEElement container, KelDoc doc, int32_t mcid) {
   PDEMark& mark = markOf(container);
   const KelObj properties = isDict(mark.dict()) ? directCopyOf(mark.dict()) : KelNewDict(doc, false, 1);
-  KelDictPut(properties, atoms::MCID, KelNewInteger(nullptr, false, mcid));
+  putInteger(properties, atoms::MCID, mcid);
   mark = PDEMark(mark.tag, properties, canBeInline(properties));
 }
 

@@ -88,7 +88,7 @@ class SpaceBuilder {
   KelObj iccBased(const PDEICCBasedData& data) {
     require(data.profile && (data.numComponents == 1 || data.numComponents == 3 || data.numComponents == 4));
     const KelObj dict = KelNewDict(doc_, false, 0);
-    KelDictPutInt(doc_, dict, atoms::N, static_cast<int32_t>(data.numComponents));
+    putInteger(dict, atoms::N, static_cast<int32_t>(data.numComponents));
     if (data.alternate) KelDictPut(dict, atoms::Alternate, inner(data.alternate, {atoms::Pattern}));
     return array({newStream(dict, {}, IOStm(data.profile), StreamData::decoded)});
   }

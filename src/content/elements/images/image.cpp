@@ -48,19 +48,18 @@ void PDEImageReadSize(PDEImageRec& image, PDEImageAttrs& attrs) {
 KelObj PDEImageBuildDict(PDEImageRec& image, KelDoc doc) {
   const PDEImageAttrs& attrs = image.attributes();
   const KelObj dict = KelNewDict(doc, false, 0);
-  KelDictPut(dict, atoms::Type, nameObj(atoms::XObject));
-  KelDictPut(dict, atoms::Subtype, nameObj(atoms::Image));
-  KelDictPut(dict, atoms::Name, nameObj(atoms::X));
-  KelDictPutInt(doc, dict, atoms::Width, attrs.width);
-  KelDictPutInt(doc, dict, atoms::Height, attrs.height);
-  KelDictPutInt(doc, dict, atoms::BitsPerComponent, attrs.bitsPerComponent);
-  if (attrs.intent != BXAtomNull && attrs.intent != atoms::empty)
-    KelDictPut(dict, atoms::Intent, nameObj(attrs.intent));
+  putName(dict, atoms::Type, atoms::XObject);
+  putName(dict, atoms::Subtype, atoms::Image);
+  putName(dict, atoms::Name, atoms::X);
+  putInteger(dict, atoms::Width, attrs.width);
+  putInteger(dict, atoms::Height, attrs.height);
+  putInteger(dict, atoms::BitsPerComponent, attrs.bitsPerComponent);
+  if (attrs.intent != BXAtomNull && attrs.intent != atoms::empty) putName(dict, atoms::Intent, attrs.intent);
   if (const auto decode = image.decode(); !decode.empty())
     KelDictPut(dict, atoms::Decode, PDEKelFixedsToArray(doc, false, decode));
-  if (attrs.flags & kPDEImageInterpolate) KelDictPutBool(doc, dict, atoms::Interpolate, true);
+  if (attrs.flags & kPDEImageInterpolate) putBoolean(dict, atoms::Interpolate, true);
   if (image.isMask())
-    KelDictPutBool(doc, dict, atoms::ImageMask, true);
+    putBoolean(dict, atoms::ImageMask, true);
   else
     KelDictPut(dict, atoms::ColorSpace,
                PDEResourceValueForDoc(doc, required(image.storedSpace()).PDEObjectCopyKelObjToDoc(doc)));

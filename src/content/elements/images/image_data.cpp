@@ -60,8 +60,8 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   if (image.jpx()) {
     PDEImageSetColorSpace(&image, ColorSpaceRef(image.decodedSpace()).get());
-    KelDictPut(dict, atoms::Width, KelNewInteger(nullptr, false, geometry.width));
-    KelDictPut(dict, atoms::Height, KelNewInteger(nullptr, false, geometry.height));
+    putInteger(dict, atoms::Width, geometry.width);
+    putInteger(dict, atoms::Height, geometry.height);
     putFilters(dict, {{.name = atoms::FlateDecode}});
   } else if (PDEImageIs16Bit(image)) {
     putFilters(dict, contentFiltersOf(dict));
@@ -70,7 +70,7 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   } else {
     return;
   }
-  KelDictPut(dict, atoms::BitsPerComponent, KelNewInteger(nullptr, false, geometry.bitsPerComponent));
+  putInteger(dict, atoms::BitsPerComponent, geometry.bitsPerComponent);
 }
 
 void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filters, const IOStm& data) {

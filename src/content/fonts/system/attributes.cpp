@@ -166,15 +166,15 @@ KelObj PDSysFontMakeFontDescriptor(PDSysFontRec& font, KelDoc doc, BXAtom name) 
   if (name == BXAtomNull) name = font.name;
   if (name == BXAtomNull) name = atomFromText(font.gvFont->GetFontName());
   const KelObj dict = KelNewDict(doc, true, 10);
-  KelDictPut(dict, atoms::Type, nameObj(atoms::FontDescriptor));
-  KelDictPutInt(doc, dict, atoms::Ascent, metrics.ascent);
-  KelDictPutInt(doc, dict, atoms::CapHeight, metrics.capHeight);
-  KelDictPutInt(doc, dict, atoms::Descent, metrics.descent);
-  KelDictPutInt(doc, dict, atoms::Flags, static_cast<int32_t>(metrics.flags));
+  putName(dict, atoms::Type, atoms::FontDescriptor);
+  putInteger(dict, atoms::Ascent, metrics.ascent);
+  putInteger(dict, atoms::CapHeight, metrics.capHeight);
+  putInteger(dict, atoms::Descent, metrics.descent);
+  putInteger(dict, atoms::Flags, static_cast<int32_t>(metrics.flags));
   KelDictPutIntArray(doc, dict, atoms::FontBBox, corners, std::size(corners));
-  KelDictPut(dict, atoms::FontName, nameObj(name));
-  KelDictPutInt(doc, dict, atoms::ItalicAngle, metrics.italicAngle);
-  KelDictPutInt(doc, dict, atoms::StemV, metrics.stemV);
+  putName(dict, atoms::FontName, name);
+  putInteger(dict, atoms::ItalicAngle, metrics.italicAngle);
+  putInteger(dict, atoms::StemV, metrics.stemV);
   KelDictPutIntIfNonZero(dict, atoms::XHeight, metrics.xHeight);
   return dict;
 }

@@ -1,8 +1,8 @@
 /* Gets the font program or the widths of a system font for a client, by creating a temporary PDEFont from
  * the system font and taking its entries. */
 #include "content/fonts/pending_work.h"
-#include "interactive/entries.h"
 #include "objects/accessors.h"
+#include "objects/entries.h"
 
 using namespace tovk;
 

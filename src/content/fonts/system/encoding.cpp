@@ -263,7 +263,7 @@ KelObj PDSysEncodingMakeKelObj(const PDSysEncodingRec& encoding, KelDoc doc) {
   const KelObj base = encoding.baseEncoding == BXAtomNull ? kelNullObj : nameObj(encoding.baseEncoding);
   if (!encoding.differences) return base;
   const KelObj dict = KelNewDict(doc, true, 3);
-  KelDictPut(dict, atoms::Type, nameObj(atoms::Encoding));
+  putName(dict, atoms::Type, atoms::Encoding);
   KelDictPut(dict, atoms::BaseEncoding, base);
   KelDictPut(dict, atoms::Differences, makeDifferences(*encoding.differences, doc));
   return dict;
