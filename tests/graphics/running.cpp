@@ -123,6 +123,8 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
   const std::string doubling = formOf("/X Do /X Do", "/Resources<</XObject<</X #>>>>");
   const std::string cell = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20";
   const std::string group = "/Group<</S/Transparency/CS/DeviceGray>>";
+  const std::string twoMasks =
+      "/ExtGState<</M<</SMask<</S/Alpha/G 11 0 R>>>>/N<</SMask<</S/Alpha/G 12 0 R>>>>>>";
   const struct {
     const char* name;
     std::string content, resources;
@@ -145,6 +147,20 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
        chainOf(formOf("/M gs" + whole + "/M gs" + whole,
                       group + "/Resources<</ExtGState<</M<</SMask<</S/Alpha/G #>>>>>>>>"),
                16, formOf(whole, group))},
+      {"one soft mask for many marks",
+       repeated("/M gs" + whole, 1 << 12),
+       twoMasks,
+       {formOf(whole, group), formOf(whole, group)},
+       false},
+      {"soft masks in turn",
+       repeated("/M gs" + whole + "/N gs" + whole, 1 << 11),
+       twoMasks,
+       {formOf(whole, group), formOf(whole, group)}},
+      {"soft masks in turn for small marks",
+       repeated("/M gs 0 0 1 1 re f /N gs 0 0 1 1 re f ", 1 << 11),
+       twoMasks,
+       {formOf(whole, group), formOf(whole, group)},
+       false},
   };
   for (const auto& test : cases) {
     DrawnPage page(test.content, test.resources, test.objects);

@@ -188,6 +188,12 @@ class IPMachine : public BXAlloc {
     bool stopped = false;
     BXErrorCode failure = 0; /* the error that stopped the run; 0 if it was stopped on request */
   };
+  struct PaintedMask {
+    Resource<SoftMask> mask;
+    graphics::Matrix matrix;
+    graphics::Rect clip;
+    double pages = 0; /* the area of its largest mark, as a part of the page */
+  };
 
   /* ---- Running (machine.cpp, run_loop.cpp) ---- */
   void UpdateRunFlags();
@@ -213,8 +219,10 @@ class IPMachine : public BXAlloc {
 
   /* ---- The budget (run_budget.cpp) ---- */
   bool isRecording() const { return run_ != &ownRun_; } /* true for a pattern cell or a soft mask */
+  bool isReplayed() const { return execContext_->repeated || isRecording(); }
   /* Whether painted areas are charged to the budget, or added to replayCost. */
-  bool countsMarks() const { return draws_ && (execContext_->repeated || isRecording()); }
+  bool countsMarks() const { return draws_ && (isReplayed() || state().softMask); }
+  double newlyMasked(double pages);
   void spend(double units);
   /* Adds `units` to replayCost, and spends them from the budget if the current content has run before. */
   void charge(double units);
@@ -319,6 +327,7 @@ class IPMachine : public BXAlloc {
   /* A margin, in base space, that visibility tests add to a mark's bounds, because thin lines are drawn at
    * least a pixel wide. */
   double cullMargin_ = 0;
+  PaintedMask paintedMask_; /* the soft mask of the latest mark */
   bool draws_ = false;
   bool contentVisible_ = true;
   bool finished_ = false;

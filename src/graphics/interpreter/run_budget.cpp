@@ -56,17 +56,32 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, s
   const double area = std::min(areaOf(mapBounds(bounds, current.ctm)), areaOf(current.clipBounds));
   const double ratio = area / (isUnbounded(whole) ? usualPageArea : areaOf(whole));
   const double pages = (ratio < 1 ? ratio : 1) * count;
+  const double mask = current.softMask ? current.softMask->replayCost : 0;
 
-  /* Pattern cells and soft masks are replayed for each mark, so they are charged even on the content's
-   * first run. */
-  const double nested = replayCostOf(current.fill) + replayCostOf(current.stroke) +
-                        (current.softMask ? current.softMask->replayCost : 0);
+  /* A port keeps only the latest soft mask. So even on the content's first run, a change of masks is charged
+   * as a group that is drawn anew. */
+  if (!isReplayed()) return spend(newlyMasked(pages) * (cost::ofGroup + cost::ofComplexPaint + mask));
+
+  /* Pattern cells and soft masks are replayed for each mark. */
+  const double nested = replayCostOf(current.fill) + replayCostOf(current.stroke) + mask;
   const bool isPlain =
       !IPStateIsTransparent(current) && !current.softMask && !current.fill.pattern && !current.stroke.pattern;
   const double factor = current.blendMode == graphics::BlendMode::normal ? 1 : blendingFactor;
   charge(pages * (isPlain ? costOfPage : cost::ofComplexPaint * factor));
   replayCost += pages * nested;
   spend(pages * nested);
+}
+
+/* Returns for how much of a mark, whose area is `pages`, the port has yet to render the soft mask. */
+double IPMachine::newlyMasked(double pages) {
+  const IEGStateRec& current = state();
+  PaintedMask& last = paintedMask_;
+  if (last.mask != current.softMask || last.matrix != current.softMaskMatrix ||
+      last.clip != current.clipBounds)
+    last = {current.softMask, current.softMaskMatrix, current.clipBounds, 0};
+  const double more = std::max(0.0, pages - last.pages);
+  last.pages += more;
+  return more;
 }
 
 }  // namespace tovk

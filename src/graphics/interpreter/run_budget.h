@@ -30,7 +30,7 @@ inline constexpr double recordingFactor = 8;
 /* The costs of covering the whole page. */
 inline constexpr double ofPlainPaint = 1 << 14;   /* an opaque color, or a clip */
 inline constexpr double ofComplexPaint = 1 << 18; /* an image, a shading, a pattern, or transparency */
-inline constexpr double ofGroup = 1 << 17;
+inline constexpr double ofGroup = 1 << 18;
 
 /* The cost of one run of `content`, excluding the area that it paints. */
 inline double ofRunning(const CompiledContent& content) {

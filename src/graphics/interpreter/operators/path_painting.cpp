@@ -156,7 +156,8 @@ void IPMachine::ClipPath(const PathRecord& path) {
   current.IEGStateUpdateClipBounds(toRect(path.bounds), draws_ ? cullMargin_ : 0);
   /* Once the clip is empty no mark is sent to the port, so the port does not need the clip either. */
   if (!draws_ || holdsNothing(current.clipBounds)) return;
-  if (!path.isRectangle || !isUpright(current.ctm)) chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
+  if (isReplayed() && (!path.isRectangle || !isUpright(current.ctm)))
+    chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
   RunPathSegments(path);
   if (path.flags & PathRecord::clip) {
     port().Clip();
