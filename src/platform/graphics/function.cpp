@@ -46,12 +46,13 @@ TOVK_VECTORIZED void clipAll(const float* from, float* to, std::span<const Inter
   }
 }
 
-/* Where up to `pointsAtOnce` points lie in the table of a sampled function. Each point is in a cell of the grid of
- * samples. */
+/* Where up to `pointsAtOnce` points lie in the table of a sampled function. Each point is in a cell of the
+ * grid of samples. */
 struct GridPlaces {
-  uint32_t firstCorner[pointsAtOnce];            /* per point: the table index of its cell's lowest corner */
-  float fractions[mostComponents][pointsAtOnce]; /* per input and point: the position in the cell, from 0 to 1 */
-  uint32_t steps[mostComponents];         /* per input: the distance in the table to the next sample */
+  uint32_t firstCorner[pointsAtOnce]; /* per point: the table index of its cell's lowest corner */
+  float fractions[mostComponents]
+                 [pointsAtOnce];  /* per input and point: the position in the cell, from 0 to 1 */
+  uint32_t steps[mostComponents]; /* per input: the distance in the table to the next sample */
 };
 
 TOVK_VECTORIZED void locate(const SampledFunction& function, const float* in, int count, GridPlaces& places) {
