@@ -178,11 +178,12 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
+    const PDPage page = acquirePageOf(writer->pageObj);
+    const auto release = onExit([&] {
+      if (page) PDPageRelease(page);
+    });
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
-    if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
-      const auto release = onExit([&] { PDPageRelease(page); });
-      PDPageNotifyContentsDidChange(page);
-    }
+    if (page) PDPageNotifyContentsDidChange(page);
   });
 }

@@ -85,7 +85,7 @@ bool PDSContainerRemoveMCID(PDEElement container) {
 }
 
 bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use) {
-  const PDPage page = kid.mcid >= 0 && isDict(kid.page) ? PDPageAcquireFromKelObj(kid.page) : nullptr;
+  const PDPage page = kid.mcid >= 0 && isDict(kid.page) ? acquirePageOf(kid.page) : nullptr;
   if (!page) return false;
   auto release = onExit([&] { PDPageRelease(page); });
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
@@ -101,7 +101,7 @@ bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContai
 }
 
 int32_t highestMCID(KelObj pageDict, KelObj stream) {
-  const PDPage page = PDPageAcquireFromKelObj(pageDict);
+  const PDPage page = acquirePageOf(pageDict);
   if (!page) return -1;
   const auto release = onExit([&] { PDPageRelease(page); });
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
