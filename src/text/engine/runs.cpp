@@ -50,6 +50,20 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
   return middle > a.top || middle < a.bottom;
 }
 
+uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
+  const PDTextRun &run = chain.runs[a], &next = chain.runs[b];
+  const auto [first, last] = std::minmax(a, b);
+  uint32_t flags = 0;
+  if (std::any_of(&chain.runs[first] + 1, &chain.runs[last] + 1,
+                  [](const PDTextRun& later) { return later.startsBlock; }))
+    flags |= kSpaceBreak;
+  if (run.ocTag != next.ocTag) flags |= kWordEnds;
+  if (!run.hasBox || !next.hasBox) return flags;
+  if (run.fontInfo != next.fontInfo || run.isRotated() != next.isRotated()) flags |= kWordEnds;
+  if (run.orientation != next.orientation) flags |= kTurns;
+  return flags;
+}
+
 bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   if (next.run == character.run || next.code != character.code) return false;
   /* Two narrow letters side by side are at least their own width apart. */
