@@ -46,12 +46,10 @@ struct PDETag {
 
 }  // namespace tovk
 
-struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
+struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList, tovk::NotCopied {
   /* Links the object into the live list of `doc`, or into the thread's list if `doc` is null. */
   explicit PDEObjectRec(PDEType type, KelDoc doc = nullptr);
   virtual ~PDEObjectRec();
-  PDEObjectRec(const PDEObjectRec&) = delete;
-  PDEObjectRec& operator=(const PDEObjectRec&) = delete;
 
   /* Returns the KelObj that this object wraps, or the null object. */
   virtual KelObj kelObj() const { return {}; }

@@ -234,15 +234,13 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
 }
 
 /* Holds a reference, so that the document stays open even if a client's callback closes it. */
-struct HeldOpen {
+struct HeldOpen : NotCopied {
   explicit HeldOpen(KelDoc kel) {
     ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* a KelDoc need not have a PDDoc */
   }
   ~HeldOpen() {
     if (doc) ignoreErrors([&] { PDDocDropRef(doc); });
   }
-  HeldOpen(const HeldOpen&) = delete;
-  HeldOpen& operator=(const HeldOpen&) = delete;
   PDDoc doc = nullptr;
 };
 
@@ -326,7 +324,7 @@ static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& 
     }
   });
   BXFileSysReleasePathName(fileSys, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   const FileType* type = typeOfExtension(extensionOf(nameInUTF8(name)));
   putMIMEType(stream, type ? type->mimeType : nullptr);
   return newSpec(doc, stream, name);

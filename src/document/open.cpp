@@ -64,7 +64,7 @@ void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
   BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
   if (code == err::fileNotFound) return; /* no update file exists yet */
-  require(!code, code);
+  raiseIf(code);
   const auto close = onExit([&] { BXFileClose(file); });
   if (BXFileGetEOF64(file) == 0) return;
   /* Without this error, the changes in a broken update file would be lost at the next save into it. */
@@ -240,7 +240,7 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   BXPathName path = BXFileAcquirePathName(doc.file);
   BXErrorCode code = BXFileSysOpenFile64(fileSys, path, kBXFileRead, &fresh.file);
   BXFileSysReleasePathName(fileSys, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   fresh.ownsFile = true;
 }
 

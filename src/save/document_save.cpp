@@ -41,15 +41,13 @@ thread_local const SaveOptimizers* optimizers = nullptr;
 int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms::V, 0); }
 
 /* While the scope lasts, the document can be neither closed nor saved again. */
-class SavingScope {
+class SavingScope : NotCopied {
  public:
   explicit SavingScope(PDDocRec& doc) : doc_(doc) {
     require(!doc.saving && !doc.closing);
     doc.saving = true;
   }
   ~SavingScope() { doc_.saving = false; }
-  SavingScope(const SavingScope&) = delete;
-  SavingScope& operator=(const SavingScope&) = delete;
 
  private:
   PDDocRec& doc_;
@@ -111,7 +109,7 @@ class DocumentSave {
 
 /* Unless keep() is called, the destructor restores what a save changes in advance: the document's IDs and
  * its encryption settings for the next save. */
-class TrialScope {
+class TrialScope : NotCopied {
  public:
   explicit TrialScope(KelDoc doc)
       : doc_(doc), changing_(doc->changingID), permanent_(doc->permanentID), crypt_(doc->crypt.next) {}
@@ -120,8 +118,6 @@ class TrialScope {
     KelDocSetIDStrings(doc_, changing_, permanent_);
     doc_->crypt.next = crypt_;
   }
-  TrialScope(const TrialScope&) = delete;
-  TrialScope& operator=(const TrialScope&) = delete;
 
   void keep() { kept_ = true; }
 
@@ -146,7 +142,7 @@ void DocumentSave::run() {
   bool adopted = !code && kind != updateFile && adopts_;
   if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
     ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
-  if (code) BXRaise(code);
+  raiseIf(code);
   if (adopted) trial.keep();
 }
 
@@ -343,7 +339,7 @@ void DocumentSave::saveInto(NewFile& file) {
     doc_.isTemporary &= isOwnFile_;
     if (std::exchange(doc_.ownsFile, true)) removesOld ? BXFileCloseAndRemove(old) : BXFileClose(old);
   }
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 /* The path and length of the update file (a separate file with only the changes) as the last save left it. */
@@ -361,15 +357,12 @@ bool isEmptyOrUpdateFile(BXFile file) {
 /* Each save appends a cross-reference section to the update file. The section gets a Prev only if the file
  * is still as this document's last save left it. */
 void DocumentSave::writeUpdateFile() {
-  static const char key = 0;
-  auto& last = documentPart<LastUpdateFile>(doc_, &key);
+  auto& last = documentPart<LastUpdateFile>(doc_);
   BXFile file = nullptr;
   BXFileSys fileSys = target_.GetFileSys();
   const bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
   if (!exists) {
-    BXErrorCode code =
-        BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file);
-    require(!code, code);
+    raiseIf(BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file));
   }
   const BXErrorCode code = attempt([&] {
     require(isEmptyOrUpdateFile(file), err::fileExists);
@@ -380,8 +373,7 @@ void DocumentSave::writeUpdateFile() {
         KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (follows ? KelSaveFlagChainUpdates : 0);
     auto cutBack = onFailure([&] { BXFileSetEOF64(file, length); });
     KelDocSaveFull(kel_, file, request_);
-    const BXErrorCode flushed = BXFileHardFlush(file);
-    require(!flushed, flushed);
+    raiseIf(BXFileHardFlush(file));
     last.path = target_;
     last.length = BXFileGetEOF64(file);
     if (!params_.path) doc_.savedChanges = kel_->changeCount;
@@ -411,7 +403,7 @@ void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
   BXNotifyDocWillSaveEx(doc, &shown);
   BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
   BXNotifyDocDidSave(doc, code);
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {

@@ -70,11 +70,9 @@ struct MachineFiles : testing::Test {
       TempPathName path(fileSys, PathName(target.Get(), fileSys));
       File file = File::Open(path, kBXFileWrite | kBXFileCreate);
       BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
-      BXErrorCode code = BXFileReplace(file.Get(), target.Get());
-      require(!code, code);
+      raiseIf(BXFileReplace(file.Get(), target.Get()));
       path->removed = true;
-      code = file->Close();
-      require(!code, code);
+      raiseIf(file->Close());
     });
   }
 };

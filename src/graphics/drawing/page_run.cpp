@@ -22,12 +22,10 @@ struct PlacedAppearance {
 };
 
 /* Saves the state of a port for as long as it lives. */
-class SavedPort {
+class SavedPort : NotCopied {
  public:
   explicit SavedPort(graphics::Port& port) : port_(port) { port.GSave(); }
   ~SavedPort() { port_.GRestore(); }
-  SavedPort(const SavedPort&) = delete;
-  SavedPort& operator=(const SavedPort&) = delete;
 
  private:
   graphics::Port& port_;

@@ -335,12 +335,10 @@ class IPMachine : public BXAlloc {
 };
 
 /* Saves the graphics state of the machine and its port, and restores it on destruction. */
-class SavedState {
+class SavedState : NotCopied {
  public:
   explicit SavedState(IPMachine& machine) : machine_(machine) { machine.GSave(); }
   ~SavedState() { machine_.GRestore(); }
-  SavedState(const SavedState&) = delete;
-  SavedState& operator=(const SavedState&) = delete;
 
  private:
   IPMachine& machine_;

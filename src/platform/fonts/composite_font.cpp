@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/big_endian.h"
+
 namespace tovk::gv {
 namespace {
 

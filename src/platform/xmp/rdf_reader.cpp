@@ -53,7 +53,7 @@ class TreeBuilder {
           XML_Parse(parser_, packet.data(), static_cast<int>(size), size == packet.size()) == XML_STATUS_OK;
       packet.remove_prefix(size);
     } while (fine && !packet.empty());
-    if (error_) BXRaise(error_);
+    raiseIf(error_);
     require(fine, err::notXMP);
     return std::move(root_);
   }

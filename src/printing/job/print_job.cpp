@@ -206,6 +206,6 @@ using namespace tovk;
 void PDDocPrintPages(PrintClientRec* client) {
   edge([&] {
     require(client);
-    if (const BXErrorCode failure = printPages(*client)) BXRaise(failure);
+    raiseIf(printPages(*client));
   });
 }

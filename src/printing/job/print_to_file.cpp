@@ -92,7 +92,7 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   if (postScript && file.lastPage >= 0)
     EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.lastPage), client);
   print.outStream->Flush();
-  require(!pageFailure, pageFailure);
+  raiseIf(pageFailure);
 }
 
 }  // namespace tovk
@@ -110,7 +110,7 @@ void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
           .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
       WinPrintFile(doc, completed(&print));
     }
-    if (const BXErrorCode error = file->Close()) BXRaise(error);
+    raiseIf(file->Close());
   });
 }
 

@@ -158,7 +158,7 @@ class PrinterPage {
     require(static_cast<bool>(recording), err::flatteningFailed);
     const BXErrorCode failure = unlessDamaged([&] { draw(recording, options_.flags); });
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
-    require(!failure, failure); /* now that a page that is too complex shows what was drawn of it */
+    raiseIf(failure); /* now that a page that is too complex shows what was drawn of it */
   }
 
   /* Returns the height of a band in pixel rows: as many whole inches as fit the memory budget, but at
@@ -203,7 +203,7 @@ class PrinterPage {
       band->Flush();
       device_->DrawImage(WinIsFaxPrinter(job_) ? dithered(*pixels) : pixels, *toBands.inverse(), 0);
     }
-    require(!failure, failure);
+    raiseIf(failure);
   }
 
   WinPrintRec& job_;

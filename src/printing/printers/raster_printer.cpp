@@ -37,7 +37,7 @@ BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
   });
   const BXErrorCode printerError = job.aborted ? 0 : attempt([&] { job.printer->endPage(); });
   BXNotifyDocDidPrintPage(job.doc, number, nullptr, error ? error : printerError);
-  require(!printerError, printerError);
+  raiseIf(printerError);
   return error;
 }
 
@@ -54,7 +54,7 @@ void WinRasterPrintPages(WinPrintRec& job) {
   }
   require(!job.aborted, err::userCanceled);
   job.printer->endDoc();
-  require(!firstError, firstError);
+  raiseIf(firstError);
 }
 
 }  // namespace tovk

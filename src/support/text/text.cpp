@@ -473,7 +473,7 @@ void BXTextCatMany(BXText destination, ...) {
     while (BXText text = va_arg(texts, BXText)) append(destination, text);
   });
   va_end(texts);
-  require(!error, error);
+  raiseIf(error);
 }
 
 void BXTextReplace(BXText text, BXText target, BXText replacement) {
