@@ -5,11 +5,11 @@
 
 #include <cerrno>
 
-#include "support/files/machine/machine.h"
-#include "support/files/machine/open_file.h"
+#include "support/files/local/local.h"
+#include "support/files/local/open_file.h"
 #include "support/os/file.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
@@ -145,4 +145,4 @@ BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath) {
   return 0;
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local
