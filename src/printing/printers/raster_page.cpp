@@ -42,7 +42,7 @@ PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageF
   PDPageGetFlippedMatrix(page, &flipped);
   const double unit = PDPageGetUserUnitSize(page) * printer.settings().scale / 100.0;
   Matrix matrix = toMatrix(flipped) * scaling(unit, unit);
-  const auto placed = [&] { return matrix.map(toRect(cropBox).normalised()); };
+  const auto placed = [&] { return matrix.map(toRect(cropBox).normalized()); };
 
   const printer::Capabilities& device = printer.capabilities();
   const double width = device.paper.printable.width(), height = device.paper.printable.height();
