@@ -337,7 +337,7 @@ void DocumentSave::saveInto(NewFile& file) {
     const BXFile old = std::exchange(doc_.file, file.Release());
     const bool removesOld = doc_.isTemporary && !isOwnFile_; /* else it was replaced */
     doc_.isTemporary &= isOwnFile_;
-    if (std::exchange(doc_.ownsFile, true)) removesOld ? BXFileCloseAndRemove(old) : BXFileClose(old);
+    if (std::exchange(doc_.ownsFile, true)) (removesOld ? BXFileCloseAndRemove : BXFileClose)(old);
   }
   raiseIf(code);
 }

@@ -23,7 +23,7 @@ NewFile::NewFile(PathName target) : target_(std::move(target)) {
 
 NewFile::~NewFile() {
   if (!file_) return;
-  ignoreErrors([&] { inPlace_ ? BXFileClose(file_) : BXFileCloseAndRemove(file_); });
+  ignoreErrors([&] { (inPlace_ ? BXFileClose : BXFileCloseAndRemove)(file_); });
 }
 
 void NewFile::TakePlace() {

@@ -158,7 +158,11 @@ class TreeBuilder {
     self.guarded([&] {
       const std::string_view added(text, static_cast<size_t>(length));
       Element& element = *self.open_.back();
-      element.isLiteral ? appendXML(element.text, added) : void(element.text += added);
+      if (element.isLiteral) {
+        appendXML(element.text, added);
+      } else {
+        element.text += added;
+      }
     });
   }
   static void onDoctype(void* data, const char*, const char*, const char*, int) {
