@@ -20,6 +20,7 @@
 #include "support/containers/circular_list.h"
 #include "support/counted_pointer.h"
 #include "support/memory.h"
+#include "support/records.h"
 #include "tovk/pde/objects.h"
 
 namespace tovk {
@@ -108,22 +109,5 @@ PDERef<T> checkedOrNull(T* handle) {
 }
 
 const char* PDEObjectGetTypeName(PDEObject object);
-
-/* Copies as many bytes as the smaller of the two sizes, and fills the rest of `target` with zeros. Raises
- * for a null target. */
-void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize);
-
-/* These two copy a struct to or from a client, whose version of it may have a different size. */
-template <class Record>
-void giveRecord(const Record& record, Record* target, size_t size) {
-  PDECopyAttrsToBuffer(target, size, &record, sizeof record);
-}
-template <class Record>
-Record takeRecord(const Record* source, size_t size) {
-  require(source && size > 0);
-  Record record;
-  PDECopyAttrsToBuffer(&record, sizeof record, source, size);
-  return record;
-}
 
 }  // namespace tovk

@@ -1,6 +1,5 @@
 /* Creates new documents and opens existing files. */
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "document/document.h"
@@ -17,6 +16,7 @@
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"
 #include "support/notifications.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "tovk/library.h"
@@ -141,14 +141,6 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   }
   announce(*doc);
   return doc.release();
-}
-
-/* Returns a copy of `params` in which the fields beyond the client's struct size are 0. */
-PDDocOpenParams completed(const PDDocOpenParams* params) {
-  require(params && TOVK_HAS_FIELD(params, path));
-  PDDocOpenParams all = {};
-  memcpy(&all, params, std::min(params->size, sizeof all));
-  return all;
 }
 
 /* The library's product name and version, for the Producer entry of a new document. */
@@ -292,7 +284,10 @@ PDDoc PDDocCreateWithParams(const PDDocCreateParams* params) {
 }
 
 PDDoc PDDocOpenWithParams(const PDDocOpenParams* params) {
-  return edge([&] { return openDocument(completed(params)); });
+  return edge([&] {
+    require(params && TOVK_HAS_FIELD(params, path));
+    return openDocument(takeSizedRecord(params));
+  });
 }
 
 PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData, BXBool repair) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 
 #include "document/document.h"
 #include "document/host_text.h"
@@ -27,6 +26,7 @@
 #include "support/files/file.h"
 #include "support/md5.h"
 #include "support/notifications.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/time/clock.h"
 
@@ -382,32 +382,30 @@ void DocumentSave::writeUpdateFile() {
   require(!code && !closed, code ? code : closed);
 }
 
-PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
-  require(params && TOVK_HAS_FIELD(params, optimizations) && params->size <= 0x40000);
-  PDDocSaveParamsRec all = {};
-  memcpy(&all, params, std::min<size_t>(params->size, sizeof all));
-  return all;
+PDDocSaveParamsRec takeSaveParams(const PDDocSaveParamsRec* params) {
+  constexpr size_t largestRecord = 0x40000;
+  require(params && TOVK_HAS_FIELD(params, optimizations));
+  return takeSizedRecord(params, {}, largestRecord);
 }
 
 }  // namespace
 
 void setSaveOptimizers(const SaveOptimizers* passes) { optimizers = passes; }
 
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
-  PDDocRec& it = checked(doc);
-  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
-  SavingScope scope(it);
-  BXNotifyDocSaveBegin(doc);
-  BXNotifyDocWillSave(doc);
-  PDDocSaveParamsRec shown = params;
-  BXNotifyDocWillSaveEx(doc, &shown);
-  BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
-  BXNotifyDocDidSave(doc, code);
-  raiseIf(code);
-}
-
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {
-  edge([&] { PDDocSaveCore(doc, completed(params)); });
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* given) {
+  edge([&] {
+    const PDDocSaveParamsRec params = takeSaveParams(given);
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
+    SavingScope scope(it);
+    BXNotifyDocSaveBegin(doc);
+    BXNotifyDocWillSave(doc);
+    PDDocSaveParamsRec shown = params;
+    BXNotifyDocWillSaveEx(doc, &shown);
+    BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
+    BXNotifyDocDidSave(doc, code);
+    raiseIf(code);
+  });
 }
 
 }  // namespace tovk
@@ -437,7 +435,7 @@ void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
 
 void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params) {
   edge([&] {
-    completed(params);
+    takeSaveParams(params);
     replaceable(PDModelSelector::saveWithParams, PDDocSaveWithParamsImpl)(doc, params);
   });
 }

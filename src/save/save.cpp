@@ -15,6 +15,7 @@
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/warnings.h"
 
@@ -280,11 +281,7 @@ void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const u
 namespace {
 
 KelDocSaveParams completed(const KelDocSaveParams* params) {
-  KelDocSaveParams all = {};
-  if (params) {
-    require(params->size >= sizeof params->size && params->size <= 0x10000);
-    std::memcpy(&all, params, std::min(params->size, sizeof all));
-  }
+  KelDocSaveParams all = params ? takeSizedRecord(params) : KelDocSaveParams{};
   if (!all.cryptVersion) all.cryptVersion = 1;
   return all;
 }

@@ -38,16 +38,10 @@ class ClientStream final : public BufferOutIOStm {
   PrintClientRec& client_;
 };
 
-PrintClientRec copyOfClient(const PrintClientRec* given) {
-  PrintClientRec client = {};
-  overlayRecord(client, given);
-  return client;
-}
-
 }  // namespace
 
 _t_PDPrintController::_t_PDPrintController(const PrintClientRec* given)
-    : client(copyOfClient(given)),
+    : client(takeSizedRecord(given)),
       params(settledParams(client.params)),
       flattener(settledFlattenerSettings(params)),
       plates(client.plateList, !params.plateSetupByClient),

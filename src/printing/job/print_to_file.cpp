@@ -57,8 +57,7 @@ PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
 }
 
 TOVKPrintParamsRec completed(const TOVKPrintParamsRec* given) {
-  TOVKPrintParamsRec print = {};
-  overlayRecord(print, given);
+  TOVKPrintParamsRec print = takeSizedRecord(given);
   if (!print.pageWidth) print.pageWidth = letterWidth;
   if (!print.pageHeight) print.pageHeight = letterHeight;
   return print;
