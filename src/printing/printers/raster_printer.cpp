@@ -26,8 +26,7 @@ RasterPageOptions optionsOf(const WinPrintRec& job) {
 
 /* Returns the error from rendering the page, or 0. Printer errors are raised. */
 BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
-  constexpr uint32_t fileIsBlocked = 0x1;
-  if (job.doc->file && BXFileGetStatus(job.doc->file) & fileIsBlocked) return 0;
+  if (job.doc->file && BXFileGetStatus(job.doc->file) & fileTransferStopped) return 0;
   job.printer->startPage();
   BXNotifyDocWillPrintPage(job.doc, number, nullptr);
   AcquiredPDPage page;
