@@ -13,9 +13,8 @@
 namespace tovk {
 namespace {
 
-bool isRDF(const XMPNode& node, std::string_view name) {
-  return node.schema == xmp::rdf && node.name == name;
-}
+/* Whether an XMPNode or Element has this name in the RDF namespace. */
+bool isRDF(const auto& node, std::string_view name) { return node.schema == xmp::rdf && node.name == name; }
 
 /* An XML element of the packet, before it is interpreted as RDF. */
 struct Element {
@@ -181,10 +180,6 @@ class TreeBuilder {
 };
 
 /* ---- What the elements mean ---- */
-
-bool isRDF(const Element& element, std::string_view name) {
-  return element.schema == xmp::rdf && element.name == name;
-}
 
 std::optional<XMPKind> arrayKind(const Element& element) {
   if (isRDF(element, "Bag")) return XMPKind::bag;

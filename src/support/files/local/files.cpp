@@ -12,8 +12,6 @@
 namespace tovk::local {
 namespace {
 
-bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
-
 /* A file without any write permission is refused for writing, even for root. */
 bool isReadOnly(const char* path) {
   struct stat facts;
