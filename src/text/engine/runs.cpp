@@ -71,6 +71,25 @@ bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTex
   return std::abs(next.position - character.position) <= tolerance;
 }
 
+bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
+  if (run.charSpacing != next.charSpacing) return false;
+  return run.charSpacing > 0 || (run.count == 1 && next.count == 1 && run.hasDirectionOf(next) &&
+                                 next.start >= run.end && next.start < run.end + run.height());
+}
+
+/* Whether the gap between the single letters at `letter` and the next index is letter spacing: one close by
+ * is at least half as wide. */
+bool isLetterSpacing(const RunChain& chain, size_t letter) {
+  const auto gapAfter = [&](size_t n) {
+    const bool isInside = n + 1 < chain.runs.size() && areSpacedAlike(chain.runs[n], chain.runs[n + 1]);
+    return isInside ? chain.runs[n + 1].start - chain.runs[n].end : 0;
+  };
+  const float gap = gapAfter(letter);
+  for (size_t n = letter - std::min<size_t>(letter, 2); gap > 0 && n <= letter + 2; ++n)
+    if (n != letter && gapAfter(n) >= gap / 2) return true;
+  return false;
+}
+
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
@@ -78,8 +97,10 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
   float position = positionIn(a, b, next.position);
   if (a.hasSpaces && a.charSpacing == b.charSpacing) position -= std::max(a.charSpacing, 0.0f);
-  return tolerance > 0 &&
-         (position >= character.end() + tolerance || position < character.position - tolerance);
+  if (position < character.position - tolerance) return tolerance > 0;
+  return tolerance > 0 && position >= character.end() + tolerance &&
+         !(a.hasSpaces && a.count == 1 && next.run == character.run + 1 &&
+           isLetterSpacing(chain, character.run));
 }
 
 bool isIdeographOrKana(char32_t code) {

@@ -103,7 +103,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
   if (!isTagged(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
     line_.stepsBack = true;
-  if (run.charSpacing > 0 && run.charSpacing == last.charSpacing) shareSpaces();
+  if (areSpacedAlike(last, run)) shareSpaces();
   return false;
 }
 
@@ -116,7 +116,7 @@ void WordBuilder::shareSpaces() {
   if (!run.hasSpaces) return;
   const size_t firstOfLine = runs.size() - 1 - std::min(line_.runCount, runs.size() - 1);
   for (size_t n = runs.size() - 1; n-- > firstOfLine;) {
-    if (runs[n].hasSpaces || runs[n].charSpacing != run.charSpacing) break;
+    if (runs[n].hasSpaces || !areSpacedAlike(runs[n], runs[n + 1])) break;
     runs[n].hasSpaces = true;
   }
 }
