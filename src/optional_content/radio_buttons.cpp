@@ -21,7 +21,6 @@ KelObj copyOfSets(KelDoc doc, KelObj sets) {
 /* For each RBGroups array, the sets that list each group, in order. So asking for one group after the other,
  * or making one set after the other, takes linear time. */
 struct ListingSets {
-  static constexpr char key = 0;
   using Cache = UntilChange<ListingSets>;
   using ByGroup = HashMap<uint64_t, Vector<KelObj>>;
 
@@ -55,13 +54,12 @@ void PDOCConfigMakeRadioButtonGroup(PDOCConfig config, const PDOCG* groups) {
         KelDictPut(dict, atoms::RBGroups,
                    copyOfSets(KelObjGetDoc(dict), ownOrInheritedEntry(config, atoms::RBGroups)));
       const KelObj sets = entryOf(dict, atoms::RBGroups);
-      ListingSets::ByGroup& listing =
-          ListingSets::Cache::of(config->registry->doc(), &ListingSets::key).of(sets);
+      ListingSets::ByGroup& listing = ListingSets::Cache::of(config->registry->doc()).of(sets);
       for (PDOCG group : itemsOf(groups))
         for (KelObj set : listing[KelObjIdentity(group->dict)]) OCArrayRemoveAll(set, group->dict);
       append(sets, newSet);
       for (PDOCG group : itemsOf(groups)) listing[KelObjIdentity(group->dict)] = {newSet};
-      ListingSets::Cache::keep(config->registry->doc(), &ListingSets::key);
+      ListingSets::Cache::keep(config->registry->doc());
     });
   });
 }
@@ -71,7 +69,7 @@ PDOCG* PDOCConfigGetRadioButtonGroupForOCG(PDOCConfig config, PDOCG group) {
     requireMember(registryOf(config), group);
     const KelObj sets = ownOrInheritedEntry(config, atoms::RBGroups);
     if (!isArray(sets) || !group->alive()) return nullptr;
-    const auto& listing = ListingSets::Cache::of(config->registry->doc(), &ListingSets::key).of(sets);
+    const auto& listing = ListingSets::Cache::of(config->registry->doc()).of(sets);
     const auto found = listing.find(KelObjIdentity(group->dict));
     if (found == listing.end() || found->second.empty()) return nullptr;
     return newList(config->registry->OCGListFromKelArray(found->second.front()));

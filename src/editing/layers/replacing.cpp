@@ -39,10 +39,9 @@ struct GroupHolders {
   std::optional<size_t> membershipCount; /* how many memberships the registry had then */
 };
 using KnownHolders = UntilChange<GroupHolders>;
-constexpr char holdersKey = 0;
 
 GroupHolders& holdersIn(OCProperties& registry) {
-  GroupHolders& known = KnownHolders::of(registry.doc(), &holdersKey);
+  GroupHolders& known = KnownHolders::of(registry.doc());
   if (known.membershipCount == registry.membershipCount()) return known;
   known.references = PDDocEnumOCMDs(registry.doc());
   known.memberships = registry.EnumCachedOCMDs();
@@ -85,7 +84,7 @@ void DestroyOCG(OCProperties& registry, PDOCG group) {
   KelObjDestroyUnacquired(dict, true);
   /* What refers to the other groups is as it was, so destroying many in a row takes linear time. */
   holders.membershipCount = registry.membershipCount();
-  KnownHolders::keep(registry.doc(), &holdersKey);
+  KnownHolders::keep(registry.doc());
   if (propertiesChanged) notifyAllPagesChanged(registry.doc());
 }
 
