@@ -11,6 +11,9 @@
 struct PDPageRec : tovk::BXAlloc {
   PDDoc doc = nullptr;
   int32_t index = -1; /* -1: the page is gone from its document, or the record is free */
+  /* The pages were renumbered, but the file could not be read for this page's index. `checked` finds it
+   * later. */
+  bool indexIsStale = false;
   KelObj page = {};
   BXFixedRect mediaBox = {};
   BXFixedRect cropBox = {};
