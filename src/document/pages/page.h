@@ -18,6 +18,7 @@ struct PDPageRec : tovk::BXAlloc {
   BXFixedRect mediaBox = {};
   BXFixedRect cropBox = {};
   int32_t rotation = 0;        /* in degrees, from 0 to 359 */
+  uint64_t boxesReadAt = 0;    /* the document's changeCount when the boxes and the rotation were read */
   int32_t holders = 0;         /* how often the page is acquired */
   uint32_t lastUse = 0;        /* PageCache::useCounter when the page was last acquired */
   uint32_t contentStamp = 0;   /* incremented whenever the contents change */
