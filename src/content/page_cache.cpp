@@ -30,12 +30,6 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
-/* Acquires the PDPage of a page dictionary; null if there is none any more. */
-auto pageOf(KelObj dict) {
-  const auto release = [](PDPage page) { ignoreErrors([&] { PDPageRelease(page); }); };
-  return std::unique_ptr<PDPageRec, decltype(release)>(PDPageAcquireFromKelObj(dict), release);
-}
-
 }  // namespace
 
 void updateLastModified(KelObj page) {
@@ -80,7 +74,8 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     auto& cache = *static_cast<PagePDEContentCache*>(self);
     if (!mayChangeContents(kind)) return;
     for (const Entry& entry : cache.entriesOf(doc, first, last))
-      if (const auto page = pageOf(entry->page)) ignoreErrors([&] { cache.changedFromOutside(page.get()); });
+      if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
+        ignoreErrors([&] { cache.changedFromOutside(page); });
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
@@ -185,9 +180,9 @@ void PagePDEContentCache::drop(const Entry& entry) {
   entry->content = nullptr;
   forgetUnused();
   if (dropListeners.empty()) return;
-  const auto page = pageOf(entry->page);
+  const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page));
   for (const PageContentListener& listener : Vector<PageContentListener>(dropListeners))
-    if (listener.client) ignoreErrors([&] { listener.procedure(page.get(), content.get()); });
+    if (listener.client) ignoreErrors([&] { listener.procedure(page, content.get()); });
 }
 
 void PagePDEContentCache::dropIdle(PDDoc doc) {

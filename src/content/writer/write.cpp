@@ -180,9 +180,7 @@ void PDEWriterClose(PDEWriter writer) {
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
-    if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
-      const auto release = onExit([&] { PDPageRelease(page); });
+    if (const AcquiredPDPage page(PDPageAcquireFromKelObj(writer->pageObj)); page)
       PDPageNotifyContentsDidChange(page);
-    }
   });
 }

@@ -139,7 +139,7 @@ void PDPageRecordLoadBoxes(PDPageRec& record) {
 
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
   for (const auto& record : checked(doc).pages.records) {
-    if (record->index >= 0 && KelObjEqual(record->page, page)) PDPageRecordLoadBoxes(*record);
+    if (record->index >= 0 && sameObject(record->page, page)) PDPageRecordLoadBoxes(*record);
   }
 }
 

@@ -35,17 +35,18 @@ void PDPageCheckValid(PDPage page);
 PDPageRec& checked(PDPage page);
 
 /* Holds at most one acquired page, and releases it in the destructor. */
-class AcquiredPDPage {
+class AcquiredPDPage : NotCopied {
  public:
   AcquiredPDPage() = default;
   AcquiredPDPage(PDDoc doc, int32_t index) { Acquire(doc, index); }
+  /* Takes over a page that the caller has acquired; null is allowed. */
+  explicit AcquiredPDPage(PDPage acquired) : page_(acquired) {}
   ~AcquiredPDPage() { Release(); }
-  AcquiredPDPage(const AcquiredPDPage&) = delete;
-  AcquiredPDPage& operator=(const AcquiredPDPage&) = delete;
 
   PDPage Acquire(PDDoc doc, int32_t index);
   void Release() noexcept;
   operator PDPage() const { return page_; }
+  PDPage operator->() const { return page_; }
 
  private:
   PDPage page_ = nullptr;

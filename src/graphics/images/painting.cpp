@@ -54,7 +54,13 @@ void fillWithImage(IPMachine& machine, const Image& image) {
     port.StartTransparencyGroup(unitSquare, {}, false, false);
   else
     port.GSave();
-  const auto restore = onExit([&] { hasTwoMasks ? port.EndTransparencyGroup() : port.GRestore(); });
+  const auto restore = onExit([&] {
+    if (hasTwoMasks) {
+      port.EndTransparencyGroup();
+    } else {
+      port.GRestore();
+    }
+  });
 
   if (image.intent) port.SetRenderIntent(*image.intent);
   image.SetOnPort((alphaIsShape ? qel::ImagePaint::alphaIsShape : 0) |
