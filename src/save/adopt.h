@@ -30,6 +30,7 @@ class KelAdoption {
   void readStreams();
   void makeRoom();
   void renumber();
+  void emptyCollections();
   void takeFile();
   void KelDocAdoptRenumbering();
   void KelDocRebindStreams(BXFile oldFile);
