@@ -18,20 +18,18 @@ NewFile::NewFile(PathName target) : target_(std::move(target)) {
   require(temporary, cause ? cause : err::fileError);
   const PathName path(temporary, fileSys, false, true);
   auto remove = onFailure([&] { BXFileSysRemove(fileSys, temporary); });
-  BXErrorCode code =
-      BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate, &file_);
-  require(!code, code);
+  raiseIf(BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate, &file_));
 }
 
 NewFile::~NewFile() {
   if (!file_) return;
-  ignoreErrors([&] { inPlace_ ? BXFileClose(file_) : BXFileCloseAndRemove(file_); });
+  ignoreErrors([&] { (inPlace_ ? BXFileClose : BXFileCloseAndRemove)(file_); });
 }
 
 void NewFile::TakePlace() {
   BXErrorCode code = BXFileReplace(file_, target_.Get());
   if (code == err::fileCutOff) BXFileClose(Release()); /* the only complete file */
-  require(!code, code);
+  raiseIf(code);
   inPlace_ = true;
 }
 

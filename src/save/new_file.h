@@ -6,12 +6,10 @@
 
 namespace tovk {
 
-class NewFile {
+class NewFile : NotCopied {
  public:
   explicit NewFile(PathName target);
   ~NewFile(); /* removes a file that has not replaced its target */
-  NewFile(const NewFile&) = delete;
-  NewFile& operator=(const NewFile&) = delete;
 
   BXFile Get() const { return file_; }
   /* Moves the file to the target's path, replacing what is there. The file stays open. */

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "support/not_copied.h"
+
 namespace tovk {
 
 #ifdef TOVK_SANITIZED
@@ -25,12 +27,10 @@ class Heap {
 
 #else
 
-class Heap {
+class Heap : NotCopied {
  public:
   Heap() = default;
   ~Heap(); /* frees all blocks, including those still in use */
-  Heap(const Heap&) = delete;
-  Heap& operator=(const Heap&) = delete;
 
   /* These two return null when there is no memory. A block that cannot be resized stays as it was. */
   void* allocate(size_t size);

@@ -255,7 +255,7 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
   const auto withLicense = [&](uint8_t type) {
-    tables[sfntTag("OS/2")][9] = type;
+    tables[fourCharacters("OS/2")][9] = type;
     const Vector<uint8_t> bytes = SfntWriteFont(read.version, SfntTables(tables));
     return gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
   };

@@ -61,6 +61,9 @@ TEST(Pages, AHandleFollowsItsPage) {
   PDPage held = PDDocAcquirePage(doc, 3), gone = PDDocAcquirePage(doc, 0);
   PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
   EXPECT_EQ(PDPageGetNumber(held), 2);
+  held->index = 3;
+  held->indexIsStale = true; /* as when the file could not be read for the new index */
+  EXPECT_EQ(PDPageGetNumber(held), 2);
   EXPECT_RAISE(err::badParameter, PDPageGetNumber(gone));
   PDPageRelease(gone);
   EXPECT_RAISE(err::notLocked, PDPageRelease(gone));

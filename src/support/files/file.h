@@ -22,6 +22,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 /* These two return the result of the file system's `getFileFlags` or `getStatus`; 0 if it has none. */
 extern "C" uint32_t BXFileGetFlags(BXFile file);
 uint32_t BXFileGetStatus(BXFile file);
+/* A bit of the status: the user has stopped the transfer. */
+inline constexpr uint32_t fileTransferStopped = 0x1;
 bool BXFileReadAheadAll(BXFile file); /* requests the whole file; false when there is nothing to request */
 /* Sets or clears the file's kBXFileNoWait mode, and returns the previous setting. */
 bool BXFileSetModeFlag4(BXFile file, bool on);

@@ -45,8 +45,7 @@ FileRec::FileRec(BXFile file, bool closeAtEnd) : file(file), path(file), closeAt
 FileRec::FileRec(PathName where, uint16_t mode, bool closeAtEnd, bool removeOnClose)
     : path(std::move(where)), closeAtEnd(closeAtEnd), removeOnClose(removeOnClose) {
   require(path.Get());
-  BXErrorCode code = BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode, &file);
-  require(!code, code);
+  raiseIf(BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode, &file));
   open = true;
 }
 

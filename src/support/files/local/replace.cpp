@@ -9,10 +9,10 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "support/files/machine/machine.h"
-#include "support/files/machine/open_file.h"
+#include "support/files/local/local.h"
+#include "support/files/local/open_file.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 /* Gives the new file the owner, group and mode of the old one. When the group cannot be kept, the new
@@ -123,4 +123,4 @@ BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
   return codeForErrno(error);
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

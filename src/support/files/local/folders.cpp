@@ -11,12 +11,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "support/files/machine/machine.h"
+#include "support/files/local/local.h"
 #include "support/os/file.h"
 #include "support/thread_block.h"
 #include "support/time/clock.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 int errorOf(int result) { return result == -1 ? errno : 0; }
@@ -146,4 +146,4 @@ BXBool nextFolderItem(BXFolderIterator handle, BXFileSysItemPropsRec* properties
 
 void destroyFolderIterator(BXFolderIterator iterator) { delete reinterpret_cast<Iterator*>(iterator); }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

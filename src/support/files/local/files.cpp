@@ -5,14 +5,12 @@
 
 #include <cerrno>
 
-#include "support/files/machine/machine.h"
-#include "support/files/machine/open_file.h"
+#include "support/files/local/local.h"
+#include "support/files/local/open_file.h"
 #include "support/os/file.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
-
-bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
 
 /* A file without any write permission is refused for writing, even for root. */
 bool isReadOnly(const char* path) {
@@ -145,4 +143,4 @@ BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath) {
   return 0;
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local
