@@ -242,7 +242,8 @@ void PagePDEContentCache::changedFromOutside(const Entry& entry) {
   if (entry->suspended || writingBack) return;
   entry->changed = true;
   /* announceChange skips the client it is given. `this` is no client, so all are notified. */
-  if (const auto page = pageOf(entry->page)) announceChange(page.get(), reinterpret_cast<BXExtension>(this));
+  if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
+    announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 
 }  // namespace tovk
