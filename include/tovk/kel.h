@@ -268,7 +268,8 @@ typedef struct KelObjCollection {
   uint32_t index;
 } KelObjCollection;
 
-/* An empty collection, which lasts as long as the document; the null collection for NULL. */
+/* An empty collection, which lasts as long as the document; the null collection for NULL. PDDocSave groups
+ * the objects itself, and a full one can leave the collection empty. */
 TOVK_API KelObjCollection KelNewObjCollection(KelDoc doc);
 /* Whether this is the null collection. */
 TOVK_API BXBool KelObjCollectionIsNull(KelObjCollection collection);

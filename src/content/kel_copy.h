@@ -16,12 +16,10 @@ class ResourceLender; /* defined in borrowed_resources.cpp */
 
 /* While this map lives, each source object is copied into `target` at most once. A nested map for the same
  * target shares the entries of the outer one. */
-class PDEWriterCopyMap {
+class PDEWriterCopyMap : NotCopied {
  public:
   explicit PDEWriterCopyMap(KelDoc target);
   ~PDEWriterCopyMap();
-  PDEWriterCopyMap(const PDEWriterCopyMap&) = delete;
-  PDEWriterCopyMap& operator=(const PDEWriterCopyMap&) = delete;
 
   /* Returns the target's copy of the indirect object `source`, or the null object if there is none. */
   KelObj PDEWriterCopyMapLookup(KelObj source) const;

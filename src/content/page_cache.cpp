@@ -30,12 +30,6 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
-/* Acquires the PDPage of a page dictionary; null if there is none any more. */
-auto pageOf(KelObj dict) {
-  const auto release = [](PDPage page) { ignoreErrors([&] { PDPageRelease(page); }); };
-  return std::unique_ptr<PDPageRec, decltype(release)>(PDPageAcquireFromKelObj(dict), release);
-}
-
 }  // namespace
 
 void updateLastModified(KelObj page) {
@@ -186,9 +180,9 @@ void PagePDEContentCache::drop(const Entry& entry) {
   entry->content = nullptr;
   forgetUnused();
   if (dropListeners.empty()) return;
-  const auto page = pageOf(entry->page);
+  const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page));
   for (const PageContentListener& listener : Vector<PageContentListener>(dropListeners))
-    if (listener.client) ignoreErrors([&] { listener.procedure(page.get(), content.get()); });
+    if (listener.client) ignoreErrors([&] { listener.procedure(page, content.get()); });
 }
 
 void PagePDEContentCache::dropIdle(PDDoc doc) {
@@ -248,7 +242,8 @@ void PagePDEContentCache::changedFromOutside(const Entry& entry) {
   if (entry->suspended || writingBack) return;
   entry->changed = true;
   /* announceChange skips the client it is given. `this` is no client, so all are notified. */
-  if (const auto page = pageOf(entry->page)) announceChange(page.get(), reinterpret_cast<BXExtension>(this));
+  if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
+    announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 
 }  // namespace tovk

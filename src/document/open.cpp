@@ -1,6 +1,5 @@
 /* Creates new documents and opens existing files. */
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "document/document.h"
@@ -18,6 +17,7 @@
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"
 #include "support/notifications.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "tovk/library.h"
@@ -65,7 +65,7 @@ void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
   BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
   if (code == err::fileNotFound) return; /* no update file exists yet */
-  require(!code, code);
+  raiseIf(code);
   const auto close = onExit([&] { BXFileClose(file); });
   if (BXFileGetEOF64(file) == 0) return;
   /* Without this error, the changes in a broken update file would be lost at the next save into it. */
@@ -142,14 +142,6 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   }
   announce(*doc);
   return doc.release();
-}
-
-/* Returns a copy of `params` in which the fields beyond the client's struct size are 0. */
-PDDocOpenParams completed(const PDDocOpenParams* params) {
-  require(params && TOVK_HAS_FIELD(params, path));
-  PDDocOpenParams all = {};
-  memcpy(&all, params, std::min(params->size, sizeof all));
-  return all;
 }
 
 /* The library's product name and version, for the Producer entry of a new document. */
@@ -241,7 +233,7 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   BXPathName path = BXFileAcquirePathName(doc.file);
   BXErrorCode code = BXFileSysOpenFile64(fileSys, path, kBXFileRead, &fresh.file);
   BXFileSysReleasePathName(fileSys, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   fresh.ownsFile = true;
 }
 
@@ -305,7 +297,10 @@ PDDoc PDDocCreateWithParams(const PDDocCreateParams* params) {
 }
 
 PDDoc PDDocOpenWithParams(const PDDocOpenParams* params) {
-  return edge([&] { return openDocument(completed(params)); });
+  return edge([&] {
+    require(params && TOVK_HAS_FIELD(params, path));
+    return openDocument(takeSizedRecord(params));
+  });
 }
 
 PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData, BXBool repair) {

@@ -255,8 +255,8 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
   const auto withLicense = [&](uint16_t type) {
-    tables[sfntTag("OS/2")][8] = static_cast<uint8_t>(type >> 8);
-    tables[sfntTag("OS/2")][9] = static_cast<uint8_t>(type);
+    tables[fourCharacters("OS/2")][8] = static_cast<uint8_t>(type >> 8);
+    tables[fourCharacters("OS/2")][9] = static_cast<uint8_t>(type);
     const Vector<uint8_t> bytes = SfntWriteFont(read.version, SfntTables(tables));
     return gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
   };

@@ -62,7 +62,7 @@ TEST(FontLayer, CodesEndWithUnicode) {
   ByteWriter cmap;
   for (uint32_t word : {0x00000001u, 0x0003000Au, 12u, 0x000D0000u, 28u, 0u, 1u, 0x41u, 0xFFFFFFFFu, 1u})
     cmap.u32(word);
-  tables[sfntTag("cmap")] = cmap.data;
+  tables[fourCharacters("cmap")] = cmap.data;
   const Vector<uint8_t> program = SfntWriteFont(0x00010000, std::move(tables));
   const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
   ASSERT_TRUE(font);
@@ -157,12 +157,12 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     hhea.u16(4);
     for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
     const Vector<uint8_t> wrapped =
-        SfntWriteFont(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
-                                        {sfntTag("cmap"), writeCmap(codes)},
-                                        {sfntTag("head"), head.data},
-                                        {sfntTag("maxp"), maxp.data},
-                                        {sfntTag("hhea"), hhea.data},
-                                        {sfntTag("hmtx"), hmtx.data}});
+        SfntWriteFont(fourCharacters("OTTO"), {{fourCharacters("CFF "), {bare.begin(), bare.end()}},
+                                        {fourCharacters("cmap"), writeCmap(codes)},
+                                        {fourCharacters("head"), head.data},
+                                        {fourCharacters("maxp"), maxp.data},
+                                        {fourCharacters("hhea"), hhea.data},
+                                        {fourCharacters("hmtx"), hmtx.data}});
     const CGVFontDict font = gv::Font::fromBytes({wrapped.begin(), wrapped.end()}, {});
     ASSERT_TRUE(font);
     EXPECT_EQ(font->GetFontType(), cidKeyed ? gv::typeOpenTypeCID : gv::typeOpenType);

@@ -34,6 +34,15 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"/F 0 Tf (no size) Tj", "no size"}});
 }
 
+/* Indexes and exponents stay on the line, however small and low or high a program sets them. */
+TEST(Breaks, Formulas) {
+  for (const std::string index : {"-3.3 Ts /H 5.8 Tf", "-1.5 Ts /H 5 Tf", "-2.5 Ts /H 7 Tf", "5 Ts /H 5 Tf"})
+    EXPECT_EQ(textOfPage("/H 10 Tf (CO) Tj " + index + " (2) Tj 0 Ts /H 10 Tf ( rises) Tj (below) '",
+                         {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+              "CO2 rises\nbelow")
+        << index;
+}
+
 TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
   expectWords(
       {{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},

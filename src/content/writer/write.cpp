@@ -178,10 +178,7 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
-    const PDPage page = acquirePageOf(writer->pageObj);
-    const auto release = onExit([&] {
-      if (page) PDPageRelease(page);
-    });
+    const AcquiredPDPage page(acquirePageOf(writer->pageObj));
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
     if (page) PDPageNotifyContentsDidChange(page);

@@ -87,9 +87,11 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
     record->page = page;
     record->contentStamp = 0;
     record->pendingChanges = 0;
+  }
+  if (isNew || record->boxesReadAt != doc.kel->changeCount) {
     if (BXErrorCode code = attempt([&] { PDPageRecordLoadBoxes(*record); })) {
       --record->holders;
-      freeRecord(*record);
+      if (isNew) freeRecord(*record);
       BXRaise(code);
     }
   }
@@ -148,11 +150,12 @@ void PDPageRecordLoadBoxes(PDPageRec& record) {
     }
   });
   if (code && PDGetRaiseOriginalErrors()) BXRaise(code);
+  record.boxesReadAt = record.doc->kel->changeCount;
 }
 
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
   for (const auto& record : checked(doc).pages.records) {
-    if (record->index >= 0 && KelObjEqual(record->page, page)) PDPageRecordLoadBoxes(*record);
+    if (record->index >= 0 && sameObject(record->page, page)) PDPageRecordLoadBoxes(*record);
   }
 }
 
@@ -209,6 +212,7 @@ void PDPageContentsChanged(PDPage page) {
   PDPageRec& record = checked(page);
   PDPageFlushCachedContent(record);
   ++record.contentStamp;
+  PDPageRecordLoadBoxes(record);
   PDPageRecordPurgeResCache(record);
 }
 
