@@ -158,11 +158,11 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
     const Vector<uint8_t> wrapped =
         SfntWriteFont(fourCharacters("OTTO"), {{fourCharacters("CFF "), {bare.begin(), bare.end()}},
-                                        {fourCharacters("cmap"), writeCmap(codes)},
-                                        {fourCharacters("head"), head.data},
-                                        {fourCharacters("maxp"), maxp.data},
-                                        {fourCharacters("hhea"), hhea.data},
-                                        {fourCharacters("hmtx"), hmtx.data}});
+                                               {fourCharacters("cmap"), writeCmap(codes)},
+                                               {fourCharacters("head"), head.data},
+                                               {fourCharacters("maxp"), maxp.data},
+                                               {fourCharacters("hhea"), hhea.data},
+                                               {fourCharacters("hmtx"), hmtx.data}});
     const CGVFontDict font = gv::Font::fromBytes({wrapped.begin(), wrapped.end()}, {});
     ASSERT_TRUE(font);
     EXPECT_EQ(font->GetFontType(), cidKeyed ? gv::typeOpenTypeCID : gv::typeOpenType);
