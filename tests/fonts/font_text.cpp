@@ -90,8 +90,9 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   EXPECT_EQ(translated(PDFontXlateToHost, simple.font(), "\xA5\xDE"), "\x95 ");
 
   PDSetHostEncoding(204, 0); /* the Cyrillic code page has its euro sign elsewhere */
-  EXPECT_EQ(translated(PDFontXlateToHost, FontDoc(helvetica + "/Encoding/WinAnsiEncoding").font(), "\x80"),
-            "\x88");
+  EXPECT_EQ(
+      translated(PDFontXlateToHost, FontDoc(helvetica + "/Encoding/WinAnsiEncoding").font(), "\xE9\x80"),
+      "e\x88");
   PDSetHostEncoding(0, 0);
 
   const FontDoc ligature(helvetica + "/ToUnicode 4 0 R", {{4, toUnicode("<01> <006600660069>")}});
