@@ -62,10 +62,10 @@ struct Step {
   void (*stop)();
 };
 
-/* The arguments of the TOVKInitFriends call in progress, for the steps to read. `givenSiblings` may be
+/* The arguments of the TOVKInitFriends call in progress, for the steps to read. `givenReplacements` may be
  * null; it offers the client's replacements for the platform layers. */
 const TOVKInitRec* given;
-const TOVKTAVContext* givenSiblings;
+const TOVKTAVContext* givenReplacements;
 
 /* Whether the record has the required fields (up to `secondFontPath`), a plausible size and, if it gives
  * an allocator, both `allocate` and `free`. */
@@ -78,8 +78,9 @@ void takeMemoryProcedures() {
   if (given->memory) BXSetMemProcs(*given->memory);
 }
 
-void takeSiblings() {
-  if (givenSiblings && givenSiblings->getter) TAVOffer(givenSiblings->getter, givenSiblings->clientData);
+void takeReplacements() {
+  if (givenReplacements && givenReplacements->getter)
+    TAVOffer(givenReplacements->getter, givenReplacements->clientData);
 }
 
 void loadPlugIns() {
@@ -100,7 +101,7 @@ constexpr Step processSteps[] = {
     {"font formats", serveFontLayer, leaveFontLayer},
     {"color engine", UMVRegister, UMVUnregister},
     {"persistent data stores", TOVKPersistStoreRegister, TOVKPersistStoreUnregister},
-    {"the client's replacements for the platform layers", takeSiblings, [] {}},
+    {"the client's replacements for the platform layers", takeReplacements, [] {}},
     {"linearized files", useLinearizedReader, [] {}},
 };
 
@@ -198,13 +199,13 @@ using namespace tovk;
 
 BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullptr); }
 
-BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
+BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* replacements) {
   if (!isComplete(record)) return err::badParameter;
   std::lock_guard hold(startLock);
   if (busy) return err::internal;
   busy = true;
   given = record;
-  givenSiblings = siblings;
+  givenReplacements = replacements;
   const bool first = TOVKGetInitCount() == 0;
   const BXErrorCode error = first ? startThread() : 0;
   if (!error) {

@@ -117,7 +117,7 @@ void KelAdoption::readSections(BXFile file) {
     KelDocLoadXrefSectionAt(doc_, saver_.xrefOffset);
   });
   swapState();
-  if (code) BXRaise(code);
+  raiseIf(code);
   /* The oldest cross-reference section (`lazy`) is read on demand. If the new file's covers fewer objects
    * than the old file's, read all entries from the old file now. */
   if (!full_ && fileState_.lazy.count < doc_->lazy.count)

@@ -5,12 +5,10 @@
 
 namespace tovk {
 
-class KelAdoption {
+class KelAdoption : NotCopied {
  public:
   /* Reads the finished file, which may be the document's own. The document stays as it is. */
   KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full);
-  KelAdoption(const KelAdoption&) = delete;
-  KelAdoption& operator=(const KelAdoption&) = delete;
 
   /* Binds the document to the file, with the object numbers that the save gave out. */
   void Commit();

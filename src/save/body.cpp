@@ -31,7 +31,7 @@ class KelObjStmBuilder {
     bool before = std::exchange(doc_->save->inObjStm, true);
     BXErrorCode code = attempt([&] { KelWriteObject(writer_, obj, false); });
     doc_->save->inObjStm = before;
-    if (code) BXRaise(code);
+    raiseIf(code);
   }
 
   uint64_t First() const { return index_.Target()->Tell(); }
@@ -228,7 +228,7 @@ IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
     result = encrypted.Read();
   });
   doc_->save->newNumbers = std::move(newNumbers);
-  if (code) BXRaise(code);
+  raiseIf(code);
   return result;
 }
 

@@ -99,9 +99,7 @@ TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
         std::copy_n(&part.pixels[static_cast<size_t>(y) * box.width() * 3], box.width() * 3,
                     &joined.pixels[(static_cast<size_t>(top + y) * scene.width + left) * 3]);
     }
-  const Difference tiled = compare(whole, joined);
-  EXPECT_LT(tiled.mean, 0.1);
-  EXPECT_LT(tiled.visible, 0.0005);
+  EXPECT_EQ(compare(whole, joined).mean, 0);
 }
 
 TEST_P(Pictures, AreTheSameFlattened) {

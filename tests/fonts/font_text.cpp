@@ -103,6 +103,8 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   const FontDoc japanese(type0("/EUC-H", "Japan1"));
   EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xA4\xA2"), "\x30\x42");
   EXPECT_EQ(translated(PDFontXlateToHost, japanese.font(), "\xA4\xA2"), "\x82\xA0");
+  /* The collection's map adds an invisible variation selector to this character. */
+  EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xB8\xB0"), "\x93\x75");
 
   uint8_t unmapped[3] = {};
   EXPECT_TRUE(PDFontXlateString(japanese.font(), reinterpret_cast<const uint8_t*>("\xA4\xA2"), unmapped, 2));

@@ -272,19 +272,26 @@ TEST(Images, BecomePlaceholders) {
   page.expectNear(19, 19, 0x808080);
 }
 
+/* The client may draw the same image while it is asked. */
 TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
   ImagePage page({ramp()});
   const Resource<ImageXObject> image(page.doc.object(11));
   auto& producer = static_cast<KelImageProducer&>(*image->image->parts.producer);
   int asked = 0, missing = 0;
-  producer.cancelProc = [&] { return ++asked > 1; };
+  ImageReader reader = {[&] {
+    page.draw();
+    page.expectNear(19, 19, 0xF3F3F3);
+    return ++asked > 1;
+  }};
+  producer.reader = &reader;
   qel::IntRect covered;
   qel::InstantiateImage(image->image, {}, covered, &missing);
   EXPECT_TRUE(missing > 0 && missing < 600) << missing;
-  EXPECT_EQ(producer.lastError, 0u);
+  EXPECT_EQ(reader.lastError, 0u);
+  EXPECT_EQ(std::exchange(producer.reader, nullptr), &reader);
   page.draw();
   page.expectNear(19, 19, 0xF3F3F3);
-  EXPECT_FALSE(producer.cancelProc);
+  EXPECT_FALSE(producer.reader);
 }
 
 TEST(Images, OfferTheirStoredData) {

@@ -230,7 +230,7 @@ void KelObjStmLoadAll(KelObj stream) {
     loaded |= code == 0;
     if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
   }
-  require(!failure, failure);
+  raiseIf(failure);
   require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
 }
 

@@ -135,12 +135,8 @@ void merge(KelDoc doc, uint64_t offset, UpdateScope& scope) {
 
 /* Returns the offset of the newest cross-reference table in the update file; 0 when there is none. */
 uint64_t findTable(KelDoc doc) {
-  KelEOFRecord* last = KelDocFindLastEOFRecord(doc);
-  if (!last || last->startxref >= doc->input->Length()) return 0;
-  ObjParser parser(doc->input, last->startxref);
-  ObjParserToken token;
-  ObjParserNextToken(parser, token);
-  return token.is("xref") ? token.offset : 0;
+  const KelXRefSection* last = KelDocFindLastXrefSection(doc);
+  return last->IsStream() ? 0 : last->firstToken;
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ namespace tovk::gv {
 
 inline constexpr size_t largestProgram = 1 << 28;
 
-class Face {
+class Face : tovk::NotCopied {
  public:
   /* Null when the data is not a readable font. */
   static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
@@ -28,8 +28,6 @@ class Face {
   static std::shared_ptr<Face> openFileLater(const std::string& path, int index);
   Face() = default;
   ~Face();
-  Face(const Face&) = delete;
-  Face& operator=(const Face&) = delete;
 
   FT_Face operator->() { return get(); }
   FT_Face get() {

@@ -16,8 +16,11 @@ namespace {
 
 constexpr int usualCellSize = 8;  /* pixels */
 constexpr int fixedOne = 1 << 16; /* cells are interpolated in 16.16 fixed point */
-/* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255). */
-constexpr int largestInterpolatedStep = 16;
+/* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255), and if the
+ * color of one pixel inside it is nearly the interpolated one. That pixel lies off the center, where a ridge
+ * or a wave between equal corners would often be missed. */
+constexpr int largestInterpolatedStep = 16, largestError = 2;
+constexpr int testedColumn = 3, testedRow = 5;
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
 bool isSmooth(const Function& function, double distance) {
@@ -147,8 +150,7 @@ class FunctionShader final : public PointShader {
       samples[i * step] = byteOf((values[i * stride] - range.low) * scale);
   }
 
-  /* Evaluates the corners of a row of cells, and marks as steep each cell whose corner colors differ too
-   * much for interpolation. */
+  /* Evaluates the corners of a row of cells, and marks as steep each cell that cannot be interpolated. */
   void loadCells(int cellRow) {
     const auto load = [&](int line, std::vector<uint8_t>& corners) {
       corners.resize(static_cast<size_t>(cells_ + 1) * inks_);
@@ -162,9 +164,18 @@ class FunctionShader final : public PointShader {
     load(cellRow + 1, bottom_);
     cellRow_ = cellRow;
     isSteep_.assign(cells_, false);
-    for (int i = 0; refines_ && i < cells_ * inks_; ++i) {
-      const auto [low, high] = std::minmax({top_[i], top_[i + inks_], bottom_[i], bottom_[i + inks_]});
-      if (high - low > largestInterpolatedStep) isSteep_[i / inks_] = true;
+    if (!refines_) return;
+    inside_.resize(static_cast<size_t>(cells_) * inks_);
+    evaluate(anchorX_ + firstCell_ * cellSize_ + testedColumn, anchorY_ + cellRow * cellSize_ + testedRow,
+             cells_, cellSize_, inside_.data());
+    for (int cell = 0; cell < cells_; ++cell) {
+      uint8_t expected[mostComponents * 2];
+      interpolate(cell, testedColumn, testedRow, 1, expected);
+      for (int ink = 0, i = cell * inks_; ink < inks_; ++ink, ++i) {
+        const auto [low, high] = std::minmax({top_[i], top_[i + inks_], bottom_[i], bottom_[i + inks_]});
+        if (high - low > largestInterpolatedStep || std::abs(inside_[i] - expected[ink]) > largestError)
+          isSteep_[cell] = true;
+      }
     }
   }
 
@@ -211,7 +222,7 @@ class FunctionShader final : public PointShader {
   int anchorX_, anchorY_;        /* the surface position of one grid corner, in pixels */
   int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */
   int cellRow_ = INT_MIN;        /* the cell row that `top_`, `bottom_` and `isSteep_` describe */
-  std::vector<uint8_t> top_, bottom_;
+  std::vector<uint8_t> top_, bottom_, inside_;
   std::vector<bool> isSteep_;
   std::vector<float> inputs_, outputs_;
   std::vector<uint8_t> samples_;

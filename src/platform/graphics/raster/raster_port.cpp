@@ -28,7 +28,7 @@ std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
   if (!same(p[0].y, p[1].y) || !same(p[1].x, p[2].x)) std::swap(p[1], p[3]);
   if (!(same(p[0].y, p[1].y) && same(p[1].x, p[2].x) && same(p[2].y, p[3].y) && same(p[3].x, p[0].x)))
     return std::nullopt;
-  return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalised();
+  return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalized();
 }
 
 Plane planeOf(const Image& image) {
