@@ -270,10 +270,10 @@ void Heap::releaseLarge(Large* block) {
 }
 
 bool Heap::dropIdle() {
+  const bool hasIdle = idle_;
+  releaseAll(std::exchange(idle_, nullptr));
   idleBytes_ = 0;
-  Large* const idle = std::exchange(idle_, nullptr);
-  releaseAll(idle);
-  return idle;
+  return hasIdle;
 }
 
 void* Heap::reallocateLarge(Large* block, size_t size) {

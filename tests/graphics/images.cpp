@@ -247,6 +247,21 @@ TEST(Images, AreTheSameStreamedCachedAndInTiles) {
   EXPECT_TRUE(page.faults.empty());
 }
 
+/* Their edges are not smoothed. A tile that holds only the tip of a corner must not paint more of it. */
+TEST(Images, HaveTheSameEdgesInTilesWhenTurned) {
+  ImagePage page({ramp()}, ".7 .31 -.31 .7 .3 .02 cm /I Do");
+  page.draw();
+  uint32_t whole[20][20];
+  for (int y = 0; y < 20; ++y)
+    for (int x = 0; x < 20; ++x) whole[y][x] = page.at(x, y);
+  for (int top = 0; top < 20; top += 2)
+    for (int left = 0; left < 20; left += 2) {
+      page.draw({left, top, left + 2, top + 2});
+      for (int y = top; y < top + 2; ++y)
+        for (int x = left; x < left + 2; ++x) ASSERT_EQ(page.at(x, y), whole[y][x]) << x << ", " << y;
+    }
+}
+
 TEST(Images, ShowTheRowsThatThereAre) {
   ImagePage page({ramp(300)});
   for (int time = 0; time < 3; ++time) page.draw();

@@ -118,6 +118,16 @@ TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
   const PDPageDrawParams params = {sizeof params, nullptr, &buffer, none.matrix(), kPDDrawBackground};
   PDPageDrawContentsWithParams(page.handle, &params);
   EXPECT_EQ(none.pixels, Picture{20}.pixels);
+
+  /* Turned by 45 degrees around its center, the page is a diamond. */
+  DrawnPage inner("0 0 20 20 re f", "", {}, "/CropBox[5 5 15 15]");
+  Picture turned{20};
+  buffer = turned.buffer();
+  const BXFixed half = FloatToBXFixed(0.70710678f);
+  const BXFixedMatrix turn = {half, half, -half, half, 10 << 16, FloatToBXFixed(10 - 14.142136f)};
+  PDPageDrawContentsToWindowEx(inner.handle, &buffer, nullptr, false, &turn, 0, nullptr, nullptr, nullptr);
+  EXPECT_EQ((std::vector{turned.at(10, 10), turned.at(10, 16), turned.at(5, 5), turned.at(15, 15)}),
+            (std::vector{0, 0, 200, 200}));
 }
 
 TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {

@@ -43,6 +43,15 @@ TEST(Breaks, Formulas) {
         << index;
 }
 
+/* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
+TEST(Breaks, AccentsJoinTheirLetters) {
+  expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},
+               {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
+               {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
+               {"/H 10 Tf (`o) Tj", "`|o"}},
+              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+}
+
 TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
   expectWords(
       {{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
@@ -209,10 +218,11 @@ TEST(LegacyEngine, Breaks) {
 
 TEST(LegacyEngine, JoinsThePiecesOfRoff) {
   const TestDoc doc(
-      onePage("(un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
+      onePage("(Un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
       "/Info 10 0 R");
   const Finder finder(doc, 2);
-  EXPECT_EQ(finder.text(), "other\nunusual");
+  EXPECT_EQ(finder.text(), "other\nUnusual");
+  EXPECT_TRUE(PDWordGetAttr(finder.words()[1]) & kPDWordHasUpperCase);
   uint16_t styles[4];
   EXPECT_EQ(PDWordGetStyleTransition(finder.words()[1], styles, 4), 2);
   EXPECT_EQ(styles[1], 4) << "in bytes of UTF-16";

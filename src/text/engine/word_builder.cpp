@@ -138,6 +138,7 @@ void WordBuilder::settleLine(size_t end) {
                        .paragraphIsLeftToRight = writer_.finder.leftToRight,
                        .gapsEndWords = !options_.noGapBreak});
   }
+  end = composeAccents(end);
   /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
    * before the line's last such code. */
   for (size_t at = end; at > line_.start; --at) {

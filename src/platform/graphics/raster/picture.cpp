@@ -5,13 +5,13 @@
 namespace tovk::graphics {
 namespace {
 
-/* Positions in the picture are in fixed point. Along the longest row their rounding errors add up to a
- * thousandth of a pixel. */
-constexpr int fractionBits = 24;
-constexpr double farthest = 1e9, longestStep = 1 << 22; /* so that no matrix causes an overflow */
+/* Positions in the picture are in fixed point, so fine that rounding errors do not add up along a row. The
+ * limits keep every position within 64 bits, whatever the matrix. */
+constexpr int fractionBits = 32;
+constexpr double farthest = 1 << 28, longestStep = 1 << 12;
 
 int64_t fixed(double v, double most) {
-  return v == v ? static_cast<int64_t>(std::clamp(v, -most, most) * (1 << fractionBits)) : 0;
+  return v == v ? static_cast<int64_t>(std::clamp(v, -most, most) * (int64_t{1} << fractionBits)) : 0;
 }
 
 }  // namespace

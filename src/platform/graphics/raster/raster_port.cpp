@@ -295,7 +295,11 @@ void RasterPort::fillPath(bool evenOdd) {
         hard || state().mask ? asRectangle(state().path, state().matrix) : std::nullopt;
     if (box && fillSmallStencil(*box)) return;
     if (box && hard) return paint(boxShape(fittedPixels(*box) & state().clip.box));
-    pathShape(evenOdd, state().clip.box);
+    /* Without smoothing, how thin the path is decides what is kept of it. That must not depend on how much of
+     * it the clip shows. */
+    const IntRect& seen = state().clip.box;
+    const int margin = hard ? 2 : 0;
+    pathShape(evenOdd, {seen.x0 - margin, seen.y0 - margin, seen.x1 + margin, seen.y1 + margin});
     paint(shape_);
   });
   NewPath();
