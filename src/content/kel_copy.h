@@ -6,9 +6,13 @@
  * content stream. Objects that already belong to the target document are not copied. */
 #pragma once
 
+#include <memory>
+
 #include "content/object.h"
 
 namespace tovk {
+
+class ResourceLender; /* defined in borrowed_resources.cpp */
 
 /* While this map lives, each source object is copied into `target` at most once. A nested map for the same
  * target shares the entries of the outer one. */
@@ -22,6 +26,8 @@ class PDEWriterCopyMap : NotCopied {
   void PDEWriterCopyMapPut(KelObj source, KelObj copy) const;
 
   KelDoc target() const { return target_; }
+  /* The lender for the resource dictionary with this identity; null until the caller sets it. */
+  std::shared_ptr<ResourceLender>& lenderFor(uint64_t resources) { return copies_.lenders[resources]; }
   /* The optional content groups that were copied, each with its copy. */
   const Vector<std::pair<KelObj, KelObj>>& copiedGroups() const { return copies_.groups; }
 
@@ -29,6 +35,7 @@ class PDEWriterCopyMap : NotCopied {
   struct Copies {
     HashMap<uint64_t, KelObj> byIdentity; /* keyed by KelObjIdentity of the source */
     Vector<std::pair<KelObj, KelObj>> groups;
+    HashMap<uint64_t, std::shared_ptr<ResourceLender>> lenders;
   };
 
   KelDoc target_;

@@ -67,15 +67,15 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     static_cast<PagePDEContentCache*>(self)->dropIdle(doc);
   };
   const BXNotifyPageContentsDidChangeProc contentsChanged = [](PDPage page, void* self) {
-    static_cast<PagePDEContentCache*>(self)->changedFromOutside(page);
+    auto& cache = *static_cast<PagePDEContentCache*>(self);
+    if (const Entry entry = cache.find(page)) cache.changedFromOutside(entry);
   };
   const BXNotifyDocDidChangePagesProc pagesChanged = [](PDDoc doc, PDPagesChange kind, int32_t first,
                                                         int32_t last, BXErrorCode, void* self) {
     auto& cache = *static_cast<PagePDEContentCache*>(self);
     if (!mayChangeContents(kind)) return;
     for (const Entry& entry : cache.entriesOf(doc, first, last))
-      if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
-        ignoreErrors([&] { cache.changedFromOutside(page); });
+      ignoreErrors([&] { cache.changedFromOutside(entry); });
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
@@ -104,8 +104,8 @@ Vector<PagePDEContentCache::Entry> PagePDEContentCache::entriesOf(PDDoc doc, int
     if (key.first != doc->serial || !entry->content) continue;
     int32_t index = -1;
     const KelObj page = entry->page;
-    if (last != INT32_MAX) ignoreErrors([&] { index = PDPageNumFromKelObj(page); });
-    if (index >= first && index <= last) found.push_back(entry);
+    const bool isUnknown = last != INT32_MAX && attempt([&] { index = PDPageNumFromKelObj(page); });
+    if (isUnknown || (index >= first && index <= last)) found.push_back(entry);
   }
   return found;
 }
@@ -238,12 +238,12 @@ void PagePDEContentCache::announceChange(PDPage page, BXExtension client) {
         listener.procedure(page, content.get());
 }
 
-void PagePDEContentCache::changedFromOutside(PDPage page) {
-  const Entry entry = find(page);
-  if (!entry || entry->suspended || writingBack) return;
+void PagePDEContentCache::changedFromOutside(const Entry& entry) {
+  if (entry->suspended || writingBack) return;
   entry->changed = true;
   /* announceChange skips the client it is given. `this` is no client, so all are notified. */
-  announceChange(page, reinterpret_cast<BXExtension>(this));
+  if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
+    announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 
 }  // namespace tovk

@@ -4,6 +4,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
 #include "objects/entries.h"
@@ -236,6 +237,17 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   fresh.ownsFile = true;
 }
 
+/* Reads the pages of `fresh` that clients hold in `doc`, so that no read can fail once the state is
+ * exchanged. */
+void loadHeldPages(const PDDocRec& doc, const PDDocRec& fresh) {
+  for (const auto& record : doc.pages.records) {
+    if (record->holders == 0) continue;
+    unlessDamaged([&] {
+      pageBox(PDPageTreeFindPageObj(fresh.pagesRoot, checked(record.get()).index), atoms::CropBox);
+    });
+  }
+}
+
 /* Reads the file into a second document record, and takes over its state only if that succeeds. */
 void syncDocument(PDDocRec& doc) {
   const bool isChanged = KelDocIsDirty(doc.kel) && doc.kel->changeCount != doc.savedChanges;
@@ -262,6 +274,7 @@ void syncDocument(PDDocRec& doc) {
                              static_cast<uint32_t>(key.key().size()));
       }
     });
+    loadHeldPages(doc, *fresh);
   });
   if (code) raiseOpenError(code);
   exchange(doc, *fresh, newSecurity);

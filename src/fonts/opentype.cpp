@@ -74,6 +74,7 @@ Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>&
   SfntTables tables;
   for (uint32_t tag : kept)
     if (FontTableGetEntry(source, tag)) tables[tag] = FontStmCopyTable(source, tag);
+  if (const auto cmap = missingWindowsCmap(font, glyphs)) tables[fourCharacters("cmap")] = *cmap;
   if (tables.contains(cff)) {
     emptyOthers(tables[cff], glyphs);
   } else {

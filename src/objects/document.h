@@ -311,16 +311,14 @@ class KelReadScope : NotCopied {
   int exceptions_;
 };
 
-/* Calls `read`, which reads from offset `place` of the document's input, and returns the error code that
- * it raises, or 0. Errors of the file system and lack of memory are raised again. */
+/* Calls `read`, which reads from offset `place` of the document's input. Like `unlessDamaged`, returns the
+ * code of an error that a damaged file causes, or 0, and raises other errors again. */
 template <class F>
 BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
-  BXErrorCode code = attempt([&] {
+  return unlessDamaged([&] {
     KelReadScope scope(doc, *doc->input, place);
     read();
   });
-  require(subsystemOf(code) != ErrorSubsystem::files && code != err::outOfMemory, code);
-  return code;
 }
 /* The `place` for a read whose wasted bytes are counted by an inner KelReadScope. */
 inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;

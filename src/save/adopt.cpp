@@ -191,16 +191,28 @@ void KelAdoption::Commit() {
     moveEntry(entry, place);
   });
   KelDocRebindStreams(oldFile);
-  if (full_) {
-    if (saver_.request().groups) doc_->collections.clear();
-    for (auto& collection : doc_->collections) *collection = {};
-  }
+  if (full_) emptyCollections();
   /* A failure only means that later saves write the members uncompressed. */
   for (const KelSaveGroup& group : saver_.groups) ignoreErrors([&] { restoreCollection(group); });
 
   KelDocClearSaveMarks(doc_);
   doc_->version = doc_->fileVersion = saver_.version;
   doc_->changed = false;
+}
+
+/* Empties all collections, since the objects are in new object streams now. If the save formed its own
+ * groups, it also removes the collections behind the last one that a client knows; otherwise every save would
+ * add some.
+ */
+void KelAdoption::emptyCollections() {
+  auto& collections = doc_->collections;
+  for (auto& collection : collections) {
+    const bool handedOut = collection->handedOut;
+    *collection = {};
+    collection->handedOut = handedOut;
+  }
+  if (!saver_.request().groups) return;
+  while (!collections.empty() && !collections.back()->handedOut) collections.pop_back();
 }
 
 void KelAdoption::takeFile() {
@@ -287,7 +299,7 @@ void KelAdoption::restoreCollection(const KelSaveGroup& group) {
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
     if (!isInMemory(entry) || !entry->objStmNumber) continue;
-    if (!collection) collection = KelNewObjCollection(doc_).index + 1;
+    if (!collection) collection = KelDocAddCollection(doc_).index + 1;
     KelObjCollectionRec& record = *doc_->collections[collection - 1];
     for (uint32_t number : {base, entry->objStmNumber}) {
       KelObj stream = KelDocGetObjByID(doc_, static_cast<int32_t>(number));

@@ -28,6 +28,7 @@ class KelAdoption : NotCopied {
   void readStreams();
   void makeRoom();
   void renumber();
+  void emptyCollections();
   void takeFile();
   void KelDocAdoptRenumbering();
   void KelDocRebindStreams(BXFile oldFile);

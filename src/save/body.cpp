@@ -114,7 +114,9 @@ void KelSaver::countFileData(const KelObjView& view) {
   const KelStreamSource& source = static_cast<KelStreamRec*>(view.entry->record)->source;
   if (!source.file || source.file != doc_->file) return;
   fileData_ += source.length;
-  require(fileData_ <= 4 * doc_->input->Length(), err::tooComplex);
+  if (fileData_ <= mostFileData_) return;
+  mostFileData_ = 4 * doc_->input->Length();
+  require(fileData_ <= mostFileData_, err::tooComplex);
 }
 
 /* Unloads an object that was loaded only to be written. `before` and `place` are the entry's state and

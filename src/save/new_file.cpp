@@ -16,9 +16,11 @@ NewFile::NewFile(PathName target) : target_(std::move(target)) {
   /* A file can be writable in a folder that is not. */
   if (!temporary && cause == err::fileNoAccess) temporary = BXFileSysGetTempPathName(fileSys, nullptr);
   require(temporary, cause ? cause : err::fileError);
-  const PathName path(temporary, fileSys, false, true);
-  auto remove = onFailure([&] { BXFileSysRemove(fileSys, temporary); });
-  raiseIf(BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate, &file_));
+  const PathName path(temporary, fileSys, true, true);
+  const uint16_t unnamed = fileSys == BXGetDefaultFileSys() ? kBXFileUnnamed : 0;
+  raiseIf(
+      BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate | unnamed, &file_));
+  path->removeAtEnd = false;
 }
 
 NewFile::~NewFile() {

@@ -1,4 +1,5 @@
-/* A temporary file next to a target, which replaces the target when it is complete. Until then, and after
+/* A temporary file next to a target, which replaces the target when it is complete, and has no name before if
+ * the file system can do that. Until then, and after
  * any failure but err::fileCutOff, the target is untouched. */
 #pragma once
 

@@ -135,7 +135,8 @@ class KelSaver : NotCopied {
   void countFileData(const KelObjView& view);
   void linkFree(const Vector<uint32_t>& numbers);
 
-  uint64_t fileData_ = 0; /* bytes of stream data taken from the document's file so far */
+  uint64_t fileData_ = 0;     /* bytes of stream data taken from the document's file so far */
+  uint64_t mostFileData_ = 0; /* the limit of fileData_, when it is known */
 };
 
 /* A full save. */

@@ -9,8 +9,9 @@
 
 namespace tovk {
 
-/* Returns a copy of a client's record that begins with its size. Fields beyond that size are as in `defaults`.
- * Raises badParameter for a null record, and for a size of 0 or above `largest`, which cannot be meant. */
+/* Returns a copy of a client's record that begins with its size. Fields beyond that size are as in
+ * `defaults`. Raises badParameter for a null record, and for a size of 0 or above `largest`, which cannot be
+ * meant. */
 template <class Record>
 Record takeSizedRecord(const Record* given, const Record& defaults = {}, size_t largest = 0x10000) {
   require(given && given->size > 0 && given->size <= largest);

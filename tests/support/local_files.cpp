@@ -14,6 +14,7 @@
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
+#include "support/os/file.h"
 #include "support/strings.h"
 #include "support/text/text.h"
 #include "tovk/tovk.h"
@@ -356,6 +357,30 @@ TEST_F(LocalFiles, AWritableFileIsSavedInAFolderThatIsNot) {
   EXPECT_NE(made, 0u);
   EXPECT_EQ(contents("target"), "new");
   EXPECT_EQ(names(), std::set<std::string>{"target"});
+}
+
+/* So a program that is killed while it saves leaves nothing behind. */
+TEST_F(LocalFiles, ANewFileHasNoNameUntilItIsComplete) {
+  os::Descriptor probe;
+  if (os::createUnnamed(folder.c_str(), probe)) GTEST_SKIP() << "not on this file system";
+  const PathName target = make("target", "old");
+  chmod((folder / "target").c_str(), 0640);
+  {
+    NewFile abandoned(target);
+    BXFileWrite(abandoned.Get(), "half", 4);
+  }
+  NewFile file(target);
+  BXFileWrite(file.Get(), "new", 3);
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
+  EXPECT_EQ(contents("target"), "old");
+  file.TakePlace();
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
+  EXPECT_EQ(contents("target"), "new");
+  EXPECT_EQ(rights("target"), mode_t{0640});
+
+  const std::string name = folder / "copy";
+  std::ofstream(name) << "taken";
+  EXPECT_EQ(os::giveName(probe, name.c_str()), EEXIST);
 }
 
 /* A client's file system: the machine's, but one of its procedures fails. */

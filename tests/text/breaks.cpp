@@ -34,6 +34,24 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"/F 0 Tf (no size) Tj", "no size"}});
 }
 
+/* Indexes and exponents stay on the line, however small and low or high a program sets them. */
+TEST(Breaks, Formulas) {
+  for (const std::string index : {"-3.3 Ts /H 5.8 Tf", "-1.5 Ts /H 5 Tf", "-2.5 Ts /H 7 Tf", "5 Ts /H 5 Tf"})
+    EXPECT_EQ(textOfPage("/H 10 Tf (CO) Tj " + index + " (2) Tj 0 Ts /H 10 Tf ( rises) Tj (below) '",
+                         {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+              "CO2 rises\nbelow")
+        << index;
+}
+
+/* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
+TEST(Breaks, AccentsJoinTheirLetters) {
+  expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},
+               {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
+               {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
+               {"/H 10 Tf (`o) Tj", "`|o"}},
+              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+}
+
 TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
   expectWords(
       {{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
@@ -200,10 +218,11 @@ TEST(LegacyEngine, Breaks) {
 
 TEST(LegacyEngine, JoinsThePiecesOfRoff) {
   const TestDoc doc(
-      onePage("(un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
+      onePage("(Un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
       "/Info 10 0 R");
   const Finder finder(doc, 2);
-  EXPECT_EQ(finder.text(), "other\nunusual");
+  EXPECT_EQ(finder.text(), "other\nUnusual");
+  EXPECT_TRUE(PDWordGetAttr(finder.words()[1]) & kPDWordHasUpperCase);
   uint16_t styles[4];
   EXPECT_EQ(PDWordGetStyleTransition(finder.words()[1], styles, 4), 2);
   EXPECT_EQ(styles[1], 4) << "in bytes of UTF-16";

@@ -178,9 +178,9 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
+    const AcquiredPDPage page(acquirePageOf(writer->pageObj));
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
-    if (const AcquiredPDPage page(PDPageAcquireFromKelObj(writer->pageObj)); page)
-      PDPageNotifyContentsDidChange(page);
+    if (page) PDPageNotifyContentsDidChange(page);
   });
 }

@@ -72,7 +72,7 @@ KelObjCollection KelObjStmGetCollection(KelDoc doc, KelObj stream, const KelStre
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
   KelObj extended = KelDictGet(record.dictionary, atoms::Extends);
   if (!found.valid && KelObjIsIndirect(extended)) found = collectionWith(doc, KelObjGetID(extended));
-  if (!found.valid) found = KelNewObjCollection(doc);
+  if (!found.valid) found = KelDocAddCollection(doc);
   if (!record.inCollection) KelObjCollectionAddStream(KelObjCollectionGetRec(found), stream);
   return found;
 }

@@ -4,7 +4,6 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "platform/fonts/layout.h"
+#include "platform/fonts/mapped_file.h"
 #include "support/errors.h"
 
 namespace tovk::gv {
@@ -72,6 +72,7 @@ class Face : tovk::NotCopied {
   void close();
 
   std::vector<uint8_t> program_;
+  MappedFileRef file_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr; /* null until the program is opened; use get() */
   int unitsPerEm_ = 0;
@@ -89,7 +90,11 @@ class Face : tovk::NotCopied {
   /* The remaining members are computed on first use. */
   uint32_t glyphCount_ = 0;
   std::unordered_map<uint32_t, FT_UInt> indices_; /* CID -> FreeType glyph index */
-  std::map<std::string, uint32_t, std::less<>> glyphsOfNames_;
+  struct HashText {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+  std::unordered_map<std::string, uint32_t, HashText, std::equal_to<>> glyphsOfNames_;
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
   std::optional<Layout> layout_;
 };

@@ -3,6 +3,7 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -40,9 +41,9 @@ class Watched {
     for (; !error && it != end; it.increment(error))
       if (std::error_code ignored; it->is_directory(ignored)) add(it->path());
   }
+  bool isEmpty() const { return times_.empty(); }
   bool isUnchanged() const {
-    return !times_.empty() &&
-           std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
+    return std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
   }
 
  private:
@@ -64,8 +65,19 @@ struct Request {
 };
 struct KnownList {
   Request request;
-  Watched sources;
+  Watched folders; /* those of the request */
+  Watched sources; /* Fontconfig's files and folders */
   FontFiles fonts;
+  std::chrono::steady_clock::time_point checked = std::chrono::steady_clock::now();
+
+  /* Fontconfig may have a hundred folders, so those are not looked at for each of many new threads. */
+  bool isUpToDate() {
+    if (sources.isEmpty() || !folders.isUnchanged()) return false;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - checked < std::chrono::seconds(1)) return true;
+    checked = now;
+    return sources.isUnchanged();
+  }
 };
 
 /* The variables that tell Fontconfig where its configuration and the user's fonts are. */
@@ -107,7 +119,7 @@ std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& 
 }
 
 KnownList makeList(const Request& request) {
-  KnownList made = {request, {}, std::make_shared<std::vector<FontFile>>()};
+  KnownList made = {request, {}, {}, std::make_shared<std::vector<FontFile>>()};
   const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config(FcInitLoadConfig(), FcConfigDestroy);
   if (!config) return made;
   /* The times are taken first, so that a change during the scan is noticed by the next caller. */
@@ -116,10 +128,14 @@ KnownList makeList(const Request& request) {
     made.sources.add(file.parent_path());
   }
   std::vector<std::string> folders = request.folders;
-  if (request.withConfiguredFolders)
-    for (const std::string& folder : textsOf(FcConfigGetFontDirs(config.get())))
-      if (std::ranges::count(folders, folder) == 0) folders.push_back(folder);
-  for (const std::string& folder : folders) made.sources.addWithFolders(folder);
+  for (const std::string& folder : folders) made.folders.addWithFolders(folder);
+  if (request.withConfiguredFolders) {
+    for (const std::string& folder : textsOf(FcConfigGetFontDirs(config.get()))) {
+      if (std::ranges::count(folders, folder) > 0) continue;
+      folders.push_back(folder);
+      made.sources.addWithFolders(folder);
+    }
+  }
   made.fonts = std::make_shared<std::vector<FontFile>>(fontsOf(config.get(), folders));
   return made;
 }
@@ -133,7 +149,7 @@ FontFiles listFontFiles(const std::vector<std::string>& folders, bool withConfig
   const std::lock_guard hold(mutex);
   const Request request = {folders, withConfiguredFolders, fontconfigEnvironment()};
   const auto found = std::ranges::find(known, request, &KnownList::request);
-  if (found != known.end() && found->sources.isUnchanged()) return found->fonts;
+  if (found != known.end() && found->isUpToDate()) return found->fonts;
   if (found != known.end())
     known.erase(found);
   else if (known.size() == mostLists)

@@ -5,6 +5,10 @@
 
 namespace tovk {
 
+/* A mode of the default file system, for a new file that is to replace another. Where possible, the file has
+ * no name until BXFileReplace, so that a process that is killed leaves nothing behind. */
+inline constexpr uint16_t kBXFileUnnamed = 0x8000;
+
 /* Renames an open file; `newPath` must not exist yet. Do not write to the file afterwards: a client's file
  * system may have opened it again for reading only. */
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath);

@@ -22,8 +22,14 @@ BXErrorCode PathNameRec::Remove() {
   return code;
 }
 
-PathName::PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt)
-    : record_(path ? std::make_shared<PathNameRec>(path, fileSys, removeAtEnd, adopt) : nullptr) {}
+PathName::PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt) {
+  if (!path) return;
+  const auto undo = onFailure([&] {
+    if (removeAtEnd) BXFileSysRemove(fileSys, path);
+    if (adopt) BXFileSysReleasePathName(fileSys, path);
+  });
+  record_ = std::make_shared<PathNameRec>(path, fileSys, removeAtEnd, adopt);
+}
 
 PathName::PathName(BXFile file, bool removeAtEnd)
     : PathName(BXFileAcquirePathName(file), BXFileGetFileSys(file), removeAtEnd, true) {}

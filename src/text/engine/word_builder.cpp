@@ -20,6 +20,15 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
+/* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
+ * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
+ * takes it for a line of its own. `gap` is the distance between the two runs. */
+bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
+  const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
+  const auto [smaller, larger] = std::minmax(last.height(), run.height());
+  return last.hasDirectionOf(run) && shared >= smaller / 2 && std::abs(gap) < larger / 4;
+}
+
 }  // namespace
 
 WordBuilder::WordBuilder(WordWriter& writer)
@@ -90,7 +99,8 @@ bool WordBuilder::relateToLastRun(size_t first) {
   PDTextRunChar& end = chars_[first - 1];
   end.flags |= flagsBetween(chain_, chain_.runs.size() - 2, chain_.runs.size() - 1);
   if (!run.hasBox || !last.hasBox) return true;
-  if (!options_.noLineTest && onDifferentLines(last, run)) {
+  const float start = positionIn(last, run, chars_[first].position);
+  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, start - end.end())) {
     end.flags |= kLineEnds | kBreak;
     return true;
   }
@@ -101,8 +111,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (!isTagged(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
-    line_.stepsBack = true;
+  if (!isTagged(run) && end.position - start > tolerance) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
 }
@@ -129,6 +138,7 @@ void WordBuilder::settleLine(size_t end) {
                        .paragraphIsLeftToRight = writer_.finder.leftToRight,
                        .gapsEndWords = !options_.noGapBreak});
   }
+  end = composeAccents(end);
   /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
    * before the line's last such code. */
   for (size_t at = end; at > line_.start; --at) {

@@ -81,7 +81,7 @@ bool PDSContainerRemoveMCID(PDEElement container) {
 }
 
 bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use) {
-  const AcquiredPDPage page(kid.mcid >= 0 && isDict(kid.page) ? PDPageAcquireFromKelObj(kid.page) : nullptr);
+  const AcquiredPDPage page(kid.mcid >= 0 && isDict(kid.page) ? acquirePageOf(kid.page) : nullptr);
   if (!page) return false;
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
   int32_t& index = documentPart<LastHit>(*page->doc).index;
@@ -96,7 +96,7 @@ bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContai
 }
 
 int32_t highestMCID(KelObj pageDict, KelObj stream) {
-  const AcquiredPDPage page(PDPageAcquireFromKelObj(pageDict));
+  const AcquiredPDPage page(acquirePageOf(pageDict));
   if (!page) return -1;
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
   int32_t highest = -1;

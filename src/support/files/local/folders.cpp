@@ -96,6 +96,7 @@ BXPathName getTempPathName(BXPathName near) {
   std::string path;
   os::Descriptor file;
   const int error = os::createTemporary(near ? folderNear(near) : os::temporaryFolder(), path, file);
+  const auto remove = onFailure([&] { unlink(path.c_str()); });
   block().files->temporaryNameError = codeForErrno(error);
   return error ? nullptr : pathName(path);
 }
