@@ -42,6 +42,11 @@ int costOf(const FunctionShading& shading) {
   return cost;
 }
 
+Rect withRoundingError(const Rect& r) {
+  const double x = 1e-9 * r.width(), y = 1e-9 * r.height();
+  return {r.x0 - x, r.y0 - y, r.x1 + x, r.y1 + y};
+}
+
 int floorDivide(int value, int divisor) { return value / divisor - (value % divisor < 0); }
 
 /* Converts values from 0 to 1 to bytes. */
@@ -54,6 +59,7 @@ class FunctionShader final : public PointShader {
   FunctionShader(const FunctionShading& shading, const Matrix& toDomain, const ShaderTarget& target)
       : PointShader(shading.parts, toDomain, target, true),
         shading_(shading),
+        domain_(withRoundingError(shading.domain)),
         components_(shading.space->NumColorComponents()),
         converter_(shading.space, target.inks, target.options) {
     const double pixelSize = std::hypot(toDomain.a, toDomain.b) + std::hypot(toDomain.c, toDomain.d);
@@ -102,8 +108,7 @@ class FunctionShader final : public PointShader {
   }
 
   bool hasColor(Point point) const override {
-    const Rect& domain = shading_.domain;
-    return point.x >= domain.x0 && point.x <= domain.x1 && point.y >= domain.y0 && point.y <= domain.y1;
+    return point.x >= domain_.x0 && point.x <= domain_.x1 && point.y >= domain_.y0 && point.y <= domain_.y1;
   }
 
   void colorAt(Point point, uint8_t* color) const override {
@@ -214,6 +219,7 @@ class FunctionShader final : public PointShader {
   }
 
   const FunctionShading& shading_;
+  const Rect domain_; /* with points on its border, however they were rounded */
   const int components_;
   const Converter converter_;
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */

@@ -207,13 +207,9 @@ void RasterPort::SourceCopy() {
 
 /* ---- Paths ---- */
 
-void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
+void RasterPort::harden(Shape& shape, uint32_t smoothing, bool isThick) const {
   if (options() & smoothing) return;
-  /* If no pixel is half covered, keep every touched pixel, so that thin shapes do not vanish. */
-  bool any = false;
-  for (int y = shape.top(); y < shape.bottom() && !any; ++y)
-    for (const Run& run : shape.row(y)) any |= run.coverage >= 128;
-  const int least = any ? 128 : 1;
+  const int least = isThick || shape.isThick() ? 128 : 1;
   Shape hard;
   hard.start(shape.top());
   for (int y = shape.top(); y < shape.bottom(); ++y) {
@@ -222,6 +218,12 @@ void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
     hard.endRow();
   }
   shape = std::move(hard);
+}
+
+IntRect RasterPort::areaToShape() const {
+  const IntRect& seen = state().clip.box;
+  const int margin = options() & smoothLines ? 0 : 2;
+  return {seen.x0 - margin, seen.y0 - margin, seen.x1 + margin, seen.y1 + margin};
 }
 
 void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
@@ -295,11 +297,7 @@ void RasterPort::fillPath(bool evenOdd) {
         hard || state().mask ? asRectangle(state().path, state().matrix) : std::nullopt;
     if (box && fillSmallStencil(*box)) return;
     if (box && hard) return paint(boxShape(fittedPixels(*box) & state().clip.box));
-    /* Without smoothing, how thin the path is decides what is kept of it. That must not depend on how much of
-     * it the clip shows. */
-    const IntRect& seen = state().clip.box;
-    const int margin = hard ? 2 : 0;
-    pathShape(evenOdd, {seen.x0 - margin, seen.y0 - margin, seen.x1 + margin, seen.y1 + margin});
+    pathShape(evenOdd, areaToShape());
     paint(shape_);
   });
   NewPath();
@@ -307,7 +305,7 @@ void RasterPort::fillPath(bool evenOdd) {
 
 void RasterPort::Stroke() {
   keepError([&] {
-    strokeShape(state().path, state().clip.box);
+    strokeShape(state().path, areaToShape());
     paint(shape_);
   });
   NewPath();
@@ -325,7 +323,7 @@ void RasterPort::clipPath(bool evenOdd) {
       if (clip.box.empty()) clip = {};
       return;
     }
-    pathShape(evenOdd, state().clip.box);
+    pathShape(evenOdd, areaToShape());
     clipTo(std::move(shape_));
   });
 }
