@@ -408,8 +408,8 @@ enum {
   KelSaveFlagCompressStreams = 0x0400, /* compress streams without a filter, except metadata */
   KelSaveFlagReencodeLZW = 0x0800,     /* replace LZWDecode by FlateDecode */
   /* Write the changed objects into a separate file, with no copy of the document's own file before them. The
-   * `file` of the save must be neither NULL nor the document's own. PDDocOpenParams.updatePath reads such a
-   * file. */
+   * `file` of the save must be neither NULL nor the document's own, and KelSaveFlagFull is ignored.
+   * PDDocOpenParams.updatePath reads such a file. */
   KelSaveFlagUpdateFile = 0x1000,
   /* With KelSaveFlagUpdateFile: the file has the changes up to the last such save; append the later ones. */
   KelSaveFlagChainUpdates = 0x2000

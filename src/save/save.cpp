@@ -297,6 +297,7 @@ void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
 
 void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* given) {
   require(doc);
+  if (flags & KelSaveFlagUpdateFile) flags &= ~uint32_t{KelSaveFlagFull};
   KelDocSaveParams params = completed(given);
   BXProgressMonitorC monitor(static_cast<const BXProgressMonitorProcs*>(params.monitorProcs),
                              params.monitorData, nullptr, nullptr, err::userCanceled);

@@ -583,7 +583,9 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
   EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
 
   const std::string own = bytesOf(folder / "file.pdf");
-  EXPECT_RAISE(err::badParameter, KelDocSaveWithParams(doc.kel(), nullptr, KelSaveFlagUpdateFile, nullptr));
+  for (const uint32_t others : {0u, ~0u})
+    EXPECT_RAISE(err::badParameter,
+                 KelDocSaveWithParams(doc.kel(), nullptr, KelSaveFlagUpdateFile | others, nullptr));
   EXPECT_EQ(bytesOf(folder / "file.pdf"), own);
 }
 
