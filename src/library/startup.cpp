@@ -62,8 +62,8 @@ struct Step {
   void (*stop)();
 };
 
-/* The arguments of the thread's TOVKInitFriends call in progress, for the steps to read. `givenReplacements` may
- * be null; it offers the client's replacements for the platform layers. */
+/* The arguments of the thread's TOVKInitFriends call in progress, for the steps to read. `givenReplacements`
+ * may be null; it offers the client's replacements for the platform layers. */
 thread_local const TOVKInitRec* given;
 thread_local const TOVKTAVContext* givenReplacements;
 

@@ -1,5 +1,5 @@
-/* Texts in large constant tables. A table of pointers or string views has to be relocated when a process starts,
- * which reads and copies all of it; this type holds the characters themselves. */
+/* Texts in large constant tables. A table of pointers or string views has to be relocated when a process
+ * starts, which reads and copies all of it; this type holds the characters themselves. */
 #pragma once
 
 #include <algorithm>

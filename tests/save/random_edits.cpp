@@ -1,5 +1,5 @@
-/* Random edits of a document's objects, with all kinds of saves in between. Neither a save nor opening its file may
- * change what the document says, whatever came before. */
+/* Random edits of a document's objects, with all kinds of saves in between. Neither a save nor opening its
+ * file may change what the document says, whatever came before. */
 #include <random>
 
 #include "save_test.h"

@@ -35,7 +35,8 @@ MappedFileRef map(int file, size_t size) {
 MappedFileRef MappedFile::open(const std::string& path) {
   os::Descriptor file;
   struct stat status;
-  if (os::open(path.c_str(), O_RDONLY, file) || fstat(file.get(), &status) || status.st_size <= 0) return nullptr;
+  if (os::open(path.c_str(), O_RDONLY, file) || fstat(file.get(), &status) || status.st_size <= 0)
+    return nullptr;
   const Identity identity = {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec,
                              status.st_mtim.tv_nsec};
   static std::mutex mutex;
