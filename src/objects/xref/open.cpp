@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
@@ -50,6 +51,12 @@ KelXRefSection* readSection(KelDoc doc, uint64_t offset) {
 bool follows(const KelXRefSection& next, const KelXRefSection& section) {
   const ObjValue previous = next.trailer.value().Get("Prev");
   return previous.IsNotNull() && readSection(section.doc, previous.AsUInt64()) == &section;
+}
+
+/* Whether there may be a section behind the offset `place`: a quick look before the file is parsed. */
+bool hasSectionBehind(KelDoc doc, uint64_t place) {
+  KeywordSearch search(*doc->input);
+  return search.findEnd("trailer", place) || search.findEnd("/XRef", place);
 }
 
 /* Whether a complete record at the offset `place` leads to another section than `section`. */
@@ -309,9 +316,11 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   require(length >= 12, err::noStartxref);
   KelXRefSection* section = nullptr;
   const KelEOFRecord* record = nullptr;
+  int tries = 0;
   for (uint64_t end = length; !section; end = record->position) {
+    constexpr int most = 1000; /* an update may have files attached, but a hostile file has millions */
     record = findRecordBefore(doc, end);
-    require(record, err::needsRepair);
+    require(record && ++tries <= most, err::needsRepair);
     section = readSection(doc, record->startxref);
   }
   /* An update that breaks off may have an older copy of the file attached, which ends in this record. So the
@@ -319,8 +328,9 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   const ObjValue previous = section->trailer.value().Get("Prev");
   const bool isLinearized = previous.IsNotNull() && previous.AsUInt64() > section->offset;
   if (!isLinearized) record = doc->eofRecords.lower_bound(section->firstToken)->second.get();
-  return record->end + std::string_view("xref").size() > length ? section
-                                                                : followUpdates(doc, section, record->end);
+  if (record->end + std::string_view("xref").size() > length) return section;
+  if (tries == 1 && !hasSectionBehind(doc, record->end)) return section;
+  return followUpdates(doc, section, record->end);
 }
 
 /* With repair allowed, a file without a valid header is accepted if its contents can be repaired. */
