@@ -279,7 +279,7 @@ class IPMachine : public BXAlloc {
   void OpEMC(Operands operands);
   void OpBDCDP(Operands operands, bool isPoint);
   void endMarkedContent();
-  void tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag = BXAtomNull, KelObj properties = {});
+  void tellSequenceProc(MonitorEvent::Kind kind, KelObj tag = {}, KelObj properties = {});
   void IPMachinePushOCMD(PDOCMD membership);
   void IPMachinePopOCMD();
   bool IPMachineOCDrawsAll() const;
