@@ -14,7 +14,7 @@ struct Growing {
 };
 
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
-inline constexpr size_t parsedValues = 1 << 24;    /* values in one object */
+inline constexpr size_t parsedValues = 1 << 22;    /* values in one object */
 inline constexpr uint32_t loading = 32;            /* nested loads: an object needs another to load */
 inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr uint64_t filterInput = 1 << 28;   /* bytes passed between the filters of a chain */
