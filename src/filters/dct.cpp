@@ -34,8 +34,8 @@ float estimateQFactor(const DCTQuantTable& table) {
 
 class DCTDecodeStream final : public DecodeFilter {
  public:
-  DCTDecodeStream(IOStm source, std::optional<DCTColor> color)
-      : DecodeFilter(std::move(source)), color_(color), decoder_(*this->source) {}
+  DCTDecodeStream(IOStm source, std::optional<DCTColor> color, uint64_t mostBlocks)
+      : DecodeFilter(std::move(source)), color_(color), decoder_(*this->source, mostBlocks) {}
 
   void fillGaps(uint32_t height) { decoder_.fillGaps(height); }
 
@@ -126,8 +126,9 @@ class DCTEncodeStream final : public EncodeFilter {
 
 }  // namespace
 
-IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color, DCTDecodeInfo* info) {
-  auto* stream = new DCTDecodeStream(std::move(source), color);
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color, DCTDecodeInfo* info,
+                         uint64_t mostBlocks) {
+  auto* stream = new DCTDecodeStream(std::move(source), color, mostBlocks);
   IOStm result(stream);
   if (info) {
     require(stream->open());
@@ -154,7 +155,7 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTParams& param
 
 void DCTTranscodeStart(BXStmRec& source, BXStmRec& target) {
   withCodec([&] {
-    DCTDecoder decoder(source);
+    DCTDecoder decoder(source, DCTMostBlocks);
     decoder.DCTDecodeAdvance();
     decoder.DCTDecodeForTranscode();
     const DCTColor color = DCTRows::colorOf(decoder, {});

@@ -6,6 +6,7 @@
 
 #include "filters/codecs/ccitt.h"
 #include "filters/codecs/dct/encoder.h"
+#include "support/limits.h"
 #include "support/streams/stream.h"
 
 namespace tovk {
@@ -47,9 +48,13 @@ struct DCTDecodeInfo {
   float qFactor = 0;               /* estimated from the quantization table */
   DCTNotes notes;
 };
+inline constexpr auto DCTMostBlocks = static_cast<uint64_t>(limits::dctBlocksKept.most);
+
 /* `color` is the color transform to assume when the data states none; if `color` is empty too, three
- * components are taken as YCbCr. With `info`, the header is read at once, and an unreadable header raises. */
-IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
+ * components are taken as YCbCr. With `info`, the header is read at once, and an unreadable header raises.
+ * A progressive image with more than `mostBlocks` blocks is refused. */
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr,
+                         uint64_t mostBlocks = DCTMostBlocks);
 /* Lets a DCTDecode filter that has not been read from yet tolerate an incomplete header: a frame without a
  * height has `height` rows, missing Huffman tables are the usual ones, and a quantizer of 0 is 1. Does
  * nothing for any other stream. */
@@ -73,8 +78,10 @@ struct JPXDecodeInfo {
   int bits;                    /* bits per sample that the filter delivers */
 };
 /* Delivers the color components or, for an image with a palette, the indexes. Samples have 1, 2, 4, 8 or
- * 16 bits, the high byte first. With `info`, the header is read at once, and an unreadable header raises. */
-IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
+ * 16 bits, the high byte first. With `info`, the header is read at once, and an unreadable header raises.
+ * A tile with more than `mostSamples` is refused. */
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr,
+                              uint64_t mostSamples = static_cast<uint64_t>(limits::jpxTileSamples.most));
 /* Takes samples in the layout that JPEG2000DecodeFilterNew delivers. */
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 

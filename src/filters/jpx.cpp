@@ -147,6 +147,9 @@ int JPXDecodeStream::level() {
 }
 
 std::vector<uint8_t> JPXDecodeStream::DecodeTile(int column, int row) {
+  const jpx::Box box = decoder().GetTileResolutionBoundingBox(column, row, level());
+  const uint64_t samples = uint64_t{decoder().depths().size()} * box.width() * box.height();
+  require(samples <= mostSamples_, err::tooComplex);
   std::vector<uint8_t> tile = decoder().DecodeTile(column, row, level(), format());
   if (format_.bits == 16) swapBytes(tile);
   return tile;
@@ -200,8 +203,8 @@ void JPXDecodeStream::JP2KFilterDecodeNext() {
   ++tileRow_;
 }
 
-IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info) {
-  auto* filter = new JPXDecodeStream(std::move(source), length);
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info, uint64_t mostSamples) {
+  auto* filter = new JPXDecodeStream(std::move(source), length, mostSamples);
   IOStm stream(filter);
   if (info) *info = {&filter->decoder(), filter->format().bits};
   return stream;

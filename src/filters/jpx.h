@@ -9,7 +9,9 @@ namespace tovk {
 /* Delivers interleaved samples row by row, those of 16 bits with the high byte first. */
 class JPXDecodeStream final : public DecodeFilter {
  public:
-  JPXDecodeStream(IOStm encoded, uint64_t length) : DecodeFilter(std::move(encoded)), length_(length) {}
+  /* A tile with more than `mostSamples` at the current level is refused. */
+  JPXDecodeStream(IOStm encoded, uint64_t length, uint64_t mostSamples)
+      : DecodeFilter(std::move(encoded)), length_(length), mostSamples_(mostSamples) {}
 
   /* Reads the header at the first call, and raises when it cannot be read. */
   jpx::Decoder& decoder();
@@ -31,6 +33,7 @@ class JPXDecodeStream final : public DecodeFilter {
   void JP2KFilterDecodeNext();
 
   uint64_t length_;
+  const uint64_t mostSamples_;
   std::unique_ptr<jpx::Decoder> decoder_;
   jpx::SampleFormat format_;
   int level_ = 0;

@@ -21,6 +21,7 @@
 #include "objects/xref/object_table.h"
 #include "objects/xref/xref_section.h"
 #include "support/files/file_classes.h"
+#include "support/limits.h"
 #include "support/memory.h"
 #include "support/streams/stream.h"
 #include "support/thread_block.h"
@@ -154,6 +155,9 @@ struct KelDocument {
   uint64_t xrefRecords = 0;  /* bytes read from cross-reference streams, up to limits::xrefRecords */
   uint64_t trailerBytes = 0; /* bytes read of trailers, up to limits::trailerBytes */
 
+  /* Bytes of stream data that clients gave the document, beside what its file holds. */
+  uint64_t addedBytes = 0;
+
   FileMark fileMark;            /* `file` as it was when it was opened or saved */
   bool readsOtherFiles = false; /* the client allowed streams to have their data in other files */
 };
@@ -222,6 +226,9 @@ KelDoc KelDocNew(bool smallBlocks);
 void KelDocReinit(KelDoc doc);
 /* Makes the document read from `file`, and drops all that it knew about the layout of its previous file. */
 void KelDocSetFile(KelDoc doc, BXFile file);
+/* Returns the limit for a document that holds so many bytes: its file, and the streams added since. For null,
+ * that is the highest. */
+uint64_t KelDocLimit(KelDoc doc, const limits::Growing& limit);
 
 void KelDocSetRoot(KelDoc doc, KelObj root);
 void KelDocSetInfoDict(KelDoc doc, KelObj info);

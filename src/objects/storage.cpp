@@ -125,6 +125,13 @@ IOStm KelDocGetTempReadStm(KelDoc doc) {
   return doc->tempRead;
 }
 
+uint64_t KelDocLimit(KelDoc doc, const limits::Growing& limit) {
+  if (!doc) return static_cast<uint64_t>(limit.most);
+  const uint64_t stored = doc->addedBytes + (doc->input ? doc->input->Length() : 0);
+  return static_cast<uint64_t>(
+      std::min(limit.most, limit.least + limit.perStoredByte * static_cast<double>(stored)));
+}
+
 /* After a failed write, for example for lack of space, the stream still holds what it could not write. So the
  * next use tries again. The value that was cut off stays in memory. */
 IOStm KelDocGetTempWriteStm(KelDoc doc) {

@@ -7,16 +7,25 @@
 
 namespace tovk::limits {
 
+/* A limit that grows with the size of the document, since a few kilobytes need no gigabyte.
+ * KelDocLimit (objects/document.h) computes it. */
+struct Growing {
+  double least, perStoredByte, most;
+};
+
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
-inline constexpr size_t parsedValues = 1 << 24;    /* values in one object */
+inline constexpr size_t parsedValues = 1 << 22;    /* values in one object */
 inline constexpr uint32_t loading = 32;            /* nested loads: an object needs another to load */
 inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr uint64_t filterInput = 1 << 28;   /* bytes passed between the filters of a chain */
 inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */
 inline constexpr int progressiveScans = 1000;      /* scans of one JPEG image */
 inline constexpr uint64_t dctBlocks = 1 << 29;     /* block visits in all scans of one JPEG image */
-/* Blocks of one JPEG image, 128 bytes each, that are kept in memory between its scans. */
-inline constexpr uint64_t dctBlocksKept = 1 << 24;
+/* Blocks of one JPEG image, 128 bytes each, that are kept in memory between its scans. Without further
+ * compression, a byte of the file holds 8 of them at most. */
+inline constexpr Growing dctBlocksKept = {1 << 20, 8, 1 << 24};
+/* Samples in one tile of a JPEG 2000 image, which take 4 bytes each while they are decoded. */
+inline constexpr Growing jpxTileSamples = {1 << 25, 1 << 9, 1 << 28};
 inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row of a CCITT fax image */
 inline constexpr uint64_t bitmapPixels = uint64_t{1} << 31; /* pixels of one bilevel image */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* symbols available to one text region */
@@ -50,7 +59,7 @@ inline constexpr uint32_t charstringSteps = 1 << 20; /* numbers and operators th
 inline constexpr uint64_t fontSteps = 1 << 25;       /* numbers and operators, for all glyphs of a font */
 inline constexpr uint64_t charstrings = 1 << 26;     /* charstring bytes of one written CFF font */
 /* Approximate bytes of the elements that are parsed from one content stream. */
-inline constexpr size_t parsedContentBytes = size_t{3} << 29;
+inline constexpr Growing parsedContentBytes = {1 << 27, 1 << 12, size_t{3} << 29};
 inline constexpr size_t parsedSaveLevels = 1 << 16; /* open q operators while parsing elements */
 /* Damaged operators that are skipped while content is parsed into elements. */
 inline constexpr int32_t skippedOperators = 10000;
@@ -61,12 +70,13 @@ inline constexpr int nestedCallbacks = 16;       /* cancel callbacks that draw a
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */
 inline constexpr size_t savedStates = 4096;        /* open q operators in the interpreter */
 inline constexpr size_t contentOperands = 1 << 16; /* operands waiting for their operator */
-inline constexpr size_t compiledContent = 1 << 30; /* bytes of one compiled content stream */
-inline constexpr uint64_t contentBytes = 1 << 30;  /* decoded bytes of one content stream */
-inline constexpr size_t shownBytes = 1 << 20;      /* bytes shown by one text operator */
-inline constexpr size_t clippingGlyphs = 1 << 14;  /* glyphs in the clip of one text object */
-/* Repeated work in interpreting one page, in the cost units of graphics/interpreter/run_budget.h. */
-inline constexpr double repeatedWork = 1 << 29;
+/* Bytes of one content stream, compiled and decoded. */
+inline constexpr Growing compiledContent = {1 << 27, 1 << 9, 1 << 30},
+                         contentBytes = {1 << 28, 1 << 10, 1 << 30};
+inline constexpr size_t shownBytes = 1 << 20;     /* bytes shown by one text operator */
+inline constexpr size_t clippingGlyphs = 1 << 14; /* glyphs in the clip of one text object */
+/* Work for one page, in the cost units of graphics/interpreter/run_budget.h. */
+inline constexpr Growing pageWork = {1 << 28, 1 << 10, 1e15};
 inline constexpr size_t pageCharacters = 1 << 21;       /* characters extracted from one page */
 inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded color profile */
 inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */

@@ -1,4 +1,6 @@
 /* The machine: state, paths, forms, marked content, and what keeps hostile content in bounds. */
+#include <zlib.h>
+
 #include "drawn_page.h"
 #include "graphics/drawing/page_run.h"
 #include "graphics/interpreter/print_port.h"
@@ -161,6 +163,52 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
        twoMasks,
        {formOf(whole, group), formOf(whole, group)},
        false},
+  };
+  for (const auto& test : cases) {
+    DrawnPage page(test.content, test.resources, test.objects);
+    page.draw();
+    EXPECT_EQ(page.faults, std::vector(test.exceeds, err::tooComplex)) << test.name;
+  }
+}
+
+std::string deflatedForm(const std::string& content) {
+  uLongf size = compressBound(content.size());
+  std::string packed(size, 0);
+  compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(content.data()),
+           content.size());
+  packed.resize(size);
+  return streamOf("/Subtype/Form/BBox[0 0 20 20]/Filter/FlateDecode", packed);
+}
+
+/* All of this runs once. What counts is how much the file holds, and what the marks really cost. */
+TEST(Running, FewBytesMayNotAskForMuchWork) {
+  const std::string whole = " 0 0 20 20 re f ", lines = repeated("0 0 m 20 20 l S\n", 40000);
+  const std::string slowShading =
+      "/Shading<</S<</ShadingType 1/ColorSpace/DeviceGray/Matrix[20 0 0 20 0 0]/Function 12 0 R>>>>";
+  const std::string slow =
+      streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", "{add " + repeated("1 add 1 sub ", 300) + "}");
+  const struct {
+    const char* name;
+    std::string content, resources;
+    std::vector<std::string> objects;
+    bool exceeds = true;
+  } cases[] = {
+      {"long lines", "/X Do", formX, {deflatedForm(lines)}},
+      {"long lines, written out", "/X Do", formX, {formOf(lines)}, false},
+      {"short lines", "/X Do", formX, {deflatedForm(repeated("0 0 m 1 1 l S\n", 40000))}, false},
+      {"inline images", "/X Do", formX, {deflatedForm(repeated("BI /W 1/H 1/BPC 8/CS/G ID a EI\n", 300000))}},
+      {"a slow blend mode", "/H gs" + repeated(whole, 100), "/ExtGState<</H<</BM/Hue>>>>", {}},
+      {"a quick blend mode", "/H gs" + repeated(whole, 100), "/ExtGState<</H<</BM/Multiply>>>>", {}, false},
+      {"a slow function", repeated("/S sh ", 10), slowShading, {"null", slow}},
+      {"a slow function on small areas",
+       "0 0 1 1 re W n " + repeated("/S sh ", 10),
+       slowShading,
+       {"null", slow},
+       false},
+      {"an image without data",
+       "/X Do",
+       formX,
+       {streamOf("/Subtype/Image/Width 30000/Height 30000/BitsPerComponent 8/ColorSpace/DeviceGray", "x")}},
   };
   for (const auto& test : cases) {
     DrawnPage page(test.content, test.resources, test.objects);

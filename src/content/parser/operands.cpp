@@ -51,7 +51,7 @@ bool OperandStack::readPlain(const KelToken& token, Vector<PDEParserOperand>& li
 }
 
 PDEParserOperand OperandStack::withText(PDEParserOperand::Kind kind, std::string_view text) {
-  require(text_.size() < limits::parsedContentBytes, err::tooComplex);
+  require(text_.size() < mostBytes_, err::tooComplex);
   const PDEParserOperand operand = {.kind = kind, .first = text_.size(), .count = text.size()};
   text_.append(text).push_back('\0');
   return operand;
@@ -74,7 +74,7 @@ void OperandStack::readArray(KelToken& token, BXStmRec& source) {
 KelObj OperandStack::readObject(KelToken& token, BXStmRec& source, int depth) {
   constexpr size_t bytesPerObject = 96;
   objectBytes_ += bytesPerObject + token.text.size();
-  require(depth < limits::nesting && objectBytes_ <= limits::parsedContentBytes, err::tooComplex);
+  require(depth < limits::nesting && objectBytes_ <= mostBytes_, err::tooComplex);
   if (token.type == KelTokenReal) return KelNewFloat(doc_, false, BXCheckedFloat(token.real));
   if (token.isNumber()) return KelNewInteger64(doc_, false, token.integer);
   if (token.type == KelTokenString) {

@@ -25,8 +25,9 @@ struct PDEParserOperand {
  * of another type. What a pop returns is valid until `reset`. */
 class OperandStack {
  public:
-  /* With `repairs`, stray keywords inside an array are skipped. */
-  OperandStack(KelDoc doc, bool repairs) : doc_(doc), repairs_(repairs) {}
+  /* With `repairs`, stray keywords inside an array are skipped. The operands may take `mostBytes`. */
+  OperandStack(KelDoc doc, bool repairs, size_t mostBytes)
+      : doc_(doc), repairs_(repairs), mostBytes_(mostBytes) {}
 
   /* Pushes the operand that `token` is or begins. Returns false for an operator. */
   bool PDEParserReadOperand(KelToken& token, BXStmRec& source);
@@ -61,6 +62,7 @@ class OperandStack {
 
   const KelDoc doc_;
   const bool repairs_;
+  const size_t mostBytes_;
   size_t objectBytes_ = 0;
   Vector<PDEParserOperand> stack_;
   Vector<PDEParserOperand> elements_; /* the elements of the arrays on the stack */

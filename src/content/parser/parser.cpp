@@ -5,6 +5,7 @@
 
 #include "content/elements/inheritance.h"
 #include "content/state.h"
+#include "objects/document.h"
 #include "objects/streams/filters.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
@@ -26,20 +27,6 @@ TextRenderMode renderModeOf(int32_t operand) {
   return operand >= 0 && operand <= static_cast<int>(TextRenderMode::clip)
              ? static_cast<TextRenderMode>(operand)
              : TextRenderMode::fill;
-}
-
-/* Returns how many bytes the elements of `contents` may take. That follows from what the file holds: a few
- * kilobytes that expand to millions of elements are no page. */
-size_t budgetFor(KelObj contents) {
-  constexpr size_t least = size_t{1} << 28, perStoredByte = 4096;
-  size_t stored = 0;
-  const auto add = [&](KelObj stream) {
-    const int64_t length = asInteger(entryOf(stream, atoms::Length)).value_or(0);
-    stored += static_cast<size_t>(std::clamp<int64_t>(length, 0, limits::parsedContentBytes));
-  };
-  if (isStream(contents)) add(contents);
-  for (KelObj stream : elementsOf(contents)) add(stream);
-  return std::min(limits::parsedContentBytes, least + perStoredByte * stored);
 }
 
 ResourceChain chainOf(const ContentSource& source) {
@@ -160,8 +147,8 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
       doc_(PDEKelObjGetDoc(source.contents)),
       mode_(mode),
       repairs_(contentState().repairContent),
-      budget_(budgetFor(source.contents)),
-      operands_(doc_, repairs_),
+      budget_(KelDocLimit(doc_, limits::parsedContentBytes)),
+      operands_(doc_, repairs_, budget_),
       inherited_(std::move(source.inherited)),
       working_(defaultGraphicState()) {
   working_.flatness = fixedOne;
@@ -224,6 +211,8 @@ void PDEContentParser::PDEContentParserRun() {
       require(repairs_ || !source_->broken || !KelContentsHideRest(contents_), err::sourceTooShort);
       source_ = nullptr;
     } else if (!operands_.PDEParserReadOperand(token_, *source_)) {
+      constexpr size_t costOfOperator = 64; /* one that makes no element takes time, if not memory */
+      charge(costOfOperator);
       PDEContentParserDispatch(token_.text);
     }
     if (const size_t bytes = operands_.takeObjectBytes()) charge(bytes);

@@ -129,7 +129,8 @@ void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
 }
 
 void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppearance& placed) {
-  if (!placed.matrix.inverse()) return;
+  /* What used up the budget has reported that already. */
+  if (!placed.matrix.inverse() || options_.budget->isUsedUp()) return;
   RunOptions options = options_;
   options.flags &= ~(kPDDrawBackground | kPDDrawPlaced | kPDDrawPaperThroughProfile);
   options.useOCAsIs = false;
@@ -189,7 +190,9 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
   RunOptions options = given;
   if (!options.port) options.port = QELNewNullPort();
   require(static_cast<bool>(options.port), err::drawingFailed);
-  RunBudget budget;
+  RunBudget budget(page->doc->kel);
+  if (!content->box.empty())
+    budget.page = std::min(budget.page, content->box.width() * content->box.height());
   options.budget = &budget;
 
   RunResult result;
@@ -223,7 +226,7 @@ void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& cal
   const PDDoc doc = checked(page).doc;
   const OCContextHolder context(PDOCContextNewWithOCDisabled(doc));
   PDOCContextCreateVisCache(context.get());
-  RunBudget budget;
+  RunBudget budget(doc->kel);
   RunOptions options = {.callbacks = callbacks,
                         .reportErrors = reportErrors,
                         .ocContext = context.get(),

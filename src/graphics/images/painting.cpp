@@ -5,6 +5,7 @@
 #include "graphics/interpreter/machine.h"
 #include "graphics/interpreter/printer_groups.h"
 #include "objects/type_tests.h"
+#include "platform/graphics/limits.h"
 #include "tovk/pd/alternate_images.h"
 
 namespace tovk {
@@ -112,6 +113,12 @@ void DrawImage(IPMachine& machine, const Image& image) {
   if (machine.drawingContext.imagePlaceholders) return DrawImagePlaceholder(machine, placeholderBlack);
   if (!printing && image.GetDataLength() > largeImageBytes && !PDPrefGetLargeImages())
     return DrawImagePlaceholder(machine, placeholderGray);
+
+  if (image.colorSpace && image.colorSpace->space && image.colorSpace->space->tint) {
+    constexpr int mostSteps = graphics::limits::imageStepsPerPixel;
+    const double samples = 1.0 * image.geometry.width * image.geometry.height;
+    machine.charge(cost::ofSampleStep * samples * std::min(image.colorSpace->space->tint->cost(), mostSteps));
+  }
 
   const OPIScope opi(machine, image.streamObject, PrinterGroup::opiImage);
   paintWithHardEdges(machine, image);

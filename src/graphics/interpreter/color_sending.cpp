@@ -40,6 +40,7 @@ bool printsOnPaper(const IPMachine& machine) {
 
 void SetOnPort(const IEColorRec& color, IPMachine& machine) {
   const ColorSpace& space = *color.space;
+  if (space.space && space.space->tint) machine.charge(cost::ofFunctionStep * space.space->tint->cost());
   if (color.alpha == 1 && printsOnPaper(machine) && space.IsBlack(color.components.data()))
     setPaint(machine, constantPaint(deviceColorSpace(1)->space, std::array{0.0f}.data()));
   else if (space.Family() != atoms::Pattern)

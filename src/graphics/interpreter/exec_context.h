@@ -32,7 +32,6 @@ struct IPExecContext : NotCopied {
   IPExecContext* outer = nullptr; /* the enclosing content on the same machine */
   ParserRef parser;
   const Instruction* current = nullptr; /* the operator that is being executed */
-  bool repeated = false;                /* this stream has already run on this page; see run_budget.h */
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
   KelObj annotation = {};    /* the annotation, if this content is its appearance */

@@ -32,6 +32,7 @@ IPMachine::IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources,
                      bool shareOC)
     : drawingContext(std::move(drawing)) {
   topContext_.Reset(std::move(parser), resources);
+  budget = &ownBudget_.emplace(document());
   UpdateRunFlags();
   IPMachineSetupOCContext(ocContext, shareOC);
 }

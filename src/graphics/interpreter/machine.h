@@ -81,8 +81,8 @@ class IPMachine : public BXAlloc {
   graphics::Rect markBBox = noBounds;        /* bounding box of the marks, in base space */
   uint32_t shownCharCount = 0;               /* the bytes of all strings met so far, painted or not */
   PageT3Usage* type3Usage = nullptr;         /* filled while fonts are preloaded */
-  String actualText;               /* ActualText of the current Span; set only on a recording port */
-  RunBudget* budget = &ownBudget_; /* may be shared by the machines of one page */
+  String actualText; /* ActualText of the current Span; set only on a recording port */
+  RunBudget* budget; /* never null; may be shared by the machines of one page */
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */
   double replayCost = 0;
@@ -130,12 +130,15 @@ class IPMachine : public BXAlloc {
   /* Returns the bounds, in current user space, of the marks that `run` makes. Neither the port nor the
    * callbacks are called, and the graphics state is restored. */
   graphics::Rect MeasureSilently(const std::function<void()>& run);
+  /* Charges the budget, here and for each replay of what this machine records. Ends the run and raises when
+   * the budget is used up. */
+  void charge(double units);
   /* Charges the budget for painting `count` areas of the size of `bounds`, which is in user space.
    * `costOfPage` is the cost of painting the whole page with the same kind of paint. */
-  void chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count = 1);
-  /* Charges the budget for copying `calls` of a display list, if the current content has run before. */
+  void chargeForArea(const graphics::Rect& bounds, double costOfPage, double count = 1);
+  /* Charges the budget for copying `calls` of a display list. */
   void chargeForCopy(size_t calls);
-  /* Charges the budget for building a resource of that size, unless it is the first time on this page. */
+  /* Charges the budget for building a resource of that size. */
   void chargeForResource(const CacheKey& key, size_t bytes);
 
   /* ---- Color (color_*.cpp) ---- */
@@ -219,13 +222,9 @@ class IPMachine : public BXAlloc {
 
   /* ---- The budget (run_budget.cpp) ---- */
   bool isRecording() const { return run_ != &ownRun_; } /* true for a pattern cell or a soft mask */
-  bool isReplayed() const { return execContext_->repeated || isRecording(); }
-  /* Whether painted areas are charged to the budget, or added to replayCost. */
-  bool countsMarks() const { return draws_ && (isReplayed() || state().softMask); }
+  double budgetedPage() const;
   double newlyMasked(double pages);
   void spend(double units);
-  /* Adds `units` to replayCost, and spends them from the budget if the current content has run before. */
-  void charge(double units);
   void compileAndCharge(IPParser& parser);
 
   /* ---- The graphics state (state_operators.cpp, ext_gstate_operator.cpp) ---- */
@@ -266,7 +265,7 @@ class IPMachine : public BXAlloc {
   void noteXObjectBounds(const graphics::Rect& bounds);
   bool IPVisibleRectsIntersect(const graphics::Rect& bounds) const;
   void DoImage(KelObj stream, Operands operands);
-  void chargeForImage(double samples, bool wasPainted);
+  void chargeForImage(double costOfSamples);
   void DoForm(KelObj stream, Operands operands);
   void RunForm(const Form& form);
   void runFormContent(const Form& form);
@@ -318,7 +317,7 @@ class IPMachine : public BXAlloc {
   IEGStackRec gstateStack;
   IPExecContext topContext_;
   IPExecContext* execContext_ = &topContext_;
-  RunBudget ownBudget_;
+  std::optional<RunBudget> ownBudget_; /* when it is not shared */
   Run ownRun_;
   Run* run_ = &ownRun_;
   PrintPort* printPort_ = nullptr;

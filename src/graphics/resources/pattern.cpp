@@ -53,6 +53,8 @@ Resource<BXPatternPrototype> ShadingPatternResCreate(KelObj dict) {
   made->matrix = matrixEntry(dict);
   require(made->matrix.determinant() != 0, err::wrongOperandType);
   made->shading = Resource<ShadingDict>(KelDictGet(dict, atoms::Shading));
+  made->costOfUse = made->shading->costOfUse;
+  made->replayCost = made->shading->costOfPage;
   return made;
 }
 

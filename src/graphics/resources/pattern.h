@@ -30,7 +30,9 @@ class BXPatternPrototype : public CachedRes {
 
   /* Pattern space to the initial user space of the content stream that uses the pattern. */
   qel::Matrix matrix;
-  double replayCost = 0; /* the cost of painting the cell once, in RunBudget units */
+  /* What it costs to paint with this pattern, in RunBudget units: each time, and for covering the page or
+   * drawing the cell. */
+  double costOfUse = 0, replayCost = 0;
 };
 
 class TilingPatternPrototype : public BXPatternPrototype {

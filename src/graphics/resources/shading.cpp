@@ -1,10 +1,12 @@
 #include "graphics/resources/shading.h"
 
 #include "graphics/conversion/kel_streams.h"
+#include "graphics/interpreter/run_budget.h"
 #include "graphics/resources/damage.h"
 #include "graphics/resources/form.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
+#include "platform/graphics/limits.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -198,6 +200,17 @@ ShadingDict::ShadingDict(ShadingRef made, Resource<ColorSpace> colorSpace)
     : paint(std::move(made)), colorSpace(std::move(colorSpace)) {
   requireShading(static_cast<bool>(paint));
   SetContainer(paint.get());
+  constexpr double computedColors = 200; /* as many take as long as a color ramp */
+  double steps = 0;
+  for (const qel::FunctionRef& function : paint->parts.functions) steps += function->cost();
+  costOfPage = cost::ofComplexPaint;
+  if (paint->type == qel::Paint::functionShading) /* a costlier function is evaluated at fewer pixels */
+    costOfPage +=
+        steps <= graphics::limits::shadingStepsPerPixel ? cost::ofStepOnPage * steps : cost::ofManySteps;
+  else
+    costOfUse = cost::ofFunctionStep * steps * computedColors;
+  if (const auto* mesh = dynamic_cast<const qel::MeshShading*>(paint.get()))
+    costOfUse += cost::ofMeshByte * static_cast<double>(mesh->source.data.size());
 }
 
 size_t ShadingDict::memorySize() const {

@@ -20,6 +20,8 @@ class ShadingDict : public CachedRes {
 
   const TAVRef<qel::Shading> paint; /* never empty; its `type` tells the kind of shading */
   const Resource<ColorSpace> colorSpace;
+  /* What it costs to paint with this shading, in RunBudget units: each time, and for covering the page. */
+  double costOfUse = 0, costOfPage = 0;
 };
 
 /* Returns the shading clipped to `clip` (in shading space), without its Background unless `keepBackground`

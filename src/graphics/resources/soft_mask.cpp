@@ -110,7 +110,7 @@ Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
   const KelObj backdrop = KelDictGet(dict, atoms::BC);
   parts.space = readGroupSpace(group, parts.kind, backdrop);
   if (parts.kind == qel::SoftMaskPaint::luminosity) parts.backdrop = readBackdrop(backdrop, *parts.space);
-  double replayCost = cost::ofComplexPaint;
+  double replayCost = 2 * cost::ofComplexPaint;
   parts.group = recordGroup(*form, group, parts.space, machine, replayCost);
   const Resource<SoftMask> mask = makeResource<SoftMask>(QELNewSoftMaskServer(std::move(parts)));
   mask->replayCost = replayCost;

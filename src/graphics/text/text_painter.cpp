@@ -40,8 +40,8 @@ void TextPainter::ShowRequest() {
   if (machine_.drawingContext.greekLevel > 0 && GreekText()) return;
   if (text_.font->isType3()) return ShowType3Text();
   if (!text_.clips() && isOutOfSight()) return;
-  if (machine_.countsMarks())
-    machine_.chargeForArea(matrix_.map(graphics::Rect{0, 0, 1, 1}), cost::ofPlainPaint, placed_.codes.size());
+  machine_.chargeForArea(matrix_.map(graphics::Rect{0, 0, 1, 1}), cost::ofPlainPaint,
+                         static_cast<double>(placed_.codes.size()));
 
   PDRealizedFont& realized = *realizedFontOf(text_.font);
   if (text_.fills() || text_.strokes()) ShowRun(realized);

@@ -63,7 +63,8 @@ bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
     placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
   }
   const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
-  machine_.chargeForArea(fromOutline.map(graphics::Rect{0, 0, 1, 1}), cost::ofPlainPaint, codes.size());
+  machine_.chargeForArea(fromOutline.map(graphics::Rect{0, 0, 1, 1}), cost::ofPlainPaint,
+                         static_cast<double>(codes.size()));
   static_cast<graphics::RasterPort&>(port_).FillGlyphs(
       {procedures.outlines.get(), fromOutline, placed_.glyphs});
   return true;

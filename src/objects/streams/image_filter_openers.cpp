@@ -85,8 +85,9 @@ void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
 
 }  // namespace
 
-IOStm DCTDecodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
-  return DCTDecodeFilterNew(std::move(stream), colorTransform(KelFilterParams(params)));
+IOStm DCTDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
+  return DCTDecodeFilterNew(std::move(stream), colorTransform(KelFilterParams(params)), nullptr,
+                            KelDocLimit(doc, limits::dctBlocksKept));
 }
 
 IOStm DCTEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
@@ -230,8 +231,9 @@ jpx::Palette palette(KelObj array) {
 
 }  // namespace
 
-IOStm JPXDecodeFilterOpen(KelDoc, IOStm stream, KelObj, uint64_t length) {
-  return JPEG2000DecodeFilterNew(std::move(stream), length ? length : toTheEnd);
+IOStm JPXDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj, uint64_t length) {
+  return JPEG2000DecodeFilterNew(std::move(stream), length ? length : toTheEnd, nullptr,
+                                 KelDocLimit(doc, limits::jpxTileSamples));
 }
 
 IOStm JPXEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {

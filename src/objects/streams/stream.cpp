@@ -119,6 +119,7 @@ std::unique_ptr<KelStreamRec> takeData(KelDoc doc, KelObj dict, const NewData& d
   bool keep = byReference && data.source->CanSeek();
   auto record = keep ? keepSource(data) : copyToTemp(doc, dict, data);
   KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, static_cast<int64_t>(record->source.length)));
+  doc->addedBytes += record->source.length;
   record->dictionary = dict;
   return record;
 }

@@ -249,6 +249,13 @@ bool canJump(int operation) {
   return std::ranges::count(continuous, operation) == 0;
 }
 
+/* How many ordinary operations take the same time. */
+int stepsOf(int operation) {
+  using F = PostScriptCalculatorFunction;
+  constexpr int slow[] = {F::opSin, F::opCos, F::opAtan, F::opLn, F::opLog, F::opExp};
+  return std::ranges::count(slow, operation) == 0 ? 1 : 8;
+}
+
 }  // namespace
 
 TAVRef<PostScriptCalculatorFunction> PostScriptCalculatorFunction::make(std::vector<Interval> domain,
@@ -285,6 +292,7 @@ int PostScriptCalculatorFunction::flatten(const Program& part) {
       }
       case Token::operation:
         code_.push_back({token.value});
+        steps += stepsOf(token.value) - 1;
         isContinuous_ = isContinuous_ && !canJump(token.value);
         break;
     }

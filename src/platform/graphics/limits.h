@@ -25,6 +25,8 @@ inline constexpr int replayDepth = 32;                  /* nesting of pattern ce
 /* Work for one mesh, in steps of about a nanosecond: a fixed part, and what an ordinary mesh needs for each
  * pixel of the picture and each triangle in the data. */
 inline constexpr int64_t meshWork = int64_t{1} << 27, meshWorkPerPixel = 64, meshWorkPerTriangle = 128;
+/* The same for all meshes of a picture, beside what their triangles allow. */
+inline constexpr int64_t allMeshWork = int64_t{1} << 30, allMeshWorkPerPixel = 512;
 /* Pixels of a page that is rasterized for flattening; a larger page gets a lower resolution. */
 inline constexpr double flattenedPixels = 1e9;
 inline constexpr double flattenedSide = 4e6; /* pixels along one side of a flattened page */

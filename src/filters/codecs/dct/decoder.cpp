@@ -155,7 +155,7 @@ void DCTDecoder::decodeAllScans() {
   try {
     for (const DCTComponent& component : frame.components)
       blocksKept_ += uint64_t{component.blocksWide} * component.blocksHigh;
-    require(blocksKept_ <= limits::dctBlocksKept, DCTError::tooBig);
+    require(blocksKept_ <= mostBlocks_, DCTError::tooBig);
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);

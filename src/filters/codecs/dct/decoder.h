@@ -18,7 +18,9 @@ namespace tovk {
 
 class DCTDecoder {
  public:
-  explicit DCTDecoder(BXStmRec& source) : source_(source), bits_(source) {}
+  /* An image that is spread over several scans may have `mostBlocks` blocks. */
+  DCTDecoder(BXStmRec& source, uint64_t mostBlocks)
+      : source_(source), bits_(source), mostBlocks_(mostBlocks) {}
 
   /* Tolerates an incomplete header: a frame without a height gets `height` rows, missing Huffman tables
    * are the standard's examples, and a quantizer of 0 counts as 1. */
@@ -94,6 +96,7 @@ class DCTDecoder {
 
   BXStmRec& source_;
   DCTBitReader bits_;
+  const uint64_t mostBlocks_;
   std::array<std::optional<DCTDecodeTable>, 4> dcTables_, acTables_;
   /* Each component's quantization table, as it was at the component's first scan. */
   std::array<std::optional<DCTQuantTable>, 4> usedTables_;

@@ -36,6 +36,7 @@ struct PathRecord {
     noPaint = 0x80
   };
   FloatRect bounds; /* bounding box of the path's points, in user space */
+  float length;     /* of all lines, each measured along both axes, in user space */
   uint32_t firstSegment;
   uint32_t segmentCount;
   uint32_t firstCoordinate;

@@ -364,7 +364,8 @@ void ContentCompiler::ParseID(KelObj dict) {
   image->dict = dict;
   image->data = readInlineImage(input_, image->dict, resources_, InlineSamples::keep);
   if (image->data.fault) listener_.report(image->data.fault, nullptr);
-  out_.inlineImageBytes += sizeof(InlineImageRecord) + image->data.samples.size();
+  constexpr size_t dictBytes = 512;
+  out_.inlineImageBytes += sizeof(InlineImageRecord) + dictBytes + image->data.samples.size();
   out_.inlineImages.push_back(std::move(image));
   destroy.dismiss();
   emit(Operator::inlineImage, {}, nextIndex(out_.inlineImages) - 1);

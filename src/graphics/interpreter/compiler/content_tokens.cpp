@@ -65,6 +65,8 @@ const uint8_t* plainStringEnd(const uint8_t* at, const uint8_t* end) {
 }  // namespace
 
 void ContentCompiler::run() {
+  const uint64_t mostMemory = KelDocLimit(doc_, limits::compiledContent),
+                 mostBytes = KelDocLimit(doc_, limits::contentBytes);
   for (bool more = true; more;) {
     require(!listener_.cancels || !listener_.cancels(), err::userCanceled);
     const BXErrorCode fault = unlessDamaged([&] { more = Parse(); });
@@ -75,8 +77,7 @@ void ContentCompiler::run() {
       if (!brokenToken || openMarks_ == 0) dropOperands();
     }
     out_.sourceBytes = input_->Tell();
-    require(out_.memorySize() <= limits::compiledContent && out_.sourceBytes <= limits::contentBytes,
-            err::tooComplex);
+    require(out_.memorySize() <= mostMemory && out_.sourceBytes <= mostBytes, err::tooComplex);
   }
   EndOfContent();
 }
@@ -198,7 +199,7 @@ void ContentCompiler::pushName(std::string_view text) {
 }
 
 void ContentCompiler::pushString(std::string_view bytes) {
-  require(bytes.size() <= limits::compiledContent, err::unknownPageToken);
+  require(bytes.size() <= static_cast<size_t>(limits::compiledContent.most), err::unknownPageToken);
   stack_.push_back({.type = Operand::string,
                     .length = static_cast<uint32_t>(bytes.size()),
                     .index = static_cast<uint32_t>(out_.bytes.size())});

@@ -18,6 +18,7 @@ void PathBuilder::add(Operator segment, const float* coordinates) {
     if (segment == Operator::closePath) return;
     require(segment == Operator::moveTo || segment == Operator::rectangle, err::noCurrentPoint);
     path_.bounds = floatRectInfiniteEmpty;
+    path_.length = 0;
     path_.firstSegment = static_cast<uint32_t>(out_.segments.size());
     path_.firstCoordinate = static_cast<uint32_t>(out_.coordinates.size());
     path_.isRectilinear = true;
@@ -37,6 +38,12 @@ void PathBuilder::add(Operator segment, const float* coordinates) {
   }
 }
 
+inline void PathBuilder::advance(BXRealPoint to) {
+  path_.length += std::fabs(to.x - current_.x) + std::fabs(to.y - current_.y);
+  RectAddPoint(path_.bounds, to);
+  current_ = to;
+}
+
 inline void PathBuilder::IEGStateMoveTo(BXRealPoint to) {
   RectAddPoint(path_.bounds, to);
   current_ = subpathStart_ = to;
@@ -44,21 +51,18 @@ inline void PathBuilder::IEGStateMoveTo(BXRealPoint to) {
 
 void PathBuilder::IEGStateLineTo(BXRealPoint to) {
   if (to.x != current_.x && to.y != current_.y) path_.isRectilinear = false;
-  RectAddPoint(path_.bounds, to);
-  current_ = to;
+  advance(to);
 }
 
-/* The control points count for the bounds too, so the bounds may be larger than the curve. */
+/* The control points count for the bounds and the length too, so both may be larger than the curve's. */
 inline void PathBuilder::IEGStateCurveTo(std::span<const float> coordinates) {
   path_.isRectilinear = false;
-  for (size_t n = 0; n < coordinates.size(); n += 2) {
-    current_ = {coordinates[n], coordinates[n + 1]};
-    RectAddPoint(path_.bounds, current_);
-  }
+  for (size_t n = 0; n < coordinates.size(); n += 2) advance({coordinates[n], coordinates[n + 1]});
 }
 
 inline void PathBuilder::IEGStateRect(BXRealPoint corner, float width, float height) {
   RectAddPoint(path_.bounds, {corner.x + width, corner.y + height});
+  path_.length += 2 * (std::fabs(width) + std::fabs(height));
   IEGStateMoveTo(corner);
 }
 

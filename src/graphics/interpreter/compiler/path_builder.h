@@ -17,7 +17,8 @@ class PathBuilder {
   uint32_t finish(uint16_t flags);
 
  private:
-  /* Each notes one segment in the path's bounds and in the current point. */
+  /* Each notes one segment in the path's bounds, its length and the current point. */
+  void advance(BXRealPoint to);
   void IEGStateMoveTo(BXRealPoint to);
   void IEGStateLineTo(BXRealPoint to);
   void IEGStateCurveTo(std::span<const float> coordinates);

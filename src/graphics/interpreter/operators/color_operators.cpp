@@ -155,7 +155,8 @@ void IPMachine::OpShFill(Operands operands) {
   if (holdsNothing(bounds)) return;
   IPMachineAddToMarkBBox(bounds);
   if (!draws() || !contentVisible() || IPRectOutsideVisible(bounds)) return;
-  chargeForArea(bounds, cost::ofComplexPaint);
+  charge(shading->costOfUse);
+  chargeForArea(bounds, shading->costOfPage);
 
   SendFillColor(false);
   /* A raster port applies the clip itself; clipping the shading too would anti-alias the same edge twice. */

@@ -1,6 +1,4 @@
 /* Filling, stroking and clipping with a compiled path. */
-#include <numeric>
-
 #include "graphics/interpreter/knockout_group.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/interpreter/print_port.h"
@@ -45,7 +43,7 @@ void IPMachine::OpPaintPath(Operands operands) {
   if (monitors()) Monitor({MonitorEvent::path, operands, IPMachineRectToDevice(bounds), 0, {}});
 
   if (draws_ && marks && !wasDrawn && contentVisible_ && !IPRectOutsideVisible(bounds)) {
-    if (countsMarks()) chargeForPath(path, bounds);
+    chargeForPath(path, bounds);
     const auto clipAnyway = onFailure([&] {
       port().NewPath();
       if (path.clips()) ClipPath(path);
@@ -59,17 +57,6 @@ void IPMachine::OpPaintPath(Operands operands) {
     }
   }
   if (path.clips()) ClipPath(path);
-}
-
-/* Charges the run budget for painting a path. Each dash counts as one segment. */
-void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& bounds) {
-  constexpr double mostDashes = 1 << 16; /* the most dashes a port draws along one path */
-  chargeForArea(bounds, cost::ofPlainPaint);
-  const DashPattern& dash = state().dash;
-  const double period = std::accumulate(dash.lengths.begin(), dash.lengths.begin() + dash.count, 0.0);
-  const graphics::Rect box = toRect(path.bounds);
-  if (path.strokes() && period > 0)
-    charge(cost::ofSegment * std::min(mostDashes, dash.count * (box.width() + box.height()) / period));
 }
 
 /* Returns a box in user space around the path, wide enough for its stroke if `strokes` is set. */
@@ -156,8 +143,7 @@ void IPMachine::ClipPath(const PathRecord& path) {
   current.IEGStateUpdateClipBounds(toRect(path.bounds), draws_ ? cullMargin_ : 0);
   /* Once the clip is empty no mark is sent to the port, so the port does not need the clip either. */
   if (!draws_ || holdsNothing(current.clipBounds)) return;
-  if (isReplayed() && (!path.isRectangle || !isUpright(current.ctm)))
-    chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
+  if (!path.isRectangle || !isUpright(current.ctm)) chargeForPath(path, toRect(path.bounds));
   RunPathSegments(path);
   if (path.flags & PathRecord::clip) {
     port().Clip();

@@ -22,9 +22,18 @@ void sendPostScript(IPMachine& machine, KelObj stream) {
   const OpenPrinterGroup group(machine.port(), PrinterGroup::postScript, stream);
 }
 
+/* Returns the number of samples, counting bilevel ones in part. */
 double samplesOf(KelObj image) {
-  const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(image, key)).value_or(0)); };
-  return side(atoms::Width) * side(atoms::Height);
+  const auto number = [&](BXAtom key) { return std::fabs(asNumber(entryOf(image, key)).value_or(0)); };
+  const bool isBilevel =
+      number(atoms::BitsPerComponent) == 1 || asBoolean(entryOf(image, atoms::ImageMask)).value_or(false);
+  return number(atoms::Width) * number(atoms::Height) * (isBilevel ? cost::bilevelPart : 1);
+}
+
+bool isJPX(KelObj image) {
+  KelObj filter = entryOf(image, atoms::Filter);
+  if (lengthOf(filter) > 0) filter = KelArrayGet(filter, lengthOf(filter) - 1);
+  return isName(filter, atoms::JPXDecode);
 }
 
 /* Whether the colors and line style are the initial ones. Only then does a form look the same when the
@@ -95,7 +104,12 @@ void IPMachine::DoImage(KelObj stream, Operands operands) {
   Monitor({MonitorEvent::xObject, operands, roundOutward(IPMachineRectToDevice(unitSquare)), 0, stream});
   if (!draws_ || IPRectOutsideVisible(unitSquare)) return;
   noteXObjectBounds(unitSquare);
-  chargeForImage(samplesOf(stream) + samplesOf(entryOf(stream, atoms::SMask)), budget->isRepeated(stream));
+  constexpr double mostCached = 1 << 24; /* samples; a larger image is decoded anew each time */
+  constexpr double wholeJPX = 4;         /* for the screen, JPEG 2000 is decoded at a lower resolution */
+  double samples = samplesOf(stream) + samplesOf(entryOf(stream, atoms::SMask));
+  if (settings.printing && isJPX(stream)) samples *= wholeJPX;
+  const bool decodes = budget->isFirst(stream) || samples > mostCached;
+  chargeForImage(samples * (decodes ? cost::ofDecodedSample : cost::ofCachedSample));
 
   const GroupReport imageGroup = GroupReport::ofXObject(*this, stream, "Image");
   const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
@@ -109,18 +123,13 @@ void IPMachine::ExecInlineImage(Operands operands) {
   if (!draws_ || !contentVisible_ || IPRectOutsideVisible(unitSquare)) return;
   if (execContext_->runMode == RunMode::xobjectsOnly && !IPVisibleRectsIntersect(unitSquare)) return;
   InlineImageRecord& image = operands.content().IPParserGetInlineImage(operands.record());
-  chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height, false);
+  chargeForImage(cost::ofDecodedSample * image.data.geometry.width * image.data.geometry.height);
   DrawInlineImage(image);
 }
 
-/* `wasPainted` says that the image was painted before on this page. */
-void IPMachine::chargeForImage(double samples, bool wasPainted) {
-  constexpr double mostCached = 1 << 24; /* samples; a larger image is decoded anew each time */
-  const double units =
-      cost::ofEntering + (samples > mostCached ? cost::ofDecodedSample : cost::ofImageSample) * samples;
-  if (wasPainted && !execContext_->repeated) spend(units);
-  charge(units);
-  chargeForArea(unitSquare, cost::ofComplexPaint);
+void IPMachine::chargeForImage(double costOfSamples) {
+  charge(cost::ofEntering + costOfSamples * (settings.printing ? cost::printingFactor : 1));
+  chargeForArea(unitSquare, state().ctm.axisParallel() ? cost::ofComplexPaint : cost::ofSlowPaint);
 }
 
 /* ---- Forms ---- */
@@ -166,7 +175,10 @@ void IPMachine::runFormContent(const Form& form) {
   if (opensGroup) SendFillColor(false);
   IPMachineConcat(form.matrix);
   ClipToRect(form.bounds);
-  if (opensGroup) chargeForArea(form.bounds, cost::ofGroup);
+  if (opensGroup)
+    chargeForArea(form.bounds, execContext_->inKnockoutGroup ? cost::ofSlowestPaint
+                               : form.knockout               ? cost::ofSlowPaint
+                                                             : 2 * cost::ofComplexPaint);
 
   NestedContent nested(*this, ContentKind::form, stream);
   IPMachineSetupColorEnvironment(*this, stream);

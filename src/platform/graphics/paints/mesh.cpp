@@ -22,8 +22,10 @@ class TrianglePainter {
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         budget_(target.budget),
-        workLeft_(limits::meshWork +
-                  limits::meshWorkPerPixel * target.area.width() * int64_t{target.area.height()}) {
+        workAtFirst_(std::min(
+            limits::meshWork + limits::meshWorkPerPixel * target.area.width() * int64_t{target.area.height()},
+            budget_ ? budget_->meshWork : INT64_MAX)),
+        workLeft_(workAtFirst_) {
     if (!paint.parts.functions.empty()) ramp_ = paint.ramp(paint.source.colors[0], target);
     /* With a margin, from which smoothEdges may take a color: so parts of a page join without a seam. */
     const int margin = smooth_ ? 1 : 0;
@@ -50,6 +52,7 @@ class TrianglePainter {
     return !(pixelsOf(box) & picture_.bounds).empty();
   }
   Surface take() {
+    if (budget_) budget_->meshWork -= std::max<int64_t>(workAtFirst_ - workLeft_, 0);
     if (smooth_) smoothEdges();
     if (!background_.empty()) putBackgroundUnder();
     return std::move(picture_);
@@ -84,7 +87,7 @@ class TrianglePainter {
     const double top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
     const int first = std::max(pixelAbove(top - 0.5), in.y0 * scale),
               last = std::min(pixelAbove(bottom - 0.5), in.y1 * scale);
-    workLeft_ -= 4 * std::max(last - first, 0);
+    workLeft_ -= 16 * std::max(last - first, 0);
     struct Edge {
       /* Ordered top to bottom, so that both triangles of an edge compute the same crossings. */
       Point from, to;
@@ -232,6 +235,7 @@ class TrianglePainter {
   std::vector<uint16_t> covered_; /* per pixel, a bit for each covered sample point */
   Surface picture_;
   const std::shared_ptr<PaintBudget> budget_;
+  const int64_t workAtFirst_;
   int64_t workLeft_;
   std::vector<uint8_t> values_;
 };

@@ -25,7 +25,8 @@ class Shader {
 
 /* What patterns, soft masks and meshes may cost on one port, with the ports that draw their cells. */
 struct PaintBudget {
-  int64_t replays; /* how many more display list calls may be replayed */
+  int64_t replays;  /* how many more display list calls may be replayed */
+  int64_t meshWork; /* how many more steps meshes may take, beside what their triangles allow */
   /* The first error, or 0. A shader that cannot paint everything paints what it can, and sets this. */
   BXErrorCode error = 0;
 };

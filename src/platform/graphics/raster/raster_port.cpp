@@ -31,6 +31,11 @@ std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
   return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalized();
 }
 
+PaintBudget budgetFor(const IntRect& picture) {
+  const int64_t pixels = int64_t{picture.width()} * picture.height();
+  return {limits::replayedCalls, limits::allMeshWork + limits::allMeshWorkPerPixel * pixels};
+}
+
 Plane planeOf(const Image& image) {
   return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
 }
@@ -132,7 +137,7 @@ TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
 RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<PaintBudget> budget)
     : base_(std::move(surface)),
       depth_(depth),
-      budget_(budget ? std::move(budget) : std::make_shared<PaintBudget>(PaintBudget{limits::replayedCalls})),
+      budget_(budget ? std::move(budget) : std::make_shared<PaintBudget>(budgetFor(base_.bounds))),
       colorCache_(std::make_unique<ColorCache>()) {
   changed().clip.box = base_.bounds;
 }
@@ -171,7 +176,7 @@ void updateImages(const Surface& surface, const std::vector<std::pair<int, int>>
 /* A flush ends a picture, or a band of a large one. The next one gets a new budget. */
 void RasterPort::Flush() {
   updateImages(base_, plates_, images_);
-  if (depth_ == 0) *budget_ = {limits::replayedCalls};
+  if (depth_ == 0) *budget_ = budgetFor(base_.bounds);
 }
 
 ImageRef RasterPort::GetImage(size_t index) {

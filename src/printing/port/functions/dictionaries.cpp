@@ -13,16 +13,21 @@ using graphics::Interval;
 
 constexpr int samplesOfOneInput = 1024, samplesOfTwoInputs = 256;
 
-/* Returns the number of grid points along each input: fewer for a function that takes long to evaluate.
- * Charges the page for the work. */
+/* Counts the work that functions make for the page, in steps of about a nanosecond. */
+void chargePage(PDPSPrintPortImpl& port, double steps) {
+  constexpr double mostStepsOfPage = 1 << 30;
+  port.sampledSteps += steps;
+  require(port.sampledSteps <= mostStepsOfPage, err::tooComplex);
+}
+
+/* Returns the number of grid points along each input: fewer for a function that takes long to evaluate. */
 int gridSizeOf(size_t inputs, int cost, PDPSPrintPortImpl& port) {
-  constexpr double mostSteps = 1 << 25, mostStepsOfPage = 1 << 30;
+  constexpr double mostSteps = 1 << 25;
   constexpr int least = 16;
   int size = inputs == 1 ? samplesOfOneInput : samplesOfTwoInputs;
   const auto steps = [&] { return std::pow(size, inputs) * cost; };
   while (size > least && steps() > mostSteps) size /= 2;
-  port.sampledSteps += steps();
-  require(port.sampledSteps <= mostStepsOfPage, err::tooComplex);
+  chargePage(port, steps());
   return size;
 }
 
@@ -80,7 +85,10 @@ bool printerTakes(const graphics::Function& function) {
   return function.type == graphics::Function::sampled;
 }
 
-void writeSampled(PSOutput& out, const graphics::SampledFunction::Parts& parts) {
+void writeSampled(PDPSPrintPortImpl& port, const graphics::SampledFunction::Parts& parts) {
+  constexpr double stepsToWriteByte = 64;
+  chargePage(port, stepsToWriteByte * static_cast<double>(parts.samples.data.size()));
+  PSOutput& out = port.out;
   out.print("/FunctionType 0 /BitsPerSample %d /Size [", parts.samples.bits);
   for (const int size : parts.sizes) out.print("%d ", size);
   out.print("]\n");
@@ -158,7 +166,7 @@ void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   writeIntervals(out, "Domain", function->domain);
   if (!function->range.empty()) writeIntervals(out, "Range", function->range);
   if (function->type == graphics::Function::sampled)
-    writeSampled(out, static_cast<const graphics::SampledFunction&>(*function).parts);
+    writeSampled(port, static_cast<const graphics::SampledFunction&>(*function).parts);
   else if (function->type == graphics::Function::exponential)
     writeExponential(out, static_cast<const graphics::InterpolationFunction&>(*function).parts);
   else
