@@ -206,9 +206,9 @@ enum {
 /* A stream with a copy of the data of `source` (NULL: no data), which stays the caller's and may be closed
  * right away. `start` is where the data begins, -1 for the source's current position. `attributes` is a
  * direct dictionary that becomes the stream's, or the null object. With `encode`, `length` bytes (-1: all)
- * are encoded by the filters that `attributes` names, with `encodeParams` as their parameters; otherwise the
- * rest of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
- * kBXErrSourceTooShort when the source has fewer bytes than `length`. */
+ * are encoded by its Filter with `encodeParams`, which are not stored, or with its DecodeParms if those are
+ * null; otherwise the rest of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless
+ * `indirect` is set, and kBXErrSourceTooShort when the source has fewer bytes than `length`. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);
 /* Like KelNewStream, but with 64-bit positions. With `byReference`, a source that can seek is not copied: it

@@ -40,10 +40,15 @@ bool isDest(KelObj obj) {
 
 /* Finds the corner of `rect` that appears at the top left of the rotated page. `single` is for the fit
  * types with one coordinate (FitH, FitV and their B forms): `left` and `top` are swapped when the page is
- * rotated by 90 or 270 degrees. */
+ * rotated by 90 or 270 degrees. Where only one of two opposite sides is specified, that one counts. */
 void cornerSeen(const BXFixedRect& rect, int32_t rotation, bool single, BXFixed* left, BXFixed* top) {
-  BXFixed minX = std::min(rect.left, rect.right), maxX = std::max(rect.left, rect.right);
-  BXFixed minY = std::min(rect.top, rect.bottom), maxY = std::max(rect.top, rect.bottom);
+  const auto sorted = [](BXFixed a, BXFixed b) {
+    if (a == kPDUnspecified) a = b;
+    if (b == kPDUnspecified) b = a;
+    return std::minmax({a, b});
+  };
+  const auto [minX, maxX] = sorted(rect.left, rect.right);
+  const auto [minY, maxY] = sorted(rect.top, rect.bottom);
   switch (rotation) {
     case 0:
       *left = minX;

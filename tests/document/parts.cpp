@@ -45,6 +45,12 @@ TEST(Destinations, FollowThePagesRotation) {
     EXPECT_EQ(read.top, test.top < 0 ? kPDUnspecified : test.top * one);
     EXPECT_EQ(zoom, kPDUnspecified);
   }
+  PDPageSetRotate(page, 0);
+  const BXFixedRect corner = {100 * one, 700 * one, kPDUnspecified, kPDUnspecified};
+  BXFixedRect read;
+  PDViewDestGetAttr(PDViewDestCreate(doc, page, atoms::XYZ, &corner, 0), nullptr, nullptr, &read, nullptr);
+  EXPECT_EQ(read.left, corner.left);
+  EXPECT_EQ(read.top, corner.top);
   EXPECT_RAISE(err::badAction, PDViewDestCreate(doc, page, atoms::Page, &rect, 0));
   PDViewDest dest = PDViewDestCreate(doc, page, atoms::Fit, nullptr, 0);
   page.Release();

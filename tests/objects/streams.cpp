@@ -127,6 +127,32 @@ TEST(KelStreams, FilterParametersAreReadAndChecked) {
   }
 }
 
+TEST(KelStreams, DataIsEncodedWithTheDecodeParmsOfTheDictionary) {
+  StreamDoc doc;
+  const std::string row = "\xA5\x5A\xF0\x0F";
+  struct {
+    const char* filter;
+    std::initializer_list<std::pair<const char*, int32_t>> params;
+  } cases[] = {{"FlateDecode", {{"Predictor", 12}, {"Columns", 4}}},
+               {"LZWDecode", {{"EarlyChange", 0}}},
+               {"CCITTFaxDecode", {{"K", -1}, {"Columns", 32}}}};
+  for (const auto& c : cases) {
+    for (bool byReference : {false, true}) {
+      const KelObj params = doc.dict(), attributes = doc.filtered({c.filter}), list = doc.array();
+      for (const auto& [key, value] : c.params) KelDictPutKeyString(params, key, doc.integer(value));
+      KelArrayPut(list, 0, params);
+      KelDictPutKeyString(attributes, "DecodeParms", list);
+      std::string rows;
+      for (int i = 0; i < 500; ++i) rows += row;
+      const KelObj stream = doc.stream(rows, attributes, true, byReference);
+      EXPECT_EQ(decodedData(stream), rows) << c.filter;
+      KelStreamSetDataInternal(stream, doc.memory(row), 0, true, KelStreamDict(stream), kelNullObj, -1,
+                               byReference);
+      EXPECT_EQ(decodedData(stream), row) << c.filter;
+    }
+  }
+}
+
 TEST(KelStreams, DataHeldByReferenceIsAWindowOfItsSource) {
   StreamDoc doc;
   IOStm source = doc.memory(text);

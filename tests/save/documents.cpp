@@ -292,6 +292,18 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
   }
 }
 
+TEST(Save, AnEmptyOwnersPasswordOpensNoFile) {
+  Folder folder;
+  const std::string path = folder / "file.pdf";
+  for (int revision : {2, 3, 4}) {
+    OpenDoc doc(newSample());
+    protect(doc, "user", "", revision, revision == 2 ? 5 : 16);
+    save(doc, path);
+    EXPECT_RAISE(err::passwordNeeded, contentsOf(path, ""));
+    expectSame(path, describe(doc.kel()), "user");
+  }
+}
+
 /* An update may take the place of earlier ones; until it is complete, those are there. */
 TEST(Save, UpdatesTakeThePlaceOfOthers) {
   for (const Form& form : forms) {

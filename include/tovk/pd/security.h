@@ -159,7 +159,7 @@ enum { kPDCryptRC4 = 2, kPDCryptAES = 6 };
  * - `cryptMethod` counts only with `revision` 4. Without that, the file gets RC4.
  * - A password is used only when both its flags are set. If its `new...` flag is 0, the earlier password
  * stays; if only its `has...` flag is 0, the password is removed.
- * - Without an owner password, whoever can open the file is its owner, and `permissions` restrict nobody. */
+ * - Without an owner password, or with an empty one, whoever can open the file can lift its `permissions`. */
 typedef struct StdSecData {
   uint32_t size; /* sizeof(StdSecData) */
   uint16_t newUserPassword;

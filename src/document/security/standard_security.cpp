@@ -335,9 +335,12 @@ void StdSecFreeSecurityData(PDDoc, void* data) {
 }
 
 /* Stores in `field` the padded new password if the client gave one, else the old password. `isNew`, `has`
- * and `field` are the three members of StdSecData for the user's or the owner's password. */
+ * and `field` are the three members of StdSecData for the user's or the owner's password.
+ *
+ * An empty password counts as none. As the owner's password, it would open a file that needs the user's. */
 void settlePassword(uint16_t& isNew, uint16_t& has, char* field, uint16_t oldHas, const char* oldField) {
   if (isNew) {
+    has = has && *field;
     store(field, padPassword(has ? std::string_view(field, strnlen(field, 256)) : std::string_view()));
   } else {
     has = oldHas;

@@ -145,8 +145,7 @@ void fillStream(OpenElement& element, std::string_view bytes, bool encode) {
   keepOrderOfKeys(dict);
   const BXStm source = BXMemStmRdOpen(bytes.data(), bytes.size());
   auto close = onExit([&] { BXStmClose(source); });
-  KelStreamSetData(std::exchange(element.stream, kelNullObj), source, 0, encode, dict,
-                   encode ? KelDictGet(dict, atoms::DecodeParms) : kelNullObj,
+  KelStreamSetData(std::exchange(element.stream, kelNullObj), source, 0, encode, dict, kelNullObj,
                    checkedCast<int32_t>(bytes.size()));
 }
 

@@ -146,7 +146,7 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
   KelObj dict = isStream(obj) ? KelStreamDict(obj) : obj;
   KelObj filter = abbreviated ? firstNotNull(dict, atoms::Filter, atoms::F) : KelDictGet(dict, atoms::Filter);
   if (isNull(filter)) return stream;
-  if (decode && isNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
+  if (isNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
   return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
                             decode ? KelFilterLengthParam(dict) : 0);
 }

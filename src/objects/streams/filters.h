@@ -32,8 +32,9 @@ KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode);
 IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
                          uint64_t length);
 
-/* Opens the chain of filters that a stream or its dictionary names. If `params` is null, decoding uses the
- * dictionary's DecodeParms. `abbreviated` also accepts the key F for Filter, as in inline images. */
+/* Opens the chain of filters that a stream or its dictionary names. If `params` is null, the dictionary's
+ * DecodeParms are used, for encoding too: data encoded without them could not be read. `abbreviated` also
+ * accepts the key F for Filter, as in inline images. */
 IOStm KelStreamOpenDecodeFilters(KelObj streamOrDict, KelObj params, bool decode, IOStm stream,
                                  bool abbreviated);
 /* Opens the decoders for a stream's external file, which FFilter and FDecodeParms in `dict` describe. */
