@@ -25,7 +25,7 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
  * takes it for a line of its own. `gap` is the distance between the two runs. */
 bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
-  const auto [smaller, larger] = std::minmax(last.height(), run.height());
+  const auto [smaller, larger] = std::minmax({last.height(), run.height()});
   return last.hasDirectionOf(run) && shared >= smaller / 2 && std::abs(gap) < larger / 4;
 }
 
