@@ -47,11 +47,18 @@ struct Teardown {
 };
 using NewDocument = std::unique_ptr<PDDocRec, Teardown>;
 
-/* Tells the listeners that the document is open, and finds its permission handlers. */
-void announce(PDDocRec& doc) {
-  doc.announced = true;
-  BXNotifyDocDidOpen(&doc);
-  applyPermHandlers(doc);
+/* Tells the listeners that the document is open, and finds its permission handlers. Raises if a listener
+ * closed it. */
+PDDoc announce(NewDocument fresh) {
+  const PDDoc doc = fresh.release();
+  const DocHold hold(doc);
+  const auto undo = onFailure([&] { PDDocClose(doc); });
+  doc->announced = true;
+  BXNotifyDocDidOpen(doc);
+  applyPermHandlers(*doc);
+  constexpr int32_t onlyTheHold = 1;
+  require(doc->references > onlyTheHold, err::noSuchDocument);
+  return doc;
 }
 
 PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
@@ -140,8 +147,7 @@ PDDoc openDocument(const PDDocOpenParams& params) {
     doc.reset();
     raiseOpenError(code);
   }
-  announce(*doc);
-  return doc.release();
+  return announce(std::move(doc));
 }
 
 /* The library's product name and version, for the Producer entry of a new document. */
@@ -173,8 +179,7 @@ PDDoc createDocument(uint32_t flags) {
   KelDictPutKeyString(KelDocGetInfoDict(doc->kel), "Producer",
                       KelNewString(doc->kel, false, name.data(), static_cast<int32_t>(name.size())));
   KelDocSetDirty(doc->kel, false);
-  announce(*doc);
-  return doc.release();
+  return announce(std::move(doc));
 }
 
 /* Whether two objects of different documents have the same value. */
@@ -279,6 +284,7 @@ void syncDocument(PDDocRec& doc) {
   if (code) raiseOpenError(code);
   exchange(doc, *fresh, newSecurity);
   fresh.reset();
+  const DocHold hold(&doc); /* a listener may close it */
   BXNotifyDocDidOpen(&doc);
 }
 

@@ -18,6 +18,7 @@
 #include "support/files/error_codes.h"
 #include "support/notifications.h"
 #include "support/text/unicode.h"
+#include "tovk/pd/merging.h"
 
 using namespace tovk;
 
@@ -618,6 +619,40 @@ TEST(Preferences, KeepEachItsOwnValue) {
   PDPrefSetDontDrawAnnot(popup, false);
   EXPECT_FALSE(PDPrefGetDontDrawAnnot(popup));
   for (int32_t family : {1, 4}) PDPrefSetSuppressICCSpaces(family, false);
+}
+
+template <class... Rest>
+void closeIt(PDDoc doc, Rest...) {
+  PDDocClose(doc);
+}
+
+template <class Procedure>
+void expectClosed(int32_t event, Procedure listener, void (*act)(PDDoc)) {
+  SCOPED_TRACE(event);
+  const PDDoc doc = PDDocCreate();
+  for (int n = 0; n < 3; ++n) PDPageRelease(PDDocCreatePage(doc, kPDLastPage, {0, 9 << 16, 9 << 16, 0}));
+  BWExtensionMgrRegisterNotification(event, nullptr, BXProcedure(listener), nullptr);
+  (void)attempt([&] { act(doc); });
+  BWExtensionMgrUnregisterNotification(event, nullptr, BXProcedure(listener), nullptr);
+  PDDocClose(PDDocCreate()); /* a document that a page kept open goes when the next one is opened */
+  EXPECT_RAISE(err::badParameter, PDDocGetNumPages(doc));
+}
+
+TEST(Documents, AListenerMayCloseTheOneThatItHearsOf) {
+  expectClosed(kBXNotifyDocWillInsertPages, BXNotifyDocWillInsertPagesProc{closeIt}, [](PDDoc doc) {
+    PDPageRelease(PDDocCreatePage(doc, 0, {0, 9 << 16, 9 << 16, 0}));
+  });
+  expectClosed(kBXNotifyDocWillMovePages, BXNotifyDocWillMovePagesProc{closeIt},
+               [](PDDoc doc) { PDDocMovePage(doc, 2, 0); });
+  expectClosed(kBXNotifyDocWillDeletePages, BXNotifyDocWillDeletePagesProc{closeIt},
+               [](PDDoc doc) { PDDocDeletePages(doc, 0, 1, nullptr, nullptr); });
+  expectClosed(kBXNotifyDocWillChangePages, BXNotifyDocWillChangePagesProc{closeIt},
+               [](PDDoc doc) { PDDocDeletePages(doc, 0, 1, nullptr, nullptr); });
+
+  const BXNotifyDocDidOpenProc refuse = closeIt;
+  BWExtensionMgrRegisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(refuse), nullptr);
+  EXPECT_RAISE(err::noSuchDocument, PDDocCreate());
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(refuse), nullptr);
 }
 
 }  // namespace

@@ -77,6 +77,7 @@ KelObj ownOrInherited(KelObj page, BXAtom box) {
  * `write` fails. */
 template <class F>
 void changePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, F write) {
+  const DocHold hold(doc); /* a listener may close it */
   BXNotifyDocWillChangePages(doc, change, first, last);
   BXErrorCode code = attempt(write);
   BXNotifyDocDidChangePages(doc, change, first, last, code);

@@ -42,6 +42,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   insertion.size = sizeof insertion;
   insertion.doc = &doc;
   insertion.insertAfter = after;
+  const DocHold hold(&doc); /* a listener may close it */
   BXNotifyDocWillInsertPages(&doc, after, nullptr, 0, 0);
   BXNotifyDocWillInsertPagesEx(&insertion);
   KelObj page = {};
@@ -87,6 +88,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   PDPageTreePrepareChange(doc);
   int32_t count;
   PDDocCheckPageRange(doc, &first, &last, &count);
+  const DocHold hold(doc); /* a listener may close it */
   BXNotifyDocWillDeletePages(doc, first, last);
   BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
   Vector<int32_t> sharedSymbols;

@@ -39,6 +39,7 @@ void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove) {
     PDPageTreePrepareChange(doc);
     const int32_t count = PDDocGetNumPages(doc);
     require(moveAfter >= kPDBeforeFirstPage && moveAfter < count && pageToMove >= 0 && pageToMove < count);
+    const DocHold hold(doc); /* a listener may close it */
     BXNotifyDocWillMovePages(doc, moveAfter, pageToMove, pageToMove);
     const int32_t after = pageToMove <= moveAfter ? moveAfter - 1 : moveAfter;
     BXErrorCode error = attempt([&] { relinkPage(doc, pageToMove, after); });

@@ -60,7 +60,9 @@ void didRemoveAnnot(PDPage page, int32_t, BXErrorCode, void*) {
 }
 
 void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
-  notifyObservers(static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(annot))),
+  const KelDoc doc = KelObjGetDoc(annot);
+  if (!doc) return; /* another listener has closed it */
+  notifyObservers(static_cast<PDDoc>(KelDocGetPDDoc(doc)),
                   key == atoms::AP ? TextChange::appearance : TextChange::annotations);
 }
 
