@@ -25,8 +25,8 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
  * takes it for a line of its own. `gap` is the distance between the two runs. */
 bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
-  const auto [smaller, larger] = std::minmax({last.height(), run.height()});
-  return last.hasDirectionOf(run) && shared >= smaller / 2 && std::abs(gap) < larger / 4;
+  return last.hasDirectionOf(run) && shared >= std::min(last.height(), run.height()) / 2 &&
+         std::abs(gap) < std::max(last.height(), run.height()) / 4;
 }
 
 }  // namespace
