@@ -27,12 +27,14 @@ static void check(BXErrorCode error) {
 /* ---- Output files ---- */
 
 typedef struct Output {
+  char name[FILENAME_MAX];
   BXFile file;
   BXStm stream;
 } Output;
 
 static Output createOutput(const char* name) {
   Output output;
+  snprintf(output.name, sizeof output.name, "%s", name);
   BXPathName path = BXPathFromPlatformPath(name);
   BXErrorCode error = BXFileSysOpenFile64(NULL, path, kBXFileWrite | kBXFileCreate, &output.file);
   BXFileSysReleasePathName(NULL, path);
@@ -42,9 +44,17 @@ static Output createOutput(const char* name) {
   return output;
 }
 
-static void closeOutput(Output output) {
-  if (BXStmClose(output.stream) != 0) BXRaise(kBXErrWriteError);
-  check(BXFileClose(output.file));
+/* Raises `error`, which ended the printing. If the output cannot be written, it is to blame. */
+static void raiseForPrinting(const Output* outputs, int32_t count, BXErrorCode error) {
+  for (int32_t i = 0; i < count; ++i)
+    if (BXStmFlush(outputs[i].stream) != 0) raiseForOutput(outputs[i].name, error);
+  BXRaise(error);
+}
+
+static void closeOutput(const Output* output) {
+  if (BXStmClose(output->stream) != 0) raiseForOutput(output->name, kBXErrWriteError);
+  BXErrorCode error = BXFileClose(output->file);
+  if (error) raiseForOutput(output->name, error);
 }
 
 /* ---- Printing ---- */
@@ -73,8 +83,9 @@ static void printComposite(PDDoc doc, PrintParamsRec* params, const char* name) 
   Output output = createOutput(name);
   TOVKPrintParamsRec print = {
       .size = sizeof print, .printToFile = 1, .params = params, .outStream = output.stream};
-  check(TOVKPrintDoc(doc, &print));
-  closeOutput(output);
+  BXErrorCode error = TOVKPrintDoc(doc, &print);
+  if (error) raiseForPrinting(&output, 1, error);
+  closeOutput(&output);
 }
 
 static void printOnPrinter(PDDoc doc, const Request* request) {
@@ -150,8 +161,11 @@ static BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint3
   return PDFontStreamPS(font, stm, client->fontDownloadContext);
 }
 
+static void printPages(void* client) { PDDocPrintPages(client); }
+
 static void printSeparations(PDDoc doc, PrintParamsRec* params, const Request* request) {
-  Plates plates = {.list.plates = plates.plates};
+  static Plates plates;
+  plates.list.plates = plates.plates;
   findPlates(doc, request->pages, &plates);
   for (int32_t i = 0; i < plates.list.count; ++i) {
     plates.outputs[i] = createPlateFile(request->out, i + 1, plates.plates[i].colorant);
@@ -170,9 +184,10 @@ static void printSeparations(PDDoc doc, PrintParamsRec* params, const Request* r
                            .flushGlyphListProc = PDFontPSFlushIncrGlyphList,
                            .plateList = &plates.list};
   client.fontDownloadContext = PDFontDownloadContextCreate(&client);
-  PDDocPrintPages(&client);
+  BXErrorCode error = attempt(printPages, &client);
   PDFontDownloadContextDestroy(client.fontDownloadContext);
-  for (int32_t i = 0; i < plates.list.count; ++i) closeOutput(plates.outputs[i]);
+  if (error) raiseForPrinting(plates.outputs, plates.list.count, error);
+  for (int32_t i = 0; i < plates.list.count; ++i) closeOutput(&plates.outputs[i]);
 }
 
 /* ---- The program ---- */

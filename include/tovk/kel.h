@@ -56,7 +56,7 @@ TOVK_API KelObj KelNewInteger(KelDoc doc, BXBool indirect, int32_t value);
 TOVK_API KelObj KelNewInteger64(KelDoc doc, BXBool indirect, int64_t value);
 /* A boolean. */
 TOVK_API KelObj KelNewBoolean(KelDoc doc, BXBool indirect, BXBool value);
-/* A real. */
+/* A real. Raises kBXErrOutOfRange for infinity and NaN, which no file can hold. */
 TOVK_API KelObj KelNewFloat(KelDoc doc, BXBool indirect, float value);
 /* A real, from a 16.16 number. It is stored as a float. */
 TOVK_API KelObj KelNewFixed(KelDoc doc, BXBool indirect, BXFixed value);
@@ -268,7 +268,8 @@ typedef struct KelObjCollection {
   uint32_t index;
 } KelObjCollection;
 
-/* An empty collection, which lasts as long as the document; the null collection for NULL. */
+/* An empty collection, which lasts as long as the document; the null collection for NULL. PDDocSave groups
+ * the objects itself, and a full one can leave the collection empty. */
 TOVK_API KelObjCollection KelNewObjCollection(KelDoc doc);
 /* Whether this is the null collection. */
 TOVK_API BXBool KelObjCollectionIsNull(KelObjCollection collection);
@@ -407,8 +408,8 @@ enum {
   KelSaveFlagCompressStreams = 0x0400, /* compress streams without a filter, except metadata */
   KelSaveFlagReencodeLZW = 0x0800,     /* replace LZWDecode by FlateDecode */
   /* Write the changed objects into a separate file, with no copy of the document's own file before them. The
-   * `file` of the save must be neither NULL nor the document's own. PDDocOpenParams.updatePath reads such a
-   * file. */
+   * `file` of the save must be neither NULL nor the document's own, and KelSaveFlagFull is ignored.
+   * PDDocOpenParams.updatePath reads such a file. */
   KelSaveFlagUpdateFile = 0x1000,
   /* With KelSaveFlagUpdateFile: the file has the changes up to the last such save; append the later ones. */
   KelSaveFlagChainUpdates = 0x2000

@@ -69,8 +69,8 @@ typedef struct TOVKTAVContext {
   void* clientData;
 } TOVKTAVContext;
 
-/* TOVKInit with such a getter; `siblings` may be NULL. */
-TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings);
+/* TOVKInit with such a getter; `replacements` may be NULL. */
+TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* replacements);
 /* The same as TOVKTerm. */
 TOVK_API void TOVKTermFriends(void);
 

@@ -82,7 +82,9 @@ typedef struct PDTextWordInfo {
 typedef struct PDTextRange {
   int32_t page;
   uint16_t part;
-  uint16_t first, last; /* the first and last byte position in the text that the page shows */
+  /* The first and last byte position in the text that the page shows. All positions from 0xFFFF on are stored
+   * as that, and words there cannot be selected. */
+  uint16_t first, last;
 } PDTextRange;
 
 /* Returns false to stop. */

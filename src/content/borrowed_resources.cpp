@@ -2,6 +2,7 @@
 
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
+#include "content/state.h"
 #include "objects/dictionary.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
@@ -78,67 +79,6 @@ Vector<KelObj> appearancesOf(KelObj page) {
   return streams;
 }
 
-/* Serves the forms without Resources inside appearances that have Resources. Such a form finds a name in
- * the appearance's resources or else in the page's, so the page's entry is added to the appearance's. */
-class InnerFormLender {
- public:
-  explicit InnerFormLender(KelObj pageResources) : pageResources_(pageResources) {}
-
-  void lendTo(KelObj appearance) {
-    const KelObj resources = entryOf(appearance, atoms::Resources);
-    if (!served_.first(resources)) return;
-    walkTree(appearance, [&](KelObj form, Vector<KelObj>& kids) {
-      if (steps_ > limits::walkedElements) return false;
-      const KelObj own = entryOf(form, atoms::Resources);
-      if (isDict(own))
-        appendForms(entryOf(own, atoms::XObject), kids);
-      else
-        addMissingEntries(form, resources, kids);
-      return true;
-    });
-  }
-
- private:
-  static bool isForm(KelObj object) {
-    return isStream(object) && nameOf(object, atoms::Subtype) == atoms::Form;
-  }
-
-  void appendForms(KelObj xObjects, Vector<KelObj>& forms) {
-    if (!isDict(xObjects)) return;
-    for (const auto& entry : dictEntries(xObjects)) {
-      ++steps_;
-      if (isForm(entry.value)) forms.push_back(entry.value);
-    }
-  }
-
-  /* Adds to `resources` the page's entries that `form` names and `resources` lacks. The forms among them are
-   * appended to `addedForms`, since they may borrow too. */
-  void addMissingEntries(KelObj form, KelObj resources, Vector<KelObj>& addedForms) {
-    const KelDoc doc = KelObjGetDoc(form);
-    for (const auto& [category, name, value] : entriesNamedBy(form)) {
-      ++steps_;
-      if (!isDict(entryOf(resources, category))) KelDictPut(resources, category, KelNewDict(doc, false, 0));
-      const KelObj entries = KelDictGet(resources, category);
-      if (!isNull(KelDictGetKeyString(entries, name.c_str()))) continue;
-      KelDictPutKeyString(entries, name.c_str(), PDEResourceValueForDoc(doc, value));
-      if (isForm(value)) addedForms.push_back(value);
-    }
-  }
-
-  /* Like pageEntriesNamedIn, but reads each form only once. */
-  const Vector<Entry>& entriesNamedBy(KelObj form) {
-    const auto [known, isNew] = entriesOfForms_.try_emplace(KelObjIdentity(form));
-    if (isNew) known->second = pageEntriesNamedIn(form, pageResources_);
-    return known->second;
-  }
-
-  const KelObj pageResources_;
-  Visited served_; /* the appearances' resource dictionaries */
-  HashMap<uint64_t, Vector<Entry>> entriesOfForms_;
-  /* The entries examined so far. They are limited, since all appearances may share one large set of forms. */
-  size_t steps_ = 0;
-};
-
 /* Returns those of `names` that occur in the content stream. Looks at every slash, also in strings and in the
  * data of inline images: that is much faster than reading tokens, and a name too many does no harm. */
 Set<String> namesFoundIn(KelObj stream, const Set<String>& names) {
@@ -160,37 +100,92 @@ Set<String> namesFoundIn(KelObj stream, const Set<String>& names) {
   return found;
 }
 
+bool isForm(KelObj object) { return isStream(object) && nameOf(object, atoms::Subtype) == atoms::Form; }
+
 }  // namespace
 
-void addMissingResources(KelObj stream, KelObj others) {
-  const KelDoc doc = KelObjGetDoc(stream);
-  const KelObj own = entryOf(stream, atoms::Resources);
-  if (!isDict(own) || !isDict(others) || sameBits(own, others)) return;
-  Vector<Entry> missing;
-  Set<String> names;
-  for (const BXAtom category : categories) {
-    const KelObj present = dictOf(own, category);
-    for (const auto& [key, value] : dictEntries(dictOf(others, category))) {
-      if (!isNull(present) && KelDictKnownKey(present, key)) continue;
-      missing.push_back({category, String(KelNameGetString(key)), value});
-      names.insert(missing.back().name);
+/* Completes the Resources of streams that look up names in `others` too. Several streams share one lender, so
+ * that it reads each form once. */
+class ResourceLender {
+ public:
+  explicit ResourceLender(KelObj others) : others_(others) {
+    for (const BXAtom category : categories)
+      for (const auto& [key, value] : dictEntries(dictOf(others, category))) {
+        entries_.push_back({category, String(KelNameGetString(key)), value});
+        names_.insert(entries_.back().name);
+      }
+  }
+
+  /* Adds the entries that the stream, or a form inside it, names and finds in no Resources of its own. */
+  void lendTo(KelObj stream) {
+    const KelObj own = entryOf(stream, atoms::Resources);
+    const auto isMissing = [&](const Entry& entry) { return lacks(own, entry); };
+    if (!isDict(own) || sameBits(own, others_) || std::ranges::none_of(entries_, isMissing)) return;
+    const KelDoc doc = KelObjGetDoc(stream);
+    KelObj complete = kelNullObj;
+    for (const size_t number : entriesBorrowedIn(stream)) {
+      const auto& [category, name, value] = entries_[number];
+      if (!isMissing(entries_[number])) continue;
+      /* Other streams may share the dictionary, and find other objects under these names. */
+      if (isNull(complete)) complete = PDEKelCopyRecursive(doc, own, false);
+      const KelObj present = dictOf(complete, category);
+      if (isNull(present) || present.indirect)
+        KelDictPut(complete, category,
+                   isNull(present) ? KelNewDict(doc, false, 1) : PDEKelCopyRecursive(doc, present, false));
+      KelDictPutKeyString(KelDictGet(complete, category), name.c_str(), PDEResourceValueForDoc(doc, value));
     }
+    if (!isNull(complete)) KelDictPut(stream, atoms::Resources, complete);
   }
-  if (missing.empty()) return;
-  Set<String> used;
-  unlessDamaged([&] { used = namesFoundIn(stream, names); });
-  std::erase_if(missing, [&](const Entry& entry) { return !used.contains(entry.name); });
-  if (missing.empty()) return;
-  /* Other streams may share the dictionary, and find other objects under these names. */
-  const KelObj complete = PDEKelCopyRecursive(doc, own, false);
-  for (const auto& [category, name, value] : missing) {
-    const KelObj present = dictOf(complete, category);
-    if (isNull(present) || present.indirect)
-      KelDictPut(complete, category,
-                 isNull(present) ? KelNewDict(doc, false, 1) : PDEKelCopyRecursive(doc, present, false));
-    KelDictPutKeyString(KelDictGet(complete, category), name.c_str(), PDEResourceValueForDoc(doc, value));
+
+ private:
+  static bool lacks(KelObj resources, const Entry& entry) {
+    const KelObj present = dictOf(resources, entry.category);
+    return isNull(present) || isNull(KelDictGetKeyString(present, entry.name.c_str()));
   }
-  KelDictPut(stream, atoms::Resources, complete);
+
+  /* Returns the indexes in `entries_` of what the stream and the forms inside it borrow. */
+  Set<size_t> entriesBorrowedIn(KelObj stream) {
+    Set<size_t> borrowed;
+    walkTree(stream, [&](KelObj form, Vector<KelObj>& inside) {
+      for (const size_t number : entriesBorrowedBy(form)) {
+        borrowed.insert(number);
+        if (isForm(entries_[number].value)) inside.push_back(entries_[number].value);
+        ++steps_;
+      }
+      for (const auto& entry : dictEntries(dictOf(entryOf(form, atoms::Resources), atoms::XObject))) {
+        if (isForm(entry.value)) inside.push_back(entry.value);
+        ++steps_;
+      }
+      return steps_ <= limits::walkedElements;
+    });
+    return borrowed;
+  }
+
+  const Vector<size_t>& entriesBorrowedBy(KelObj form) {
+    const auto [known, isNew] = borrowedByForms_.try_emplace(KelObjIdentity(form));
+    if (!isNew) return known->second;
+    Set<String> used;
+    unlessDamaged([&] { used = namesFoundIn(form, names_); });
+    const KelObj own = entryOf(form, atoms::Resources);
+    for (size_t n = 0; !used.empty() && n < entries_.size(); ++n)
+      if (used.contains(entries_[n].name) && lacks(own, entries_[n])) known->second.push_back(n);
+    return known->second;
+  }
+
+  const KelObj others_;
+  Vector<Entry> entries_; /* of `others_` */
+  Set<String> names_;     /* the names of `entries_` */
+  HashMap<uint64_t, Vector<size_t>> borrowedByForms_;
+  /* The entries examined so far. They are limited, since all streams may share one large set of forms. */
+  size_t steps_ = 0;
+};
+
+void addMissingResources(KelObj stream, KelObj others) {
+  PDEWriterCopyMap* const write = contentState().copyMap;
+  if (!write) return ResourceLender(others).lendTo(stream);
+  std::shared_ptr<ResourceLender>& lender = write->lenderFor(KelObjIdentity(others));
+  if (!lender) lender = std::make_shared<ResourceLender>(others);
+  lender->lendTo(stream);
 }
 
 /* An appearance without Resources gets all the resources, not only those that it names, since it may paint a
@@ -199,10 +194,9 @@ void giveResourcesToAppearances(KelObj page) {
   const KelObj resources = KelDictGetInherited(page, atoms::Resources);
   if (!isDict(resources)) return;
   KelObj shared = resources.indirect ? resources : kelNullObj;
-  InnerFormLender lender(resources);
+  ResourceLender lender(resources);
   for (KelObj stream : appearancesOf(page)) {
     if (isDict(entryOf(stream, atoms::Resources))) {
-      addMissingResources(stream, resources);
       lender.lendTo(stream);
       continue;
     }

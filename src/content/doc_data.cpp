@@ -106,7 +106,7 @@ struct CloseHook : DocumentPart {
 PDEDocData& PDEDocDataCreate(KelDoc doc) {
   require(doc);
   if (auto owner = static_cast<PDDoc>(KelDocGetPDDoc(doc)); owner && !owner->closing)
-    documentPart<CloseHook>(*owner, &contentState()).doc = doc;
+    documentPart<CloseHook>(*owner).doc = doc;
   return *contentState().documents.emplace(doc, std::make_unique<PDEDocData>()).first->second;
 }
 

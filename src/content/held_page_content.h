@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-class HeldPageContent {
+class HeldPageContent : NotCopied {
  public:
   enum Damage { raiseIfDamaged, nullIfDamaged };
 
@@ -19,8 +19,6 @@ class HeldPageContent {
   ~HeldPageContent() {
     if (content_) ignoreErrors([&] { PDPageReleasePDEContent(page_, client_); });
   }
-  HeldPageContent(const HeldPageContent&) = delete;
-  HeldPageContent& operator=(const HeldPageContent&) = delete;
 
   operator PDEContent() const { return content_; }
   void writeBack() const { PDPageSetPDEContentCanRaise(page_, client_); }

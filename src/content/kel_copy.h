@@ -6,24 +6,28 @@
  * content stream. Objects that already belong to the target document are not copied. */
 #pragma once
 
+#include <memory>
+
 #include "content/object.h"
 
 namespace tovk {
 
+class ResourceLender; /* defined in borrowed_resources.cpp */
+
 /* While this map lives, each source object is copied into `target` at most once. A nested map for the same
  * target shares the entries of the outer one. */
-class PDEWriterCopyMap {
+class PDEWriterCopyMap : NotCopied {
  public:
   explicit PDEWriterCopyMap(KelDoc target);
   ~PDEWriterCopyMap();
-  PDEWriterCopyMap(const PDEWriterCopyMap&) = delete;
-  PDEWriterCopyMap& operator=(const PDEWriterCopyMap&) = delete;
 
   /* Returns the target's copy of the indirect object `source`, or the null object if there is none. */
   KelObj PDEWriterCopyMapLookup(KelObj source) const;
   void PDEWriterCopyMapPut(KelObj source, KelObj copy) const;
 
   KelDoc target() const { return target_; }
+  /* The lender for the resource dictionary with this identity; null until the caller sets it. */
+  std::shared_ptr<ResourceLender>& lenderFor(uint64_t resources) { return copies_.lenders[resources]; }
   /* The optional content groups that were copied, each with its copy. */
   const Vector<std::pair<KelObj, KelObj>>& copiedGroups() const { return copies_.groups; }
 
@@ -31,6 +35,7 @@ class PDEWriterCopyMap {
   struct Copies {
     HashMap<uint64_t, KelObj> byIdentity; /* keyed by KelObjIdentity of the source */
     Vector<std::pair<KelObj, KelObj>> groups;
+    HashMap<uint64_t, std::shared_ptr<ResourceLender>> lenders;
   };
 
   KelDoc target_;

@@ -53,7 +53,7 @@ std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array) {
   const auto numbers = exactNumbers<4>(array);
   if (!numbers) return std::nullopt;
   const auto [left, bottom, right, top] = *numbers;
-  return PDEDoubleRect{left, bottom, right, top}.normalised();
+  return PDEDoubleRect{left, bottom, right, top}.normalized();
 }
 
 std::optional<PDEDoubleMatrix> PDEKelArrayToMatrix(KelObj array) {

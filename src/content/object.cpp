@@ -4,7 +4,6 @@
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
-#include <cstring>
 
 #include "content/doc_data.h"
 
@@ -60,13 +59,6 @@ PDEObjectRec& PDECheckObject(const void* handle) {
 
 const char* PDEObjectGetTypeName(PDEObject object) {
   return PDEObjectIsValid(object) ? typeNames[object->type] : unknownTypeName;
-}
-
-void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize) {
-  require(target);
-  const size_t common = std::min(targetSize, sourceSize);
-  if (common > 0) memmove(target, source, common);
-  memset(static_cast<char*>(target) + common, 0, targetSize - common);
 }
 
 void PDEDump::print(PDEObject object, const char* format, ...) const {

@@ -20,6 +20,7 @@
 #include "support/containers/circular_list.h"
 #include "support/counted_pointer.h"
 #include "support/memory.h"
+#include "support/records.h"
 #include "tovk/pde/objects.h"
 
 namespace tovk {
@@ -46,12 +47,10 @@ struct PDETag {
 
 }  // namespace tovk
 
-struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
+struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList, tovk::NotCopied {
   /* Links the object into the live list of `doc`, or into the thread's list if `doc` is null. */
   explicit PDEObjectRec(PDEType type, KelDoc doc = nullptr);
   virtual ~PDEObjectRec();
-  PDEObjectRec(const PDEObjectRec&) = delete;
-  PDEObjectRec& operator=(const PDEObjectRec&) = delete;
 
   /* Returns the KelObj that this object wraps, or the null object. */
   virtual KelObj kelObj() const { return {}; }
@@ -110,22 +109,5 @@ PDERef<T> checkedOrNull(T* handle) {
 }
 
 const char* PDEObjectGetTypeName(PDEObject object);
-
-/* Copies as many bytes as the smaller of the two sizes, and fills the rest of `target` with zeros. Raises
- * for a null target. */
-void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize);
-
-/* These two copy a struct to or from a client, whose version of it may have a different size. */
-template <class Record>
-void giveRecord(const Record& record, Record* target, size_t size) {
-  PDECopyAttrsToBuffer(target, size, &record, sizeof record);
-}
-template <class Record>
-Record takeRecord(const Record* source, size_t size) {
-  require(source && size > 0);
-  Record record;
-  PDECopyAttrsToBuffer(&record, sizeof record, source, size);
-  return record;
-}
 
 }  // namespace tovk

@@ -30,12 +30,6 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
-/* Acquires the PDPage of a page dictionary; null if there is none any more. */
-auto pageOf(KelObj dict) {
-  const auto release = [](PDPage page) { ignoreErrors([&] { PDPageRelease(page); }); };
-  return std::unique_ptr<PDPageRec, decltype(release)>(PDPageAcquireFromKelObj(dict), release);
-}
-
 }  // namespace
 
 void updateLastModified(KelObj page) {
@@ -73,14 +67,15 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     static_cast<PagePDEContentCache*>(self)->dropIdle(doc);
   };
   const BXNotifyPageContentsDidChangeProc contentsChanged = [](PDPage page, void* self) {
-    static_cast<PagePDEContentCache*>(self)->changedFromOutside(page);
+    auto& cache = *static_cast<PagePDEContentCache*>(self);
+    if (const Entry entry = cache.find(page)) cache.changedFromOutside(entry);
   };
   const BXNotifyDocDidChangePagesProc pagesChanged = [](PDDoc doc, PDPagesChange kind, int32_t first,
                                                         int32_t last, BXErrorCode, void* self) {
     auto& cache = *static_cast<PagePDEContentCache*>(self);
     if (!mayChangeContents(kind)) return;
     for (const Entry& entry : cache.entriesOf(doc, first, last))
-      if (const auto page = pageOf(entry->page)) ignoreErrors([&] { cache.changedFromOutside(page.get()); });
+      ignoreErrors([&] { cache.changedFromOutside(entry); });
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
@@ -109,8 +104,8 @@ Vector<PagePDEContentCache::Entry> PagePDEContentCache::entriesOf(PDDoc doc, int
     if (key.first != doc->serial || !entry->content) continue;
     int32_t index = -1;
     const KelObj page = entry->page;
-    if (last != INT32_MAX) ignoreErrors([&] { index = PDPageNumFromKelObj(page); });
-    if (index >= first && index <= last) found.push_back(entry);
+    const bool isUnknown = last != INT32_MAX && attempt([&] { index = PDPageNumFromKelObj(page); });
+    if (isUnknown || (index >= first && index <= last)) found.push_back(entry);
   }
   return found;
 }
@@ -185,9 +180,9 @@ void PagePDEContentCache::drop(const Entry& entry) {
   entry->content = nullptr;
   forgetUnused();
   if (dropListeners.empty()) return;
-  const auto page = pageOf(entry->page);
+  const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page));
   for (const PageContentListener& listener : Vector<PageContentListener>(dropListeners))
-    if (listener.client) ignoreErrors([&] { listener.procedure(page.get(), content.get()); });
+    if (listener.client) ignoreErrors([&] { listener.procedure(page, content.get()); });
 }
 
 void PagePDEContentCache::dropIdle(PDDoc doc) {
@@ -243,12 +238,12 @@ void PagePDEContentCache::announceChange(PDPage page, BXExtension client) {
         listener.procedure(page, content.get());
 }
 
-void PagePDEContentCache::changedFromOutside(PDPage page) {
-  const Entry entry = find(page);
-  if (!entry || entry->suspended || writingBack) return;
+void PagePDEContentCache::changedFromOutside(const Entry& entry) {
+  if (entry->suspended || writingBack) return;
   entry->changed = true;
   /* announceChange skips the client it is given. `this` is no client, so all are notified. */
-  announceChange(page, reinterpret_cast<BXExtension>(this));
+  if (const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page)); page)
+    announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 
 }  // namespace tovk

@@ -74,10 +74,11 @@ class PagePDEContentCache : public BXAlloc {
   void drop(const Entry& entry);
   void forgetUnused();
   void requireCurrent(PDPage page, BXExtension client) const;
-  /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive. The
-   * range from -1 to INT32_MAX gives all entries of `doc`, without looking up any page index. */
+  /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive, and
+   * those whose index cannot be read now. The range from -1 to INT32_MAX gives all entries of `doc`, without
+   * looking up any page index. */
   Vector<Entry> entriesOf(PDDoc doc, int32_t first, int32_t last) const;
-  void changedFromOutside(PDPage page);
+  void changedFromOutside(const Entry& entry);
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
 
   Map<Key, Entry> entries_;

@@ -14,12 +14,13 @@ KelObj PDEResource::PDEObjectCopyKelObjToDoc(KelDoc target) {
     copy = PDEKelCopyShared(target, obj_);
     noteCopy(obj_, copy);
   }
-  if (KelObjIsNullValue(inheritedResources_) || !isDictOrStream(copy)) return copy;
-  if (!isDict(entryOf(copy, atoms::Resources)))
-    KelDictPut(copy, atoms::Resources, neededResources(inheritedResources_, target));
-  else if (isStream(copy) && !isKnownCopy)
-    addMissingResources(copy, inheritedResources_);
-  if (home == target) inheritedResources_ = kelNullObj;
+  if (inheritedResources_.empty() || !isDictOrStream(copy)) return copy;
+  const bool hadResources = isDict(entryOf(copy, atoms::Resources));
+  if (!hadResources) KelDictPut(copy, atoms::Resources, neededResources(inheritedResources_[0], target));
+  if (isStream(copy) && !isKnownCopy)
+    for (size_t n = hadResources ? 0 : 1; n < inheritedResources_.size(); ++n)
+      addMissingResources(copy, inheritedResources_[n]);
+  if (home == target) inheritedResources_.clear();
   return copy;
 }
 
@@ -27,7 +28,7 @@ void PDEResource::noteCopy(KelObj, KelObj copy) { PDEObjCacheInsertCopy(copy, th
 
 void PDEResource::PDEObjectSetKelObj(KelObj obj) {
   obj_ = obj;
-  inheritedResources_ = kelNullObj;
+  inheritedResources_.clear();
   PDELiveListMove(*this, doc());
   PDEObjCacheInsert(obj, this);
 }
@@ -37,14 +38,16 @@ void PDEResource::put(BXAtom key, KelObj value) {
   PDEObjCacheNoteChange(obj_);
 }
 
-void PDEResource::inheritResources(KelObj resources) {
-  if (!KelObjIsNullValue(inheritedResources_) || !isDictOrStream(obj_)) return;
-  if (isDict(resources) && PDEKelObjGetDoc(resources) == doc()) inheritedResources_ = resources;
+void PDEResource::inheritResources(const ResourceChain& resources) {
+  if (!inheritedResources_.empty() || !isDictOrStream(obj_)) return;
+  for (const KelObj each : resources)
+    if (isDict(each) && PDEKelObjGetDoc(each) == doc()) inheritedResources_.push_back(each);
 }
 
-KelObj PDEResource::resources() const {
-  const KelObj own = dictOf(obj_, atoms::Resources);
-  return isNull(own) ? inheritedResources_ : own;
+ResourceChain PDEResource::resources() const {
+  ResourceChain chain = inheritedResources_;
+  if (const KelObj own = dictOf(obj_, atoms::Resources); !isNull(own)) chain.insert(chain.begin(), own);
+  return chain;
 }
 
 KelObj PDEResource::neededResources(KelObj inherited, KelDoc target) const {

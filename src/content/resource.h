@@ -7,6 +7,10 @@
 
 namespace tovk {
 
+/* Resource dictionaries in the order in which a name is looked up in them: those of a form, then those of the
+ * enclosing forms, then those of the page. */
+using ResourceChain = Vector<KelObj>;
+
 class PDEResource : public PDEObjectRec {
  public:
   PDEResource(PDEType type, KelObj obj) : PDEObjectRec(type, PDEKelObjGetDoc(obj)), obj_(obj) {}
@@ -23,12 +27,12 @@ class PDEResource : public PDEObjectRec {
   /* Sets a dictionary entry. Existing copies in other documents stay unchanged and are not reused. */
   virtual void put(BXAtom key, KelObj value);
 
-  /* Records the page's resources as a fallback. Old files omit the Resources of forms, patterns and Type 3
-   * fonts, or some of their entries, and viewers then use the page's. Such an object gets what it needs when
-   * it is written, because writing the page renames the page's resources. */
-  void inheritResources(KelObj resources);
-  /* Returns the object's own Resources, else the inherited ones, else the null object. */
-  KelObj resources() const;
+  /* Records the resources of the enclosing content as a fallback. Old files omit the Resources of forms,
+   * patterns and Type 3 fonts, or some of their entries, and viewers then use the page's. Such an object gets
+   * what it needs when it is written, because writing the page renames the page's resources. */
+  void inheritResources(const ResourceChain& resources);
+  /* Returns the object's own Resources, if it has any, and the inherited ones. */
+  ResourceChain resources() const;
 
   /* True for a stand-in for a missing resource. It is written as a name without a Resources entry. */
   bool isStandIn = false;
@@ -39,7 +43,7 @@ class PDEResource : public PDEObjectRec {
 
  private:
   KelObj obj_;
-  KelObj inheritedResources_ = {};
+  ResourceChain inheritedResources_;
 };
 
 /* Returns the cached T that wraps `obj`, or creates T(obj, arguments...). */

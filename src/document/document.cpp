@@ -75,7 +75,7 @@ void tearDown(PDDoc doc) {
   auto& all = globals().documents;
   all.erase(std::remove(all.begin(), all.end(), doc), all.end());
   if (doc->kel) step([&] { KelDocClose(doc->kel); });
-  if (doc->ownsFile) doc->isTemporary ? BXFileCloseAndRemove(doc->file) : BXFileClose(doc->file);
+  if (doc->ownsFile) (doc->isTemporary ? BXFileCloseAndRemove : BXFileClose)(doc->file);
   delete doc;
 }
 

@@ -71,7 +71,7 @@ struct PDDocRec : tovk::BXAlloc {
   tovk::DocumentPermissions permissions;
 
   std::shared_ptr<tovk::PDLinFileRec> linearized;
-  /* The key of a part is the address of a variable in the file that defines the part; see documentPart. */
+  /* By the address that stands for the type; see documentPart. */
   tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>> parts;
 
   /* The file system and path of a separate file that holds the changes to this document. `updatePath` is
@@ -101,12 +101,10 @@ void PDDocCloseAll();
 
 /* Keeps a document open. If a client's callback closes the document meanwhile, it is closed when the hold
  * ends. */
-class DocHold {
+class DocHold : NotCopied {
  public:
   explicit DocHold(PDDoc doc) : doc_(doc) { PDDocAddRef(doc); }
   ~DocHold();
-  DocHold(const DocHold&) = delete;
-  DocHold& operator=(const DocHold&) = delete;
 
  private:
   PDDoc doc_;
@@ -145,12 +143,29 @@ void closeUnreferenced();
 /* Sets `catalog` and `pagesRoot`, once the cross-reference data was read. Raises if either is missing. */
 void readCatalog(PDDocRec& doc);
 
-/* Returns the document part stored under `key`, creating it on first use. */
+/* A document has at most one part of each type. The address of this variable is the type's key. */
 template <class Part>
-Part& documentPart(PDDocRec& doc, const void* key) {
-  auto& slot = doc.parts[key];
-  if (!slot) slot = std::make_unique<Part>();
+inline constexpr char documentPartKey = 0;
+
+/* Returns the document's part of this type, or null if it has none. */
+template <class Part>
+Part* findDocumentPart(PDDocRec& doc) {
+  const auto found = doc.parts.find(&documentPartKey<Part>);
+  return found == doc.parts.end() ? nullptr : static_cast<Part*>(found->second.get());
+}
+
+/* Returns the document's part of this type. On first use it is made from `arguments`. */
+template <class Part, class... Arguments>
+Part& documentPart(PDDocRec& doc, Arguments... arguments) {
+  auto& slot = doc.parts[&documentPartKey<Part>];
+  if (!slot) slot = std::make_unique<Part>(arguments...);
   return static_cast<Part&>(*slot);
+}
+
+/* Destroys the document's part of this type. Returns false if it has none. */
+template <class Part>
+bool dropDocumentPart(PDDocRec& doc) {
+  return doc.parts.erase(&documentPartKey<Part>) > 0;
 }
 
 }  // namespace tovk

@@ -16,6 +16,7 @@
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/stream_crypt.h"
 #include "objects/type_tests.h"
+#include "support/big_endian.h"
 #include "support/files/error_codes.h"
 #include "support/md5.h"
 #include "support/streams/buffered.h"
@@ -40,11 +41,6 @@ struct AttachmentProgress {
 
 constexpr int32_t reportEvery = 16384; /* bytes between two reports to a progress monitor */
 
-constexpr uint32_t fourCharacterCode(const char* letters) {
-  return static_cast<uint32_t>(letters[0]) << 24 | static_cast<uint32_t>(letters[1]) << 16 |
-         static_cast<uint32_t>(letters[2]) << 8 | static_cast<uint32_t>(letters[3]);
-}
-
 struct FileType {
   const char* extension;
   uint32_t type, creator;
@@ -52,8 +48,7 @@ struct FileType {
 };
 
 constexpr FileType fileTypes[] = {
-#define TYPE(extension, type, creator, mime) \
-  {extension, fourCharacterCode(type), fourCharacterCode(creator), mime},
+#define TYPE(extension, type, creator, mime) {extension, fourCharacters(type), fourCharacters(creator), mime},
 #include "document/mime_types.def"
 #undef TYPE
 };
@@ -234,15 +229,13 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
 }
 
 /* Holds a reference, so that the document stays open even if a client's callback closes it. */
-struct HeldOpen {
+struct HeldOpen : NotCopied {
   explicit HeldOpen(KelDoc kel) {
     ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* a KelDoc need not have a PDDoc */
   }
   ~HeldOpen() {
     if (doc) ignoreErrors([&] { PDDocDropRef(doc); });
   }
-  HeldOpen(const HeldOpen&) = delete;
-  HeldOpen& operator=(const HeldOpen&) = delete;
   PDDoc doc = nullptr;
 };
 
@@ -277,7 +270,7 @@ void ownTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator) {
     KelObj value = entry(mac, key);
     if (isInteger(value)) return static_cast<uint32_t>(KelInteger64Value(value));
     String text = stringOf(value);
-    return text.size() == 4 ? fourCharacterCode(text.data()) : 0;
+    return text.size() == 4 ? fourCharacters(text) : 0;
   };
   *type = read("Subtype") ? read("Subtype") : read("Type");
   *creator = read("Creator");
@@ -326,7 +319,7 @@ static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& 
     }
   });
   BXFileSysReleasePathName(fileSys, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   const FileType* type = typeOfExtension(extensionOf(nameInUTF8(name)));
   putMIMEType(stream, type ? type->mimeType : nullptr);
   return newSpec(doc, stream, name);

@@ -48,14 +48,12 @@ inline PDGlobals& globals() { return *block().pd; }
 inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().raiseOriginalErrors; }
 
 /* If `on` is true, sets PDGlobals::raiseOriginalErrors for the lifetime of this object. */
-class RaiseOriginalErrors {
+class RaiseOriginalErrors : NotCopied {
  public:
   explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) {
     globals().raiseOriginalErrors |= on;
   }
   ~RaiseOriginalErrors() { globals().raiseOriginalErrors = before_; }
-  RaiseOriginalErrors(const RaiseOriginalErrors&) = delete;
-  RaiseOriginalErrors& operator=(const RaiseOriginalErrors&) = delete;
 
  private:
   bool before_;

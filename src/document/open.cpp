@@ -1,10 +1,10 @@
 /* Creates new documents and opens existing files. */
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
 #include "objects/entries.h"
@@ -17,6 +17,7 @@
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"
 #include "support/notifications.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "tovk/library.h"
@@ -64,7 +65,7 @@ void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
   BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
   if (code == err::fileNotFound) return; /* no update file exists yet */
-  require(!code, code);
+  raiseIf(code);
   const auto close = onExit([&] { BXFileClose(file); });
   if (BXFileGetEOF64(file) == 0) return;
   /* Without this error, the changes in a broken update file would be lost at the next save into it. */
@@ -141,14 +142,6 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   }
   announce(*doc);
   return doc.release();
-}
-
-/* Returns a copy of `params` in which the fields beyond the client's struct size are 0. */
-PDDocOpenParams completed(const PDDocOpenParams* params) {
-  require(params && TOVK_HAS_FIELD(params, path));
-  PDDocOpenParams all = {};
-  memcpy(&all, params, std::min(params->size, sizeof all));
-  return all;
 }
 
 /* The library's product name and version, for the Producer entry of a new document. */
@@ -240,8 +233,19 @@ void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   BXPathName path = BXFileAcquirePathName(doc.file);
   BXErrorCode code = BXFileSysOpenFile64(fileSys, path, kBXFileRead, &fresh.file);
   BXFileSysReleasePathName(fileSys, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   fresh.ownsFile = true;
+}
+
+/* Reads the pages of `fresh` that clients hold in `doc`, so that no read can fail once the state is
+ * exchanged. */
+void loadHeldPages(const PDDocRec& doc, const PDDocRec& fresh) {
+  for (const auto& record : doc.pages.records) {
+    if (record->holders == 0) continue;
+    unlessDamaged([&] {
+      pageBox(PDPageTreeFindPageObj(fresh.pagesRoot, checked(record.get()).index), atoms::CropBox);
+    });
+  }
 }
 
 /* Reads the file into a second document record, and takes over its state only if that succeeds. */
@@ -270,6 +274,7 @@ void syncDocument(PDDocRec& doc) {
                              static_cast<uint32_t>(key.key().size()));
       }
     });
+    loadHeldPages(doc, *fresh);
   });
   if (code) raiseOpenError(code);
   exchange(doc, *fresh, newSecurity);
@@ -292,7 +297,10 @@ PDDoc PDDocCreateWithParams(const PDDocCreateParams* params) {
 }
 
 PDDoc PDDocOpenWithParams(const PDDocOpenParams* params) {
-  return edge([&] { return openDocument(completed(params)); });
+  return edge([&] {
+    require(params && TOVK_HAS_FIELD(params, path));
+    return openDocument(takeSizedRecord(params));
+  });
 }
 
 PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData, BXBool repair) {

@@ -14,7 +14,7 @@ void PDProgressMonitorSetText(const BXProgressMonitorProcs* monitor, const char*
 void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData);
 
 /* Reports the begin and end of an operation of known duration to a progress monitor. */
-class ProgressScope {
+class ProgressScope : NotCopied {
  public:
   ProgressScope(const BXProgressMonitorProcs* monitor, void* clientData, int32_t duration)
       : monitor_(monitor), clientData_(clientData) {
@@ -24,8 +24,6 @@ class ProgressScope {
   ~ProgressScope() {
     ignoreErrors([&] { PDProgressMonitorEnd(monitor_, clientData_); });
   }
-  ProgressScope(const ProgressScope&) = delete;
-  ProgressScope& operator=(const ProgressScope&) = delete;
 
   void text(const char* message) { PDProgressMonitorSetText(monitor_, message, clientData_); }
   void step(int32_t value) { PDProgressMonitorSetCurrValue(monitor_, value, clientData_); }

@@ -35,12 +35,10 @@ void trace(std::string_view line) {
 }
 
 /* Logs the beginning and the end of a request, whether or not it fails. */
-class TraceScope {
+class TraceScope : NotCopied {
  public:
   explicit TraceScope(std::string_view request) { trace(request); }
   ~TraceScope() { trace("Done"); }
-  TraceScope(const TraceScope&) = delete;
-  TraceScope& operator=(const TraceScope&) = delete;
 };
 
 /* Calls `request` with the reader of a document that arrives in pieces; does nothing for any other. */

@@ -2,7 +2,6 @@
 #include "tovk/pd/watermarks.h"
 
 #include <cmath>
-#include <cstring>
 #include <numbers>
 
 #include "content/fonts/font_source.h"
@@ -14,6 +13,8 @@
 #include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/checked.h"
+#include "support/geometry/fixed.h"
+#include "support/records.h"
 #include "support/text/text.h"
 #include "tovk/pde/colors.h"
 #include "tovk/pde/elements.h"
@@ -25,21 +26,9 @@
 namespace tovk {
 namespace {
 
-constexpr double fixedScale = 65536;
-
-BXFixed fixedOf(double value) { return saturate<BXFixed>(std::round(value * fixedScale)); }
-
-/* Returns a full-size copy of a client's record, with zeros in the fields beyond its `size`. */
-template <class Record>
-Record completed(const Record* given) {
-  Record record = {};
-  std::memcpy(&record, given, std::min<size_t>(required(given).size, sizeof record));
-  return record;
-}
-
 PDWatermarkParamsRec checkedParams(PDDoc doc, const PDWatermarkParamsRec* given) {
   PDDocRequirePerm(&checked(doc), kPDPermObjDocument, kPDPermOprModify);
-  PDWatermarkParamsRec params = completed(given);
+  PDWatermarkParamsRec params = takeSizedRecord(given);
   int32_t count = 0;
   PDDocCheckPageRange(doc, &params.firstPage, &params.lastPage, &count);
   if (params.scale == 0) params.scale = 1;
@@ -51,8 +40,7 @@ PDWatermarkParamsRec checkedParams(PDDoc doc, const PDWatermarkParamsRec* given)
 
 struct Center {
   explicit Center(const BXFixedRect& box)
-      : x((double(box.left) + box.right) / 2 / fixedScale),
-        y((double(box.bottom) + box.top) / 2 / fixedScale) {}
+      : x((double(box.left) + box.right) / 2 / fixedOne), y((double(box.bottom) + box.top) / 2 / fixedOne) {}
   double x, y;
 };
 
@@ -66,8 +54,8 @@ PDEDoubleMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
   const double angle = upright + params.rotation * radiansPerDegree;
   const double a = params.scale * std::cos(angle);
   const double b = params.scale * std::sin(angle);
-  const double right = params.horizontalOffset / fixedScale;
-  const double up = params.verticalOffset / fixedScale;
+  const double right = params.horizontalOffset / fixedOne;
+  const double up = params.verticalOffset / fixedOne;
   const Center from(bbox);
   const Center to(page.cropBox);
   const double x = to.x + right * std::cos(upright) - up * std::sin(upright) - (a * from.x - b * from.y);
@@ -80,8 +68,8 @@ PDEDoubleMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
 KelObj makeTranslucent(KelDoc doc, KelObj form, float opacity) {
   putName(ensureDict(KelStreamDict(form), atoms::Group), atoms::S, atomFromText("Transparency"));
   const PDEHolder<PDEExtGState> state(PDEExtGStateCreateNew(doc));
-  PDEExtGStateSetOpacityFill(state.get(), fixedOf(opacity));
-  PDEExtGStateSetOpacityStroke(state.get(), fixedOf(opacity));
+  PDEExtGStateSetOpacityFill(state.get(), BXFloatToFixed(opacity));
+  PDEExtGStateSetOpacityStroke(state.get(), BXFloatToFixed(opacity));
   KelObj dict;
   PDEExtGStateGetKelObj(state.get(), &dict);
   return dict;
@@ -136,8 +124,8 @@ PDEHolder<PDEText> newLine(const EncodedText& line, const PDWatermarkTextParamsR
   PDEGraphicState state = {.wasSetFlags = kPDEFillColorSpaceWasSet | kPDEFillColorValueWasSet};
   state.fill.space = space.get();
   state.stroke.space = space.get();
-  state.lineWidth = fixedOf(1);
-  state.miterLimit = fixedOf(10);
+  state.lineWidth = fixedOne;
+  state.miterLimit = 10 * fixedOne;
   std::copy(std::begin(params.color.components), std::end(params.color.components), state.fill.value.color);
   const BXFixedMatrix matrix = {params.fontSize, 0, 0, params.fontSize, 0, 0};
   PDEHolder<PDEText> text(PDETextCreate());
@@ -188,7 +176,7 @@ void PDDocAddWatermarkFromText(PDDoc doc, const PDWatermarkTextParamsRec* text,
                                const PDWatermarkParamsRec* params) {
   edge([&] {
     const PDWatermarkParamsRec placement = checkedParams(doc, params);
-    const PDWatermarkTextParamsRec wanted = completed(text);
+    const PDWatermarkTextParamsRec wanted = takeSizedRecord(text);
     require(wanted.text && wanted.font && wanted.fontSize > 0 && wanted.color.space >= kPDDeviceGray &&
             wanted.color.space <= kPDDeviceCMYK);
     checked(wanted.font);

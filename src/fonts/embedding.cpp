@@ -113,6 +113,11 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
 
 }  // namespace
 
+std::optional<Vector<uint8_t>> missingWindowsCmap(const gv::Font& font, const Vector<uint16_t>& glyphs) {
+  if (GVFontHasCmap(font, sfnt::windows, sfnt::windowsUnicode)) return std::nullopt;
+  return cmapOfSubset(font, false, glyphs);
+}
+
 void serveFontLayer() {
   gv::GVSetCMapFinder(findCMap);
   TAVRegisterProcs(GVPSFontGeneratorInterface{.NewPSFontGenerator = NewPSFontGenerator});
@@ -134,9 +139,14 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   }
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
-  if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
-    return TrueTypeSubset(SfntReadStartFont(program, number), wanted,
-                          subsetName.empty() ? std::nullopt : cmapOfSubset(font, cidKeyed, wanted));
+  if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType) {
+    std::optional<Vector<uint8_t>> cmap;
+    if (!subsetName.empty())
+      cmap = cmapOfSubset(font, cidKeyed, wanted);
+    else if (!cidKeyed)
+      cmap = missingWindowsCmap(font, wanted);
+    return TrueTypeSubset(SfntReadStartFont(program, number), wanted, cmap);
+  }
   if (!program.empty() && font.IsCFF())
     return CffSubset(*CffReadStartFont(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);

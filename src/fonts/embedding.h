@@ -2,6 +2,8 @@
  * (platform/fonts) its callbacks for finding CMaps and for writing PostScript fonts. */
 #pragma once
 
+#include <optional>
+
 #include "fonts/bytes.h"
 #include "platform/fonts/font.h"
 
@@ -13,9 +15,15 @@ namespace tovk {
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                        std::string_view subsetName);
 
-/* Returns an OpenType program for FontFile3, including its layout tables. Glyphs that are not in `glyphs`
- * keep their IDs but are emptied. Raises badFontProgram unless the font is an embeddable OpenType font. */
+/* Returns an OpenType program for FontFile3, including its layout tables. Glyphs that are not in `glyphs`,
+ * which must be sorted, keep their IDs but are emptied. Raises badFontProgram unless the font is an
+ * embeddable OpenType font. */
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs);
+
+/* For a text font whose characters are found only through a Unicode or Macintosh subtable, which many viewers
+ * do not read: returns a cmap table with a Windows subtable for the characters of `glyphs`, which must be
+ * sorted. For other fonts returns nothing, since their own table serves. */
+std::optional<Vector<uint8_t>> missingWindowsCmap(const gv::Font& font, const Vector<uint16_t>& glyphs);
 
 /* Register and unregister the CMap finder and the PostScript font generator. */
 void serveFontLayer();

@@ -9,29 +9,29 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t cff = sfntTag("CFF "), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
-                   head = sfntTag("head");
-constexpr uint32_t kept[] = {sfntTag("BASE"),
+constexpr uint32_t cff = fourCharacters("CFF "), glyf = fourCharacters("glyf"), loca = fourCharacters("loca"),
+                   head = fourCharacters("head");
+constexpr uint32_t kept[] = {fourCharacters("BASE"),
                              cff,
-                             sfntTag("GDEF"),
-                             sfntTag("GPOS"),
-                             sfntTag("GSUB"),
-                             sfntTag("OS/2"),
-                             sfntTag("VORG"),
-                             sfntTag("cmap"),
-                             sfntTag("cvt "),
-                             sfntTag("fpgm"),
+                             fourCharacters("GDEF"),
+                             fourCharacters("GPOS"),
+                             fourCharacters("GSUB"),
+                             fourCharacters("OS/2"),
+                             fourCharacters("VORG"),
+                             fourCharacters("cmap"),
+                             fourCharacters("cvt "),
+                             fourCharacters("fpgm"),
                              glyf,
                              head,
-                             sfntTag("hhea"),
-                             sfntTag("hmtx"),
+                             fourCharacters("hhea"),
+                             fourCharacters("hmtx"),
                              loca,
-                             sfntTag("maxp"),
-                             sfntTag("name"),
-                             sfntTag("post"),
-                             sfntTag("prep"),
-                             sfntTag("vhea"),
-                             sfntTag("vmtx")};
+                             fourCharacters("maxp"),
+                             fourCharacters("name"),
+                             fourCharacters("post"),
+                             fourCharacters("prep"),
+                             fourCharacters("vhea"),
+                             fourCharacters("vmtx")};
 
 /* Collects the components of accented glyphs. */
 struct Components : GlyphCallbacks {
@@ -74,6 +74,7 @@ Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>&
   SfntTables tables;
   for (uint32_t tag : kept)
     if (FontTableGetEntry(source, tag)) tables[tag] = FontStmCopyTable(source, tag);
+  if (const auto cmap = missingWindowsCmap(font, glyphs)) tables[fourCharacters("cmap")] = *cmap;
   if (tables.contains(cff)) {
     emptyOthers(tables[cff], glyphs);
   } else {

@@ -21,9 +21,10 @@ void dropFront(Program& program, size_t count) {
 
 /* ---- TrueType and OpenType ---- */
 
-constexpr uint32_t cffTag = sfntTag("CFF "), glyfTag = sfntTag("glyf"), headTag = sfntTag("head"),
-                   hheaTag = sfntTag("hhea"), hmtxTag = sfntTag("hmtx"), locaTag = sfntTag("loca"),
-                   maxpTag = sfntTag("maxp"), openTypeVersion = sfntTag("OTTO");
+constexpr uint32_t cffTag = fourCharacters("CFF "), glyfTag = fourCharacters("glyf"),
+                   headTag = fourCharacters("head"), hheaTag = fourCharacters("hhea"),
+                   hmtxTag = fourCharacters("hmtx"), locaTag = fourCharacters("loca"),
+                   maxpTag = fourCharacters("maxp"), openTypeVersion = fourCharacters("OTTO");
 
 /* Returns as much of a table as the file holds; empty if the font has no such table. */
 ByteSpan presentPart(const SfntReadCtx& font, uint32_t tag) {

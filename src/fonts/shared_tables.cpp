@@ -18,15 +18,14 @@ struct SharedTables : DocumentPart {
 }  // namespace
 
 SharedTable readSharedTable(KelObj source, BXAtom kind, const std::function<SharedTable()>& read) {
-  static const char key = 0;
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(source)));
   if (!doc || doc->closing) return read();
 
-  SharedTables::Entry& entry = documentPart<SharedTables>(*doc, &key).entries[{KelObjIdentity(source), kind}];
+  SharedTables::Entry& entry = documentPart<SharedTables>(*doc).entries[{KelObjIdentity(source), kind}];
   if (entry.changeCount != doc->kel->changeCount) entry = {.changeCount = doc->kel->changeCount};
   SharedTable table = entry.table.lock();
   if (!table && !entry.damage) entry.damage = unlessDamaged([&] { table = read(); });
-  require(!entry.damage, entry.damage);
+  raiseIf(entry.damage);
   entry.table = table;
   return table;
 }

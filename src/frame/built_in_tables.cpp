@@ -7,39 +7,31 @@
 namespace tovk {
 namespace {
 
-/* Returns the line after the last SELECTOR line of the table. */
-const TableLine* endOf(const TableLine* table) {
-  const TableLine* end = tableLines().data() + tableLines().size();
-  const TableLine* line = table + 1;
-  while (line != end && !line->server) ++line;
-  return line;
-}
-
-void build(BXHFTServer server, const TableLine* table, bool second) {
-  HFT made = HFTNewWithSelectors(server, table->number, table->tableVersion);
-  for (const TableLine *line = table + 1, *end = endOf(table); line != end; ++line) {
-    const BXProcedure procedure = second ? line->secondProcedure : line->procedure;
-    HFTReplaceEntryRaw(made, line->number, procedure, line->replaceable ? kHFTEntryReplaceable : 0);
-  }
+void build(BXHFTServer server, const ServedTable& table, bool second) {
+  HFT made = HFTNewWithSelectors(server, table.selectors, table.version);
+  forEachSelector(table, [&](const TableSelector& selector) {
+    HFTReplaceEntryRaw(made, selector.number, second ? selector.secondProcedure : selector.procedure,
+                       selector.replaceable ? kHFTEntryReplaceable : 0);
+  });
 }
 
 /* Returns the server's first table (for plug-ins) or, with `second`, its table without permission checks;
  * null for an unsupported version. The first request builds all of the server's tables. */
-HFT provide(BXHFTServer server, uint32_t version, const TableLine* table, bool second) {
-  if (version < table->firstVersion || version > table->lastVersion) return nullptr;
+HFT provide(BXHFTServer server, uint32_t version, const ServedTable& table, bool second) {
+  if (version < table.firstVersion || version > table.lastVersion) return nullptr;
   if (server->tables.empty()) {
     const auto undo = onFailure([&] { server->tables.clear(); });
-    for (int i = 0; i < table->tables; ++i) build(server, table, i == 1);
+    for (int i = 0; i < table.tables; ++i) build(server, table, i == 1);
   }
   return server->tables[second]->slots.data();
 }
 
 HFT provideFirst(BXHFTServer server, uint32_t version, void* table) {
-  return provide(server, version, static_cast<const TableLine*>(table), false);
+  return provide(server, version, *static_cast<const ServedTable*>(table), false);
 }
 
 HFT provideSecond(BXHFTServer server, uint32_t version, void* table) {
-  return provide(server, version, static_cast<const TableLine*>(table), true);
+  return provide(server, version, *static_cast<const ServedTable*>(table), true);
 }
 
 void destroy(BXHFTServer server, void*) {
@@ -49,21 +41,21 @@ void destroy(BXHFTServer server, void*) {
 }  // namespace
 
 void serveTables(TableTime time) {
-  for (const TableLine& line : tableLines())
-    if (line.server && line.time == time)
-      BXHFTServerNewEx(line.server, provideFirst, destroy, line.tables == 2 ? provideSecond : nullptr,
-                       nullptr, const_cast<TableLine*>(&line));
+  for (const ServedTable& table : servedTables())
+    if (table.time == time)
+      BXHFTServerNewEx(table.server, provideFirst, destroy, table.tables == 2 ? provideSecond : nullptr,
+                       nullptr, const_cast<ServedTable*>(&table));
 }
 
 void withdrawTables(TableTime time) {
-  for (const TableLine& line : tableLines())
-    if (line.server && line.time == time) BXHFTServerDestroy(HFTServerOf(&line));
+  for (const ServedTable& table : servedTables())
+    if (table.time == time) BXHFTServerDestroy(HFTServerOf(&table));
 }
 
 HFT builtTable(std::string_view name) {
-  for (const TableLine& line : tableLines()) {
-    if (!line.server || line.server != name) continue;
-    const BXHFTServer server = HFTServerOf(&line);
+  for (const ServedTable& table : servedTables()) {
+    if (table.server != name) continue;
+    const BXHFTServer server = HFTServerOf(&table);
     return server && !server->tables.empty() ? server->tables[0]->slots.data() : nullptr;
   }
   return nullptr;

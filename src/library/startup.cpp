@@ -5,7 +5,7 @@
  * and all earlier ones are stopped, so a stop function must cope with a half-finished start.
  *
  * Process-wide subsystems are in `processSteps`: the first thread to start runs them, the last to stop
- * undoes them. */
+ * undoes them. The other steps run on several threads at the same time. */
 #include <mutex>
 #include <span>
 
@@ -62,10 +62,15 @@ struct Step {
   void (*stop)();
 };
 
-/* The arguments of the TOVKInitFriends call in progress, for the steps to read. `givenSiblings` may be
- * null; it offers the client's replacements for the platform layers. */
-const TOVKInitRec* given;
-const TOVKTAVContext* givenSiblings;
+/* The arguments of the thread's TOVKInitFriends call in progress, for the steps to read. `givenReplacements`
+ * may be null; it offers the client's replacements for the platform layers. */
+thread_local const TOVKInitRec* given;
+thread_local const TOVKTAVContext* givenReplacements;
+
+/* Guards the process-wide subsystems, and lets one thread at a time load plug-ins or unload them. Recursive,
+ * since a plug-in may start or stop the library on its own thread. */
+std::recursive_mutex processLock;
+int startedThreads = 0;
 
 /* Whether the record has the required fields (up to `secondFontPath`), a plausible size and, if it gives
  * an allocator, both `allocate` and `free`. */
@@ -78,29 +83,33 @@ void takeMemoryProcedures() {
   if (given->memory) BXSetMemProcs(*given->memory);
 }
 
-void takeSiblings() {
-  if (givenSiblings && givenSiblings->getter) TAVOffer(givenSiblings->getter, givenSiblings->clientData);
+void takeReplacements() {
+  if (givenReplacements && givenReplacements->getter)
+    TAVOffer(givenReplacements->getter, givenReplacements->clientData);
 }
 
 void loadPlugIns() {
   if (TOVKGetFlags() & kTOVKInitNoPlugIns) return;
+  const std::lock_guard hold(processLock);
   serveTables(kWithPlugIns);
   PlugInLoadAll();
 }
 
 void unloadPlugIns() {
+  const std::lock_guard hold(processLock);
   PlugInUnloadAll();
   withdrawTables(kWithPlugIns);
 }
 
 constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
+    {"files in memory", [] {}, BXRamFileSysTerm},
     {"graphics manager", QELRegister, QELUnregister},
     {"font technology", GVRegister, GVUnregister},
     {"font formats", serveFontLayer, leaveFontLayer},
     {"color engine", UMVRegister, UMVUnregister},
     {"persistent data stores", TOVKPersistStoreRegister, TOVKPersistStoreUnregister},
-    {"the client's replacements for the platform layers", takeSiblings, [] {}},
+    {"the client's replacements for the platform layers", takeReplacements, [] {}},
     {"linearized files", useLinearizedReader, [] {}},
 };
 
@@ -150,12 +159,8 @@ constexpr Step steps[] = {
     {"temporary files on disk", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
-/* Serializes starting and stopping, and guards the variables of this file. Recursive, since a step may
- * call code that starts or stops the library. */
-std::recursive_mutex startLock;
-int startedThreads = 0;
-/* True during a start or stop; a nested start then fails, and a nested stop does nothing. */
-bool busy = false;
+/* True during a start or stop on this thread; a nested start then fails, and a nested stop does nothing. */
+thread_local bool busy = false;
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) ignoreErrors(list[--count].stop);
@@ -170,8 +175,20 @@ BXErrorCode run(std::span<const Step> list) {
   return error;
 }
 
+BXErrorCode joinProcess() {
+  const std::lock_guard hold(processLock);
+  const BXErrorCode error = startedThreads == 0 ? run(processSteps) : 0;
+  if (!error) ++startedThreads;
+  return error;
+}
+
+void leaveProcess() {
+  const std::lock_guard hold(processLock);
+  if (--startedThreads == 0) undo(processSteps, std::size(processSteps));
+}
+
 BXErrorCode startThread() {
-  BXErrorCode error = startedThreads == 0 ? run(processSteps) : 0;
+  BXErrorCode error = joinProcess();
   if (error) return error;
   error = BXThreadBlockCreate();
   if (!error) {
@@ -180,7 +197,7 @@ BXErrorCode startThread() {
   }
   if (error) {
     BXThreadBlockDestroy();
-    if (startedThreads == 0) undo(processSteps, std::size(processSteps));
+    leaveProcess();
   }
   return error;
 }
@@ -188,7 +205,7 @@ BXErrorCode startThread() {
 void stopThread() {
   undo(steps, std::size(steps));
   BXThreadBlockDestroy();
-  if (--startedThreads == 0) undo(processSteps, std::size(processSteps));
+  leaveProcess();
 }
 
 }  // namespace
@@ -198,19 +215,17 @@ using namespace tovk;
 
 BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullptr); }
 
-BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
+BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* replacements) {
   if (!isComplete(record)) return err::badParameter;
-  std::lock_guard hold(startLock);
   if (busy) return err::internal;
   busy = true;
   given = record;
-  givenSiblings = siblings;
+  givenReplacements = replacements;
   const bool first = TOVKGetInitCount() == 0;
   const BXErrorCode error = first ? startThread() : 0;
   if (!error) {
     BXNotifyLibraryWillFinishInit();
     BXNotifyLibraryDidInit();
-    startedThreads += first;
     ++block().startCount;
   }
   busy = false;
@@ -219,7 +234,6 @@ BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings)
 
 void TOVKTermFriends() {
   if (TOVKGetInitCount() == 0) return;
-  std::lock_guard hold(startLock);
   if (busy) return;
   busy = true;
   BXNotifyLibraryWillTerm();

@@ -1,4 +1,4 @@
-/* Builds `tableLines()` from the files in tables/. Do not include a public header here: every function
+/* Reads the files in tables/. Do not include a public header here: every function
  * that a table names is declared below as `void name()`, which would conflict with its real declaration. */
 #include "frame/table_lines.h"
 
@@ -15,21 +15,38 @@
 namespace tovk {
 namespace {
 
-constexpr TableLine selector(int32_t number, void (*first)(), void (*second)(), bool replaceable) {
-  return {nullptr, 0, 0, 0, number, 0, kAtStart, first, second, replaceable};
-}
-
-#define TABLE(server, firstVersion, lastVersion, tableVersion, selectors, tables, time) \
-  {server, firstVersion, lastVersion, tableVersion, selectors, tables, time, nullptr, nullptr, false},
-#define SELECTOR(number, name) selector(number, name, name, false),
-#define REPLACEABLE(number, name) selector(number, name, name, true),
-#define CHECKED(number, checked, name) selector(number, checked, name, false),
-const TableLine lines[] = {
+#define SELECTOR(...)
+#define REPLACEABLE(...)
+#define CHECKED(...)
+#define TABLE(...) {__VA_ARGS__},
+constexpr ServedTable tables[] = {
 #include "all_tables.inc"
 };
+#undef SELECTOR
+#undef REPLACEABLE
+#undef CHECKED
+#undef TABLE
 
 }  // namespace
 
-std::span<const TableLine> tableLines() { return lines; }
+std::span<const ServedTable> servedTables() { return tables; }
+
+/* The lines are code, since an array of them would have to be relocated whenever a process starts. */
+void forEachSelector(const ServedTable& wanted, const std::function<void(const TableSelector&)>& visit) {
+  const auto selector = [&](int32_t number, void (*first)(), void (*second)(), bool replaceable)
+      __attribute__((noinline)) {
+    visit({number, first, second, replaceable});
+  };
+  const ptrdiff_t place = &wanted - tables + 1;
+  ptrdiff_t tablesSoFar = 0;
+#define TABLE(...) ++tablesSoFar;
+#define SELECTOR(number, name) \
+  if (tablesSoFar == place) selector(number, name, name, false);
+#define REPLACEABLE(number, name) \
+  if (tablesSoFar == place) selector(number, name, name, true);
+#define CHECKED(number, checked, name) \
+  if (tablesSoFar == place) selector(number, checked, name, false);
+#include "all_tables.inc"
+}
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* Dictionaries and arrays read and written as plain values.
+/* Dictionaries and arrays read and written as plain values, under their older names. New code reads with
+ * entryOf, asInteger and their like (type_tests.h), and writes with putInteger and its like (entries.h).
  *
  * A value is missing when the container is null, has no such entry, or the entry's object was destroyed.
  * Then the result is 0 (-1 for a name, a count or a length) and `*found`, where given, is false. A value

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/syntax/parsed_value.h"
 
@@ -126,9 +127,14 @@ void put(OpenArray& array, uint32_t index, KelObj element) {
   KelObjEntryMarkChanged(array.entry);
 }
 
-uint32_t indexOf(const OpenArray& array, KelObj element) {
-  auto equal = [&](KelObj each) { return KelObjEqual(each, element) != 0; };
-  auto found = std::find_if(array.elements.begin(), array.elements.end(), equal);
+/* Returns the length of the array when `value` is not in it from `start` on. */
+uint32_t indexOf(const OpenArray& array, KelObj value, uint32_t start = 0) {
+  const KelInternalType type = KelObjGetInternalType(value);
+  const auto from = array.elements.begin() + start, to = array.elements.end();
+  /* A dictionary, array or stream equals only itself, so the elements need not be looked up. */
+  const auto found = type == kelDict || type == kelArray || type == kelStream
+                         ? std::find_if(from, to, [&](KelObj each) { return sameObject(each, value); })
+                         : std::find_if(from, to, [&](KelObj each) { return KelObjEqual(each, value) != 0; });
   return static_cast<uint32_t>(found - array.elements.begin());
 }
 
@@ -151,6 +157,15 @@ int32_t KelArrayIndexOf(KelObj obj, KelObj value) {
   OpenArray array(obj);
   uint32_t index = indexOf(array, value);
   return index < array.length() ? static_cast<int32_t>(index) : -1;
+}
+
+Vector<int32_t> KelArrayIndicesOf(KelObj obj, KelObj value) {
+  OpenArray array(obj);
+  Vector<int32_t> indices;
+  for (uint32_t index = indexOf(array, value); index < array.length();
+       index = indexOf(array, value, index + 1))
+    indices.push_back(static_cast<int32_t>(index));
+  return indices;
 }
 
 void KelArraySetLength(KelObj obj, int32_t length) {

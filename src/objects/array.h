@@ -29,6 +29,7 @@ struct KelArrayValue final : KelValueRec {
 };
 
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
+Vector<int32_t> KelArrayIndicesOf(KelObj array, KelObj value);
 /* Cuts the array, or pads it with null objects. Nothing in the library calls it. */
 void KelArraySetLength(KelObj array, int32_t length);
 /* Calls procedure(element, null) for every element that is no weak reference. */

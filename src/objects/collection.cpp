@@ -51,6 +51,11 @@ class WalkScope {
 
 }  // namespace
 
+KelObjCollection KelDocAddCollection(KelDoc doc) {
+  doc->collections.push_back(std::make_unique<KelObjCollectionRec>());
+  return handleOf(doc, static_cast<uint32_t>(doc->collections.size() - 1));
+}
+
 void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream) {
   if (!KelStreamIsObjStm(stream)) return;
   static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->inCollection = true;
@@ -84,8 +89,9 @@ using namespace tovk;
 KelObjCollection KelNewObjCollection(KelDoc doc) {
   return edge([&] {
     if (!doc) return KelObjCollection{};
-    doc->collections.push_back(std::make_unique<KelObjCollectionRec>());
-    return handleOf(doc, static_cast<uint32_t>(doc->collections.size() - 1));
+    const KelObjCollection added = KelDocAddCollection(doc);
+    doc->collections.back()->handedOut = true;
+    return added;
   });
 }
 
@@ -144,6 +150,7 @@ void KelObjRemoveFromCollection(KelObj obj) {
 KelObjCollection KelObjGetCollection(KelObj obj) {
   return edge([&] {
     KelIndirectEntry* entry = memberEntry(obj);
+    entry->doc()->collections[entry->collection - 1]->handedOut = true;
     return handleOf(entry->doc(), entry->collection - 1);
   });
 }

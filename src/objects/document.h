@@ -42,11 +42,9 @@ struct KelCryptContext {
 };
 
 /* The state of a save. It belongs to the document (KelDocument::save) for as long as it exists. */
-struct KelRunningSave {
+struct KelRunningSave : NotCopied {
   explicit KelRunningSave(KelDoc document);
   ~KelRunningSave();
-  KelRunningSave(const KelRunningSave&) = delete;
-  KelRunningSave& operator=(const KelRunningSave&) = delete;
 
   IOStm output;              /* receives the objects; null before the writing begins and after it ends */
   uint32_t flags = 0;        /* KelSaveFlag bits */
@@ -211,12 +209,10 @@ void KelSetFileSpecProc(KelFileSpecProc procedure);
 
 /* While the scope lasts, no document of the thread moves values to its temporary storage, and look-ups do
  * not count as uses of a block of the object tables. */
-class KelSuspendScope {
+class KelSuspendScope : NotCopied {
  public:
   KelSuspendScope() : before_(kelState().suspended) { kelState().suspended = true; }
   ~KelSuspendScope() { kelState().suspended = before_; }
-  KelSuspendScope(const KelSuspendScope&) = delete;
-  KelSuspendScope& operator=(const KelSuspendScope&) = delete;
 
  private:
   bool before_;
@@ -286,12 +282,10 @@ inline bool KelDocSaveCollectsGarbage(KelDoc doc) {
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream);
 
 /* Names the object whose strings and streams are read or written while the scope lasts. */
-class KelCryptScope {
+class KelCryptScope : NotCopied {
  public:
   KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain);
   ~KelCryptScope();
-  KelCryptScope(const KelCryptScope&) = delete;
-  KelCryptScope& operator=(const KelCryptScope&) = delete;
 
  private:
   KelDoc doc_;
@@ -299,12 +293,10 @@ class KelCryptScope {
 };
 
 /* Turns decryption off while the scope lasts. */
-class KelCryptSuspendGuard {
+class KelCryptSuspendGuard : NotCopied {
  public:
   explicit KelCryptSuspendGuard(KelDoc doc);
   ~KelCryptSuspendGuard();
-  KelCryptSuspendGuard(const KelCryptSuspendGuard&) = delete;
-  KelCryptSuspendGuard& operator=(const KelCryptSuspendGuard&) = delete;
 
  private:
   KelDoc doc_;
@@ -314,12 +306,10 @@ class KelCryptSuspendGuard {
 /* Wraps the reading of an object or object stream that begins at offset `place` of `stream`. If the read
  * raises, the bytes that it consumed are added to the document's `wastedBytes`. The constructor raises
  * once too many bytes were wasted. */
-class KelReadScope {
+class KelReadScope : NotCopied {
  public:
   KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
   ~KelReadScope();
-  KelReadScope(const KelReadScope&) = delete;
-  KelReadScope& operator=(const KelReadScope&) = delete;
 
  private:
   KelDoc doc_;
@@ -328,16 +318,14 @@ class KelReadScope {
   int exceptions_;
 };
 
-/* Calls `read`, which reads from offset `place` of the document's input, and returns the error code that
- * it raises, or 0. Errors of the file system and lack of memory are raised again. */
+/* Calls `read`, which reads from offset `place` of the document's input. Like `unlessDamaged`, returns the
+ * code of an error that a damaged file causes, or 0, and raises other errors again. */
 template <class F>
 BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
-  BXErrorCode code = attempt([&] {
+  return unlessDamaged([&] {
     KelReadScope scope(doc, *doc->input, place);
     read();
   });
-  require(subsystemOf(code) != ErrorSubsystem::files && code != err::outOfMemory, code);
-  return code;
 }
 /* The `place` for a read whose wasted bytes are counted by an inner KelReadScope. */
 inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;

@@ -37,12 +37,10 @@ inline bool sameObject(KelObj a, KelObj b) {
 }
 
 /* While this guard lives, changes to the document do not mark it as modified. */
-class PDEKelDocDirtyGuard {
+class PDEKelDocDirtyGuard : NotCopied {
  public:
   explicit PDEKelDocDirtyGuard(KelDoc doc); /* `doc` may be null */
   ~PDEKelDocDirtyGuard();
-  PDEKelDocDirtyGuard(const PDEKelDocDirtyGuard&) = delete;
-  PDEKelDocDirtyGuard& operator=(const PDEKelDocDirtyGuard&) = delete;
 
  private:
   KelDoc doc_;

@@ -94,7 +94,7 @@ static_assert(sizeof(KelObjEntry) == 32 && sizeof(KelIndirectEntry) <= 64);
 inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
 
 /* Keeps an entry's value in memory. */
-class KelObjEntryLock {
+class KelObjEntryLock : NotCopied {
  public:
   explicit KelObjEntryLock(KelObjEntry* entry) : entry_(entry) {
     if (entry_) ++entry_->locks;
@@ -102,8 +102,6 @@ class KelObjEntryLock {
   ~KelObjEntryLock() {
     if (entry_) --entry_->locks;
   }
-  KelObjEntryLock(const KelObjEntryLock&) = delete;
-  KelObjEntryLock& operator=(const KelObjEntryLock&) = delete;
 
  private:
   KelObjEntry* entry_;
@@ -111,13 +109,11 @@ class KelObjEntryLock {
 
 /* When the scope ends, adds the change in the record's memorySize() to the document's count of loaded
  * bytes. */
-class KelValueSizeTracker {
+class KelValueSizeTracker : NotCopied {
  public:
   KelValueSizeTracker(KelDoc doc, const KelValueRec& record)
       : doc_(doc), record_(record), before_(record.memorySize()) {}
   ~KelValueSizeTracker();
-  KelValueSizeTracker(const KelValueSizeTracker&) = delete;
-  KelValueSizeTracker& operator=(const KelValueSizeTracker&) = delete;
 
  private:
   KelDoc doc_;

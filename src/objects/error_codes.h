@@ -14,7 +14,7 @@ namespace tovk::err {
 namespace tovk {
 
 /* The part of the library that an error code comes from: bits 16 to 23 of the code. */
-enum class ErrorSubsystem : uint8_t { objects = 1, syntax = 2, files = 10 };
+enum class ErrorSubsystem : uint8_t { objects = 1, syntax = 2 };
 constexpr ErrorSubsystem subsystemOf(BXErrorCode code) { return ErrorSubsystem(code >> 16 & 0xFF); }
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 #include "objects/value.h"
 
+#include <cmath>
 #include <cstring>
 
 #include "objects/document.h"
@@ -156,7 +157,10 @@ KelObj KelNewBoolean(KelDoc doc, BXBool indirect, BXBool value) {
 }
 
 KelObj KelNewFloat(KelDoc doc, BXBool indirect, float value) {
-  return edge([&] { return newScalar(doc, indirect, kelReal, std::bit_cast<uint32_t>(value)); });
+  return edge([&] {
+    require(std::isfinite(value), err::outOfRange); /* no file could hold it */
+    return newScalar(doc, indirect, kelReal, std::bit_cast<uint32_t>(value));
+  });
 }
 
 KelObj KelNewFixed(KelDoc doc, BXBool indirect, BXFixed value) {

@@ -1,5 +1,8 @@
 #include "optional_content/arrays.h"
 
+#include <algorithm>
+
+#include "objects/array.h"
 #include "objects/walks/guarded_walks.h"
 
 namespace tovk {
@@ -18,6 +21,11 @@ void editNestedArrays(KelObj root, Edit&& edit) {
   });
 }
 
+/* None for the null object, which is the dictionary of a destroyed group. */
+Vector<int32_t> placesOf(KelObj dict, KelObj array) {
+  return isArray(array) && !isNull(dict) ? KelArrayIndicesOf(array, dict) : Vector<int32_t>();
+}
+
 }  // namespace
 
 KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key) {
@@ -25,21 +33,15 @@ KelObj OCDictGetOrCreateDict(KelObj dict, BXAtom key) {
   return isDictOrStream(entry) ? entry : ensureDict(dict, key);
 }
 
-bool OCArrayContains(KelObj array, KelObj dict) {
-  for (KelObj element : elementsOf(array)) {
-    if (sameObject(element, dict)) return true;
-  }
-  return false;
-}
+bool OCArrayContains(KelObj array, KelObj dict) { return !placesOf(dict, array).empty(); }
 
 void OCArrayAddUnique(KelObj array, KelObj dict) {
   if (!OCArrayContains(array, dict)) append(array, dict);
 }
 
 void OCArrayRemoveAll(KelObj array, KelObj dict) {
-  for (int32_t i = lengthOf(array) - 1; i >= 0; --i) {
-    if (sameObject(KelArrayGet(array, i), dict)) KelArrayRemoveNth(array, i);
-  }
+  const Vector<int32_t> places = placesOf(dict, array);
+  std::for_each(places.rbegin(), places.rend(), [&](int32_t index) { KelArrayRemoveNth(array, index); });
 }
 
 void OCArrayTreeRemove(KelObj root, KelObj dict) {
@@ -48,9 +50,7 @@ void OCArrayTreeRemove(KelObj root, KelObj dict) {
 
 void OCArrayReplaceAll(KelObj root, KelObj dict, KelObj replacement) {
   editNestedArrays(root, [&](KelObj array) {
-    for (int32_t i = 0; i < lengthOf(array); ++i) {
-      if (sameObject(KelArrayGet(array, i), dict)) KelArrayPut(array, i, replacement);
-    }
+    for (int32_t index : placesOf(dict, array)) KelArrayPut(array, index, replacement);
   });
 }
 

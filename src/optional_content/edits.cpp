@@ -18,7 +18,7 @@ void editDocument(OCProperties& registry, PDOCChange kind, void* before, void* a
     after = change();
   });
   BXNotifyDocDidChangeOC(registry.doc(), kind, after, error);
-  if (error) BXRaise(error);
+  raiseIf(error);
 }
 
 void editGroup(PDOCG group, const std::function<void(KelObj)>& change) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/accessors.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
 #include "optional_content/error_codes.h"
 #include "support/atoms.h"
@@ -10,14 +11,15 @@
 namespace tovk {
 namespace {
 
+/* Calls `visit` for each name in Intent; for the null object when there is none, which means View. */
 template <class Visit>
 void forEachIntent(KelObj dict, Visit&& visit) {
   const KelObj entry = entryOf(dict, atoms::Intent);
-  if (!isArray(entry)) return visit(isName(entry) ? KelNameValue(entry) : atoms::View);
+  if (!isArray(entry)) return visit(isName(entry) ? entry : kelNullObj);
   /* Bounds the time of sharesIntent; the standard defines only two intents. */
   constexpr int32_t mostIntents = 64;
   for (int32_t i = 0; i < std::min(lengthOf(entry), mostIntents); ++i) {
-    if (const KelObj element = KelArrayGet(entry, i); isName(element)) visit(KelNameValue(element));
+    if (const KelObj element = KelArrayGet(entry, i); isName(element)) visit(element);
   }
 }
 
@@ -25,7 +27,8 @@ void forEachIntent(KelObj dict, Visit&& visit) {
 
 Vector<BXAtom> OCIntentGet(KelObj dict) {
   Vector<BXAtom> intent;
-  forEachIntent(dict, [&](BXAtom name) { intent.push_back(name); });
+  forEachIntent(dict,
+                [&](KelObj name) { intent.push_back(isNull(name) ? atoms::View : KelNameValue(name)); });
   return intent;
 }
 
@@ -38,7 +41,8 @@ void OCIntentSet(KelObj dict, std::span<const BXAtom> intent) {
 
 bool sharesIntent(KelObj dict, std::span<const BXAtom> wanted) {
   bool shared = false;
-  forEachIntent(dict, [&](BXAtom own) {
+  forEachIntent(dict, [&](KelObj name) {
+    const BXAtom own = isNull(name) ? atoms::View : findAtom(KelNameGetString(name));
     for (BXAtom other : wanted) shared |= own == other || own == atoms::All || other == atoms::All;
   });
   return shared;

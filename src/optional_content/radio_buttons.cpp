@@ -1,4 +1,6 @@
 /* RBGroups: sets of groups of which a viewer keeps at most one ON. */
+#include "document/until_change.h"
+#include "objects/walks/guarded_walks.h"
 #include "optional_content/arrays.h"
 #include "optional_content/configurations.h"
 #include "optional_content/edits.h"
@@ -16,6 +18,28 @@ KelObj copyOfSets(KelDoc doc, KelObj sets) {
   return copy;
 }
 
+/* For each RBGroups array, the sets that list each group, in order. So asking for one group after the other,
+ * or making one set after the other, takes linear time. */
+struct ListingSets {
+  using Cache = UntilChange<ListingSets>;
+  using ByGroup = HashMap<uint64_t, Vector<KelObj>>;
+
+  ByGroup& of(KelObj sets) {
+    const auto [entry, isNew] = byArray.try_emplace(KelObjIdentity(sets));
+    if (isNew) {
+      Visited visited;
+      for (KelObj set : elementsOf(sets)) {
+        if (!visited.first(set)) continue;
+        for (KelObj group : elementsOf(set))
+          if (KelObjHasEntry(group)) entry->second[KelObjIdentity(group)].push_back(set);
+      }
+    }
+    return entry->second;
+  }
+
+  HashMap<uint64_t, ByGroup> byArray;
+};
+
 }  // namespace
 }  // namespace tovk
 
@@ -30,10 +54,12 @@ void PDOCConfigMakeRadioButtonGroup(PDOCConfig config, const PDOCG* groups) {
         KelDictPut(dict, atoms::RBGroups,
                    copyOfSets(KelObjGetDoc(dict), ownOrInheritedEntry(config, atoms::RBGroups)));
       const KelObj sets = entryOf(dict, atoms::RBGroups);
-      for (KelObj set : elementsOf(sets)) {
-        for (PDOCG group : itemsOf(groups)) OCArrayRemoveAll(set, group->dict);
-      }
+      ListingSets::ByGroup& listing = ListingSets::Cache::of(config->registry->doc()).of(sets);
+      for (PDOCG group : itemsOf(groups))
+        for (KelObj set : listing[KelObjIdentity(group->dict)]) OCArrayRemoveAll(set, group->dict);
       append(sets, newSet);
+      for (PDOCG group : itemsOf(groups)) listing[KelObjIdentity(group->dict)] = {newSet};
+      ListingSets::Cache::keep(config->registry->doc());
     });
   });
 }
@@ -41,10 +67,12 @@ void PDOCConfigMakeRadioButtonGroup(PDOCConfig config, const PDOCG* groups) {
 PDOCG* PDOCConfigGetRadioButtonGroupForOCG(PDOCConfig config, PDOCG group) {
   return edge([&]() -> PDOCG* {
     requireMember(registryOf(config), group);
-    for (KelObj set : elementsOf(ownOrInheritedEntry(config, atoms::RBGroups))) {
-      if (OCArrayContains(set, group->dict)) return newList(config->registry->OCGListFromKelArray(set));
-    }
-    return nullptr;
+    const KelObj sets = ownOrInheritedEntry(config, atoms::RBGroups);
+    if (!isArray(sets) || !group->alive()) return nullptr;
+    const auto& listing = ListingSets::Cache::of(config->registry->doc()).of(sets);
+    const auto found = listing.find(KelObjIdentity(group->dict));
+    if (found == listing.end() || found->second.empty()) return nullptr;
+    return newList(config->registry->OCGListFromKelArray(found->second.front()));
   });
 }
 

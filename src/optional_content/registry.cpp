@@ -10,8 +10,6 @@
 namespace tovk {
 namespace {
 
-const char partKey = 0;
-
 template <class Index>
 auto findIn(const Index& index, KelObj dict) -> typename Index::mapped_type {
   if (!KelObjHasEntry(dict)) return nullptr;
@@ -49,9 +47,9 @@ void forEachListed(const OCProperties& registry, BXAtom key, Take&& take) {
 }  // namespace
 
 OCProperties& OCProperties::Get(PDDoc doc) {
-  auto& registry = documentPart<OCProperties>(checked(doc), &partKey);
+  auto& registry = documentPart<OCProperties>(checked(doc));
   if (!registry.doc_) {
-    auto undo = onFailure([&] { doc->parts.erase(&partKey); });
+    auto undo = onFailure([&] { dropDocumentPart<OCProperties>(*doc); });
     registry.load(doc);
   }
   return registry;

@@ -9,10 +9,6 @@ namespace {
 
 CVYSObject nameValue(std::string_view name) { return TAVMake<VYSString>(std::string(name)); }
 
-CVYSObject bytesValue(const char* typeName, std::string_view bytes) {
-  return TAVMake<VYSBinData>(typeName, std::vector<uint8_t>(bytes.begin(), bytes.end()));
-}
-
 void putUnlessEmpty(VYSDict& dict, const char* key, CVYSObject value) {
   if (value) dict.Put(CTAVStringAtom(key), std::move(value));
 }
@@ -51,9 +47,9 @@ class KEL2VYS {
       case KelTypeInteger:
       case KelTypeReal: return NewVYSNumber(*asNumber(obj));
       case KelTypeBoolean:
-        return bytesValue("KelBoolean", std::string(1, KelBooleanValue(obj) ? '\1' : '\0'));
+        return TAVMake<VYSBinData>("KelBoolean", std::string(1, KelBooleanValue(obj) ? '\1' : '\0'));
       case KelTypeName: return nameValue(KelNameGetString(obj));
-      case KelTypeString: return bytesValue("KelString", stringBytes(obj));
+      case KelTypeString: return TAVMake<VYSBinData>("KelString", stringBytes(obj));
       case KelTypeDict: return convertDict(obj, depth);
       case KelTypeArray: return convertArray(obj, depth);
       default: return {};

@@ -82,11 +82,13 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
       fileState_(doc->slot, doc->indirect.small) {
   BXErrorCode code = attempt([&] {
     if (full) announceDrops();
-    readSections(file);
+    const bool isUpdated = !full && file == doc->file && doc->newestSection && !doc->firstPageSection;
+    isUpdated ? readUpdate() : readSections(file);
     readStreams();
     makeRoom();
   });
   if (!code) return;
+  forgetUpdate();
   doc->indirect.size = size_;
   BXRaise(code);
 }
@@ -117,11 +119,31 @@ void KelAdoption::readSections(BXFile file) {
     KelDocLoadXrefSectionAt(doc_, saver_.xrefOffset);
   });
   swapState();
-  if (code) BXRaise(code);
+  raiseIf(code);
   /* The oldest cross-reference section (`lazy`) is read on demand. If the new file's covers fewer objects
    * than the old file's, read all entries from the old file now. */
   if (!full_ && fileState_.lazy.count < doc_->lazy.count)
     KelDocForEachIndirect(doc_, 1, [](auto*) { return true; });
+}
+
+/* Reads the sections that an update added to the document's own file. The document knows the others: reading
+ * all of them again would make many updates in a row quadratic. */
+void KelAdoption::readUpdate() {
+  KelSuspendScope suspend;
+  fileState_.fileMark = FileMark(doc_->file);
+  KelXRefSection* section = KelDocGetXrefSection(doc_, saver_.xrefOffset);
+  for (update_ = section; section != doc_->newestSection; section = section->previous) {
+    updateStart_ = section->firstToken;
+    section->previous = KelDocGetXrefSection(doc_, section->trailer.value().Get("Prev").AsUInt64());
+  }
+}
+
+/* Undoes readUpdate, since the update is going to be cut off. */
+void KelAdoption::forgetUpdate() {
+  if (!std::exchange(update_, nullptr)) return;
+  doc_->sections.erase(doc_->sections.lower_bound(updateStart_), doc_->sections.end());
+  doc_->eofRecords.erase(doc_->eofRecords.lower_bound(updateStart_), doc_->eofRecords.end());
+  ignoreErrors([&] { doc_->input->SeekTo(INT64_MAX); }); /* drops what is buffered */
 }
 
 /* Whether the save may have changed the filters of the stream with the dictionary `dict`. */
@@ -138,7 +160,7 @@ void KelAdoption::readStreams() {
     /* A locked entry cannot be replaced. */
     require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses);
     if (place.kind != KelSavedPlace::atOffset) return;
-    ObjParser parser(fileState_.input, place.where);
+    ObjParser parser(update_ ? doc_->input : fileState_.input, place.where);
     ObjParserReadIndirectObject(parser, tree);
     require(tree.value().Type() == kelStream, err::expectedStream);
     streams_.push_back({entry, tree.dataOffset, tree.value().Get("Length").AsUInt64(), nullptr});
@@ -191,10 +213,7 @@ void KelAdoption::Commit() {
     moveEntry(entry, place);
   });
   KelDocRebindStreams(oldFile);
-  if (full_) {
-    if (saver_.request().groups) doc_->collections.clear();
-    for (auto& collection : doc_->collections) *collection = {};
-  }
+  if (full_) emptyCollections();
   /* A failure only means that later saves write the members uncompressed. */
   for (const KelSaveGroup& group : saver_.groups) ignoreErrors([&] { restoreCollection(group); });
 
@@ -203,12 +222,25 @@ void KelAdoption::Commit() {
   doc_->changed = false;
 }
 
-void KelAdoption::takeFile() {
+/* Empties all collections, since the objects are in new object streams now. If the save formed its own
+ * groups, it also removes the collections behind the last one that a client knows; otherwise every save would
+ * add some.
+ */
+void KelAdoption::emptyCollections() {
+  auto& collections = doc_->collections;
+  for (auto& collection : collections) {
+    const bool handedOut = collection->handedOut;
+    *collection = {};
+    collection->handedOut = handedOut;
+  }
+  if (!saver_.request().groups) return;
+  while (!collections.empty() && !collections.back()->handedOut) collections.pop_back();
+}
+
+void KelAdoption::takeSections() {
   KelDocument& from = fileState_;
   doc_->file = from.file;
-  ++doc_->changeCount; /* caches may hold streams that read the old file */
   doc_->headerOffset = from.headerOffset;
-  std::swap(doc_->fileMark, from.fileMark);
   std::swap(doc_->input, from.input);
   std::swap(doc_->sections, from.sections);
   std::swap(doc_->eofRecords, from.eofRecords);
@@ -219,6 +251,18 @@ void KelAdoption::takeFile() {
   doc_->trailerSize = from.trailerSize;
   doc_->fullCompression = from.fullCompression;
   doc_->partialCompression = from.partialCompression;
+}
+
+void KelAdoption::takeFile() {
+  if (update_) {
+    doc_->newestSection = std::exchange(update_, nullptr);
+    doc_->newestPosition = doc_->newestSection->firstToken;
+    doc_->trailerSize = static_cast<uint32_t>(saver_.places.size());
+  } else {
+    takeSections();
+  }
+  ++doc_->changeCount; /* caches may hold streams that read the old file */
+  std::swap(doc_->fileMark, fileState_.fileMark);
   doc_->labels.reset();
   doc_->objectStreams = {};
   doc_->newestUpdate = 0; /* an earlier update file was relative to the old file */
@@ -287,7 +331,7 @@ void KelAdoption::restoreCollection(const KelSaveGroup& group) {
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
     if (!isInMemory(entry) || !entry->objStmNumber) continue;
-    if (!collection) collection = KelNewObjCollection(doc_).index + 1;
+    if (!collection) collection = KelDocAddCollection(doc_).index + 1;
     KelObjCollectionRec& record = *doc_->collections[collection - 1];
     for (uint32_t number : {base, entry->objStmNumber}) {
       KelObj stream = KelDocGetObjByID(doc_, static_cast<int32_t>(number));

@@ -31,7 +31,7 @@ class KelObjStmBuilder {
     bool before = std::exchange(doc_->save->inObjStm, true);
     BXErrorCode code = attempt([&] { KelWriteObject(writer_, obj, false); });
     doc_->save->inObjStm = before;
-    if (code) BXRaise(code);
+    raiseIf(code);
   }
 
   uint64_t First() const { return index_.Target()->Tell(); }
@@ -114,7 +114,9 @@ void KelSaver::countFileData(const KelObjView& view) {
   const KelStreamSource& source = static_cast<KelStreamRec*>(view.entry->record)->source;
   if (!source.file || source.file != doc_->file) return;
   fileData_ += source.length;
-  require(fileData_ <= 4 * doc_->input->Length(), err::tooComplex);
+  if (fileData_ <= mostFileData_) return;
+  mostFileData_ = 4 * doc_->input->Length();
+  require(fileData_ <= mostFileData_, err::tooComplex);
 }
 
 /* Unloads an object that was loaded only to be written. `before` and `place` are the entry's state and
@@ -228,7 +230,7 @@ IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
     result = encrypted.Read();
   });
   doc_->save->newNumbers = std::move(newNumbers);
-  if (code) BXRaise(code);
+  raiseIf(code);
   return result;
 }
 

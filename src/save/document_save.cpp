@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 
 #include "document/document.h"
 #include "document/host_text.h"
@@ -27,6 +26,7 @@
 #include "support/files/file.h"
 #include "support/md5.h"
 #include "support/notifications.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/time/clock.h"
 
@@ -41,15 +41,13 @@ thread_local const SaveOptimizers* optimizers = nullptr;
 int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms::V, 0); }
 
 /* While the scope lasts, the document can be neither closed nor saved again. */
-class SavingScope {
+class SavingScope : NotCopied {
  public:
   explicit SavingScope(PDDocRec& doc) : doc_(doc) {
     require(!doc.saving && !doc.closing);
     doc.saving = true;
   }
   ~SavingScope() { doc_.saving = false; }
-  SavingScope(const SavingScope&) = delete;
-  SavingScope& operator=(const SavingScope&) = delete;
 
  private:
   PDDocRec& doc_;
@@ -111,7 +109,7 @@ class DocumentSave {
 
 /* Unless keep() is called, the destructor restores what a save changes in advance: the document's IDs and
  * its encryption settings for the next save. */
-class TrialScope {
+class TrialScope : NotCopied {
  public:
   explicit TrialScope(KelDoc doc)
       : doc_(doc), changing_(doc->changingID), permanent_(doc->permanentID), crypt_(doc->crypt.next) {}
@@ -120,8 +118,6 @@ class TrialScope {
     KelDocSetIDStrings(doc_, changing_, permanent_);
     doc_->crypt.next = crypt_;
   }
-  TrialScope(const TrialScope&) = delete;
-  TrialScope& operator=(const TrialScope&) = delete;
 
   void keep() { kept_ = true; }
 
@@ -146,7 +142,7 @@ void DocumentSave::run() {
   bool adopted = !code && kind != updateFile && adopts_;
   if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
     ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
-  if (code) BXRaise(code);
+  raiseIf(code);
   if (adopted) trial.keep();
 }
 
@@ -341,9 +337,9 @@ void DocumentSave::saveInto(NewFile& file) {
     const BXFile old = std::exchange(doc_.file, file.Release());
     const bool removesOld = doc_.isTemporary && !isOwnFile_; /* else it was replaced */
     doc_.isTemporary &= isOwnFile_;
-    if (std::exchange(doc_.ownsFile, true)) removesOld ? BXFileCloseAndRemove(old) : BXFileClose(old);
+    if (std::exchange(doc_.ownsFile, true)) (removesOld ? BXFileCloseAndRemove : BXFileClose)(old);
   }
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 /* The path and length of the update file (a separate file with only the changes) as the last save left it. */
@@ -361,15 +357,12 @@ bool isEmptyOrUpdateFile(BXFile file) {
 /* Each save appends a cross-reference section to the update file. The section gets a Prev only if the file
  * is still as this document's last save left it. */
 void DocumentSave::writeUpdateFile() {
-  static const char key = 0;
-  auto& last = documentPart<LastUpdateFile>(doc_, &key);
+  auto& last = documentPart<LastUpdateFile>(doc_);
   BXFile file = nullptr;
   BXFileSys fileSys = target_.GetFileSys();
   const bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
   if (!exists) {
-    BXErrorCode code =
-        BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file);
-    require(!code, code);
+    raiseIf(BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file));
   }
   const BXErrorCode code = attempt([&] {
     require(isEmptyOrUpdateFile(file), err::fileExists);
@@ -380,8 +373,7 @@ void DocumentSave::writeUpdateFile() {
         KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (follows ? KelSaveFlagChainUpdates : 0);
     auto cutBack = onFailure([&] { BXFileSetEOF64(file, length); });
     KelDocSaveFull(kel_, file, request_);
-    const BXErrorCode flushed = BXFileHardFlush(file);
-    require(!flushed, flushed);
+    raiseIf(BXFileHardFlush(file));
     last.path = target_;
     last.length = BXFileGetEOF64(file);
     if (!params_.path) doc_.savedChanges = kel_->changeCount;
@@ -390,32 +382,30 @@ void DocumentSave::writeUpdateFile() {
   require(!code && !closed, code ? code : closed);
 }
 
-PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
-  require(params && TOVK_HAS_FIELD(params, optimizations) && params->size <= 0x40000);
-  PDDocSaveParamsRec all = {};
-  memcpy(&all, params, std::min<size_t>(params->size, sizeof all));
-  return all;
+PDDocSaveParamsRec takeSaveParams(const PDDocSaveParamsRec* params) {
+  constexpr size_t largestRecord = 0x40000;
+  require(params && TOVK_HAS_FIELD(params, optimizations));
+  return takeSizedRecord(params, {}, largestRecord);
 }
 
 }  // namespace
 
 void setSaveOptimizers(const SaveOptimizers* passes) { optimizers = passes; }
 
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
-  PDDocRec& it = checked(doc);
-  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
-  SavingScope scope(it);
-  BXNotifyDocSaveBegin(doc);
-  BXNotifyDocWillSave(doc);
-  PDDocSaveParamsRec shown = params;
-  BXNotifyDocWillSaveEx(doc, &shown);
-  BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
-  BXNotifyDocDidSave(doc, code);
-  if (code) BXRaise(code);
-}
-
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {
-  edge([&] { PDDocSaveCore(doc, completed(params)); });
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* given) {
+  edge([&] {
+    const PDDocSaveParamsRec params = takeSaveParams(given);
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
+    SavingScope scope(it);
+    BXNotifyDocSaveBegin(doc);
+    BXNotifyDocWillSave(doc);
+    PDDocSaveParamsRec shown = params;
+    BXNotifyDocWillSaveEx(doc, &shown);
+    BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
+    BXNotifyDocDidSave(doc, code);
+    raiseIf(code);
+  });
 }
 
 }  // namespace tovk
@@ -445,7 +435,7 @@ void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
 
 void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params) {
   edge([&] {
-    completed(params);
+    takeSaveParams(params);
     replaceable(PDModelSelector::saveWithParams, PDDocSaveWithParamsImpl)(doc, params);
   });
 }

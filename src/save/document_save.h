@@ -6,8 +6,6 @@
 
 namespace tovk {
 
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
-/* For plug-ins: `params` may be an older, shorter record, as its size field says. */
 extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params);
 
 }  // namespace tovk

@@ -16,22 +16,22 @@ NewFile::NewFile(PathName target) : target_(std::move(target)) {
   /* A file can be writable in a folder that is not. */
   if (!temporary && cause == err::fileNoAccess) temporary = BXFileSysGetTempPathName(fileSys, nullptr);
   require(temporary, cause ? cause : err::fileError);
-  const PathName path(temporary, fileSys, false, true);
-  auto remove = onFailure([&] { BXFileSysRemove(fileSys, temporary); });
-  BXErrorCode code =
-      BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate, &file_);
-  require(!code, code);
+  const PathName path(temporary, fileSys, true, true);
+  const uint16_t unnamed = fileSys == BXGetDefaultFileSys() ? kBXFileUnnamed : 0;
+  raiseIf(
+      BXFileSysOpenFile64(fileSys, temporary, kBXFileRead | kBXFileWrite | kBXFileCreate | unnamed, &file_));
+  path->removeAtEnd = false;
 }
 
 NewFile::~NewFile() {
   if (!file_) return;
-  ignoreErrors([&] { inPlace_ ? BXFileClose(file_) : BXFileCloseAndRemove(file_); });
+  ignoreErrors([&] { (inPlace_ ? BXFileClose : BXFileCloseAndRemove)(file_); });
 }
 
 void NewFile::TakePlace() {
   BXErrorCode code = BXFileReplace(file_, target_.Get());
   if (code == err::fileCutOff) BXFileClose(Release()); /* the only complete file */
-  require(!code, code);
+  raiseIf(code);
   inPlace_ = true;
 }
 

@@ -1,4 +1,5 @@
-/* A temporary file next to a target, which replaces the target when it is complete. Until then, and after
+/* A temporary file next to a target, which replaces the target when it is complete, and has no name before if
+ * the file system can do that. Until then, and after
  * any failure but err::fileCutOff, the target is untouched. */
 #pragma once
 
@@ -6,12 +7,10 @@
 
 namespace tovk {
 
-class NewFile {
+class NewFile : NotCopied {
  public:
   explicit NewFile(PathName target);
   ~NewFile(); /* removes a file that has not replaced its target */
-  NewFile(const NewFile&) = delete;
-  NewFile& operator=(const NewFile&) = delete;
 
   BXFile Get() const { return file_; }
   /* Moves the file to the target's path, replacing what is there. The file stays open. */

@@ -9,13 +9,11 @@
 
 namespace tovk {
 
-class BXProgressMonitorC {
+class BXProgressMonitorC : NotCopied {
  public:
   BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData, BXCancelProc cancel,
                      void* cancelData, BXErrorCode cancelCode);
   virtual ~BXProgressMonitorC();
-  BXProgressMonitorC(const BXProgressMonitorC&) = delete;
-  BXProgressMonitorC& operator=(const BXProgressMonitorC&) = delete;
 
   void BeginOperation();
   void EndOperation();
@@ -43,14 +41,12 @@ class BXProgressMonitorC {
 };
 
 /* Begins an operation of the monitor, and ends it with the scope. */
-class ProgressMonitorScope {
+class ProgressMonitorScope : NotCopied {
  public:
   explicit ProgressMonitorScope(BXProgressMonitorC& monitor) : monitor_(monitor) { monitor.BeginOperation(); }
   ~ProgressMonitorScope() {
     ignoreErrors([&] { monitor_.EndOperation(); });
   }
-  ProgressMonitorScope(const ProgressMonitorScope&) = delete;
-  ProgressMonitorScope& operator=(const ProgressMonitorScope&) = delete;
 
  private:
   BXProgressMonitorC& monitor_;

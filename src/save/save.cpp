@@ -15,6 +15,7 @@
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"
+#include "support/records.h"
 #include "support/streams/kinds.h"
 #include "support/warnings.h"
 
@@ -23,15 +24,13 @@ namespace {
 
 /* Sets the key of the written file while the scope lasts. An update is encrypted like the rest of
  * its file. */
-class KelSaveKeyScope {
+class KelSaveKeyScope : NotCopied {
  public:
   KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full)
       : doc_(doc), before_(doc->crypt.next), written_(full ? forWholeFile(request) : doc->crypt.current) {
     doc->crypt.next = written_;
   }
   ~KelSaveKeyScope() { doc_->crypt.next = std::move(before_); }
-  KelSaveKeyScope(const KelSaveKeyScope&) = delete;
-  KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
   /* Call when the document adopts the file: the file's encryption becomes the current one, and that of the
    * next save. */
@@ -63,7 +62,7 @@ class KelSaveKeyScope {
 /* Adjusts the catalog's Version entry for a save, and restores it afterwards unless keep() is called. A
  * full save removes the entry, since the header has the version. An incremental update sets the entry,
  * since it cannot change the header. */
-class CatalogVersionScope {
+class CatalogVersionScope : NotCopied {
  public:
   CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
     KelVersion stated;
@@ -83,8 +82,6 @@ class CatalogVersionScope {
   ~CatalogVersionScope() {
     if (remembered_) ignoreErrors([&] { restore(); });
   }
-  CatalogVersionScope(const CatalogVersionScope&) = delete;
-  CatalogVersionScope& operator=(const CatalogVersionScope&) = delete;
 
   void keep() { remembered_ = false; }
 
@@ -246,16 +243,15 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
 void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   BXFile file = doc->file;
   require(file);
-  BXErrorCode code = BXFileReopen(file, kBXFileRead | kBXFileWrite);
-  require(!code, code);
+  raiseIf(BXFileReopen(file, kBXFileRead | kBXFileWrite));
   int64_t length = BXFileGetEOF64(file);
   request.finish = [file] {
     BXErrorCode code = BXFileHardFlush(file);
     if (!code) code = BXFileReopen(file, kBXFileRead); /* closes, and so flushes, what was written */
-    require(!code, code);
+    raiseIf(code);
   };
-  code = attempt([&] { KelDocSaveFull(doc, file, request); });
-  if (!code || code == err::documentInvalid) return require(!code, code);
+  const BXErrorCode code = attempt([&] { KelDocSaveFull(doc, file, request); });
+  if (!code || code == err::documentInvalid) return raiseIf(code);
   BXFileReopen(file, kBXFileRead | kBXFileWrite); /* in case it is no longer open for writing */
   ignoreErrors([&] { BXFileSetEOF64(file, length); });
   BXFileReopen(file, kBXFileRead);
@@ -285,11 +281,7 @@ void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const u
 namespace {
 
 KelDocSaveParams completed(const KelDocSaveParams* params) {
-  KelDocSaveParams all = {};
-  if (params) {
-    require(params->size >= sizeof params->size && params->size <= 0x10000);
-    std::memcpy(&all, params, std::min(params->size, sizeof all));
-  }
+  KelDocSaveParams all = params ? takeSizedRecord(params) : KelDocSaveParams{};
   if (!all.cryptVersion) all.cryptVersion = 1;
   return all;
 }
@@ -300,11 +292,12 @@ void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
   request.finish = [&] { file.TakePlace(); };
   BXErrorCode code = attempt([&] { KelDocSaveFull(doc, file.Get(), request); });
   if (doc->file == file.Get()) doc->ownedFile = File(file.Release(), true);
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* given) {
   require(doc);
+  if (flags & KelSaveFlagUpdateFile) flags &= ~uint32_t{KelSaveFlagFull};
   KelDocSaveParams params = completed(given);
   BXProgressMonitorC monitor(static_cast<const BXProgressMonitorProcs*>(params.monitorProcs),
                              params.monitorData, nullptr, nullptr, err::userCanceled);
@@ -338,8 +331,7 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   require(file || doc->file);
   /* Reopen the caller's file read-only: its write lock would block the replacement. */
   if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) {
-    const BXErrorCode code = BXFileReopen(file, kBXFileRead);
-    require(!code, code);
+    raiseIf(BXFileReopen(file, kBXFileRead));
   }
   replaceFile(doc, PathName(isOwn ? doc->file : file), request);
 }

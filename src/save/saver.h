@@ -63,13 +63,11 @@ struct KelSavedPlace {
   bool loaded = false; /* the object was in memory before the save */
 };
 
-class KelSaver {
+class KelSaver : NotCopied {
  public:
   /* `start` is the position of the PDF header in `output`; all file offsets count from there. */
   KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request);
   virtual ~KelSaver() = default;
-  KelSaver(const KelSaver&) = delete;
-  KelSaver& operator=(const KelSaver&) = delete;
 
   /* Work before the writing, reported to the progress monitor as an operation of its own. */
   virtual void prepare() {}
@@ -137,7 +135,8 @@ class KelSaver {
   void countFileData(const KelObjView& view);
   void linkFree(const Vector<uint32_t>& numbers);
 
-  uint64_t fileData_ = 0; /* bytes of stream data taken from the document's file so far */
+  uint64_t fileData_ = 0;     /* bytes of stream data taken from the document's file so far */
+  uint64_t mostFileData_ = 0; /* the limit of fileData_, when it is known */
 };
 
 /* A full save. */

@@ -169,7 +169,9 @@ void KelSaver::KelSaveFinishHybrid(const Vector<uint32_t>& numbers, uint64_t str
   uint64_t table = Here();
   KelWriteXrefTable(numbers);
   WriteHybridTrailer(previous, 0, previous != 0);
-  KelWriteStartXref(*output_, table); /* some readers insist that each trailer is followed by one */
+  /* Some readers insist that each trailer is followed by a "startxref". That of an update leads nowhere, or
+   * the file would seem complete here. */
+  KelWriteStartXref(*output_, previous ? 0 : table);
   xrefOffset = Here();
   require(xrefOffset < xrefTableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");

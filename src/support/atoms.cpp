@@ -15,16 +15,34 @@
 namespace tovk {
 namespace {
 
-constexpr std::string_view knownNames[] = {
-    "",
-#define ATOM(number, constant, text) text,
-#define RESERVED(number) "reserved " #number,
+/* The texts of the atoms from 1 on, each followed by a zero. */
+constexpr char knownNames[] =
+#define ATOM(number, constant, text) text "\0"
+#define RESERVED(number) "reserved " #number "\0"
 #include "resources/atoms.def"
 #undef RESERVED
 #undef ATOM
-};
-static_assert(std::size(knownNames) == atoms::last + 1);
-static_assert(knownNames[atoms::TagSuspect] == "TagSuspect");
+    ;
+
+/* Calls visit(atom, text) for each of them. */
+template <class Visit>
+constexpr void forEachKnownName(Visit&& visit) {
+  std::string_view rest(knownNames, sizeof knownNames - 1);
+  for (BXAtom atom = 1; !rest.empty(); ++atom) {
+    const std::string_view text = rest.substr(0, rest.find('\0'));
+    visit(atom, text);
+    rest.remove_prefix(text.size() + 1);
+  }
+}
+
+static_assert([] {
+  BXAtom last = 0, tagSuspect = 0;
+  forEachKnownName([&](BXAtom atom, std::string_view text) {
+    last = atom;
+    if (text == "TagSuspect") tagSuspect = atom;
+  });
+  return last == atoms::last && tagSuspect == atoms::TagSuspect;
+}());
 
 /* SipHash-1-3. */
 struct KeyedHash {
@@ -158,12 +176,11 @@ void BXAtomTableInit() {
   auto* state = new AtomState;
   block().atoms = state;
   KelCryptRandomBytes(&state->hash, sizeof state->hash);
-  state->slots.resize(8192);
-  state->texts.reserve(2 * std::size(knownNames));
+  state->slots.resize(4096);
+  state->texts.reserve(2 * atoms::last);
   state->texts.push_back("");
-  for (size_t n = 1; n < std::size(knownNames); ++n) {
-    state->add(knownNames[n], static_cast<uint32_t>(state->hash(knownNames[n])));
-  }
+  forEachKnownName(
+      [&](BXAtom, std::string_view text) { state->add(text, static_cast<uint32_t>(state->hash(text))); });
 }
 
 void BXAtomTableTerm() {

@@ -24,6 +24,7 @@
 #include <utility>
 
 #include "support/error_codes.h"
+#include "support/not_copied.h"
 #include "tovk/bx.h"
 
 /* What the library throws. */
@@ -45,7 +46,7 @@ inline bool insideLibrary() {
 
 /* While a guard lives, BXRaise throws C++ exceptions. Its destructor restores the chain of exception
  * frames, dropping any that a callback left on it. */
-class BXExceptionFrameGuard {
+class BXExceptionFrameGuard : NotCopied {
  public:
   BXExceptionFrameGuard() : saved_(exceptionFrames) {
     frame_.previous = saved_;
@@ -53,8 +54,6 @@ class BXExceptionFrameGuard {
     exceptionFrames = reinterpret_cast<BXExceptionFrame*>(&frame_);
   }
   ~BXExceptionFrameGuard() { exceptionFrames = saved_; }
-  BXExceptionFrameGuard(const BXExceptionFrameGuard&) = delete;
-  BXExceptionFrameGuard& operator=(const BXExceptionFrameGuard&) = delete;
 
  private:
   struct Head { /* the frame without its jump buffer, which a guard never uses */
@@ -127,14 +126,12 @@ BXErrorCode unlessDamaged(F&& body) {
 
 /* See `onFailure` and `onExit`. */
 template <class F, bool onlyOnFailure>
-class [[nodiscard]] ScopeAction {
+class [[nodiscard]] ScopeAction : NotCopied {
  public:
   explicit ScopeAction(F action) : action_(std::move(action)) {}
   ~ScopeAction() {
     if (active_ && (!onlyOnFailure || std::uncaught_exceptions() > errorsUnderWay_)) ignoreErrors(action_);
   }
-  ScopeAction(const ScopeAction&) = delete;
-  ScopeAction& operator=(const ScopeAction&) = delete;
 
   /* Cancels the action: it will not run. */
   void dismiss() { active_ = false; }
@@ -165,6 +162,9 @@ inline void require(bool condition, BXErrorCode code = err::badParameter) {
   if (!condition) [[unlikely]]
     BXRaise(code);
 }
+
+/* Raises the code that a function returned, unless it is 0. */
+inline void raiseIf(BXErrorCode code) { require(code == 0, code); }
 
 /* What a client's pointer points to. Raises "Bad parameter." for null. */
 template <class T>

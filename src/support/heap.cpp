@@ -143,6 +143,7 @@ Heap::~Heap() {
   for (Page* pages : open_) releaseAll(pages);
   releaseAll(full_);
   releaseAll(large_);
+  releaseAll(idle_);
   BXClientFree(spare_);
 }
 
@@ -193,9 +194,7 @@ void Heap::release(void* pointer) {
   Block* block = Block::of(pointer);
   Page* page = block->page;
   if (!page) {
-    Large* large = Large::of(pointer);
-    takeOut(large_, large);
-    BXClientFree(large);
+    releaseLarge(Large::of(pointer));
     return;
   }
   block->next = page->free;
@@ -242,12 +241,39 @@ void* Heap::reallocate(void* pointer, size_t size) {
 
 void* Heap::allocateLarge(size_t size) {
   if (size > PTRDIFF_MAX - sizeof(Large)) return nullptr;
+  for (Large* idle = size >= smallestIdle ? idle_ : nullptr; idle; idle = idle->next) {
+    if (idle->size < size || idle->size - size > size / 8) continue;
+    takeOut(idle_, idle);
+    idleBytes_ -= idle->size;
+    link(large_, idle);
+    return idle->payload();
+  }
   auto* block = static_cast<Large*>(BXClientMalloc(size + sizeof(Large)));
   if (!block) return nullptr;
   block->size = size;
   block->noPage = nullptr;
   link(large_, block);
   return block->payload();
+}
+
+void Heap::releaseLarge(Large* block) {
+  takeOut(large_, block);
+  if (block->size < smallestIdle || block->size > largestIdle) return BXClientFree(block);
+  link(idle_, block);
+  idleBytes_ += block->size;
+  if (idleBytes_ <= mostIdle) return;
+  Large* oldest = idle_;
+  while (oldest->next) oldest = oldest->next;
+  takeOut(idle_, oldest);
+  idleBytes_ -= oldest->size;
+  BXClientFree(oldest);
+}
+
+bool Heap::dropIdle() {
+  const bool hasIdle = idle_;
+  releaseAll(std::exchange(idle_, nullptr));
+  idleBytes_ = 0;
+  return hasIdle;
 }
 
 void* Heap::reallocateLarge(Large* block, size_t size) {

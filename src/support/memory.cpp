@@ -178,6 +178,7 @@ bool BXMemoryPurgeRound(size_t amount) {
   if (!threadBlock || !threadBlock->memory || threadBlock->memory->purging) return false;
   MemoryState& memory = *threadBlock->memory;
   memory.purging = true;
+  const bool droppedIdle = memory.heap.dropIdle();
   BXBool dropped = false;
   for (size_t n = 0; !dropped && n < memory.caches.size(); ++n) {
     MemoryState::Cache cache = memory.caches[n];
@@ -185,7 +186,7 @@ bool BXMemoryPurgeRound(size_t amount) {
   }
   memory.purging = false;
   memory.forgetRemoved();
-  return dropped;
+  return dropped || droppedIdle;
 }
 
 size_t BXGetAvailableMemory() { return client.available(client.clientData); }
@@ -203,6 +204,7 @@ void BXfree(void* pointer) {
 }
 
 void tovk::returnFreedMemory() {
+  if (threadBlock && threadBlock->memory) threadBlock->memory->heap.dropIdle();
   if (client.allocate == DefaultMemProcAlloc) malloc_trim(0);
 }
 

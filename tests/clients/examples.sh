@@ -44,6 +44,7 @@ for program in draw print; do
   expect 0 "font" env TOVK_DATA_DIR=/nonexistent ./$program tagged.pdf lost.ps
   expect 1 "/nonexistent/out" ./$program tagged.pdf /nonexistent/out
 done
+expect 1 "full.ps: " sh -c "trap '' XFSZ; ulimit -f 8; exec ./print tagged.pdf full.ps"
 expect 1 "standard output" sh -c "./text tagged.pdf > /dev/full"
 if command -v python3 > /dev/null; then
   expect 0 "poster.pdf: 1 pages, 'Everything flows'" python3 "$2/shim.py" ./shim.so poster.pdf

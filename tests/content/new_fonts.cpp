@@ -254,8 +254,9 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   SfntTables tables;
   for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
-  const auto withLicense = [&](uint8_t type) {
-    tables[sfntTag("OS/2")][9] = type;
+  const auto withLicense = [&](uint16_t type) {
+    tables[fourCharacters("OS/2")][8] = static_cast<uint8_t>(type >> 8);
+    tables[fourCharacters("OS/2")][9] = static_cast<uint8_t>(type);
     const Vector<uint8_t> bytes = SfntWriteFont(read.version, SfntTables(tables));
     return gv::Font::fromBytes({bytes.begin(), bytes.end()}, {});
   };
@@ -263,7 +264,7 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   for (const auto& [type, protection] :
        {std::pair{0, 0u}, {2, kPDEFontNoEmbedding | noEditing}, {4, noEditing}, {8, 0u}, {12, 0u}}) {
     PDEFontAttrs attrs;
-    PDSysFontGetAttrs(sysFontOver(withLicense(static_cast<uint8_t>(type))).get(), &attrs, sizeof attrs);
+    PDSysFontGetAttrs(sysFontOver(withLicense(static_cast<uint16_t>(type))).get(), &attrs, sizeof attrs);
     EXPECT_EQ(attrs.protection, protection) << type;
   }
   const gv::FontRef restricted = withLicense(2);
@@ -275,6 +276,18 @@ TEST(NewFonts, ContradictionsAndLicensesAreRefused) {
   EXPECT_RAISE(err::fontNotEmbeddable, doc.finish(font, "a"));
   EXPECT_EQ(PDEFontGetCreateNeedFlags(font.get()), uint32_t{kPDEFontNeedsEmbedding});
   EXPECT_EQ(atomText(font->name()), "Mine");
+
+  constexpr uint16_t noSubsetting = 0x100;
+  for (const uint32_t codes : {0u, uint32_t{kPDEFontCreateTwoByteCodes}}) {
+    const FontRef whole =
+        newFont(sysFontOver(withLicense(noSubsetting)).get(), {}, kPDEFontCreateSubset | codes);
+    const FontRef read = asRead(doc.finish(whole, "a"));
+    EXPECT_TRUE(PDEFontIsEmbedded(read.get()));
+    EXPECT_EQ(atomText(read->name()), "Small"); /* without a subset tag */
+    EXPECT_TRUE(layerFontOf(read)->hasGlyph(sans->gvFont->glyphOfCharacter('b')));
+    graphics::Path path;
+    EXPECT_TRUE(layerFontOf(read)->outline(sans->gvFont->glyphOfCharacter('b'), path));
+  }
 }
 
 TEST(NewFonts, AFontOfADocumentIsEmbeddedInAnyFormat) {

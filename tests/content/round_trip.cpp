@@ -297,13 +297,13 @@ TEST(RoundTrip, AFormInsideAnAppearanceKeepsTheResourcesThatItBorrowed) {
   constexpr int32_t streamWithResources = 13;
   const ContentPage page("", "/Im Do /Spot cs /Mask Do /Fm Do");
   const KelObj appearance = page.object(streamWithResources), form = page.object(ContentPage::form);
-  const Written ofAppearance = {{}, KelDictGet(appearance, atoms::Resources)};
   const KelObj xObjects = KelNewDict(page.kel(), false, 0), image = page.object(ContentPage::image);
   KelDictPutKeyString(xObjects, "Inner", form);
   KelDictPutKeyString(xObjects, "Mask", image); /* hides the page's entry of this name */
-  KelDictPut(ofAppearance.resources, atoms::XObject, xObjects);
+  KelDictPut(KelDictGet(appearance, atoms::Resources), atoms::XObject, xObjects);
   addAppearance(page, appearance);
   writeBack(page);
+  const Written ofAppearance = {{}, KelDictGet(appearance, atoms::Resources)};
   EXPECT_TRUE(KelObjEqual(ofAppearance.resource(atoms::XObject, "Im"), image));
   EXPECT_TRUE(KelObjEqual(ofAppearance.resource(atoms::XObject, "Mask"), image));
   EXPECT_TRUE(isArray(ofAppearance.resource(atoms::ColorSpace, "Spot")));

@@ -213,6 +213,38 @@ TEST(Sharing, AFormKeepsWhatItBorrowsFromThePage) {
   EXPECT_EQ(dictEntries(KelDictGet(resources, atoms::XObject)).size(), 1u); /* others may share it */
 }
 
+/* The same for a form inside a form: reading it finds the page's image, and so does drawing once the page was
+ * written. */
+TEST(Sharing, AFormInsideAFormKeepsWhatItBorrowsFromThePage) {
+  for (const bool innerHasResources : {false, true}) {
+    const ContentPage page("/Fm Do", "/Inner Do");
+    const KelDoc kel = page.kel();
+    const KelObj outer = page.object(ContentPage::form), image = page.object(ContentPage::image);
+    const KelObj dict = KelNewDict(kel, false, 0), resources = KelNewDict(kel, false, 0);
+    KelDictPut(dict, atoms::Subtype, nameObj(atoms::Form));
+    KelDictPut(dict, atoms::BBox, KelObjCopy(KelDictGet(outer, atoms::BBox), kel, false));
+    if (innerHasResources) KelDictPut(dict, atoms::Resources, KelNewDict(kel, false, 0));
+    const KelObj inner =
+        KelNewStreamInternal(kel, BXMemReadStmNew("/Im Do", 6), -1, false, dict, kelNullObj, -1, false);
+    KelDictPut(resources, atoms::XObject, KelNewDict(kel, false, 0));
+    KelDictPutKeyString(KelDictGet(resources, atoms::XObject), "Inner", inner);
+    KelDictPut(outer, atoms::Resources, resources);
+
+    PDPageAcquirePDEContent(page.page, nullptr);
+    {
+      const ContentRef ofPage = page.parse();
+      const ContentRef ofOuter = own(PDEFormGetContent(elementAt<PDEFormRec>(ofPage, 0)));
+      const ContentRef ofInner = own(PDEFormGetContent(elementAt<PDEFormRec>(ofOuter, 0)));
+      EXPECT_TRUE(KelObjEqual(elementAt<PDEImageRec>(ofInner, 0)->kelObj(), image));
+    }
+    PDPageSetPDEContentCanRaise(page.page, nullptr);
+    PDPageReleasePDEContent(page.page, nullptr);
+    const Written ofOuter = {{}, KelDictGet(outer, atoms::Resources)};
+    EXPECT_TRUE(KelObjEqual(ofOuter.resource(atoms::XObject, "Im"), image));
+    EXPECT_TRUE(KelObjEqual(ofOuter.resource(atoms::XObject, "Inner"), inner));
+  }
+}
+
 TEST(Sharing, OneObjectMayBeTwoKindsOfResource) {
   const ContentPage page("");
   const KelObj dict = page.object(ContentPage::font);

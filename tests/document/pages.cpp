@@ -61,6 +61,9 @@ TEST(Pages, AHandleFollowsItsPage) {
   PDPage held = PDDocAcquirePage(doc, 3), gone = PDDocAcquirePage(doc, 0);
   PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
   EXPECT_EQ(PDPageGetNumber(held), 2);
+  held->index = 3;
+  held->indexIsStale = true; /* as when the file could not be read for the new index */
+  EXPECT_EQ(PDPageGetNumber(held), 2);
   EXPECT_RAISE(err::badParameter, PDPageGetNumber(gone));
   PDPageRelease(gone);
   EXPECT_RAISE(err::notLocked, PDPageRelease(gone));
@@ -180,6 +183,25 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   EXPECT_FALSE(PDPageGetBox(first, atoms::ArtBox, &box));
   EXPECT_RAISE(err::badParameter, PDPageSetRotate(first, 45));
   EXPECT_RAISE(err::badParameter, PDPageSetMediaBox(first, {10, 10, 10, 10}));
+}
+
+/* A client may edit the dictionaries as objects, also those that the page inherits from. */
+TEST(Pages, BoxesAndRotationFollowTheirObjects) {
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 30 40]>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"}});
+  const KelObj root = static_cast<PDDoc>(doc)->pagesRoot;
+  AcquiredPDPage held(doc, 0);
+  KelDictPutKeyString(root, "Rotate", KelNewInteger(PDDocGetKelDoc(doc), false, 90));
+  EXPECT_EQ(PDPageGetRotate(AcquiredPDPage(doc, 0)), 90);
+  EXPECT_EQ(PDPageGetRotate(held), 90);
+
+  KelArrayPut(KelDictGet(root, atoms::MediaBox), 3, KelNewInteger(PDDocGetKelDoc(doc), false, 50));
+  PDPageNotifyContentsDidChange(held);
+  BXFixed width, height;
+  PDPageGetSize(held, &width, &height);
+  EXPECT_EQ(width >> 16, 50);
+  EXPECT_EQ(height >> 16, 30);
 }
 
 TEST(Pages, ANewPageHasTheSizeThatWasAskedFor) {

@@ -30,7 +30,7 @@ PDDoc open(const char* name, Given given) {
   PDDoc doc = nullptr;
   BXErrorCode code = attempt([&] { doc = PDDocOpenEx(path, nullptr, give, &given, false); });
   BXFileSysReleasePathName(nullptr, path);
-  if (code) BXRaise(code);
+  raiseIf(code);
   return doc;
 }
 

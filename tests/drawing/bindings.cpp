@@ -108,8 +108,7 @@ TEST(ColorEngine, KnowsThePicturesSpaces) {
                {"esRG", {223, 96, 96}, {255, 0, 0}}};
   for (const auto& c : cases) {
     Out<UMVProfile> from;
-    ASSERT_EQ(UMVProfileFromCode(from, fourCharacters({c.code[0], c.code[1], c.code[2], c.code[3], 0})), 0u)
-        << c.code;
+    ASSERT_EQ(UMVProfileFromCode(from, fourCharacters(c.code)), 0u) << c.code;
     Out<UMVTransform> transform;
     ASSERT_EQ(UMVMakeColorTransform(transform, from.get(), rgb.get(), 1), 0u);
     uint8_t out[3];
@@ -157,7 +156,7 @@ TEST(ColorEngine, HasWorkingSpaces) {
     ASSERT_EQ(BRGetWorkingSpaceProfile(i, &profile), 0u);
     uint32_t code = 0;
     EXPECT_EQ(BRProfileColorSpace(profile, &code), 0u);
-    EXPECT_EQ(code, fourCharacters({codes[i][0], codes[i][1], codes[i][2], codes[i][3], 0}));
+    EXPECT_EQ(code, fourCharacters(codes[i]));
     BRUnReferenceProfile(profile);
   }
   BRProfile untouched = nullptr;

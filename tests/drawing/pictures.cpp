@@ -82,26 +82,30 @@ TEST_P(Pictures, LookAsStored) {
 
 TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
   const Scene& scene = GetParam();
-  const Picture whole = draw(scene.draw, {0, 0, scene.width, scene.height}, scene.inks);
+  const IntRect page{0, 0, scene.width, scene.height};
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
   scene.draw(*list);
   auto replay = [&](Port& port) { list->PlayDisplayList(port); };
-  const Difference replayed = compare(whole, draw(replay, {0, 0, scene.width, scene.height}, scene.inks));
-  EXPECT_EQ(replayed.mean, 0);
+  EXPECT_EQ(compare(draw(scene.draw, page, scene.inks), draw(replay, page, scene.inks)).mean, 0);
 
-  Picture joined = whole;
-  constexpr int tile = 64;
-  for (int top = 0; top < scene.height; top += tile)
-    for (int left = 0; left < scene.width; left += tile) {
-      const IntRect box{left, top, std::min(left + tile, scene.width), std::min(top + tile, scene.height)};
-      const Picture part = draw(replay, box, scene.inks);
-      for (int y = 0; y < box.height(); ++y)
-        std::copy_n(&part.pixels[static_cast<size_t>(y) * box.width() * 3], box.width() * 3,
-                    &joined.pixels[(static_cast<size_t>(top + y) * scene.width + left) * 3]);
-    }
-  const Difference tiled = compare(whole, joined);
-  EXPECT_LT(tiled.mean, 0.1);
-  EXPECT_LT(tiled.visible, 0.0005);
+  for (const bool smooth : {true, false}) {
+    auto scenery = [&](Port& port) {
+      if (!smooth) port.PortOptions(Port::OptionsChange::replace, 0);
+      replay(port);
+    };
+    const Picture whole = draw(scenery, page, scene.inks);
+    Picture joined = whole;
+    constexpr int tile = 64;
+    for (int top = 0; top < scene.height; top += tile)
+      for (int left = 0; left < scene.width; left += tile) {
+        const IntRect box = IntRect{left, top, left + tile, top + tile} & page;
+        const Picture part = draw(scenery, box, scene.inks);
+        for (int y = 0; y < box.height(); ++y)
+          std::copy_n(&part.pixels[static_cast<size_t>(y) * box.width() * 3], box.width() * 3,
+                      &joined.pixels[(static_cast<size_t>(top + y) * scene.width + left) * 3]);
+      }
+    EXPECT_EQ(compare(whole, joined).mean, 0) << smooth;
+  }
 }
 
 TEST_P(Pictures, AreTheSameFlattened) {

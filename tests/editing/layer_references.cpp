@@ -86,6 +86,10 @@ TEST(LayerReferences, DestroyingLeavesNoneAndNoDanglingHandle) {
   EXPECT_EQ(PDOCGGetPDDoc(group), nullptr);
   EXPECT_RAISE(err::badLayerValue, PDOCGDestroy(group));
   EXPECT_RAISE(err::badLayerValue, PDAnnotSetOCMD(doc.object(22), direct));
+
+  KelDictPut(doc.object(22), atoms::OC, PDOCGGetKelObj(doc.group('c')));
+  for (char other : {'b', 'c'}) PDOCGDestroy(doc.group(other));
+  EXPECT_EQ(references(doc), "---- - - - [/And -[/Not -]]");
 }
 
 TEST(LayerReferences, EqualMembershipsAreReused) {

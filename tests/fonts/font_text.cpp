@@ -90,8 +90,9 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   EXPECT_EQ(translated(PDFontXlateToHost, simple.font(), "\xA5\xDE"), "\x95 ");
 
   PDSetHostEncoding(204, 0); /* the Cyrillic code page has its euro sign elsewhere */
-  EXPECT_EQ(translated(PDFontXlateToHost, FontDoc(helvetica + "/Encoding/WinAnsiEncoding").font(), "\x80"),
-            "\x88");
+  EXPECT_EQ(
+      translated(PDFontXlateToHost, FontDoc(helvetica + "/Encoding/WinAnsiEncoding").font(), "\xE9\x80"),
+      "e\x88");
   PDSetHostEncoding(0, 0);
 
   const FontDoc ligature(helvetica + "/ToUnicode 4 0 R", {{4, toUnicode("<01> <006600660069>")}});
@@ -103,6 +104,8 @@ TEST(FontEncodings, TextInUnicodeAndOnTheHost) {
   const FontDoc japanese(type0("/EUC-H", "Japan1"));
   EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xA4\xA2"), "\x30\x42");
   EXPECT_EQ(translated(PDFontXlateToHost, japanese.font(), "\xA4\xA2"), "\x82\xA0");
+  /* The collection's map adds an invisible variation selector to this character. */
+  EXPECT_EQ(translated(PDFontXlateToUCS, japanese.font(), "\xB8\xB0"), "\x93\x75");
 
   uint8_t unmapped[3] = {};
   EXPECT_TRUE(PDFontXlateString(japanese.font(), reinterpret_cast<const uint8_t*>("\xA4\xA2"), unmapped, 2));

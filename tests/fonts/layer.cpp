@@ -62,7 +62,7 @@ TEST(FontLayer, CodesEndWithUnicode) {
   ByteWriter cmap;
   for (uint32_t word : {0x00000001u, 0x0003000Au, 12u, 0x000D0000u, 28u, 0u, 1u, 0x41u, 0xFFFFFFFFu, 1u})
     cmap.u32(word);
-  tables[sfntTag("cmap")] = cmap.data;
+  tables[fourCharacters("cmap")] = cmap.data;
   const Vector<uint8_t> program = SfntWriteFont(0x00010000, std::move(tables));
   const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
   ASSERT_TRUE(font);
@@ -137,10 +137,14 @@ TEST(FontLayer, SubsetsHaveTheCmapThatAllViewersRead) {
   const CGVFontDict font = gv::Font::fromBytes(makeTrueType(codes), {});
   const Vector<uint8_t> subset = GVFontDictStreamForPDF(*font, false, {0, 1}, "ABCDEF+Triangles");
   EXPECT_EQ(gv::Font::fromBytes({subset.begin(), subset.end()}, {})->glyphOfCode(3, 1, 0x20AC), 1u);
+  const Vector<uint8_t> whole = GVFontDictStreamForPDF(*font, false, {}, "");
+  EXPECT_EQ(gv::Font::fromBytes({whole.begin(), whole.end()}, {})->glyphOfCode(3, 1, 0x20AC), 1u);
 }
 
 /* The same outline as before, at the same number, whatever it is wrapped in. */
 TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
+  CmapTable codes = {.hasUnicode = true}; /* which not all viewers read */
+  for (const char16_t character : u"AZaz0&(\u20AC") codes.unicode[character] = 2;
   for (bool cidKeyed : {false, true}) {
     const std::vector<uint8_t> bare = makeFont(cidKeyed);
     ByteWriter head, maxp, hhea, hmtx;
@@ -153,11 +157,12 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     hhea.u16(4);
     for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
     const Vector<uint8_t> wrapped =
-        SfntWriteFont(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
-                                        {sfntTag("head"), head.data},
-                                        {sfntTag("maxp"), maxp.data},
-                                        {sfntTag("hhea"), hhea.data},
-                                        {sfntTag("hmtx"), hmtx.data}});
+        SfntWriteFont(fourCharacters("OTTO"), {{fourCharacters("CFF "), {bare.begin(), bare.end()}},
+                                               {fourCharacters("cmap"), writeCmap(codes)},
+                                               {fourCharacters("head"), head.data},
+                                               {fourCharacters("maxp"), maxp.data},
+                                               {fourCharacters("hhea"), hhea.data},
+                                               {fourCharacters("hmtx"), hmtx.data}});
     const CGVFontDict font = gv::Font::fromBytes({wrapped.begin(), wrapped.end()}, {});
     ASSERT_TRUE(font);
     EXPECT_EQ(font->GetFontType(), cidKeyed ? gv::typeOpenTypeCID : gv::typeOpenType);
@@ -171,6 +176,7 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
     ASSERT_TRUE(again);
     EXPECT_NEAR(again->box(glyph).x1, 0.3, 1e-9);
     EXPECT_EQ(again->box(other).x1, 0);
+    EXPECT_TRUE(cidKeyed || again->glyphOfCode(3, 1, 0x20AC) == 2);
     EXPECT_EQ(CffReadStartFont(GVFontDictStreamForPDF(*font, cidKeyed, {glyph}, "X"))->glyphs.size(), 2u);
   }
   EXPECT_RAISE(err::badFontProgram, GVFontDictStreamOTForPDF(*gv::Font::fromBytes(makeFont(), {}), {}));

@@ -88,8 +88,8 @@ TEST(SloppyFonts, DictionariesAreUnderstood) {
 
 TEST(SloppyFonts, ProgramsAreRepaired) {
   const Program cff = makeFont(), trueType = makeTrueType({});
-  const uint32_t openType = sfntTag("OTTO");
-  const SfntTables wrapped = {{sfntTag("CFF "), {cff.begin(), cff.end()}}};
+  const uint32_t openType = fourCharacters("OTTO");
+  const SfntTables wrapped = {{fourCharacters("CFF "), {cff.begin(), cff.end()}}};
   Program cutGlyphs = trueType, wideOffsets = cff;
   constexpr size_t lengthInEntry = 12; /* the offset of the length in an entry of the table directory */
   std::ranges::search(cutGlyphs, bytesOf("glyf"))[lengthInEntry + 1] = 1;
@@ -99,9 +99,9 @@ TEST(SloppyFonts, ProgramsAreRepaired) {
     Program program;
     long height; /* of glyph 1 */
   } cases[] = {{"glyf is longer than the file", cutGlyphs, 500},
-               {"no hmtx", trianglesWithout(sfntTag("hmtx")), 500},
-               {"no hhea", trianglesWithout(sfntTag("hhea")), 500},
-               {"no head", trianglesWithout(sfntTag("head")), -1},
+               {"no hmtx", trianglesWithout(fourCharacters("hmtx")), 500},
+               {"no hhea", trianglesWithout(fourCharacters("hhea")), 500},
+               {"no head", trianglesWithout(fourCharacters("head")), -1},
                {"TrueType labeled as CFF", sfntOf(openType, triangleTables()), 500},
                {"CFF labeled as TrueType", sfntOf(trueTypeVersion, wrapped), 200},
                {"OpenType without other tables", sfntOf(openType, wrapped), 200},
@@ -142,12 +142,12 @@ TEST(SloppyFonts, GlyphsThatDependOnTheirInstructionsAreHinted) {
   constexpr size_t instructionLengthOffset = 12, maxStackOffset = 24, maxInstructionsOffset = 26;
   const auto heightWithName = [&](std::string_view family) {
     SfntTables tables = triangleTables();
-    Vector<uint8_t>&glyf = tables[sfntTag("glyf")], &maxp = tables[sfntTag("maxp")];
+    Vector<uint8_t>&glyf = tables[fourCharacters("glyf")], &maxp = tables[fourCharacters("maxp")];
     glyf[instructionLengthOffset + 1] = static_cast<uint8_t>(instructions.size());
     glyf.insert(glyf.begin() + instructionLengthOffset + 2, instructions.begin(), instructions.end());
-    for (size_t lowByte : {5, 7}) tables[sfntTag("loca")][lowByte] += instructions.size() / 2;
+    for (size_t lowByte : {5, 7}) tables[fourCharacters("loca")][lowByte] += instructions.size() / 2;
     maxp[maxStackOffset + 1] = maxp[maxInstructionsOffset + 1] = 20;
-    tables[sfntTag("name")] = writeNames({{1, 0, 0, 1, String(family)}});
+    tables[fourCharacters("name")] = writeNames({{1, 0, 0, 1, String(family)}});
     return heightOf(sfntOf(trueTypeVersion, tables), 1);
   };
   EXPECT_EQ(heightWithName("Triangles"), 500);

@@ -48,22 +48,22 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
     return std::move(out.data);
   };
   SfntTables tables;
-  tables[sfntTag("head")] = words(
+  tables[fourCharacters("head")] = words(
       {1, 0, 1, 0, 0, 0, 0x5F0F, 0x3CF5, 0, 1000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 500, 500, 0, 8, 2, 0, 0, 0});
-  tables[sfntTag("hhea")] = words({1, 0, 800, -200, 0, 600, 0, 0, 500, 1, 0, 0, 0, 0, 0, 0, 0, 1});
-  tables[sfntTag("hmtx")] = words({600, 0, 0, 0});
-  tables[sfntTag("maxp")] = words({1, 0, 3, 3, 1, 3, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1});
+  tables[fourCharacters("hhea")] = words({1, 0, 800, -200, 0, 600, 0, 0, 500, 1, 0, 0, 0, 0, 0, 0, 0, 1});
+  tables[fourCharacters("hmtx")] = words({600, 0, 0, 0});
+  tables[fourCharacters("maxp")] = words({1, 0, 3, 3, 1, 3, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1});
   ByteWriter triangle;
   triangle.bytes(words({1, 0, 0, 500, 500, 2, 0}));
   triangle.number(3, 0x010101); /* all points are on the curve */
   triangle.bytes(words({0, 250, 250, 0, 500, -500}));
   triangle.u8(0);
   const Vector<uint8_t> composite = words({-1, 0, 0, 500, 500, 2, 1, 0});
-  Vector<uint8_t>& glyf = tables[sfntTag("glyf")] = triangle.data;
+  Vector<uint8_t>& glyf = tables[fourCharacters("glyf")] = triangle.data;
   glyf.insert(glyf.end(), composite.begin(), composite.end());
-  tables[sfntTag("loca")] =
+  tables[fourCharacters("loca")] =
       words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
-  tables[sfntTag("cmap")] = writeCmap(codes);
+  tables[fourCharacters("cmap")] = writeCmap(codes);
   const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
   return {font.begin(), font.end()};
 }

@@ -56,8 +56,8 @@ TEST(TemporaryFonts, ABuiltFontHasEachGlyphAtItsReversedCode) {
     uint32_t checksum = 0;
     for (size_t at = 0; at < built->program().size(); at += 4) checksum += u32At(built->program(), at);
     EXPECT_EQ(checksum, 0xB1B0AFBA);
-    EXPECT_EQ(SfntReadStartFont(built->program()).Table(sfntTag("maxp")).size(), 32u);
-    EXPECT_EQ(SfntReadStartFont(built->program()).Table(sfntTag("OS/2")).size(), 78u);
+    EXPECT_EQ(SfntReadStartFont(built->program()).Table(fourCharacters("maxp")).size(), 32u);
+    EXPECT_EQ(SfntReadStartFont(built->program()).Table(fourCharacters("OS/2")).size(), 78u);
 
     file = temporary->file.path();
     EXPECT_EQ(fs::status(file.parent_path()).permissions(), fs::perms::owner_all);

@@ -29,11 +29,11 @@ struct Parts {
 
 Vector<uint8_t> makeTrueType(const Parts& parts) {
   SfntTables tables;
-  tables[sfntTag("head")] = Vector<uint8_t>(54);
-  tables[sfntTag("head")][9] = static_cast<uint8_t>(parts.glyphs.size()); /* an old checksum */
-  tables[sfntTag("maxp")] = words({1, 0, static_cast<uint32_t>(parts.glyphs.size())});
-  Vector<uint8_t>& loca = tables[sfntTag("loca")] = words({0});
-  Vector<uint8_t>& glyf = tables[sfntTag("glyf")];
+  tables[fourCharacters("head")] = Vector<uint8_t>(54);
+  tables[fourCharacters("head")][9] = static_cast<uint8_t>(parts.glyphs.size()); /* an old checksum */
+  tables[fourCharacters("maxp")] = words({1, 0, static_cast<uint32_t>(parts.glyphs.size())});
+  Vector<uint8_t>& loca = tables[fourCharacters("loca")] = words({0});
+  Vector<uint8_t>& glyf = tables[fourCharacters("glyf")];
   for (const std::string& glyph : parts.glyphs) {
     glyf.insert(glyf.end(), glyph.begin(), glyph.end());
     const Vector<uint8_t> offset = words({static_cast<uint32_t>(glyf.size() / 2)});
@@ -43,14 +43,14 @@ Vector<uint8_t> makeTrueType(const Parts& parts) {
   cmap.windowsEncoding = parts.symbols ? 0 : 1;
   cmap.windows = parts.codes;
   cmap.macintoshFormat = 0;
-  tables[sfntTag("cmap")] = writeCmap(cmap);
-  tables[sfntTag("name")] = writeNames({{1, 0, 0, 0, "(c)"}, {3, 1, 0x409, 4, "old"}});
+  tables[fourCharacters("cmap")] = writeCmap(cmap);
+  tables[fourCharacters("name")] = writeNames({{1, 0, 0, 0, "(c)"}, {3, 1, 0x409, 4, "old"}});
   return SfntWriteFont(0x00010000, std::move(tables));
 }
 
 std::string glyphOf(const Vector<uint8_t>& font, size_t glyph) {
   const SfntReadCtx sfnt = SfntReadStartFont(font);
-  const ByteSpan loca = sfnt.Table(sfntTag("loca")), glyf = sfnt.Table(sfntTag("glyf"));
+  const ByteSpan loca = sfnt.Table(fourCharacters("loca")), glyf = sfnt.Table(fourCharacters("glyf"));
   const size_t begin = 2 * u16At(loca, 2 * glyph), end = 2 * u16At(loca, 2 * glyph + 2);
   return {glyf.begin() + static_cast<ptrdiff_t>(begin), glyf.begin() + static_cast<ptrdiff_t>(end)};
 }
@@ -64,13 +64,13 @@ TEST(Sfnt, FilesAddUp) {
   EXPECT_EQ(u16At(font, 6), 64); /* six tables: search range, selector, rest */
   EXPECT_EQ(u16At(font, 8), 2);
   EXPECT_EQ(u16At(font, 10), 32);
-  EXPECT_EQ(sfnt.Table(sfntTag("glyf")).size(), 6u);
-  EXPECT_FALSE(SfntFindTable(sfnt, sfntTag("post")));
+  EXPECT_EQ(sfnt.Table(fourCharacters("glyf")).size(), 6u);
+  EXPECT_FALSE(SfntFindTable(sfnt, fourCharacters("post")));
 
   for (size_t cut = 0; cut < font.size(); ++cut) {
     const BXErrorCode error =
         attempt([&] { TrueTypeSubset(SfntReadStartFont(ByteSpan(font).first(cut)), {1}); });
-    EXPECT_EQ(error, cut < SfntFindTable(sfnt, sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0)
+    EXPECT_EQ(error, cut < SfntFindTable(sfnt, fourCharacters("maxp"))->offset + 6 ? err::badFontProgram : 0)
         << cut; /* names do not matter */
   }
 }
@@ -121,7 +121,8 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
       [&](std::initializer_list<uint8_t>
               halves) { /* of three glyphs */
                         Vector<uint8_t> font = makeTrueType({{"aa", "bb", "cc"}, {{65, 1}}});
-                        size_t place = SfntFindTable(SfntReadStartFont(font), sfntTag("loca"))->offset + 1;
+                        size_t place =
+                            SfntFindTable(SfntReadStartFont(font), fourCharacters("loca"))->offset + 1;
                         for (uint8_t half : halves) {
                           font[place] = half;
                           place += 2;
@@ -150,7 +151,7 @@ TEST(TrueType, SubsetsBecomeOneFont) {
   EXPECT_EQ(glyphOf(merged, 1), "aaaa");
   EXPECT_EQ(glyphOf(merged, 2), "bbbb");
   EXPECT_EQ(glyphOf(merged, 3), "cc");
-  EXPECT_EQ(readCmap(SfntReadStartFont(merged).Table(sfntTag("cmap"))).windows,
+  EXPECT_EQ(readCmap(SfntReadStartFont(merged).Table(fourCharacters("cmap"))).windows,
             (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
 
   for (const Parts& other :
@@ -167,16 +168,16 @@ TEST(TrueType, SubsetsBecomeOneFont) {
       const SfntReadCtx sfnt = SfntReadStartFont(font);
       SfntTables tables;
       for (const SfntTableEntry& entry : sfnt.tables)
-        if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap"))
+        if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != fourCharacters("cmap"))
           tables[entry.tag].assign(data.begin(), data.end());
-      if (!codes.empty()) tables[sfntTag("cmap")] = codes;
+      if (!codes.empty()) tables[fourCharacters("cmap")] = codes;
       return SfntWriteFont(sfnt.version, std::move(tables));
     };
     const Vector<uint8_t> first = withCodes(a), second = withCodes(b);
     const Vector<uint8_t> named = TTFMergeFonts(SfntReadStartFont(first), SfntReadStartFont(second), "New");
-    const ByteSpan kept = SfntReadStartFont(named).Table(sfntTag("cmap"));
+    const ByteSpan kept = SfntReadStartFont(named).Table(fourCharacters("cmap"));
     EXPECT_EQ(Vector<uint8_t>(kept.begin(), kept.end()), codes);
-    EXPECT_EQ(SfntFindTable(SfntReadStartFont(named), sfntTag("cmap")) != nullptr, !codes.empty());
+    EXPECT_EQ(SfntFindTable(SfntReadStartFont(named), fourCharacters("cmap")) != nullptr, !codes.empty());
     EXPECT_EQ(glyphOf(named, 2), "bbbb");
   }
 
@@ -192,9 +193,9 @@ TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {
     const SfntReadCtx sfnt = SfntReadStartFont(font);
     SfntTables tables;
     for (const SfntTableEntry& entry : sfnt.tables) tables[entry.tag] = FontStmCopyTable(sfnt, entry.tag);
-    tables[sfntTag("hhea")] = Vector<uint8_t>(36);
-    tables[sfntTag("hhea")].back() = 4; /* entries with an advance width */
-    tables[sfntTag("hmtx")] = std::move(metrics);
+    tables[fourCharacters("hhea")] = Vector<uint8_t>(36);
+    tables[fourCharacters("hhea")].back() = 4; /* entries with an advance width */
+    tables[fourCharacters("hmtx")] = std::move(metrics);
     return SfntWriteFont(sfnt.version, std::move(tables));
   };
   const auto subset = [](const Vector<uint8_t>& font, const Vector<uint16_t>& glyphs) {
@@ -205,7 +206,7 @@ TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {
   };
   const Vector<uint8_t> font = withMetrics(words({500, 0, 510, 1, 520, 2, 530, 3, 4}));
   const Vector<uint8_t> merged = merge(subset(font, {1}), subset(font, {4}));
-  EXPECT_EQ(FontStmCopyTable(SfntReadStartFont(merged), sfntTag("hmtx")),
+  EXPECT_EQ(FontStmCopyTable(SfntReadStartFont(merged), fourCharacters("hmtx")),
             words({500, 0, 510, 1, 0, 0, 530, 3, 4}));
   EXPECT_EQ(glyphOf(merged, 1) + glyphOf(merged, 4), "aadd");
 
@@ -217,11 +218,11 @@ TEST(TrueType, FontsGetNewNames) {
   const Vector<uint8_t> font = makeTrueType({{"..", "aa"}, {{65, 1}}});
   const Vector<uint8_t> renamed = TrueTypeRename(SfntReadStartFont(font), "New-Bold");
   std::map<int, std::string> windows;
-  for (const NameRecord& record : readNames(SfntReadStartFont(renamed).Table(sfntTag("name"))))
+  for (const NameRecord& record : readNames(SfntReadStartFont(renamed).Table(fourCharacters("name"))))
     if (record.platform == 3) windows[record.nameID] = record.text;
   EXPECT_EQ(windows[1], std::string("\0N\0e\0w", 6));
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
-  EXPECT_EQ(readNames(SfntReadStartFont(renamed).Table(sfntTag("name")))[0].text, "(c)");
+  EXPECT_EQ(readNames(SfntReadStartFont(renamed).Table(fourCharacters("name")))[0].text, "(c)");
   EXPECT_RAISE(err::badFontProgram,
                TrueTypeRename(SfntReadStartFont(makeTrueType({{"..", "aa"}, {{65, 1}}, true})), "New"));
 }

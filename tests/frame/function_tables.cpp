@@ -128,14 +128,12 @@ TEST(BuiltInTables, OfTwoKindsChangeTogether) {
 /* A misspelt name does not link. This finds a line that is missing altogether. */
 TEST(BuiltInTables, OnlyTheReservedSelectorsAreUnset) {
   std::map<std::string, std::set<int32_t>> unset;
-  std::string server;
-  for (const TableLine& line : tableLines()) {
-    if (line.server) {
-      server = line.server;
-      for (int32_t selector = 1; selector <= line.number; ++selector) unset[server].insert(selector);
-    } else {
-      EXPECT_EQ(unset[server].erase(line.number), 1u) << server << " " << line.number;
-    }
+  for (const ServedTable& table : servedTables()) {
+    auto& selectors = unset[table.server];
+    for (int32_t selector = 1; selector <= table.selectors; ++selector) selectors.insert(selector);
+    forEachSelector(table, [&](const TableSelector& line) {
+      EXPECT_EQ(selectors.erase(line.number), 1u) << table.server << " " << line.number;
+    });
   }
   std::erase_if(unset, [](const auto& table) { return table.second.empty(); });
   const decltype(unset) reserved = {{"CoreTool", {81, 89, 130, 265, 266, 267}},

@@ -265,7 +265,9 @@ TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
   constexpr int size = ImagePage::size;
   for (const char* program : {"{2 copy mul .2 mul 3 1 roll .1 mul exch 300 mul sin}",
                               "{20 mul cvi 2 mod 0 eq {dup 0} {dup .5 gt {1 1} {0 1 index} ifelse} ifelse}",
-                              "{.2 mul exch .1 mul .5}"}) {
+                              "{.2 mul exch .1 mul .5}",
+                              /* between equal colors: a wave and a valley */
+                              "{pop dup 900 mul sin .5 mul .5 add exch .6 sub abs .5}"}) {
     SCOPED_TRACE(program);
     ImagePage page({streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]", program)}, "/S sh",
                    "/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Function 11 0 R>>>>");

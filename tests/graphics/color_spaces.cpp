@@ -7,6 +7,7 @@
 #include "graphics/conversion/color_space_to_object.h"
 #include "graphics/conversion/kel_color_space.h"
 #include "graphics/conversion/kel_streams.h"
+#include "objects/images/color_components.h"
 
 namespace tovk {
 namespace {
@@ -73,7 +74,7 @@ TEST(ColorSpaces, ClampOperandsStartWithTheirInitialColorAndSurviveBeingWrittenB
     EXPECT_RAISE(err::wrongColorOperandCount, space->ReadColor(Numbers(5), color));
 
     const KelObj written = QELColorSpaceToKelObj(doc.kel(), space->space);
-    EXPECT_EQ(KelCSGetFamily(written), test.family);
+    EXPECT_EQ(colorSpaceFamily(written), test.family);
     EXPECT_EQ(KelCSNumComponents(written), space->components());
     EXPECT_EQ(Resource<ColorSpace>(written)->DefaultDecode(), space->DefaultDecode());
     const CQELColorSpace rgb = deviceColorSpace(3)->space;

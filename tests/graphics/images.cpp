@@ -247,6 +247,21 @@ TEST(Images, AreTheSameStreamedCachedAndInTiles) {
   EXPECT_TRUE(page.faults.empty());
 }
 
+/* Their edges are not smoothed. A tile that holds only the tip of a corner must not paint more of it. */
+TEST(Images, HaveTheSameEdgesInTilesWhenTurned) {
+  ImagePage page({ramp()}, ".7 .31 -.31 .7 .3 .02 cm /I Do");
+  page.draw();
+  uint32_t whole[20][20];
+  for (int y = 0; y < 20; ++y)
+    for (int x = 0; x < 20; ++x) whole[y][x] = page.at(x, y);
+  for (int top = 0; top < 20; top += 2)
+    for (int left = 0; left < 20; left += 2) {
+      page.draw({left, top, left + 2, top + 2});
+      for (int y = top; y < top + 2; ++y)
+        for (int x = left; x < left + 2; ++x) ASSERT_EQ(page.at(x, y), whole[y][x]) << x << ", " << y;
+    }
+}
+
 TEST(Images, ShowTheRowsThatThereAre) {
   ImagePage page({ramp(300)});
   for (int time = 0; time < 3; ++time) page.draw();
@@ -272,19 +287,26 @@ TEST(Images, BecomePlaceholders) {
   page.expectNear(19, 19, 0x808080);
 }
 
+/* The client may draw the same image while it is asked. */
 TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
   ImagePage page({ramp()});
   const Resource<ImageXObject> image(page.doc.object(11));
   auto& producer = static_cast<KelImageProducer&>(*image->image->parts.producer);
   int asked = 0, missing = 0;
-  producer.cancelProc = [&] { return ++asked > 1; };
+  ImageReader reader = {[&] {
+    page.draw();
+    page.expectNear(19, 19, 0xF3F3F3);
+    return ++asked > 1;
+  }};
+  producer.reader = &reader;
   qel::IntRect covered;
   qel::InstantiateImage(image->image, {}, covered, &missing);
   EXPECT_TRUE(missing > 0 && missing < 600) << missing;
-  EXPECT_EQ(producer.lastError, 0u);
+  EXPECT_EQ(reader.lastError, 0u);
+  EXPECT_EQ(std::exchange(producer.reader, nullptr), &reader);
   page.draw();
   page.expectNear(19, 19, 0xF3F3F3);
-  EXPECT_FALSE(producer.cancelProc);
+  EXPECT_FALSE(producer.reader);
 }
 
 TEST(Images, OfferTheirStoredData) {

@@ -118,6 +118,16 @@ TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
   const PDPageDrawParams params = {sizeof params, nullptr, &buffer, none.matrix(), kPDDrawBackground};
   PDPageDrawContentsWithParams(page.handle, &params);
   EXPECT_EQ(none.pixels, Picture{20}.pixels);
+
+  /* Turned by 45 degrees around its center, the page is a diamond. */
+  DrawnPage inner("0 0 20 20 re f", "", {}, "/CropBox[5 5 15 15]");
+  Picture turned{20};
+  buffer = turned.buffer();
+  const BXFixed half = FloatToBXFixed(0.70710678f);
+  const BXFixedMatrix turn = {half, half, -half, half, 10 << 16, FloatToBXFixed(10 - 14.142136f)};
+  PDPageDrawContentsToWindowEx(inner.handle, &buffer, nullptr, false, &turn, 0, nullptr, nullptr, nullptr);
+  EXPECT_EQ((std::vector{turned.at(10, 10), turned.at(10, 16), turned.at(5, 5), turned.at(15, 15)}),
+            (std::vector{0, 0, 200, 200}));
 }
 
 TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {
@@ -144,12 +154,14 @@ TEST(PageDrawing, CancellingEndsWithinThePage) {
   EXPECT_EQ(page.draw().at(5, 10), 0);
 }
 
-/* A viewer handles events in its cancel callback: it may draw the same page again, or close everything. */
+/* A viewer handles events in its cancel callback: it may draw the same page again, or close everything. What
+ * is painted twice would come out too dark. */
 TEST(PageDrawing, TheCancelCallbackMayDrawAndClose) {
   struct Viewer {
-    std::unique_ptr<DrawnPage> page = std::make_unique<DrawnPage>(
-        "/X Do", "/XObject<</X 11 0 R>>", std::vector{formOf(fillRight), formOf(fillLeft)},
-        "/Annots[<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 12 0 R>>>>]");
+    std::unique_ptr<DrawnPage> page =
+        std::make_unique<DrawnPage>("/A gs /X Do", "/XObject<</X 11 0 R>>/ExtGState<</A<</ca .5>>>>",
+                                    std::vector{formOf(fillRight), formOf("/A gs" + fillLeft)},
+                                    "/Annots[<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 12 0 R>>>>]");
     int calls = 0, complete = 0;
     int closesAt = 0; /* the call that closes everything */
   } viewer;
@@ -159,14 +171,14 @@ TEST(PageDrawing, TheCancelCallbackMayDrawAndClose) {
       page.reset();
     } else if (closesAt == 0) {
       const Picture again = page->draw();
-      complete += again.at(5, 10) == 0 && again.at(15, 10) == 0;
+      complete += again.at(5, 10) == 127 && again.at(15, 10) == 127;
     }
     return false;
   };
   const auto draw = [&] {
     Picture picture{20};
     viewer.page->drawOn(picture, kPDDrawAnnotations, nullptr, handleEvents, &viewer);
-    EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{0, 0}));
+    EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{100, 100}));
   };
   draw();
   EXPECT_GE(viewer.calls, 3) << "also from within the appearance";

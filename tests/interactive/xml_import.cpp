@@ -18,7 +18,11 @@ struct Importer {
     const BXStm stream = BXMemStmRdOpen(xml.data(), xml.size());
     auto close = onExit([&] { BXStmClose(stream); });
     return attempt([&] {
-      wholeDocument ? XMLParserParse(parser, stream, doc) : XMLParserParseIntoObject(parser, stream, list);
+      if (wholeDocument) {
+        XMLParserParse(parser, stream, doc);
+      } else {
+        XMLParserParseIntoObject(parser, stream, list);
+      }
     });
   }
   XMLParserRec* parser = XMLParserNewKelImporter();

@@ -303,4 +303,33 @@ TEST(Jpx, PassesErrorsOfTheSourceOn) {
                Decoder(std::make_unique<Arriving>(sound)).DecodeTile(0, 0, 6, 8, std::array{0}));
 }
 
+/* One failed read must not pass for the end of the data, nor for a wrong guess where a truncated packet ends.
+ */
+TEST(Jpx, AFailedReadChangesNoPicture) {
+  struct Flaky : MemorySource {
+    Flaky(std::vector<uint8_t> data, int reads) : MemorySource(std::move(data)), readsLeft(reads) {}
+    size_t read(int64_t position, void* buffer, size_t count) override {
+      require(readsLeft-- != 0, err::fileIO);
+      return MemorySource::read(position, buffer, count);
+    }
+    int readsLeft;
+  };
+  EncoderOptions options;
+  options.width = options.height = 60;
+  std::vector<uint8_t> cut = encode(options);
+  cut.resize(cut.size() / 2);
+  const auto decode = [&](int reads) {
+    return Decoder(std::make_unique<Flaky>(cut, reads)).DecodeTile(0, 0, 6, 8, std::array{0});
+  };
+  const std::vector<uint8_t> right = decode(-1);
+  int reads = 0;
+  for (BXErrorCode code = err::fileIO; code != 0; ++reads) {
+    std::vector<uint8_t> samples = right;
+    code = attempt([&] { samples = decode(reads); });
+    EXPECT_EQ(samples, right) << reads;
+    EXPECT_TRUE(code == 0 || code == err::fileIO) << reads;
+  }
+  EXPECT_GT(reads, 20);
+}
+
 }  // namespace

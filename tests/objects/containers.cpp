@@ -160,6 +160,19 @@ TEST(Array, PutGrowsAndInsertAppends) {
   EXPECT_RAISE(err::arrayBounds, KelNewArray(doc, false, -1));
 }
 
+TEST(Array, FindsNumbersByValueAndDictionariesByIdentity) {
+  TestDoc doc;
+  const KelObj dict = KelNewDict(doc, true, 0), equal = KelNewDict(doc, true, 0), array = doc.array();
+  const KelObj sameBits = doc.integer(static_cast<int32_t>(dict.value)), null = KelNewNull();
+  int32_t length = 0;
+  for (KelObj element : {sameBits, dict, equal, null, dict, sameBits}) KelArrayPut(array, length++, element);
+  EXPECT_EQ(KelArrayIndicesOf(array, dict), (Vector<int32_t>{1, 4}));
+  EXPECT_EQ(KelArrayIndicesOf(array, sameBits), (Vector<int32_t>{0, 5}));
+  EXPECT_EQ(KelArrayIndexOf(array, null), 3);
+  KelObjDestroy(equal);
+  EXPECT_EQ(KelArrayIndicesOf(array, null), (Vector<int32_t>{2, 3}));
+}
+
 TEST(Array, WeakMarksFollowTheirElements) {
   TestDoc doc;
   KelObj array = doc.integers({0, 1, 2, 3, 4});

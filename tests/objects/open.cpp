@@ -352,6 +352,18 @@ TEST(Open, ALoneSubsectionBeginsWithObject0) {
   }
 }
 
+/* So does every update of a hybrid file in which object 1 changed and lies in an object stream. */
+TEST(Open, AnUpdateMayBeginWithAFreeObject) {
+  TestFile file;
+  file.add("1").add("2").add("<</Type/Catalog>>");
+  const size_t before = file.end("/Root 3 0 R");
+  const size_t table = file.add("7", 2).end("/Root 3 0 R/Prev " + std::to_string(before), 1);
+  file.text.replace(table + std::string("xref\n1 3\n").size(), 18, "0000000000 65535 f");
+  const OpenedText opened(file.text, false);
+  EXPECT_EQ(opened.integer(1), -1);
+  EXPECT_EQ(opened.integer(2), 7);
+}
+
 /* Where a free record should name another free number, it has the object's offset. */
 TEST(Open, AWrongFreeMarkHidesNoPage) {
   for (const char* marked : {"1", "2", "3", "4"}) {

@@ -21,6 +21,9 @@ TEST(Values, NumbersConvertWhatFitsAndRefuseTheRest) {
   EXPECT_TRUE(KelNumberIsWithinBXFixedRange(KelNewFloat(nullptr, false, 32768.0f)));
   EXPECT_FALSE(KelNumberIsWithinBXInt32Range(big));
   EXPECT_EQ(KelBooleanValue(KelNewBoolean(nullptr, false, 5)), 1);
+  /* A document that holds one could not be saved. */
+  for (float number : {INFINITY, -INFINITY, NAN})
+    EXPECT_RAISE(err::outOfRange, KelNewFloat(nullptr, false, number));
 }
 
 TEST(Values, IdentityAndOrder) {

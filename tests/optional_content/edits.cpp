@@ -124,6 +124,16 @@ TEST(Configurations, InheritOrderAndRadioButtons) {
   PDOCConfigMakeRadioButtonGroup(alternate, pair);
   PDOCConfigSetOCGOrder(alternate, order);
   EXPECT_EQ(entry(alternate, atoms::RBGroups), "[[a][cb]]");
+  const auto setOf = [&](char group) {
+    return names(PDOCConfigGetRadioButtonGroupForOCG(alternate, doc.group(group)));
+  };
+  EXPECT_EQ(setOf('b'), "cb");
+  const PDOCG twice[] = {doc.group('b'), doc.group('b'), nullptr};
+  PDOCConfigMakeRadioButtonGroup(alternate, twice);
+  EXPECT_EQ(entry(alternate, atoms::RBGroups), "[[a][c][bb]]");
+  EXPECT_EQ(setOf('c') + setOf('b'), "cbb");
+  KelArrayRemoveNth(entryOf(PDOCConfigGetKelObj(alternate), atoms::RBGroups), 2);
+  EXPECT_EQ(PDOCConfigGetRadioButtonGroupForOCG(alternate, doc.group('b')), nullptr);
   EXPECT_EQ(entry(doc.config(0), atoms::RBGroups), "[[ab]]");
   EXPECT_TRUE(PDOCConfigGetOCGOrder(alternate, &order));
 }

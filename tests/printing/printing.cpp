@@ -136,8 +136,7 @@ std::string printed(PDDoc doc, PrintParamsRec params) {
   TOVKPrintParamsRec print = {
       .size = sizeof print, .printToFile = 1, .params = &params, .outStream = stream.get()};
   print.pageWidth = print.pageHeight = 100; /* LanguageLevel 1 cannot ask for a medium */
-  const BXErrorCode error = TOVKPrintDoc(doc, &print);
-  require(!error, error);
+  raiseIf(TOVKPrintDoc(doc, &print));
   return {job.begin(), job.end()};
 }
 

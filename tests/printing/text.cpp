@@ -51,8 +51,8 @@ std::vector<uint8_t> restrictedTrueType() {
   SfntTables tables;
   for (const SfntTableEntry& entry : read.tables)
     tables[entry.tag].assign(read.Table(entry.tag).begin(), read.Table(entry.tag).end());
-  tables[sfntTag("OS/2")].resize(78);
-  tables[sfntTag("OS/2")][9] = 2; /* fsType */
+  tables[fourCharacters("OS/2")].resize(78);
+  tables[fourCharacters("OS/2")][9] = 2; /* fsType */
   const Vector<uint8_t> restricted = SfntWriteFont(read.version, std::move(tables));
   return {restricted.begin(), restricted.end()};
 }

@@ -27,26 +27,65 @@ TEST(BrokenFiles, AnUpdateThatBreaksOffChangesNothing) {
       noise += static_cast<char>('0' + (n >> 28));
     for (int page = 0; page < 3; ++page) changeSample(doc, page, noise.c_str());
     save(doc, "", 0);
-    const std::string after = bytesOf(path);
-    for (size_t cut : {before.size() + 1, before.size() + 2000, (before.size() + after.size()) / 2}) {
+    const std::string after = bytesOf(path), newContents = describe(doc.kel());
+    const struct {
+      size_t cut;
+      const std::string& contents;
+    } cases[] = {{before.size() + 1, contents},
+                 {before.size() + 2000, contents},
+                 {(before.size() + after.size()) / 2, contents},
+                 {after.rfind("startxref") + 3, newContents}}; /* only its last lines are missing */
+    for (const auto& [cut, contents] : cases) {
       SCOPED_TRACE(cut);
       const std::string copy = folder / "copy.pdf";
-      writeBytes(copy, after.substr(0, cut));
       for (const bool repair : {false, true}) {
+        writeBytes(copy, after.substr(0, cut));
         const OpenDoc opened(open(copy, repair));
         EXPECT_FALSE(opened.kel()->repaired);
         EXPECT_TRUE(describe(opened.kel()) == contents);
         changeSample(opened, 1, "later");
         save(opened, "", 0);
         EXPECT_TRUE(describe(OpenDoc(copy).kel()) == describe(opened.kel()));
-        changeSample(opened, 1, "a (note)\r\\ \xFF");
-        save(opened, "", 0);
       }
     }
-    /* Here all objects of the update are there. */
-    writeBytes(folder / "whole.pdf", after.substr(0, after.rfind("startxref") - 5));
-    const OpenDoc whole(open(folder / "whole.pdf", true));
-    EXPECT_TRUE(describe(whole.kel()) == describe(doc.kel()));
+  }
+}
+
+/* Of any length, also when it holds older copies of the file. */
+TEST(BrokenFiles, AnUpdateThatBreaksOffAnywhereLeavesTheOldDocumentOrTheNewOne) {
+  for (const auto& [compression, optimizations] :
+       {std::pair<uint32_t, uint32_t>{0, 0}, {kPDSaveCompressAll, 0}, {kPDSaveCompressAll, kPDSaveHybrid}}) {
+    SCOPED_TRACE(testing::Message() << compression << " " << optimizations);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
+    const OpenDoc doc(newSample(1));
+    auto attach = [&](const char* key, const std::string& bytes) {
+      const IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
+      KelDictPutKeyString(PDDoc(doc)->catalog, key,
+                          KelNewStream64(doc.kel(), true, source.get(), 0, true, kelNullObj, kelNullObj,
+                                         static_cast<int64_t>(bytes.size()), false));
+    };
+    save(doc, path, kPDSaveFull | kPDSaveAdopt, compression, optimizations);
+    const std::string oldest = bytesOf(path);
+    changeSample(doc, 0, "once");
+    save(doc, "", 0);
+    const std::string before = bytesOf(path), oldContents = describe(doc.kel());
+    changeSample(doc, 0, "twice");
+    attach("First", oldest);
+    attach("Second", before);
+    save(doc, "", 0);
+    const std::string after = bytesOf(path), newContents = describe(doc.kel());
+    bool isNew = false;
+    for (size_t cut = before.size(); cut <= after.size(); cut += cut + 1000 < after.size() ? 53 : 1) {
+      std::filesystem::remove(copy);
+      writeBytes(copy, after.substr(0, cut));
+      std::string contents;
+      const BXErrorCode code = attempt([&] { contents = describe(OpenDoc(copy).kel()); });
+      isNew |= contents == newContents;
+      ASSERT_EQ(code, 0u) << cut << " of " << after.size();
+      ASSERT_TRUE(contents == (isNew ? newContents : oldContents)) << cut << " of " << after.size();
+    }
+    EXPECT_TRUE(isNew);
   }
 }
 

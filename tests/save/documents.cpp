@@ -164,6 +164,22 @@ TEST(Save, CollectionsOfClients) {
   KelDocClose(doc);
 }
 
+TEST(Save, CollectionsLastAsLongAsTheDocument) {
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    Folder folder;
+    OpenDoc doc(newSample());
+    const KelObjCollection first = KelNewObjCollection(doc.kel()), second = KelNewObjCollection(doc.kel());
+    for (int round = 0; round < 2; ++round) {
+      const KelObj item = KelNewDict(doc.kel(), true, 0);
+      EXPECT_TRUE(KelObjAddToCollection(second, item));
+      EXPECT_TRUE(KelObjCollectionEqual(KelObjGetCollection(item), second));
+      EXPECT_EQ(KelObjCollectionSize(first), 0);
+      save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    }
+  }
+}
+
 /* A file of a few bytes may name a very high number. */
 TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
   for (const Form& form : forms) {
@@ -461,6 +477,10 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     {
       OpenDoc doc(newSample());
       PDDocSetInfo(doc, "Title", "old", 3);
+      /* The dictionary of a changed stream may refer to what the update file does not have. */
+      const KelObj contents = KelDictGetKeyString(PDDocGetPageObjByNum(doc, 0), "Contents");
+      KelDictPutKeyString(contents, "Type", KelNewNameFromString(doc.kel(), true, "Any"));
+      KelDictPutKeyString(contents, "Filter", KelNewArray(doc.kel(), true, 0));
       if (password) {
         PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
         auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
@@ -475,6 +495,8 @@ TEST(Save, UpdateFilesHoldEveryChange) {
     PDDocSetInfo(doc, "Title", "new", 3);
     for (int page = 0; page < 3; ++page) {
       changeSample(doc, page, "changed");
+      KelDictPutKeyString(KelDictGetKeyString(PDDocGetPageObjByNum(doc, page), "Contents"), "New",
+                          KelNewInteger(nullptr, false, page));
       save(doc, folder / "copy.pdf"); /* must not make the change count as saved */
       save(doc, first, kPDSaveUpdateFile);
     }
@@ -561,7 +583,9 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
   EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
 
   const std::string own = bytesOf(folder / "file.pdf");
-  EXPECT_RAISE(err::badParameter, KelDocSaveWithParams(doc.kel(), nullptr, KelSaveFlagUpdateFile, nullptr));
+  for (const uint32_t others : {0u, ~0u})
+    EXPECT_RAISE(err::badParameter,
+                 KelDocSaveWithParams(doc.kel(), nullptr, KelSaveFlagUpdateFile | others, nullptr));
   EXPECT_EQ(bytesOf(folder / "file.pdf"), own);
 }
 

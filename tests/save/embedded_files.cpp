@@ -17,7 +17,7 @@ std::string attachmentOf(PDDoc doc) {
   int32_t size = 0;
   BXErrorCode code = attempt([&] { size = BXStmRead(text.data(), 1, 200, stream); });
   BXStmClose(stream);
-  if (code) BXRaise(code);
+  raiseIf(code);
   return text.substr(0, static_cast<size_t>(size));
 }
 

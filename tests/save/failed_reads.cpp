@@ -5,6 +5,7 @@
 #include "save_test.h"
 #include "support/files/error_codes.h"
 #include "tovk/pd/annotations.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 
@@ -35,14 +36,15 @@ std::string scatteredFile() {
       gap + "</rdf:Description></rdf:RDF>";
   return makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R>>"},
                   {2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox 8 0 R/Rotate 9 0 R>>" + gap},
-                  {3, "<</Type/Page/Parent 2 0 R/Annots[6 0 R]/Trans 7 0 R>>" + gap},
+                  {3, "<</Type/Page/Parent 2 0 R/Annots[6 0 R]/Trans 7 0 R/Contents 10 0 R>>" + gap},
                   {4, "<</Title(New title)/ModDate(D:20210101000000Z)>>" + gap},
                   {5, "<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>stream\n" +
                           packet + "\nendstream"},
                   {6, "<</Type/Annot/Subtype/Text/Rect[1 2 3 4]/Contents(a note)>>" + gap},
                   {7, "<</S/Wipe/D 5>>" + gap},
                   {8, "[0 0 2384 3370]" + gap},
-                  {9, "90" + gap}},
+                  {9, "90" + gap},
+                  {10, "<</Length 23>>stream\n/P<</MCID 5>>BDC f EMC \nendstream"}},
                  "/Info 4 0 R/ID[<41><42>]");
 }
 
@@ -69,6 +71,24 @@ std::string pageFacts(PDDoc doc) {
          std::string(note, static_cast<size_t>(length));
 }
 
+/* Tags new content of the page, which already has an MCID of 5, and removes the tag. */
+std::string newMCID(PDDoc doc) {
+  PDSTreeRoot root;
+  if (!PDDocGetStructTreeRoot(doc, &root)) PDDocCreateStructTreeRoot(doc, &root);
+  PDSElement element;
+  PDSElementCreate(doc, &element);
+  const KelObj page = PDDocGetPageObjByNum(doc, 0);
+  const PDEContainer container = PDEContainerCreate(BXAtomFromString("P"), nullptr, false);
+  const auto release = onExit([&] { PDERelease(reinterpret_cast<PDEObject>(container)); });
+  PDSElementInsertMCAsKid(element, page, container, kPDSBeforeFirst);
+  KelObj properties;
+  BXBool isInline;
+  PDEContainerGetDict(container, &properties, &isInline);
+  const int32_t mcid = KelIntegerValue(KelDictGet(properties, atoms::MCID));
+  PDSElementRemoveKidMC(element, page, container);
+  return std::to_string(mcid);
+}
+
 TEST(FailedReads, ChangeNoResult) {
   const struct {
     const char* name;
@@ -76,7 +96,8 @@ TEST(FailedReads, ChangeNoResult) {
     std::string result;
   } questions[] = {{"XMP", xmpTitle, "New title"},
                    {"information", infoTitle, "New title"},
-                   {"page", pageFacts, "3370 90 5 a note"}};
+                   {"page", pageFacts, "3370 90 5 a note"},
+                   {"MCID", newMCID, "6"}};
   const Folder folder;
   const std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
   writeBytes(path, scatteredFile());

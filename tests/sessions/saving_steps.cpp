@@ -52,14 +52,16 @@ void save(Session& session, Document& document, const Way& way, Trouble trouble)
     if (trouble == Trouble::none) throw;
     session.checkOpen(document, "after a failed save");
     if (!document.path.empty())
-      session.checkFile(document.path, document.savedPassword, document.saved, "after a failed save");
+      session.checkFile(document.path, document.update, document.savedPassword, document.saved,
+                        "after a failed save");
     return;
   }
   setRoomOnDisk(plentyOfRoom);
   session.checkOpen(document, way.name);
-  session.checkFile(path, document.password, document.model, way.name);
+  session.checkFile(path, "", document.password, document.model, way.name);
   if (!goesOn) return;
   document.path = path;
+  document.update.clear();
   document.saved = document.model;
   document.savedPassword = document.password;
   if (!document.password.empty()) PDDocAuthorize(document.doc, kPDPermOwner, document.password.c_str());
@@ -70,6 +72,17 @@ bool saveSomehow(Session& session, Document& document) {
   const Way& way = ways[session.random.below(std::size(ways))];
   const int luck = session.random.below(6);
   save(session, document, way, luck == 0 ? Trouble::cancel : luck == 1 ? Trouble::fullDisk : Trouble::none);
+  return true;
+}
+
+/* Writes only the changes, into a file of their own. It cannot hold new security settings. */
+bool saveUpdateFile(Session& session, Document& document) {
+  if (document.path.empty() || document.password != document.savedPassword) return false;
+  if (document.update.empty()) document.update = session.newFile();
+  PDDocSave(document.doc, kPDSaveUpdateFile, Path(document.update), smallDisk(), nullptr, nullptr);
+  document.saved = document.model;
+  session.checkOpen(document, "an update file");
+  session.checkFile(document.path, document.update, document.password, document.model, "an update file");
   return true;
 }
 
@@ -97,7 +110,7 @@ bool reopen(Session& session, Document& document) {
   if (document.path.empty()) return false;
   letGo(document);
   PDDocClose(document.doc);
-  document.doc = open(document.path, document.savedPassword);
+  document.doc = open(document.path, document.update, document.savedPassword);
   document.model = document.saved;
   document.password = document.savedPassword;
   session.checkOpen(document, "opened again");
@@ -106,5 +119,7 @@ bool reopen(Session& session, Document& document) {
 
 }  // namespace
 
-const std::vector<Step> savingSteps = {
-    {"save", 16, saveSomehow}, {"protect", 1, protect}, {"open again", 4, reopen}};
+const std::vector<Step> savingSteps = {{"save", 16, saveSomehow},
+                                       {"save an update file", 3, saveUpdateFile},
+                                       {"protect", 1, protect},
+                                       {"open again", 4, reopen}};

@@ -91,8 +91,9 @@ Model read(PDDoc doc) {
   return model;
 }
 
-PDDoc open(const std::string& path, const std::string& password) {
+PDDoc open(const std::string& path, const std::string& update, const std::string& password) {
   const Path name(path);
+  const std::unique_ptr<Path> changes(update.empty() ? nullptr : new Path(update));
   PDDocOpenParams params = {};
   params.size = sizeof params;
   params.path = name;
@@ -101,6 +102,7 @@ PDDoc open(const std::string& path, const std::string& password) {
     return (PDDocAuthorize(doc, kPDPermOwner, given) & kPDPermOwner) != 0;
   };
   params.clientData = const_cast<char*>(password.c_str());
+  params.updatePath = changes ? static_cast<BXPathName>(*changes) : nullptr;
   return PDDocOpenWithParams(&params);
 }
 
@@ -135,12 +137,12 @@ void Session::checkOpen(Document& document, const char* when) {
                              firstDifference(expected, found));
 }
 
-void Session::checkFile(const std::string& path, const std::string& password, const Model& model,
-                        const char* when) {
+void Session::checkFile(const std::string& path, const std::string& update, const std::string& password,
+                        const Model& model, const char* when) {
   const std::string copy =
       prefix_ + "-copy.pdf"; /* opening the same file again would give the open document */
   std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
-  const std::unique_ptr<PDDocRec, void (*)(PDDoc)> doc(open(copy, password), PDDocClose);
+  const std::unique_ptr<PDDocRec, void (*)(PDDoc)> doc(open(copy, update, password), PDDocClose);
   const std::string expected = describe(model), found = describe(read(doc.get()));
   if (expected != found)
     throw std::runtime_error(std::string("the file ") + when + ": " + firstDifference(expected, found));

@@ -36,6 +36,7 @@ struct Document {
   PDDoc doc = nullptr;
   Model model, saved; /* what must be in the open document, and in its file */
   std::string path;   /* empty for a document that was never saved */
+  std::string update; /* a file with the changes since `path` was written; empty when there is none */
   std::string password, savedPassword;
   std::deque<HeldContent> held;
 };
@@ -67,9 +68,11 @@ class Session {
   int newNumber() { return nextNumber_++; }
   std::string newFile() { return prefix_ + "-" + std::to_string(nextFile_++) + ".pdf"; }
 
-  /* Throws unless the open document, or a copy of the file at `path`, holds what `model` says. */
+  /* Throws unless the open document, or a copy of the file at `path` with its update file, holds what `model`
+   * says. */
   void checkOpen(Document& document, const char* when);
-  void checkFile(const std::string& path, const std::string& password, const Model& model, const char* when);
+  void checkFile(const std::string& path, const std::string& update, const std::string& password,
+                 const Model& model, const char* when);
 
  private:
   const std::string prefix_;
@@ -85,7 +88,7 @@ struct Step {
 extern const std::vector<Step> contentSteps, documentSteps, savingSteps;
 
 Model read(PDDoc doc);
-PDDoc open(const std::string& path, const std::string& password);
+PDDoc open(const std::string& path, const std::string& update, const std::string& password);
 void letGo(Document& document);
 
 #endif

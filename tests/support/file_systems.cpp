@@ -101,7 +101,11 @@ TEST(RamFiles, StayInMemoryWhenTheDiskCannotTakeThem) {
     EXPECT_EQ(attempt([&] { BXFileWrite(file.Get(), text.data(), 5 << 20); }), 0u);
     EXPECT_EQ(BXFileGetEOF(file.Get()), 5 << 20);
   }
-  old ? setenv("TMPDIR", saved.c_str(), true) : unsetenv("TMPDIR");
+  if (old) {
+    setenv("TMPDIR", saved.c_str(), true);
+  } else {
+    unsetenv("TMPDIR");
+  }
 }
 
 TEST(RamFiles, AreNamedFromEachOther) {

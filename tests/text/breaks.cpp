@@ -20,6 +20,9 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"3 Tc (abc) Tj", "a b c"},
                {"3 Tc [(ab c) 9 (d) -900 (ef)] TJ", "ab cd ef"},
                {"1 Tc (abc) Tj", "abc"},
+               {"[(t)-400(h)-420(e)-400( )-410(c)-400(a)-390(t)] TJ", "the cat"},
+               {"[(1)-400(2)-400(3)] TJ", "1 2 3"},
+               {"[(a)-20(b)-700(c)-20(d)-20( )-20(e)] TJ", "ab cd e"},
                {"-3 Tc (ab cd) Tj", "abcd"},
                {"(x) Tj 3 Ts (2) Tj", "x2"},
                {"(a) Tj /U 10 Tf <0062> Tj", "a|b"},
@@ -29,6 +32,24 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"0.8 0.6 -0.6 0.8 100 100 Tm [(slo) (ped) -600 (text)] TJ (below) '", "sloped text\nbelow"},
                {"0 1 -1 0 100 100 Tm [(up) -600 (wards)] TJ (next) '", "up wards\nnext"},
                {"/F 0 Tf (no size) Tj", "no size"}});
+}
+
+/* Indexes and exponents stay on the line, however small and low or high a program sets them. */
+TEST(Breaks, Formulas) {
+  for (const std::string index : {"-3.3 Ts /H 5.8 Tf", "-1.5 Ts /H 5 Tf", "-2.5 Ts /H 7 Tf", "5 Ts /H 5 Tf"})
+    EXPECT_EQ(textOfPage("/H 10 Tf (CO) Tj " + index + " (2) Tj 0 Ts /H 10 Tf ( rises) Tj (below) '",
+                         {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+              "CO2 rises\nbelow")
+        << index;
+}
+
+/* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
+TEST(Breaks, AccentsJoinTheirLetters) {
+  expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},
+               {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
+               {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
+               {"/H 10 Tf (`o) Tj", "`|o"}},
+              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
 }
 
 TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
@@ -81,7 +102,19 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
-               {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"}});
+               {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
+               {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
+               {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
+              {.fonts = "/W<</Type/Font/Subtype/Type0/BaseFont/W/Encoding/Identity-H/ToUnicode 6 0 R"
+                        "/DescendantFonts[5 0 R]>>"});
+}
+
+/* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */
+TEST(Breaks, BracketsOfHebrewOpenBeforeTheyClose) {
+  expectWords({{"/U 10 Tf <002805D1002905D0> Tj", "\u05D0(|\u05D1)"},
+               {"/U 10 Tf <002905D1002805D0> Tj", "\u05D0(|\u05D1)"},
+               {"/U 10 Tf <00BB05D100AB05D0> Tj", "\u05D0|\u00AB|\u05D1|\u00BB"},
+               {"/U 10 Tf <05D1002805D0> Tj", "\u05D0)|\u05D1"}});
 }
 
 TEST(Breaks, ALongWordLosesNothing) {
@@ -143,14 +176,18 @@ TEST(MarkedContent, Tags) {
                                             {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
                                             {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
                                             {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
-  expectWords({{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
-               {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
-               {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},
-               {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
-               {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
-               {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
-               {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"}},
-              tagged);
+  expectWords(
+      {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
+       {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
+       {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},
+       {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
+       {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
+       {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
+       {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
+       {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
+        "-10 0 Td /P<</MCID 0>>BDC <00310032>Tj EMC",
+        "\u05D0\u05D1|12"}},
+      tagged);
 
   const TestDoc doc(onePage("/P<</MCID 0>>BDC (one)Tj EMC", tagged));
   const Finder finder(doc);
@@ -181,10 +218,11 @@ TEST(LegacyEngine, Breaks) {
 
 TEST(LegacyEngine, JoinsThePiecesOfRoff) {
   const TestDoc doc(
-      onePage("(un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
+      onePage("(Un) Tj (other) ' 12 12 Td 1 g (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
       "/Info 10 0 R");
   const Finder finder(doc, 2);
-  EXPECT_EQ(finder.text(), "other\nunusual");
+  EXPECT_EQ(finder.text(), "other\nUnusual");
+  EXPECT_TRUE(PDWordGetAttr(finder.words()[1]) & kPDWordHasUpperCase);
   uint16_t styles[4];
   EXPECT_EQ(PDWordGetStyleTransition(finder.words()[1], styles, 4), 2);
   EXPECT_EQ(styles[1], 4) << "in bytes of UTF-16";

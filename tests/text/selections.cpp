@@ -113,17 +113,26 @@ TEST(Selections, HostAndUnicodeCreatorsAgree) {
 }
 
 TEST(Selections, TheLastWordOfADensePage) {
-  std::string content = "/F 1 Tf 1.2 TL ", line;
+  std::string content = "/F 1 Tf 1.2 TL (x)' ", line;
   for (int n = 0; n < 200; ++n) line += "a ";
   for (int n = 0; n < 400; ++n) content += "(" + line + ")' ";
   const TestDoc doc(onePage(content + "/F 10 Tf 0 -20 Td (last) Tj"));
   const Finder finder(doc);
   const std::vector<PDWord> words = finder.words();
-  EXPECT_EQ(words.size(), 80001u);
+  EXPECT_EQ(words.size(), 80002u);
   EXPECT_EQ(PDWordGetCharOffset(words.back()), 0xFFFF);
   const HeldSelection selection = held(PDWordCreateTextSelect(AcquiredPDPage(doc, 0), &words.back(), 1));
   EXPECT_EQ(selectedText(selection), "last");
   EXPECT_EQ(quadsOf(selection), (Extents{{100, 124}}));
+
+  /* The ranges of plug-ins do not reach so far. */
+  const PDDocTextObj object = CoreToolTextAccessNew(doc, nullptr, 0, nullptr, 0);
+  const PDTextWordList list = CoreToolTextAccessNewForObj(object, 0, 0, 0);
+  const RangeList ranges(PDTextRangeListNew());
+  PDTextRangeListAddWord(ranges.get(), list->words.back());
+  EXPECT_EQ(PDDocTextObjMakeSelection(object, ranges.get(), nullptr), nullptr);
+  PDTextWordListRelease(list);
+  PDDocTextObjRelease(object);
 }
 
 /* "one two" on the first page, "other" on the second. */

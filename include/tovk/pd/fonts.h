@@ -5,9 +5,10 @@
  *     PDFontGetName(font, name, sizeof name);
  *
  * A PDFont belongs to its document: it is never released, and stays valid until the document is closed or
- * read again with PDDocSync. Tables that were acquired from it stay valid until they are given back. Every
- * function here raises kBXErrBadParameter for anything that is not a font of an open document, and for a NULL
- * pointer unless its comment allows one. */
+ * read again with PDDocSync. It keeps what it has read of its dictionary, so later changes of the entries
+ * show only after a save, when the file is opened again. Tables that were acquired from it stay valid until
+ * they are given back. Every function here raises kBXErrBadParameter for anything that is not a font of an
+ * open document, and for a NULL pointer unless its comment allows one. */
 #ifndef TOVK_PD_FONTS_H
 #define TOVK_PD_FONTS_H
 

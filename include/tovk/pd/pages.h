@@ -45,7 +45,7 @@ TOVK_API KelObj PDPageGetKelResources(PDPage page);
 TOVK_API KelObj PDDocGetPageObjByNum(PDDoc doc, int32_t index);
 /* The index of a page dictionary; -1 when the object is not a page of its document. */
 TOVK_API int32_t PDPageNumFromKelObj(KelObj page);
-/* Call it after changing a page's content streams as objects: it drops what is cached of the page and tells
+/* Call it after changing a page's contents or boxes as objects: it drops what is cached of the page and tells
  * listeners. */
 TOVK_API void PDPageNotifyContentsDidChange(PDPage page);
 /* Like PDPageNotifyContentsDidChange, but passes `invalidateViews` to the listeners in place of true. */
@@ -54,7 +54,8 @@ TOVK_API void PDPageNotifyContentsDidChangeEx(PDPage page, BXBool invalidateView
 /* ---- Boxes and rotation ----
  *
  * A box is four BXFixed (16.16) numbers in the order left, top, right, bottom, in units of the page: 1/72
- * inch by default. A Letter page is {0, 792 << 16, 612 << 16, 0}. */
+ * inch by default. A Letter page is {0, 792 << 16, 612 << 16, 0}. When you change these entries as objects,
+ * acquire the page again or call PDPageNotifyContentsDidChange. */
 
 /* The own or inherited MediaBox; 612 by 792 when that is missing, malformed or empty. */
 TOVK_API void PDPageGetMediaBox(PDPage page, BXFixedRect* box);

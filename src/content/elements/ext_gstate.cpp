@@ -82,9 +82,9 @@ void PDEExtGStateRec::put(BXAtom key, KelObj value) {
   if (withoutFields_) withoutFields_->put(key, PDEResourceValueForDoc(withoutFields_->doc(), value));
 }
 
-void PDEExtGStateRec::inheritMaskResources(KelObj resources) {
+void PDEExtGStateRec::inheritMaskResources(const ResourceChain& resources) {
   const KelObj form = entryOf(entryOf(kelObj(), atoms::SMask), atoms::G);
-  if (maskForm_ || !isStream(form) || isDict(entryOf(form, atoms::Resources))) return;
+  if (maskForm_ || !isStream(form)) return;
   maskForm_ = PDERef<PDEResource>(PDEXObjectNew(form).get());
   maskForm_->inheritResources(resources);
 }

@@ -19,7 +19,7 @@ struct PDEExtGStateRec final : tovk::PDEResource {
   PDEExtGState withoutFields();
 
   /* Calls inheritResources for the form of the soft mask, if there is one. */
-  void inheritMaskResources(KelObj resources);
+  void inheritMaskResources(const tovk::ResourceChain& resources);
   /* Gives the form of the soft mask, or its copy in `target`, the resources that it has inherited. */
   void completeMaskForm(KelDoc target);
 

@@ -84,7 +84,7 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
     form->gstate = PDEAttrIntern(defaultGraphicState());
     if (hasResources) {
       const PDEKelDocDirtyGuard guard(doc);
-      form->xObject->inheritResources(*resources);
+      form->xObject->inheritResources({*resources});
       /* Called for its side effect: copying the form to the document it is already in stores the inherited
        * resources in the form's dictionary. */
       form->PDEObjectCopyKelObjToDoc(doc);

@@ -26,11 +26,9 @@ class SharedGState;
 /* Removes `state`, which nothing refers to any more, from the thread's table, and frees it. */
 void PDEAttrRelease(const SharedGState* state) noexcept;
 
-class SharedGState final : public FullGState, public BXAlloc {
+class SharedGState final : public FullGState, public BXAlloc, NotCopied {
  public:
   explicit SharedGState(const FullGState& state);
-  SharedGState(const SharedGState&) = delete;
-  SharedGState& operator=(const SharedGState&) = delete;
 
   void AddReference() const { ++references; }
   void DropReference() const noexcept {

@@ -16,7 +16,7 @@ double numberAt(KelObj array, int32_t index) { return asNumber(KelArrayGet(array
 PDEDoubleRect rangesOf(KelObj array) {
   if (!isArray(array)) return unitSquare;
   return PDEDoubleRect{numberAt(array, 0), numberAt(array, 2), numberAt(array, 1), numberAt(array, 3)}
-      .normalised();
+      .normalized();
 }
 
 bool isExtended(KelObj shading) {
@@ -30,7 +30,7 @@ bool isExtended(KelObj shading) {
 PDEDoubleRect axialExtent(KelObj coords) {
   const PDEDoubleRect axis =
       PDEDoubleRect{numberAt(coords, 0), numberAt(coords, 1), numberAt(coords, 2), numberAt(coords, 3)}
-          .normalised();
+          .normalized();
   if (axis.height() == 0) return {axis.x0, -endless, axis.x1, endless};
   if (axis.width() == 0) return {-endless, axis.y0, endless, axis.y1};
   return everywhere;

@@ -1,9 +1,8 @@
 /* The exported getters for the text and path handles of a content enumeration. */
-#include <cstring>
-
 #include "content/enumeration/handles.h"
 #include "fonts/records/font.h"
 #include "support/geometry/fixed.h"
+#include "support/records.h"
 
 using namespace tovk;
 
@@ -91,7 +90,7 @@ void PDTextGetState(PDText text, PDTextStateRecord* out, int32_t size) {
                                       .fontSize = BXFloatToFixed(state.fontSize),
                                       .renderMode = static_cast<int32_t>(state.renderMode),
                                       .textMatrix = toFixedMatrix(matrix)};
-    memcpy(out, &record, std::min<size_t>(size, sizeof record));
+    giveRecord(record, out, static_cast<size_t>(size));
   });
 }
 

@@ -1,11 +1,10 @@
 /* The exported getters for the handles of image XObjects and inline images. */
-#include <cstring>
-
 #include "content/enumeration/handles.h"
 #include "content/kel_utilities.h"
 #include "graphics/error_codes.h"
 #include "graphics/images/inline_image.h"
 #include "objects/streams/stream.h"
+#include "support/records.h"
 
 using namespace tovk;
 
@@ -102,7 +101,7 @@ void PDImageGetAttrs(PDImage image, PDImageAttrRecord* out, int32_t size) {
     if (const KelObj space = KelDictGet(stream, atoms::ColorSpace); !isNull(space))
       describeColorSpace(*Resource<ColorSpace>(space), space, attrs);
     attrs.dataLength = dataLengthOf(attrs);
-    memcpy(out, &attrs, std::min<size_t>(size, sizeof attrs));
+    giveRecord(attrs, out, static_cast<size_t>(size));
   });
 }
 

@@ -121,8 +121,9 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
   require(font.isMultiByte() || font.source->sysFont->fontKind != PDSysFontKind::cid);
   const UsedGlyphs codes = PDEFontCodesUsed(font, doc);
   const Glyphs glyphs = glyphsOf(codes);
-  const String subsetName =
-      font.createFlags & kPDEFontCreateSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
+  const bool onlyWhole = PDEFontGetFontInstance(font).font->GetPermissions() & gv::onlyWhole;
+  const bool isSubset = font.createFlags & kPDEFontCreateSubset && !onlyWhole;
+  const String subsetName = isSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
   const Vector<uint8_t> program = PDEFontStreamProgram(font, subsetName, glyphs);
   if (font.isMultiByte() && isTrueType(font)) /* Identity is the default, but PDF/A wants it written */
     KelDictPut(descendantOf(dict), atoms::CIDToGIDMap,

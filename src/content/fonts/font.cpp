@@ -140,12 +140,6 @@ void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor) {
   font.forgetMetrics();
 }
 
-String codeBytes(uint32_t code, size_t length) {
-  String bytes;
-  while (length-- > 0) bytes += static_cast<char>(code >> 8 * length);
-  return bytes;
-}
-
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text) {
   if (!font.isMultiByte()) return text.size();
   size_t count = 0;

@@ -13,6 +13,7 @@
 #include "content/resource.h"
 #include "fonts/codes/code_reader.h"
 #include "fonts/records/cid_widths.h"
+#include "support/big_endian.h"
 #include "tovk/pde/new_fonts.h"
 
 namespace tovk {
@@ -149,8 +150,6 @@ PDEFontWidthsArray PDEFontGetWidthsArray(const PDEFontRec& font);
 /* Sets FirstChar, LastChar and Widths, copying the array into the font's document. */
 void PDEFontSetWidthsArray(PDEFontRec& font, const PDEFontWidthsArray& array);
 
-/* Returns `code` as `length` big-endian bytes. */
-String codeBytes(uint32_t code, size_t length);
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text);
 /* Returns the byte offset in `text` of the code at `index`, or the text's length if `index` equals the
  * number of codes. Raises badParameter for a greater `index`. */

@@ -14,7 +14,6 @@ namespace {
 constexpr size_t entriesPerBlock = 100;
 constexpr size_t longestText = 64; /* the most UTF-16 units that one code is mapped to */
 
-bool isPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 bool isVerticalForm(char16_t unit) { return unit >= 0xFE10 && unit <= 0xFE48; }
 
 /* Returns the text whose glyphs an OpenType layout feature replaces by `glyph`; empty if there is none. If

@@ -81,7 +81,7 @@ void PDEContentParser::opExtGState() {
   FullGState& state = changeGraphics(kPDEExtGStateWasSet);
   state.extGState = extGStates_.apply(state.extGState, dict, state_.ctm);
   charge(extGStates_.takeBytes());
-  if (state.extGState) state.extGState->inheritMaskResources(resources_);
+  if (state.extGState) state.extGState->inheritMaskResources(resourceChain_);
   applyExtGStateFields(dict, state);
   if (!isNull(entryOf(dict, atoms::D))) state_.dash = nullptr;
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
@@ -148,7 +148,7 @@ PDEColorSpace PDEContentParser::presentSpace(Paint paint) const {
 void PDEContentParser::setPattern(PDEColorSpec& color, KelObj pattern) {
   if (!isDictOrStream(pattern)) return;
   color.value.pattern = keep(PDEResourceFor<PDEPatternRec>(pattern));
-  if (isStream(pattern)) color.value.pattern->inheritResources(resources_);
+  if (isStream(pattern)) color.value.pattern->inheritResources(resourceChain_);
 }
 
 void PDEContentParser::setColor(Paint paint) {

@@ -16,17 +16,18 @@ ContentSource contentSourceOf(KelObj contents, KelObj resources) {
 
 ContentRef PDEContentParse(KelObj contents, KelObj resources) {
   if (isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form)
-    return parseInheriting(contents, resources);
+    return parseInheriting(contents, {resources});
   const ContentRef content = newContent();
   PDEContentParser(content, contentSourceOf(contents, resources), ParseMode::whole).PDEContentParserStep();
   return content;
 }
 
-ContentRef parseInheriting(KelObj stream, KelObj resources, const InheritedState& inherited) {
+ContentRef parseInheriting(KelObj stream, const ResourceChain& resources, const InheritedState& inherited) {
   const ContentRef content = newContent();
   content->inheritsState = true;
-  ContentSource source = contentSourceOf(stream, resources);
+  ContentSource source = contentSourceOf(stream, resources.empty() ? kelNullObj : resources[0]);
   source.inherited = inherited;
+  if (!resources.empty()) source.outerResources.assign(resources.begin() + 1, resources.end());
   PDEContentParser(content, std::move(source), ParseMode::whole).PDEContentParserStep();
   return content;
 }

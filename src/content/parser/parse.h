@@ -10,6 +10,7 @@ namespace tovk {
 struct ContentSource {
   KelObj contents, resources;
   InheritedState inherited = {};
+  ResourceChain outerResources = {}; /* where names are looked up that `resources` lacks */
 };
 
 /* If `contents` is a page dictionary, uses its Contents and, unless `resources` is given, its Resources.
@@ -18,6 +19,7 @@ ContentSource contentSourceOf(KelObj contents, KelObj resources);
 
 ContentRef PDEContentParse(KelObj contents, KelObj resources);
 /* Parses the stream of a form, glyph or pattern, which inherits what it does not set. */
-ContentRef parseInheriting(KelObj stream, KelObj resources, const InheritedState& inherited = {});
+ContentRef parseInheriting(KelObj stream, const ResourceChain& resources,
+                           const InheritedState& inherited = {});
 
 }  // namespace tovk

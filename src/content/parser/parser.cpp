@@ -29,6 +29,12 @@ TextRenderMode renderModeOf(int32_t operand) {
              : TextRenderMode::fill;
 }
 
+ResourceChain chainOf(const ContentSource& source) {
+  ResourceChain chain = source.outerResources;
+  chain.insert(chain.begin(), source.resources);
+  return chain;
+}
+
 }  // namespace
 
 struct PDEContentParser::Operator {
@@ -137,6 +143,7 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
     : content_(std::move(content)),
       contents_(source.contents),
       resources_(source.resources),
+      resourceChain_(chainOf(source)),
       doc_(PDEKelObjGetDoc(source.contents)),
       mode_(mode),
       repairs_(contentState().repairContent),
@@ -229,8 +236,12 @@ void PDEContentParser::opEndCompatibility() {
 }
 
 KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const {
-  const KelObj entries = dictOf(resources_, category);
-  return isNull(entries) ? kelNullObj : KelDictGetKeyString(entries, name.data());
+  for (const KelObj resources : resourceChain_) {
+    const KelObj entries = dictOf(resources, category);
+    if (isNull(entries)) continue;
+    if (const KelObj found = KelDictGetKeyString(entries, name.data()); !isNull(found)) return found;
+  }
+  return kelNullObj;
 }
 
 /* Adds `bytes` to the memory used by this parse, and raises tooComplex beyond the limit. In stepwise mode

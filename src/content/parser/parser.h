@@ -160,6 +160,7 @@ class PDEContentParser : public BXAlloc {
   const ContentRef content_;
   const KelObj contents_; /* the stream, or the array of streams */
   const KelObj resources_;
+  const ResourceChain resourceChain_; /* begins with `resources_` */
   const KelDoc doc_;
   const ParseMode mode_;
   const bool repairs_;

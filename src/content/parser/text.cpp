@@ -13,7 +13,7 @@ void PDEContentParser::setFont(KelObj dict, double size) {
   changeText(kPDEFontSizeWasSet).fontSize = size;
   if (state_.font && sameBits(state_.font->kelObj(), dict)) return;
   state_.font = keep(PDEFontCreateFromKelDict(dict));
-  if (state_.font->subtype == atoms::Type3) state_.font->inheritResources(resources_);
+  if (state_.font->subtype == atoms::Type3) state_.font->inheritResources(resourceChain_);
 }
 
 void PDEContentParser::opFont() {

@@ -46,7 +46,7 @@ void PDEContentParser::opXObject() {
     }
     case atoms::Form: {
       const auto form = PDEObjectCreate<PDEFormRec>(xObject);
-      xObject->inheritResources(resources_);
+      xObject->inheritResources(resourceChain_);
       form->textState = state_.text;
       form->inherited = stateForForm();
       return appendPainted(*form);

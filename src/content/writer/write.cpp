@@ -178,11 +178,9 @@ void PDEWriterClose(PDEWriter writer) {
   edge([&] {
     const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
     if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
+    const AcquiredPDPage page(acquirePageOf(writer->pageObj));
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
-    if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
-      const auto release = onExit([&] { PDPageRelease(page); });
-      PDPageNotifyContentsDidChange(page);
-    }
+    if (page) PDPageNotifyContentsDidChange(page);
   });
 }

@@ -27,10 +27,7 @@ struct Metadata : DocumentPart {
   KelObj written = {}; /* the Metadata stream that the last save made */
 };
 
-Metadata& metadataOf(PDDocRec& doc) {
-  static const char key = 0;
-  return documentPart<Metadata>(doc, &key);
-}
+Metadata& metadataOf(PDDocRec& doc) { return documentPart<Metadata>(doc); }
 
 constexpr const char* standardKeys[] = {"Title",    "Author",  "Subject",      "Keywords", "Creator",
                                         "Producer", "Trapped", "CreationDate", "ModDate"};

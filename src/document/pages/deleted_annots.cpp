@@ -38,7 +38,6 @@ struct SharedAnnots {
 
 /* Kept from one deletion to the next, for clients that delete page after page. */
 using SharedAnnotsCache = UntilChange<SharedAnnots>;
-const char cacheKey = 0;
 
 void removeKids(KelObj field, const Visited& gone) {
   const KelObj kids = arrayOf(field, atoms::Kids);
@@ -60,7 +59,7 @@ bool hasExportValuesByKid(KelObj field) {
 
 /* Drops the cache if the document has changed since the last deletion. */
 DeletedAnnots::DeletedAnnots(PDDoc doc) : doc_(doc) {
-  ignoreErrors([&] { SharedAnnotsCache::of(doc, &cacheKey); });
+  ignoreErrors([&] { SharedAnnotsCache::of(doc); });
 }
 
 void DeletedAnnots::add(KelObj page) {
@@ -69,9 +68,9 @@ void DeletedAnnots::add(KelObj page) {
 }
 
 void DeletedAnnots::destroy() {
-  SharedAnnotsCache::keep(doc_, &cacheKey);
+  SharedAnnotsCache::keep(doc_);
   if (annots_.empty()) return;
-  SharedAnnots& shared = SharedAnnotsCache::of(doc_, &cacheKey);
+  SharedAnnots& shared = SharedAnnotsCache::of(doc_);
   if (!shared.areKnown) shared.find(doc_, annots_);
   std::erase_if(annots_, [&](KelObj annot) { return shared.annots.contains(annot); });
 
@@ -80,7 +79,7 @@ void DeletedAnnots::destroy() {
   const KelObj form = dictOf(doc_->catalog, atoms::AcroForm);
   for (BXAtom key : {atoms::Fields, atoms::CO}) removeElements(arrayOf(form, key), fields.gone);
   for (KelObj field : fields.removed) KelObjDestroyUnacquired(field, true);
-  SharedAnnotsCache::keep(doc_, &cacheKey);
+  SharedAnnotsCache::keep(doc_);
 }
 
 }  // namespace tovk

@@ -33,7 +33,18 @@ void PDPageRecordPurgeResCache(const PDPageRec& record) {
 
 void freeRecord(PDPageRec& record) {
   record.index = -1;
+  record.indexIsStale = false;
   record.page = {};
+}
+
+/* Finds the page's index after a change of the page tree. Frees the record if the page is gone. Raises if the
+ * file cannot be read; the index then stays stale. */
+void updateIndex(PDPageRec& record) {
+  record.indexIsStale = true;
+  const int32_t index = PDPageNumFromKelObj(record.page);
+  if (index < 0) return freeRecord(record);
+  record.index = index;
+  record.indexIsStale = false;
 }
 
 /* Returns a record for a newly acquired page: a free one, a new one if there are few, else the least
@@ -65,6 +76,7 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
   KelObj page = PDDocGetPageObjByNumInternal(doc.pagesRoot, index);
   PDPageRec* record = nullptr;
   for (const auto& known : doc.pages.records) {
+    if (known->indexIsStale && KelObjEqual(known->page, page)) updateIndex(*known);
     if (known->index == index && KelObjEqual(known->page, page)) record = known.get();
   }
   const bool isNew = !record;
@@ -75,9 +87,11 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
     record->page = page;
     record->contentStamp = 0;
     record->pendingChanges = 0;
+  }
+  if (isNew || record->boxesReadAt != doc.kel->changeCount) {
     if (BXErrorCode code = attempt([&] { PDPageRecordLoadBoxes(*record); })) {
       --record->holders;
-      freeRecord(*record);
+      if (isNew) freeRecord(*record);
       BXRaise(code);
     }
   }
@@ -100,6 +114,7 @@ void PDPageCheckValid(PDPage page) { checked(page); }
 
 PDPageRec& checked(PDPage page) {
   PDPageRec* record = findRecord(page);
+  if (record && record->indexIsStale) updateIndex(*record);
   require(record && record->index >= 0);
   return *record;
 }
@@ -135,11 +150,12 @@ void PDPageRecordLoadBoxes(PDPageRec& record) {
     }
   });
   if (code && PDGetRaiseOriginalErrors()) BXRaise(code);
+  record.boxesReadAt = record.doc->kel->changeCount;
 }
 
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
   for (const auto& record : checked(doc).pages.records) {
-    if (record->index >= 0 && KelObjEqual(record->page, page)) PDPageRecordLoadBoxes(*record);
+    if (record->index >= 0 && sameObject(record->page, page)) PDPageRecordLoadBoxes(*record);
   }
 }
 
@@ -147,10 +163,10 @@ void PDDocRenumberPageRecords(PDDoc doc) {
   for (const auto& record : checked(doc).pages.records) {
     if (record->index < 0) continue;
     PDPageFlushCachedContent(*record);
-    int32_t index = -1;
-    if (record->holders > 0) ignoreErrors([&] { index = PDPageNumFromKelObjInternal(record->page); });
-    record->index = index;
-    if (index < 0) freeRecord(*record);
+    if (record->holders > 0)
+      ignoreErrors([&] { updateIndex(*record); });
+    else
+      freeRecord(*record);
   }
   doc->pages.changed.clear();
 }
@@ -196,6 +212,7 @@ void PDPageContentsChanged(PDPage page) {
   PDPageRec& record = checked(page);
   PDPageFlushCachedContent(record);
   ++record.contentStamp;
+  PDPageRecordLoadBoxes(record);
   PDPageRecordPurgeResCache(record);
 }
 

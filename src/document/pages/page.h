@@ -11,10 +11,14 @@
 struct PDPageRec : tovk::BXAlloc {
   PDDoc doc = nullptr;
   int32_t index = -1; /* -1: the page is gone from its document, or the record is free */
+  /* The pages were renumbered, but the file could not be read for this page's index. `checked` finds it
+   * later. */
+  bool indexIsStale = false;
   KelObj page = {};
   BXFixedRect mediaBox = {};
   BXFixedRect cropBox = {};
   int32_t rotation = 0;        /* in degrees, from 0 to 359 */
+  uint64_t boxesReadAt = 0;    /* the document's changeCount when the boxes and the rotation were read */
   int32_t holders = 0;         /* how often the page is acquired */
   uint32_t lastUse = 0;        /* PageCache::useCounter when the page was last acquired */
   uint32_t contentStamp = 0;   /* incremented whenever the contents change */
@@ -35,17 +39,18 @@ void PDPageCheckValid(PDPage page);
 PDPageRec& checked(PDPage page);
 
 /* Holds at most one acquired page, and releases it in the destructor. */
-class AcquiredPDPage {
+class AcquiredPDPage : NotCopied {
  public:
   AcquiredPDPage() = default;
   AcquiredPDPage(PDDoc doc, int32_t index) { Acquire(doc, index); }
+  /* Takes over a page that the caller has acquired; null is allowed. */
+  explicit AcquiredPDPage(PDPage acquired) : page_(acquired) {}
   ~AcquiredPDPage() { Release(); }
-  AcquiredPDPage(const AcquiredPDPage&) = delete;
-  AcquiredPDPage& operator=(const AcquiredPDPage&) = delete;
 
   PDPage Acquire(PDDoc doc, int32_t index);
   void Release() noexcept;
   operator PDPage() const { return page_; }
+  PDPage operator->() const { return page_; }
 
  private:
   PDPage page_ = nullptr;

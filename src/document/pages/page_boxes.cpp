@@ -80,7 +80,7 @@ void changePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, F
   BXNotifyDocWillChangePages(doc, change, first, last);
   BXErrorCode code = attempt(write);
   BXNotifyDocDidChangePages(doc, change, first, last, code);
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 /* Updates the cached boxes and drops the thumbnail after a box or the rotation has changed. */

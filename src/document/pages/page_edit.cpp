@@ -66,7 +66,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   BXNotifyDocDidInsertPagesEx(&insertion);
   BXNotifyDocDidChangePages(&doc, kPDPagesInserted, after, after + 1, code);
   BXNotifyDocDidChangeThumbs(&doc);
-  if (code) BXRaise(code);
+  raiseIf(code);
   return PDDocAcquirePage(&doc, after + 1);
 }
 
@@ -111,7 +111,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   PDDocRenumberPageRecords(doc);
   BXNotifyDocDidDeletePages(doc, first, last, code);
   BXNotifyDocDidChangePages(doc, kPDPagesDeleted, first, last, code);
-  if (code) BXRaise(code);
+  raiseIf(code);
   if (!sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
 }
 

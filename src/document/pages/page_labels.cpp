@@ -52,8 +52,7 @@ Vector<Range> readRanges(PDDocRec& doc) {
 
 /* Like readRanges, but reads them only once until the document changes. */
 const Vector<Range>& rangesOf(PDDocRec& doc) {
-  static const char key = 0;
-  auto& ranges = UntilChange<std::optional<Vector<Range>>>::of(&doc, &key);
+  auto& ranges = UntilChange<std::optional<Vector<Range>>>::of(&doc);
   if (!ranges) ranges = readRanges(doc);
   return *ranges;
 }

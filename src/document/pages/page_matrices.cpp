@@ -67,12 +67,18 @@ int32_t PDPageGetRotationMatrix(PDPage page, BXFixedMatrix* matrix) {
   }
 }
 
+PDPage acquirePageOf(KelObj dict) {
+  PDPage acquired = nullptr;
+  unlessDamaged([&] {
+    const int32_t index = PDPageNumFromKelObj(dict);
+    if (index >= 0) acquired = PDDocAcquirePage(PDDocFromKelDoc(KelObjGetDoc(dict)), index);
+  });
+  return acquired;
+}
+
 PDPage PDPageAcquireFromKelObj(KelObj page) noexcept {
   PDPage acquired = nullptr;
-  ignoreErrors([&] {
-    const int32_t index = PDPageNumFromKelObj(page);
-    if (index >= 0) acquired = PDDocAcquirePage(PDDocFromKelDoc(KelObjGetDoc(page)), index);
-  });
+  ignoreErrors([&] { acquired = acquirePageOf(page); });
   return acquired;
 }
 

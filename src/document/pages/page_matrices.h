@@ -16,7 +16,10 @@ extern "C" void PDPageGetViewFlippedMatrix(PDPage page, int32_t area, BXFixedMat
  * the identity and returns -1. */
 int32_t PDPageGetRotationMatrix(PDPage page, BXFixedMatrix* matrix);
 
-/* Acquires the page of a page dictionary; the caller releases it. Returns null on any failure. */
+/* Acquires the page of a page dictionary; the caller releases it. Returns null if the dictionary is damaged
+ * or is no page of its document. */
+PDPage acquirePageOf(KelObj dict);
+/* The same, but also returns null on any other failure. */
 PDPage PDPageAcquireFromKelObj(KelObj page) noexcept;
 
 }  // namespace tovk

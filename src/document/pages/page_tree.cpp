@@ -33,10 +33,7 @@ struct TreeState : DocumentPart {
 
 PDDocRec& documentOf(KelObj node) { return *PDDocFromKelDoc(KelObjGetDoc(node)); }
 
-TreeState& stateOf(PDDocRec& doc) {
-  static const char key = 0;
-  return documentPart<TreeState>(doc, &key);
-}
+TreeState& stateOf(PDDocRec& doc) { return documentPart<TreeState>(doc); }
 
 bool same(KelObj a, KelObj b) {
   return KelObjIsIndirect(a) && KelObjIsIndirect(b) && KelObjGetID(a) == KelObjGetID(b);
@@ -314,7 +311,7 @@ int32_t PDPageNumFromKelObjInternal(KelObj page) {
   if (index >= 0) return index;
   require(!code || code == err::badPageTree, code);
   if (stateOf(*doc).exact) {
-    require(!code, code);
+    raiseIf(code);
     return -1;
   }
   repairCounts(*doc);

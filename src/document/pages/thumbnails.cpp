@@ -27,9 +27,7 @@ struct ThumbCache : DocumentPart {
   bool changing = false; /* a thumbnail is being loaded */
 };
 
-const char cacheKey = 0;
-
-ThumbCache& cacheOf(PDDocRec& doc) { return documentPart<ThumbCache>(doc, &cacheKey); }
+ThumbCache& cacheOf(PDDocRec& doc) { return documentPart<ThumbCache>(doc); }
 
 int32_t componentsOf(BXAtom base) {
   return base == atoms::DeviceGray ? 1 : base == atoms::DeviceRGB ? 3 : base == atoms::DeviceCMYK ? 4 : 0;
@@ -248,9 +246,10 @@ bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
   return any;
 }
 
-/* Runs when memory is short, so it first tests that the cache exists: cacheOf would allocate one. */
+/* Runs when memory is short, so it allocates no cache. */
 bool PDDocFlushThumbCache(PDDoc doc) {
-  return doc->parts.contains(&cacheKey) && !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0);
+  const ThumbCache* cache = findDocumentPart<ThumbCache>(*doc);
+  return cache && !cache->changing && PDDocTrimThumbCache(doc, 0);
 }
 
 void PDDocRetryThumbs(PDDoc doc) { cacheOf(checked(doc)).unusable = false; }

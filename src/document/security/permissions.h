@@ -29,12 +29,10 @@ struct DocumentPermissions {
 void PDDocRequirePerm(PDDoc doc, int32_t object, int32_t operation);
 
 /* While this object lives, requests for the operation are granted without asking a handler. */
-class PermissionScope {
+class PermissionScope : NotCopied {
  public:
   PermissionScope(PDDoc doc, int32_t object, int32_t operation);
   ~PermissionScope();
-  PermissionScope(const PermissionScope&) = delete;
-  PermissionScope& operator=(const PermissionScope&) = delete;
 
  private:
   PDDoc doc_;

@@ -52,12 +52,10 @@ void releaseSecurity(PDDocRec& doc);
 void commitSecurity(PDDocRec& doc);
 
 /* Holds the key that a security handler returns; the destructor wipes and frees it. */
-class HandlerKey {
+class HandlerKey : NotCopied {
  public:
   HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defaultVersion);
   ~HandlerKey();
-  HandlerKey(const HandlerKey&) = delete;
-  HandlerKey& operator=(const HandlerKey&) = delete;
 
   uint8_t* bytes = nullptr;
   int32_t length = 0;

@@ -70,7 +70,14 @@ class PageRemoval {
   /* Records whether the kid is to be removed, or which ParentTree entry it still needs. */
   void classify(const StructKid& kid, const KidPlace& place) {
     const bool leaves = pages_.contains(KelObjIdentity(kid.page));
-    if (kid.kind == KidKind::element) {
+    const bool isEmpty = kid.kind == KidKind::element && !KelDictKnown(kid.value, atoms::K);
+    path_.resize(place.depth);
+    path_.push_back(KelObjIdentity(place.holder));
+    if (!leaves && (isEmpty || kid.isLeaf())) noteRemaining();
+
+    if (isEmpty && leaves && !KelDictKnown(kid.value, atoms::Pg)) {
+      followers_.push_back({kid.value, place.holder});
+    } else if (kid.kind == KidKind::element) {
       if (leaves) elementsOnPages_.push_back(kid.value);
     } else if (leaves) {
       dropped_.push_back({kid, place});
@@ -80,6 +87,12 @@ class PageRemoval {
       unlessDamaged(
           [&] { remainingKeys_.insert(asInteger(entryOf(kid.page, atoms::StructParents)).value_or(-1)); });
     }
+  }
+
+  /* Marks the elements around the current kid as ones that stay. */
+  void noteRemaining() {
+    for (size_t depth = path_.size(); depth-- > 0;)
+      if (!remaining_.insert(path_[depth]).second) return;
   }
 
   static void removeFromK(const KidPlace& place) {
@@ -93,6 +106,8 @@ class PageRemoval {
   void destroyEmptyElements(KelObj root) {
     Vector<KelObj> emptied = std::move(elementsOnPages_);
     for (const DroppedKid& dropped : dropped_) emptied.push_back(dropped.place.holder);
+    for (const auto& [element, parent] : followers_)
+      if (!remaining_.contains(KelObjIdentity(parent))) emptied.push_back(element);
     std::erase_if(emptied, [](KelObj element) { return KelDictKnown(element, atoms::K); });
     const Pruning pruning(std::move(emptied), atoms::P, atoms::K, root);
     for (KelObj parent : pruning.trimmed) {
@@ -141,6 +156,11 @@ class PageRemoval {
   const PagesByIdentity pages_;
   Vector<DroppedKid> dropped_;
   Vector<KelObj> elementsOnPages_;
+  /* Empty elements, such as the blank cells of a table, that have their page only from an element around
+   * them. They go if their parent goes. */
+  Vector<std::pair<KelObj, KelObj>> followers_; /* each with its parent */
+  HashSet<uint64_t> remaining_;                 /* the elements with something that stays */
+  Vector<uint64_t> path_;                       /* from the root to the parent of the kid being visited */
   Map<Target, KelObj> remainingOwners_;
   HashSet<int32_t> remainingKeys_;
 };

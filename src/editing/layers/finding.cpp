@@ -61,9 +61,8 @@ PDOCMD PDOCMDFindOrCreateEx(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy poli
 
     if (!registry.knowsMembershipsOfPages) PDDocEnumOCMDs(doc);
     const PDOCMDFindData wanted({given.begin(), given.end()}, policy, expression);
-    static const char key = 0;
     using Cache = UntilChange<KnownMemberships>;
-    KnownMemberships& known = Cache::of(doc, &key);
+    KnownMemberships& known = Cache::of(doc);
     if (known.count != registry.membershipCount()) {
       known.byValues.clear();
       for (PDOCMD membership : registry.EnumCachedOCMDs()) known.add(membership);
@@ -77,7 +76,7 @@ PDOCMD PDOCMDFindOrCreateEx(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy poli
     const PDOCMD result = group ? group : CreateOCMDDict(registry, given, policy, expression);
     known.add(result);
     known.count = registry.membershipCount();
-    Cache::keep(doc, &key);
+    Cache::keep(doc);
     return result;
   });
 }

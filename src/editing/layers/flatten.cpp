@@ -114,7 +114,7 @@ bool flattenPage(PDPage page, PDOCContext context, TaggedCopies* copies, Vector<
   bool changed = false;
   const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, copies); });
   changed |= flattenAnnots(page, context, removed);
-  if (error) BXRaise(error);
+  raiseIf(error);
   return changed;
 }
 

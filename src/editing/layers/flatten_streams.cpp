@@ -16,7 +16,7 @@ namespace {
 
 /* Rewrites the stream without its hidden content. Its BBox and Matrix are not changed. */
 void PDEFormFlattenOC(const LayerGraph::Layered& stream, PDOCContext context) {
-  const ContentRef content = parseInheriting(stream.object, stream.resources);
+  const ContentRef content = parseInheriting(stream.object, {stream.resources});
   if (!ContentFlattening(content.get(), context, true).apply()) return;
   /* Not every PDF reader looks for a Type 3 glyph's resources in the glyph's stream, so add them to the
    * enclosing resources too. */

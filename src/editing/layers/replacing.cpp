@@ -1,5 +1,6 @@
 /* Replacing an optional content group by another, and destroying one. Both rewrite every membership
  * dictionary that lists the group, and every OC or Properties entry that is the group itself. */
+#include "document/until_change.h"
 #include "editing/layers/references.h"
 #include "objects/lifetime.h"
 #include "optional_content/arrays.h"
@@ -31,19 +32,37 @@ KelObj membershipWithoutGroups(KelDoc doc) {
   return dict;
 }
 
-void replaceInContent(OCProperties& registry, KelObj group, KelObj replacement) {
-  const Vector<FixupDictsEntry> references = PDDocEnumOCMDs(registry.doc());
-  for (PDOCMD membership : registry.EnumCachedOCMDs()) ReplaceOCG(membership->dict, group, replacement);
+/* What may refer to a group. */
+struct GroupHolders {
+  Vector<FixupDictsEntry> references;
+  Vector<PDOCMD> memberships;            /* without those that are a group themselves */
+  std::optional<size_t> membershipCount; /* how many memberships the registry had then */
+};
+using KnownHolders = UntilChange<GroupHolders>;
+
+GroupHolders& holdersIn(OCProperties& registry) {
+  GroupHolders& known = KnownHolders::of(registry.doc());
+  if (known.membershipCount == registry.membershipCount()) return known;
+  known.references = PDDocEnumOCMDs(registry.doc());
+  known.memberships = registry.EnumCachedOCMDs();
+  std::erase_if(known.memberships, [](PDOCMD membership) { return membership->IsOCG(); });
+  known.membershipCount = registry.membershipCount();
+  return known;
+}
+
+/* Returns whether a Properties entry was changed; then call notifyAllPagesChanged. */
+bool replaceInContent(const GroupHolders& holders, KelObj group, KelObj replacement) {
+  for (PDOCMD membership : holders.memberships) ReplaceOCG(membership->dict, group, replacement);
 
   KelObj property = replacement;
   bool propertiesChanged = false;
-  for (const FixupDictsEntry& reference : references) {
+  for (const FixupDictsEntry& reference : holders.references) {
     if (!sameObject(reference.membership->dict, group)) continue;
-    if (reference.isProperty && isNull(property)) property = membershipWithoutGroups(registry.kelDoc());
+    if (reference.isProperty && isNull(property)) property = membershipWithoutGroups(KelObjGetDoc(group));
     KelDictPutKey(reference.holder, reference.key, reference.isProperty ? property : replacement);
     propertiesChanged |= reference.isProperty;
   }
-  if (propertiesChanged) notifyAllPagesChanged(registry.doc());
+  return propertiesChanged;
 }
 
 void removeFromConfig(KelObj config, KelObj group) {
@@ -55,13 +74,18 @@ void removeFromConfig(KelObj config, KelObj group) {
 
 void DestroyOCG(OCProperties& registry, PDOCG group) {
   const KelObj dict = group->dict;
-  replaceInContent(registry, dict, kelNullObj);
+  GroupHolders& holders = holdersIn(registry);
+  const bool propertiesChanged = replaceInContent(holders, dict, kelNullObj);
   removeFromConfig(registry.GetDefaultConfig()->GetDict(), dict);
   for (PDOCConfig config : registry.alternateConfigs()) removeFromConfig(config->dict, dict);
   OCArrayRemoveAll(entryOf(registry.GetOCPropertiesDict(), atoms::OCGs), dict);
   if (const PDOCMD own = registry.GetOCMDForKelObj(dict)) registry.DestroyOCMD(own);
   registry.RemoveOCG(group);
   KelObjDestroyUnacquired(dict, true);
+  /* What refers to the other groups is as it was, so destroying many in a row takes linear time. */
+  holders.membershipCount = registry.membershipCount();
+  KnownHolders::keep(registry.doc());
+  if (propertiesChanged) notifyAllPagesChanged(registry.doc());
 }
 
 }  // namespace
@@ -86,7 +110,8 @@ void PDDocReplaceOCG(PDOCG oldGroup, PDOCG newGroup) {
     if (oldGroup == newGroup) return;
     editDocument(registry, kPDOCGroupReplaced, oldGroup, newGroup, [&] {
       for (PDOCG group : {oldGroup, newGroup}) requireLivingMember(registry, group);
-      replaceInContent(registry, oldGroup->dict, newGroup->dict);
+      if (replaceInContent(holdersIn(registry), oldGroup->dict, newGroup->dict))
+        notifyAllPagesChanged(registry.doc());
       return newGroup;
     });
   });

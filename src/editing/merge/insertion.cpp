@@ -48,10 +48,7 @@ struct AnnouncedInsertion : DocumentPart {
   PDMergeCtx* context = nullptr;
 };
 
-PDMergeCtx*& announcedContextOf(PDDoc target) {
-  static const char key = 0;
-  return documentPart<AnnouncedInsertion>(*target, &key).context;
-}
+PDMergeCtx*& announcedContextOf(PDDoc target) { return documentPart<AnnouncedInsertion>(*target).context; }
 
 class Insertion {
  public:
@@ -79,7 +76,7 @@ class Insertion {
     PDDocRenumberPageRecords(target_);
     if (!pages_.empty()) complete();
     announce();
-    if (error_) BXRaise(error_);
+    raiseIf(error_);
   }
 
  private:

@@ -24,7 +24,7 @@ void relinkPage(PDDoc doc, int32_t index, int32_t after) {
   PDPageSetInheritedBoxes(doc, page, boxes);
   if (!KelObjEqual(PDPageGetInheritedAttr(page, atoms::Resources), resources))
     KelDictPut(page, atoms::Resources, storable(resources));
-  if (error) BXRaise(error);
+  raiseIf(error);
 }
 
 }  // namespace
@@ -49,6 +49,6 @@ void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove) {
     BXNotifyDocDidChangePages(doc, kPDPageMoved, std::min(after + 1, pageToMove),
                               std::max(after + 1, pageToMove), error);
     BXNotifyDocDidChangeThumbs(doc);
-    if (error) BXRaise(error);
+    raiseIf(error);
   });
 }

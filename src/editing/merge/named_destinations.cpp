@@ -52,8 +52,7 @@ struct NextSuffixes : DocumentPart {
 
 String PDMergeNewDestName(PDDoc doc, const String& name, const TargetNames& target,
                           const Set<String>& sourceNames) {
-  static const char key = 0;
-  int64_t& next = documentPart<NextSuffixes>(*doc, &key).byName[name];
+  int64_t& next = documentPart<NextSuffixes>(*doc).byName[name];
   next = findFreeNumber(next, [&](int64_t number) {
     const String candidate = withSuffix(name, number);
     return sourceNames.contains(candidate) || target.has(candidate);

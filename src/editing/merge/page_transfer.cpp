@@ -37,7 +37,7 @@ std::optional<graphics::Rect> readBox(KelObj page, BXAtom name) {
     if (!side) return {};
     sides[i] = *side;
   }
-  return graphics::Rect{sides[0], sides[1], sides[2], sides[3]}.normalised();
+  return graphics::Rect{sides[0], sides[1], sides[2], sides[3]}.normalized();
 }
 
 graphics::Rect mediaBoxOf(KelObj page) {

@@ -108,7 +108,7 @@ void replacePages(PDDoc target, PDDoc source, const Replacement& range, const Pr
   for (int32_t index = range.first; index <= last; ++index)
     ignoreErrors([&] { PDPageNotifyContentsDidChangeEx(AcquiredPDPage(target, index), false); });
   BXNotifyDocDidChangeThumbs(target);
-  if (error) BXRaise(error);
+  raiseIf(error);
 }
 
 }  // namespace

@@ -16,7 +16,6 @@ constexpr size_t leastMemory = 0x80000; /* the free bytes that merging needs */
 constexpr int32_t pagesInBlock = 100;
 
 constexpr int32_t purgePriority = 145;
-const char recordKey = 0;
 
 BXBool PDDocMergedFontPurgeProc(size_t amount, void* doc);
 
@@ -36,10 +35,7 @@ struct PDDocMergedFontRec : DocumentPart {
   bool programsMayHaveChanged = false; /* fonts were merged, so the realized fonts must be dropped */
 };
 
-PDDocMergedFontRec* findRecord(PDDoc doc) {
-  const auto found = doc->parts.find(&recordKey);
-  return found == doc->parts.end() ? nullptr : static_cast<PDDocMergedFontRec*>(found->second.get());
-}
+PDDocMergedFontRec* findRecord(PDDoc doc) { return findDocumentPart<PDDocMergedFontRec>(*doc); }
 
 BXBool PDDocMergedFontPurgeProc(size_t, void* data) {
   const auto doc = static_cast<PDDoc>(data);
@@ -47,14 +43,9 @@ BXBool PDDocMergedFontPurgeProc(size_t, void* data) {
   return record && record->busyCount == 0 && PDDocFreeMergedFontData(doc);
 }
 
-void PDDocMergedFontRecNew(PDDoc doc) {
-  doc->parts.emplace(&recordKey, std::make_unique<PDDocMergedFontRec>(doc));
-}
-
 /* Returns the document's record, created if missing, and keeps it from being purged until `release`. */
 PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {
-  if (!findRecord(doc)) PDDocMergedFontRecNew(doc);
-  PDDocMergedFontRec& record = *findRecord(doc);
+  auto& record = documentPart<PDDocMergedFontRec>(*doc, doc);
   ++record.busyCount;
   return record;
 }
@@ -124,7 +115,7 @@ void PDDocNoteFormFont(PDDoc doc, KelObj font) {
   record.arrivingFormFonts.first(font);
 }
 
-bool PDDocFreeMergedFontData(PDDoc doc) { return doc && doc->parts.erase(&recordKey) > 0; }
+bool PDDocFreeMergedFontData(PDDoc doc) { return doc && dropDocumentPart<PDDocMergedFontRec>(*doc); }
 
 bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress) {
   constexpr size_t memoryToFree = 0x84E20;

@@ -58,13 +58,13 @@ class CffReader {
   void unwrapOpenType() {
     constexpr size_t fsTypeOffset = 8, singPermissionsOffset = 6;
     const SfntReadCtx sfnt = SfntReadStartFont(data_, number_);
-    requireFont(sfnt.version == sfntTag("OTTO"));
-    if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty())
+    requireFont(sfnt.version == fourCharacters("OTTO"));
+    if (const ByteSpan os2 = sfnt.Table(fourCharacters("OS/2")); !os2.empty())
       top_.FSType = u16At(os2, fsTypeOffset);
-    const ByteSpan sing = sfnt.Table(sfntTag("SING"));
-    if (!sing.empty() && !SfntFindTable(sfnt, sfntTag("name")))
+    const ByteSpan sing = sfnt.Table(fourCharacters("SING"));
+    if (!sing.empty() && !SfntFindTable(sfnt, fourCharacters("name")))
       top_.FSType = u16At(sing, singPermissionsOffset);
-    data_ = sfnt.Table(sfntTag("CFF "));
+    data_ = sfnt.Table(fourCharacters("CFF "));
   }
 
   /* Returns the string with this string ID. A hostile font could refer to one long string many times, and

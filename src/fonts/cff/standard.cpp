@@ -4,6 +4,8 @@
 #include <numeric>
 #include <span>
 
+#include "support/fixed_text.h"
+
 namespace tovk {
 namespace {
 
@@ -30,12 +32,12 @@ std::optional<uint16_t> cffStandardStringId(std::string_view text) {
     std::array<uint16_t, cffStandardStrings> ids;
     std::iota(ids.begin(), ids.end(), uint16_t{0});
     std::sort(ids.begin(), ids.end(),
-              [](uint16_t a, uint16_t b) { return standardStrings[a] < standardStrings[b]; });
+              [](uint16_t a, uint16_t b) { return cffStandardString(a) < cffStandardString(b); });
     return ids;
   }();
   auto found = std::lower_bound(byText.begin(), byText.end(), text,
-                                [](uint16_t id, auto key) { return standardStrings[id] < key; });
-  if (found == byText.end() || standardStrings[*found] != text) return std::nullopt;
+                                [](uint16_t id, auto key) { return cffStandardString(id) < key; });
+  if (found == byText.end() || cffStandardString(*found) != text) return std::nullopt;
   return *found;
 }
 

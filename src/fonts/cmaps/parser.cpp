@@ -21,6 +21,17 @@ struct Code {
 /* Returns the second byte of a bound of a CMapRange, whose codes start in the highest byte. */
 uint8_t secondByte(uint32_t bound) { return static_cast<uint8_t>(bound >> 16); }
 
+/* Drops a variation selector (U+FE00 to U+FE0F, U+E0100 to U+E01EF) from the end of a UTF-16 text. The maps
+ * of the CJK collections put one after many common ideographs, to tell which variant of its shape a glyph
+ * has. It is invisible, and a search for the ideograph and its neighbor would find nothing. */
+std::string_view withoutVariant(std::string_view text) {
+  const size_t size = text.size();
+  if (size > 4 && text.substr(size - 4, 3) == "\xDB\x40\xDD") return text.substr(0, size - 4);
+  if (size > 2 && text[size - 2] == '\xFE' && static_cast<uint8_t>(text[size - 1]) <= 0x0F)
+    return text.substr(0, size - 2);
+  return text;
+}
+
 class CMapParser {
  public:
   explicit CMapParser(BXStmRec& stream) : stream_(stream) {}
@@ -224,9 +235,9 @@ class CMapParser {
   }
   void addText(uint32_t low, uint32_t high, uint8_t length) {
     require(token_.type == KelTokenString, err::badCMap);
-    if (token_.text.size() > 4) return CMapBuilderAddStringRange(builder_, low, high, length, token_.text);
-    addRange(low, high, length, numberOf(token_.text), static_cast<uint8_t>(token_.text.size()),
-             CMapKind::text);
+    const std::string_view text = tolerant_ ? token_.text : withoutVariant(token_.text);
+    if (text.size() > 4) return CMapBuilderAddStringRange(builder_, low, high, length, text);
+    addRange(low, high, length, numberOf(text), static_cast<uint8_t>(text.size()), CMapKind::text);
   }
 
   void readCodeSpaceRange() {

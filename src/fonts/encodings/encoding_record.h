@@ -16,10 +16,8 @@ namespace tovk {
 /* Maps each code to a code of another one-byte encoding, or to kPDUnmappedCode. */
 using CodeTable = std::array<uint16_t, 256>;
 
-struct PDFontEncodingRec : BXAlloc {
+struct PDFontEncodingRec : BXAlloc, NotCopied { /* not copied, since `reader` points into it */
   PDFontEncodingRec() = default;
-  PDFontEncodingRec(const PDFontEncodingRec&) = delete; /* `reader` points into this record */
-  PDFontEncodingRec& operator=(const PDFontEncodingRec&) = delete;
 
   /* Returns the glyph name of a code, falling back on the base encoding; null if there is none. */
   const char* glyphName(uint8_t code) const;

@@ -102,10 +102,8 @@ CMapRef unicodeOfCIDs(PDFont font) {
 String hostTextOfCodes(PDFont font, std::string_view codes) {
   const BXAtom collection = font->glyphFont().cidSystemInfo;
   const bool hasHostCodes = font->isType0() ? findCJKCollection(collection) != nullptr : hostEncoding() == 0;
-  if (PDFontHasToUnicode(font) || !hasHostCodes) {
-    const String16 text = unicodeOfCodes(font, codes);
-    return toHostEncoding(hostEncoding() ? BXUCS2BestCharset(text, hostEncoding()) : 0, text);
-  }
+  if (PDFontHasToUnicode(font) || !hasHostCodes)
+    return toHostEncoding(hostEncoding(), unicodeOfCodes(font, codes));
   if (font->isType0())
     return throughCIDs(font, codes, PDCMapAcquireForCollection(collection, CIDTarget::host));
   const PDFontEncodingRec* record = PDFontGetEncodingRec(font);

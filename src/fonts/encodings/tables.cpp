@@ -3,14 +3,25 @@
 #include <algorithm>
 #include <numeric>
 
+#include "support/fixed_text.h"
 #include "support/strings.h"
 
 namespace tovk {
 namespace {
 
-constexpr GlyphNameTable encodings[] = {
+constexpr std::array<FixedText<20>, 256> encodings[] = {
 #include "resources/encodings.inc"
 };
+
+using NameTables = std::array<GlyphNameTable, std::size(encodings)>;
+
+NameTables pointToNames() {
+  NameTables tables;
+  for (size_t i = 0; i < tables.size(); ++i)
+    std::transform(encodings[i].begin(), encodings[i].end(), tables[i].begin(),
+                   [](const auto& name) { return *name.characters ? name.characters : nullptr; });
+  return tables;
+}
 
 /* The code returned for "bullet", although unused codes have that name too. */
 constexpr uint8_t winAnsiBullet = 149;
@@ -23,7 +34,8 @@ CodesByName sortCodes() {
   for (size_t i = 0; i < all.size(); ++i) {
     std::iota(all[i].begin(), all[i].end(), 0);
     std::sort(all[i].begin(), all[i].end(), [&](uint8_t a, uint8_t b) {
-      return std::pair(viewOf(encodings[i][a]), a) < std::pair(viewOf(encodings[i][b]), b);
+      return std::pair<std::string_view, uint8_t>(encodings[i][a], a) <
+             std::pair<std::string_view, uint8_t>(encodings[i][b], b);
     });
   }
   return all;
@@ -32,7 +44,8 @@ CodesByName sortCodes() {
 }  // namespace
 
 const GlyphNameTable& glyphNamesOf(NamedEncoding encoding) {
-  return encodings[static_cast<size_t>(encoding)];
+  static const NameTables tables = pointToNames();
+  return tables[static_cast<size_t>(encoding)];
 }
 
 std::optional<uint8_t> PDGlyphListLookup(NamedEncoding encoding, std::string_view name) {

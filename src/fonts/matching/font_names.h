@@ -35,13 +35,11 @@ String PDFontNameEscape(std::string_view name);
 String PDFontNameMakeDocTag(uint32_t number);
 
 /* Reserves a font name that is unique within the thread until this object is destroyed. */
-class UniqueFontName {
+class UniqueFontName : NotCopied {
  public:
   /* `name` with a new subset tag, which depends only on `name` and `salt` unless that tag is taken. */
   explicit UniqueFontName(std::string_view name, uint64_t salt = 0);
   ~UniqueFontName();
-  UniqueFontName(const UniqueFontName&) = delete;
-  UniqueFontName& operator=(const UniqueFontName&) = delete;
 
   const String& text() const { return text_; }
 

@@ -65,8 +65,8 @@ class Outlines {
   explicit Outlines(const gv::Font& font)
       : sfnt_(SfntReadStartFont(font.program(), static_cast<uint32_t>(font.programIndex()))),
         glyphs_(sfnt_),
-        metrics_(sfnt_.Table(sfntTag("hmtx"))),
-        metricsCount_(u16At(sfnt_.Table(sfntTag("hhea")), numberOfHMetricsOffset)) {
+        metrics_(sfnt_.Table(fourCharacters("hmtx"))),
+        metricsCount_(u16At(sfnt_.Table(fourCharacters("hhea")), numberOfHMetricsOffset)) {
     require(metricsCount_ > 0, err::badFontProgram);
   }
 
@@ -90,9 +90,9 @@ class Outlines {
    * table boundaries where possible. */
   Text strings(bool withMetrics) const {
     SfntTables tables;
-    if (withMetrics) tables[sfntTag("hmtx")] = {metrics_.begin(), metrics_.end()};
-    for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"),
-                         sfntTag("prep")})
+    if (withMetrics) tables[fourCharacters("hmtx")] = {metrics_.begin(), metrics_.end()};
+    for (uint32_t tag : {fourCharacters("cvt "), fourCharacters("fpgm"), fourCharacters("head"),
+                         fourCharacters("hhea"), fourCharacters("maxp"), fourCharacters("prep")})
       if (FontTableGetEntry(sfnt_, tag)) tables[tag] = FontStmCopyTable(sfnt_, tag);
     const Vector<uint8_t> font = SfntWriteFont(trueTypeVersion, std::move(tables));
     const SfntReadCtx read = SfntReadStartFont(font);

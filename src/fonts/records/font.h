@@ -52,11 +52,9 @@ inline constexpr int32_t scriptNotDetermined = -2;
 
 }  // namespace tovk
 
-struct PDFontRec : tovk::BXAlloc {
+struct PDFontRec : tovk::BXAlloc, tovk::NotCopied {
   PDFontRec(PDDoc owner, KelObj dictionary);
   ~PDFontRec();
-  PDFontRec(const PDFontRec&) = delete;
-  PDFontRec& operator=(const PDFontRec&) = delete;
 
   bool has(tovk::FontFlag flag) const { return (flags & flag) != 0; }
   void set(tovk::FontFlag flag, bool on = true) { flags = on ? flags | flag : flags & ~uint32_t{flag}; }

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int32_t mostDescendants = 256; /* a CMap's font number is one byte */
 constexpr int32_t type3PurgePriority = 140;
-constexpr char resourcesKey = 0;
 
 PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {
   auto& table = resourcesOf(font->doc).fontTable;
@@ -82,11 +81,10 @@ BXBool PDPurgeType3GlyphCachesProc(size_t, void*) {
 }  // namespace
 
 DocResourcesRec* findResources(PDDoc doc) {
-  const auto found = doc->closing ? doc->parts.end() : doc->parts.find(&resourcesKey);
-  return found == doc->parts.end() ? nullptr : static_cast<DocResourcesRec*>(found->second.get());
+  return doc->closing ? nullptr : findDocumentPart<DocResourcesRec>(*doc);
 }
 
-DocResourcesRec& resourcesOf(PDDoc doc) { return documentPart<DocResourcesRec>(*doc, &resourcesKey); }
+DocResourcesRec& resourcesOf(PDDoc doc) { return documentPart<DocResourcesRec>(*doc); }
 
 void PDFontRecordsInit() {
   block().pdFonts = new PDFontState;

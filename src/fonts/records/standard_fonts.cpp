@@ -49,7 +49,8 @@ constexpr std::string_view aliasStyles[] = {"", ",Bold", ",Italic", ",BoldItalic
 
 std::optional<int16_t> PDBase14WidthByName(const StandardFont& font, std::string_view glyphName) {
   if (font.flags & kPDFontFixedPitch) return courierWidth;
-  const auto found = std::ranges::lower_bound(font.widths, glyphName, {}, &GlyphWidth::name);
+  const auto found = std::lower_bound(font.widths.begin(), font.widths.end(), glyphName,
+                                      [](const GlyphWidth& width, auto name) { return width.name < name; });
   if (found == font.widths.end() || found->name != glyphName) return std::nullopt;
   return found->width;
 }

@@ -6,12 +6,13 @@
 #include <string_view>
 
 #include "fonts/encodings/tables.h"
+#include "support/fixed_text.h"
 #include "tovk/pd/fonts.h"
 
 namespace tovk {
 
 struct GlyphWidth {
-  std::string_view name;
+  FixedText<16> name;
   int16_t width;
 };
 

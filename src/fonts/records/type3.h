@@ -24,12 +24,10 @@ struct Type3Font : BXAlloc {
 };
 
 /* Prevents a font's glyphs from being evicted while the lock exists. */
-class Type3Lock {
+class Type3Lock : NotCopied {
  public:
   explicit Type3Lock(Type3Font& font) : font_(font) { ++font_.lockCount; }
   ~Type3Lock() { --font_.lockCount; }
-  Type3Lock(const Type3Lock&) = delete;
-  Type3Lock& operator=(const Type3Lock&) = delete;
 
   Type3Font* operator->() const { return &font_; }
   Type3Font& operator*() const { return font_; }

@@ -270,16 +270,16 @@ void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const Path&
 
 Vector<uint8_t> TtBuildFinish(const TtBuild& builder) {
   require(!builder.glyphs.empty());
-  return SfntWriteFont(version1, {{sfntTag("OS/2"), makeOs2(builder)},
-                                  {sfntTag("cmap"), makeCmap(builder)},
-                                  {sfntTag("glyf"), builder.glyf.data},
-                                  {sfntTag("head"), makeHead(builder)},
-                                  {sfntTag("hhea"), makeHhea(builder)},
-                                  {sfntTag("hmtx"), makeHmtx(builder)},
-                                  {sfntTag("loca"), makeLoca(builder)},
-                                  {sfntTag("maxp"), makeMaxp(builder)},
-                                  {sfntTag("name"), makeName(builder)},
-                                  {sfntTag("post"), makePost(builder)}});
+  return SfntWriteFont(version1, {{fourCharacters("OS/2"), makeOs2(builder)},
+                                  {fourCharacters("cmap"), makeCmap(builder)},
+                                  {fourCharacters("glyf"), builder.glyf.data},
+                                  {fourCharacters("head"), makeHead(builder)},
+                                  {fourCharacters("hhea"), makeHhea(builder)},
+                                  {fourCharacters("hmtx"), makeHmtx(builder)},
+                                  {fourCharacters("loca"), makeLoca(builder)},
+                                  {fourCharacters("maxp"), makeMaxp(builder)},
+                                  {fourCharacters("name"), makeName(builder)},
+                                  {fourCharacters("post"), makePost(builder)}});
 }
 
 }  // namespace tovk

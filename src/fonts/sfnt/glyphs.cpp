@@ -20,10 +20,10 @@ enum ComponentFlag : uint16_t {
 }  // namespace
 
 TrueTypeGlyphs::TrueTypeGlyphs(const SfntReadCtx& font)
-    : data_(font.Table(sfntTag("glyf"))),
-      offsets_(font.Table(sfntTag("loca"))),
-      count_(u16At(font.Table(sfntTag("maxp")), numGlyphs)),
-      longOffsets_(u16At(font.Table(sfntTag("head")), indexToLocFormat) == 1) {
+    : data_(font.Table(fourCharacters("glyf"))),
+      offsets_(font.Table(fourCharacters("loca"))),
+      count_(u16At(font.Table(fourCharacters("maxp")), numGlyphs)),
+      longOffsets_(u16At(font.Table(fourCharacters("head")), indexToLocFormat) == 1) {
   require(offsets_.size() >= (count_ + 1) * (longOffsets_ ? 4 : 2), err::badFontProgram);
   /* Reject glyphs whose data overlaps in the glyf table, since a copy would be much larger than the font.
    * The test is that the glyph sizes add up to no more than the highest loca offset. A decreasing offset

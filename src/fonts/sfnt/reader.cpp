@@ -8,7 +8,7 @@ namespace tovk {
 
 namespace {
 
-constexpr uint32_t collectionTag = sfntTag("ttcf");
+constexpr uint32_t collectionTag = fourCharacters("ttcf");
 constexpr size_t headerSize = 12; /* in bytes */
 
 /* Returns the byte offset of the directory of the font with this index in a collection. */
@@ -28,8 +28,8 @@ SfntTableEntry SfntReadNextTable(ByteReader& directory) {
 }  // namespace
 
 bool isSfnt(ByteSpan data) {
-  constexpr uint32_t versions[] = {trueTypeVersion, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"),
-                                   collectionTag};
+  constexpr uint32_t versions[] = {trueTypeVersion, fourCharacters("OTTO"), fourCharacters("true"),
+                                   fourCharacters("typ1"), collectionTag};
   return data.size() >= headerSize && std::ranges::count(versions, u32At(data, 0)) != 0;
 }
 

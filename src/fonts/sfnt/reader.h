@@ -2,14 +2,9 @@
 #pragma once
 
 #include "fonts/bytes.h"
+#include "support/big_endian.h"
 
 namespace tovk {
-
-constexpr uint32_t sfntTag(const char (&text)[5]) {
-  uint32_t tag = 0;
-  for (int i = 0; i < 4; ++i) tag = tag << 8 | static_cast<uint8_t>(text[i]);
-  return tag;
-}
 
 /* The first word of a font with TrueType outlines. */
 inline constexpr uint32_t trueTypeVersion = 0x00010000;

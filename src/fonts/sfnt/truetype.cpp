@@ -10,9 +10,10 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
-                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp"),
-                   hhea = sfntTag("hhea"), hmtx = sfntTag("hmtx");
+constexpr uint32_t cmap = fourCharacters("cmap"), glyf = fourCharacters("glyf"),
+                   loca = fourCharacters("loca"), name = fourCharacters("name"),
+                   head = fourCharacters("head"), maxp = fourCharacters("maxp"),
+                   hhea = fourCharacters("hhea"), hmtx = fourCharacters("hmtx");
 
 constexpr size_t headSize = 54, headMagicNumberOffset = 12;
 constexpr uint16_t firstSymbolCode = 0xF000;
@@ -21,7 +22,7 @@ bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.beg
 Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 
 void requireTrueType(const SfntReadCtx& font) {
-  requireFont(font.version == trueTypeVersion || font.version == sfntTag("true"));
+  requireFont(font.version == trueTypeVersion || font.version == fourCharacters("true"));
 }
 
 /* ---- Glyphs ---- */
@@ -95,8 +96,8 @@ Vector<bool> removedGlyphs(const SfntReadCtx& font) {
  * can take them from either. Of hmtx only the length is compared. `second` may lack a table that is not in
  * `needed`. */
 bool sameTables(const SfntReadCtx& first, const SfntReadCtx& second) {
-  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
-                                 sfntTag("prep"), sfntTag("OS/2")};
+  constexpr uint32_t needed[] = {fourCharacters("cvt "), fourCharacters("fpgm"), head, hhea, hmtx, maxp,
+                                 fourCharacters("prep"), fourCharacters("OS/2")};
   for (const SfntTableEntry& entry : first.tables) {
     if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
     ByteSpan a = first.Table(entry.tag), b = second.Table(entry.tag);
@@ -232,8 +233,8 @@ Vector<uint8_t> TrueTypeSubset(const SfntReadCtx& font, const Vector<uint16_t>& 
   listed.push_back(0);
   const Vector<bool> wanted = withParts(all, std::move(listed));
   SfntTables tables;
-  for (uint32_t tag :
-       {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp, sfntTag("prep"), sfntTag("OS/2")})
+  for (uint32_t tag : {cmap, fourCharacters("cvt "), fourCharacters("fpgm"), head, hhea, hmtx, maxp,
+                       fourCharacters("prep"), fourCharacters("OS/2")})
     if (SfntFindTable(font, tag)) tables[tag] = FontStmCopyTable(font, tag);
   if (newCmap) tables[cmap] = std::move(*newCmap);
   if (tables[cmap].empty()) tables.erase(cmap);

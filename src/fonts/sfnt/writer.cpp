@@ -33,7 +33,7 @@ void SfntWritePrepare(ByteWriter& out, uint32_t version, uint16_t tableCount) {
 }  // namespace
 
 Vector<uint8_t> SfntWriteFont(uint32_t version, SfntTables tables) {
-  const auto head = tables.find(sfntTag("head"));
+  const auto head = tables.find(fourCharacters("head"));
   const bool adjusted = head != tables.end() && head->second.size() >= adjustmentOffset + 4;
   if (adjusted) std::fill_n(head->second.begin() + adjustmentOffset, 4, uint8_t{0});
 
@@ -41,7 +41,7 @@ Vector<uint8_t> SfntWriteFont(uint32_t version, SfntTables tables) {
   SfntWritePrepare(out, version, checkedCast<uint16_t>(tables.size(), err::badFontProgram));
   size_t offset = out.data.size() + sfntEntrySize * tables.size(), headOffset = 0;
   for (const auto& [tag, data] : tables) {
-    if (tag == sfntTag("head")) headOffset = offset;
+    if (tag == fourCharacters("head")) headOffset = offset;
     out.u32(tag);
     out.u32(sumOf(data));
     out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));

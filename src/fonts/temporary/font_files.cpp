@@ -51,8 +51,8 @@ TrueTypeNames TrueTypeFileReadNames(ByteSpan program) {
   constexpr size_t macStyleOffset = 44, weightClassOffset = 4;
   constexpr uint16_t boldStyle = 1, italicStyle = 2;
   const SfntReadCtx font = SfntReadStartFont(program);
-  const uint16_t style = u16At(font.Table(sfntTag("head")), macStyleOffset);
-  const ByteSpan os2 = font.Table(sfntTag("OS/2"));
+  const uint16_t style = u16At(font.Table(fourCharacters("head")), macStyleOffset);
+  const ByteSpan os2 = font.Table(fourCharacters("OS/2"));
   const uint16_t weight = os2.empty() ? uint16_t{0} : u16At(os2, weightClassOffset);
   TrueTypeNames names;
   if (weight >= 100 && weight <= 900)
@@ -60,7 +60,7 @@ TrueTypeNames TrueTypeFileReadNames(ByteSpan program) {
   else if (style & boldStyle)
     names.weight = 800;
   names.italic = style & italicStyle;
-  takeNames(readNames(font.Table(sfntTag("name"))), names);
+  takeNames(readNames(font.Table(fourCharacters("name"))), names);
   return names;
 }
 

@@ -11,13 +11,11 @@
 namespace tovk {
 
 /* One file in the thread's folder. The destructor uninstalls and deletes it. */
-class TemporaryFontFile {
+class TemporaryFontFile : NotCopied {
  public:
   /* Chooses a new name; raises when the folder cannot be made. */
   TemporaryFontFile();
   ~TemporaryFontFile();
-  TemporaryFontFile(const TemporaryFontFile&) = delete;
-  TemporaryFontFile& operator=(const TemporaryFontFile&) = delete;
 
   const std::string& path() const { return path_; }
   /* The last part of the path, which also serves as the name of the font. */

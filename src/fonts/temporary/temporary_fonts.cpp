@@ -149,8 +149,7 @@ bool WriteRenamedTrueTypeFile(PDFont font, std::string_view name, const char* pa
 
 TemporaryFontFlags& temporaryFontFlagsOf(PDDoc doc) {
   struct Part : DocumentPart, TemporaryFontFlags {};
-  static constexpr char key = 0;
-  return documentPart<Part>(*doc, &key);
+  return documentPart<Part>(*doc);
 }
 
 BXBool PDDocGetUsedTempFonts(PDDoc doc) {

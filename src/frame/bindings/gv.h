@@ -4,7 +4,7 @@
  * pointer owns one reference: `font->GetFontName()`. */
 #pragma once
 
-#include "frame/bindings/sibling_call.h"
+#include "frame/bindings/platform_call.h"
 #include "platform/fonts/interfaces.h"
 
 namespace tovk {
@@ -18,21 +18,21 @@ using CGVText = graphics::TextRef;
 using CGVTranslator = TAVRef<gv::Translator>;
 using CGVPSFontGenerator = gv::PSFontGeneratorRef;
 
-inline constexpr SiblingCall<&GVFontDictInterface::NewFont> GVFontDictNewFont;
-inline constexpr SiblingCall<&GVFontDictInterface::NewFauxFont> GVFontDictNewFauxFont;
-inline constexpr SiblingCall<&GVFontDictInterface::NewCompositeFont> GVFontDictNewCompositeFont;
-inline constexpr SiblingCall<&GVFontDictInterface::NewCopiedFont> GVFontDictNewCopiedFont;
-inline constexpr SiblingCall<&GVEncodingInterface::NewFromPreDefEncoding> GVEncodingNewFromPreDefEncoding;
-inline constexpr SiblingCall<&GVEncodingInterface::NewFromGVCMap> GVEncodingNewFromGVCMap;
-inline constexpr SiblingCall<&GVEncodingInterface::NewFromGlyphNames> GVEncodingNewFromGlyphNames;
-inline constexpr SiblingCall<&GVEncodingInterface::NewFromCodePage> GVEncodingNewFromCodePage;
-inline constexpr SiblingCall<&GVEncodingInterface::NewFromcmap> GVEncodingNewFromcmap;
-inline constexpr SiblingCall<&GVFontSetInterface::NewProc> GVFontSetNew;
-inline constexpr SiblingCall<&GVFontInstanceInterface::NewFontInstance> GVNewFontInstance;
-inline constexpr SiblingCall<&GVTranslatorInterface::NewTranslator> GVNewTranslator;
-inline constexpr SiblingCall<&GVPSFontGeneratorInterface::NewPSFontGenerator> GVNewPSFontGenerator;
-inline constexpr SiblingCall<&GVNewTextInterface::NewText> GVNewText;
-inline constexpr SiblingCall<&GVNewTextInterface::NewCPText> GVNewCPText;
+inline constexpr PlatformCall<&GVFontDictInterface::NewFont> GVFontDictNewFont;
+inline constexpr PlatformCall<&GVFontDictInterface::NewFauxFont> GVFontDictNewFauxFont;
+inline constexpr PlatformCall<&GVFontDictInterface::NewCompositeFont> GVFontDictNewCompositeFont;
+inline constexpr PlatformCall<&GVFontDictInterface::NewCopiedFont> GVFontDictNewCopiedFont;
+inline constexpr PlatformCall<&GVEncodingInterface::NewFromPreDefEncoding> GVEncodingNewFromPreDefEncoding;
+inline constexpr PlatformCall<&GVEncodingInterface::NewFromGVCMap> GVEncodingNewFromGVCMap;
+inline constexpr PlatformCall<&GVEncodingInterface::NewFromGlyphNames> GVEncodingNewFromGlyphNames;
+inline constexpr PlatformCall<&GVEncodingInterface::NewFromCodePage> GVEncodingNewFromCodePage;
+inline constexpr PlatformCall<&GVEncodingInterface::NewFromcmap> GVEncodingNewFromcmap;
+inline constexpr PlatformCall<&GVFontSetInterface::NewProc> GVFontSetNew;
+inline constexpr PlatformCall<&GVFontInstanceInterface::NewFontInstance> GVNewFontInstance;
+inline constexpr PlatformCall<&GVTranslatorInterface::NewTranslator> GVNewTranslator;
+inline constexpr PlatformCall<&GVPSFontGeneratorInterface::NewPSFontGenerator> GVNewPSFontGenerator;
+inline constexpr PlatformCall<&GVNewTextInterface::NewText> GVNewText;
+inline constexpr PlatformCall<&GVNewTextInterface::NewCPText> GVNewCPText;
 
 /* An instance of a multiple master font, by a name such as "Face_400_600_". */
 struct MMInstance {

@@ -10,7 +10,7 @@
  * qel::Resample. */
 #pragma once
 
-#include "frame/bindings/sibling_call.h"
+#include "frame/bindings/platform_call.h"
 #include "platform/graphics/interfaces.h"
 
 namespace tovk {
@@ -45,7 +45,7 @@ TAVRef<Kind> QELPortAs(const CQELPort& port) {
 
 /* ---- Makers ---- */
 
-#define QEL_MAKER(method, ...) inline constexpr SiblingCall<&QEL_INTERFACE::method> QEL##method;
+#define QEL_MAKER(method, ...) inline constexpr PlatformCall<&QEL_INTERFACE::method> QEL##method;
 
 #define QEL_INTERFACE QELNewColorProfileInterface
 QEL_NEW_COLOR_PROFILE(QEL_MAKER)
@@ -70,8 +70,8 @@ QEL_FLATTENING_PORT(QEL_MAKER)
 #undef QEL_INTERFACE
 #undef QEL_MAKER
 
-inline constexpr SiblingCall<&QELNewGStatePortInterface::NewPort> QELNewGStatePort;
-inline constexpr SiblingCall<&QELDisplayListPortInterface::NewPort> QELNewDisplayListPort;
-inline constexpr SiblingCall<&QELMultiPlexPortInterface::NullPort> QELNewNullPort;
+inline constexpr PlatformCall<&QELNewGStatePortInterface::NewPort> QELNewGStatePort;
+inline constexpr PlatformCall<&QELDisplayListPortInterface::NewPort> QELNewDisplayListPort;
+inline constexpr PlatformCall<&QELMultiPlexPortInterface::NullPort> QELNewNullPort;
 
 }  // namespace tovk

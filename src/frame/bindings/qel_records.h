@@ -7,14 +7,14 @@
 
 namespace tovk {
 
-inline constexpr SiblingCall<&QELNewHalftoneInterface::NewHalftoneType1> QELNewHalftoneType1;
-inline constexpr SiblingCall<&QELNewHalftoneInterface::NewHalftoneType5> QELNewHalftoneType5;
-inline constexpr SiblingCall<&QELNewHalftoneInterface::NewHalftoneType6> QELNewHalftoneType6;
-inline constexpr SiblingCall<&QELNewHalftoneInterface::NewHalftoneType10> QELNewHalftoneType10;
-inline constexpr SiblingCall<&QELNewHalftoneInterface::NewHalftoneType16> QELNewHalftoneType16;
-inline constexpr SiblingCall<&QELNewOPIInterface::NewOPI> QELNewOPI;
-inline constexpr SiblingCall<&QELNewDictionaryInterface::NewDictionary> QELNewDictionaryWrapped;
-inline constexpr SiblingCall<&QELFlatSettingsInterface::NewSettings> QELNewFlatSettings;
-inline constexpr SiblingCall<&QELFlatteningPortManagerInterface::NewManager> QELNewFlatteningPortManager;
+inline constexpr PlatformCall<&QELNewHalftoneInterface::NewHalftoneType1> QELNewHalftoneType1;
+inline constexpr PlatformCall<&QELNewHalftoneInterface::NewHalftoneType5> QELNewHalftoneType5;
+inline constexpr PlatformCall<&QELNewHalftoneInterface::NewHalftoneType6> QELNewHalftoneType6;
+inline constexpr PlatformCall<&QELNewHalftoneInterface::NewHalftoneType10> QELNewHalftoneType10;
+inline constexpr PlatformCall<&QELNewHalftoneInterface::NewHalftoneType16> QELNewHalftoneType16;
+inline constexpr PlatformCall<&QELNewOPIInterface::NewOPI> QELNewOPI;
+inline constexpr PlatformCall<&QELNewDictionaryInterface::NewDictionary> QELNewDictionaryWrapped;
+inline constexpr PlatformCall<&QELFlatSettingsInterface::NewSettings> QELNewFlatSettings;
+inline constexpr PlatformCall<&QELFlatteningPortManagerInterface::NewManager> QELNewFlatteningPortManager;
 
 }  // namespace tovk

@@ -25,7 +25,7 @@ CQELColorSpace PDGetDefaultRGBColorSpace();
  * the working space. Raises when there is no monitor profile. */
 void SetupWindowPortProfile(const CQELPort& port);
 
-/* Returns whether `calibration` is valid for a monitor. */
+/* Returns whether `calibration` is valid for a monitor. Sets nothing: PDPrefSetColorCal does. */
 bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration);
 /* Fetches the display's profile again. */
 bool RegisterMonitorProfiles();

@@ -27,18 +27,13 @@ KelObj newCalibrationDict(KelDoc doc, std::span<const float, 3> white, std::span
 
 }  // namespace
 
-BXAtom KelCSGetFamily(KelObj space) {
-  const KelObj name = isArray(space) ? KelArrayGet(space, 0) : space;
-  return isNull(name) ? BXAtomNull : KelNameValue(name);
-}
-
 int32_t KelCSNumComponents(KelObj space) {
   const auto parameter = [](KelObj array) { return isArray(array) ? KelArrayGet(array, 1) : kelNullObj; };
-  if (KelCSGetFamily(space) == atoms::Pattern) {
+  if (colorSpaceFamily(space) == atoms::Pattern) {
     space = parameter(space);
     if (isNull(space)) return 0;
   }
-  const BXAtom family = KelCSGetFamily(space);
+  const BXAtom family = colorSpaceFamily(space);
   switch (family) {
     case atoms::ICCBased: return KelDictGetInt(parameter(space), atoms::N);
     case atoms::DeviceN: return isNull(parameter(space)) ? -1 : KelArrayLength(parameter(space));

@@ -9,9 +9,6 @@
 
 namespace tovk {
 
-/* Returns the family name: `space` itself if it is a name, else the first element of the array. Returns
- * BXAtomNull for the null object and for an empty array. */
-BXAtom KelCSGetFamily(KelObj space);
 /* Returns the number of color components; for a Pattern space that of its underlying space, or 0 without
  * one. Returns -1 for an unknown family. Nothing in the library calls it. */
 int32_t KelCSNumComponents(KelObj space);

@@ -75,7 +75,7 @@ CompiledContentRef PDPageAcquirePDContent(PDPage page, bool keep) {
   /* Asking for the type loads the object, and raises if it is damaged. Otherwise the run reports that. */
   if (PDPrefGetRaiseContentErrors()) KelObjGetType(KelDictGet(record.page, atoms::Contents));
   const CompiledContentRef content = PDContentCreate(record.doc, record.page);
-  content->box = toRect(record.cropBox).normalised();
+  content->box = toRect(record.cropBox).normalized();
   if (keep) keepAsRecentPage(key, *content);
   return content;
 }

@@ -47,8 +47,8 @@ RunSettings settingsOf(const RunOptions& options) {
           .printing = options.printing() || has(kPDDrawPrintColors),
           .useRectFill = has(kPDDrawPrintColors),
           .zeroWidthLines = has(kPDDrawZeroWidthLines),
-          .printFlag3 = has(kPDDrawPrinterProfile),
-          .printFlag4 = has(kPDDrawPaperThroughProfile),
+          .usePrinterProfile = has(kPDDrawPrinterProfile),
+          .paperThroughProfile = has(kPDDrawPaperThroughProfile),
           .fontRealizeFlags =
               (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
 }

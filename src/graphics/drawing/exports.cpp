@@ -35,7 +35,7 @@ void requireExport(PDPage page) { PDDocRequirePerm(checked(page).doc, kPDPermObj
 
 std::optional<graphics::Rect> boundsOf(const BXFixedRect* updateRect) {
   if (!updateRect) return {};
-  return toRect(*updateRect).normalised();
+  return toRect(*updateRect).normalized();
 }
 
 RunOptions placeOn(const WindowPort& window, const WindowRequest& request) {
@@ -82,7 +82,7 @@ void PDDrawKelObjCore(KelObj object, const WindowRequest& request) {
 /* Computes the bounds and row size of the pixel buffer for a client's rectangle. The buffer's address is
  * not set. */
 PixelMemory memoryLayout(const BXFixedRect& destRect, BXAtom colorSpace, int32_t bits) {
-  const graphics::Rect rect = toRect(destRect).normalised();
+  const graphics::Rect rect = toRect(destRect).normalized();
   const graphics::IntRect bounds = {graphics::pixelBelow(rect.x0 + 0.5), graphics::pixelBelow(rect.y0),
                                     graphics::pixelBelow(rect.x1 + 0.5), graphics::pixelAbove(rect.y1)};
   const bool gray = colorSpace == atoms::DeviceGray;
@@ -126,7 +126,7 @@ extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, c
     require(static_cast<bool>(options.port), err::noRasterizerPort);
     options.port->Concat(toMatrix(*matrix));
     if (updateRect && toRect(*updateRect) != graphics::Rect{})
-      options.bounds = toRect(*updateRect).normalised();
+      options.bounds = toRect(*updateRect).normalized();
     PDPageDrawContentsCore(page, options);
     return size;
   });

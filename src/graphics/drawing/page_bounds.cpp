@@ -38,7 +38,7 @@ graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext co
         return;
       BXFixedRect rect;
       PDAnnotGetRect(annot, &rect);
-      marks = unite(marks, toRect(rect).normalised());
+      marks = unite(marks, toRect(rect).normalized());
     });
   }
   return marks;

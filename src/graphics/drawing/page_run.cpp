@@ -22,12 +22,10 @@ struct PlacedAppearance {
 };
 
 /* Saves the state of a port for as long as it lives. */
-class SavedPort {
+class SavedPort : NotCopied {
  public:
   explicit SavedPort(graphics::Port& port) : port_(port) { port.GSave(); }
   ~SavedPort() { port_.GRestore(); }
-  SavedPort(const SavedPort&) = delete;
-  SavedPort& operator=(const SavedPort&) = delete;
 
  private:
   graphics::Port& port_;
@@ -112,7 +110,7 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   const float zoom = PDPrefGetAnnotZoomFactor();
   PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, &formBox);
   PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, zoom, page_->rotation, nullptr);
-  PlacedAppearance placed = {form, toMatrix(matrix), toRect(clip).normalised(), {}, isFixedPrint};
+  PlacedAppearance placed = {form, toMatrix(matrix), toRect(clip).normalized(), {}, isFixedPrint};
   /* Only an obliquely rotated or skewed form needs a clip to its BBox. For other forms the transformed
    * BBox equals the annotation's rectangle. */
   const bool isOblique = (matrix.a != 0 || matrix.d != 0) && (matrix.b != 0 || matrix.c != 0);
@@ -127,7 +125,7 @@ void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
   BXFixedRect box;
   BXFixedMatrix matrix;
   const KelObj form = PDAnnotGetPlacedSequenceMarker(page_, annot, &box, &matrix);
-  if (isStream(form)) PDPageDrawAnnotAppearance(annot, {form, toMatrix(matrix), toRect(box).normalised()});
+  if (isStream(form)) PDPageDrawAnnotAppearance(annot, {form, toMatrix(matrix), toRect(box).normalized()});
 }
 
 void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppearance& placed) {
@@ -171,7 +169,7 @@ std::optional<PlacedAppearance> placeForReading(PDPage page, PDAnnot annot, PDOC
   if ((PDAnnotGetFlags(annot) & kPDAnnotHidden) || !PDAnnotGetNormalAppearance(annot, &form) ||
       !PDAnnotIsCurrentlyVisible(annot, context))
     return {};
-  const graphics::Rect media = toRect(page->mediaBox).normalised();
+  const graphics::Rect media = toRect(page->mediaBox).normalized();
   BXFixedRect rect;
   PDAnnotGetRectEx(annot, &rect, saturate<uint32_t>(media.width()), saturate<uint32_t>(media.height()));
   if (rect.left == rect.right || rect.bottom == rect.top) return {};

@@ -30,13 +30,11 @@ const PDPixelBuffer* pixelBufferOf(const void* record);
 
 /* The port for a window or a display context. A pixel format that ports do not support is drawn in a
  * temporary copy, which the destructor writes back. */
-class WindowPort {
+class WindowPort : NotCopied {
  public:
   /* Raises err::noRasterPort when no port can be made for the target. */
   WindowPort(void* window, void* displayContext);
   ~WindowPort();
-  WindowPort(const WindowPort&) = delete;
-  WindowPort& operator=(const WindowPort&) = delete;
 
   const CQELRasterPort& port() const { return port_; }
 

@@ -17,6 +17,7 @@ void drawInBands(qel::RasterPort& port, const graphics::Rect& area, bool hasGrou
   const graphics::IntRect pixels =
       graphics::pixelsOf(outset(toDevice.map(area), -roundingError)) & port.state().clip.box;
   if (area.empty() || pixels.empty()) return;
+  const bool isOblique = !toDevice.axisParallel() && !isUnbounded(area);
   const int64_t height = std::max<int64_t>((hasGroups ? groupBand : plainBand) / pixels.width(), 1);
   graphics::IntRect band = pixels;
   for (bool goesOn = true; goesOn && band.y0 < pixels.y1; band.y0 = band.y1) {
@@ -30,6 +31,7 @@ void drawInBands(qel::RasterPort& port, const graphics::Rect& area, bool hasGrou
     port.SetMatrix({});
     clipToRect(port, graphics::rectOf(band));
     port.SetMatrix(toDevice);
+    if (isOblique) clipToRect(port, area);
     goesOn = draw(band, unmapBounds(graphics::rectOf(band), toDevice));
   }
 }

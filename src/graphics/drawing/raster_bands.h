@@ -14,8 +14,8 @@ namespace tovk {
 using DrawBand = std::function<bool(const graphics::IntRect& pixels, const graphics::Rect& bounds)>;
 
 /* Calls `draw` for each band of the pixels that `area` touches, from the top, with the port clipped to that
- * band. `area` is in user space. `hasGroups` says that transparency groups may be opened, and makes the bands
- * lower. */
+ * band, and to `area` if it lies at an angle. `area` is in user space. `hasGroups` says that transparency
+ * groups may be opened, and makes the bands lower. */
 void drawInBands(qel::RasterPort& port, const graphics::Rect& area, bool hasGroups, const DrawBand& draw);
 
 }  // namespace tovk

@@ -55,7 +55,13 @@ void fillWithImage(IPMachine& machine, const Image& image) {
     port.StartTransparencyGroup(unitSquare, {}, false, false);
   else
     port.GSave();
-  const auto restore = onExit([&] { hasTwoMasks ? port.EndTransparencyGroup() : port.GRestore(); });
+  const auto restore = onExit([&] {
+    if (hasTwoMasks) {
+      port.EndTransparencyGroup();
+    } else {
+      port.GRestore();
+    }
+  });
 
   if (image.intent) port.SetRenderIntent(*image.intent);
   image.SetOnPort((alphaIsShape ? qel::ImagePaint::alphaIsShape : 0) |
@@ -73,22 +79,21 @@ void PaintImage(IPMachine& machine, const Image& image) {
 
   Vector<KelImageProducer*> producers;
   image.listProducers(producers);
-  /* Clear the cancel callbacks on exit: a display list may call the producers after this machine is
-   * destroyed. */
-  const auto forgetMachine = onExit([&] {
-    for (KelImageProducer* producer : producers) producer->cancelProc = nullptr;
+  Vector<ImageReader> readers(producers.size());
+  for (size_t n = 0; n < producers.size(); ++n)
+    readers[n] = {[&machine] { return machine.CheckCancel(); },
+                  std::exchange(producers[n]->reader, &readers[n])};
+  /* A display list may call the producers after this machine is destroyed. */
+  const auto leave = onExit([&] {
+    for (size_t n = producers.size(); n-- > 0;) producers[n]->reader = readers[n].outer;
   });
-  for (KelImageProducer* producer : producers) {
-    producer->lastError = 0;
-    producer->cancelProc = [&machine] { return machine.CheckCancel(); };
-  }
   fillWithImage(machine, image);
 
-  for (const KelImageProducer* producer : producers)
-    require(producer->lastError == 0 || isDamage(producer->lastError), producer->lastError);
+  for (const ImageReader& reader : readers)
+    require(reader.lastError == 0 || isDamage(reader.lastError), reader.lastError);
   require(!machine.port().HasError(), err::drawingFailed);
-  for (const KelImageProducer* producer : producers)
-    if (producer->lastError) machine.ReportError(producer->lastError);
+  for (const ImageReader& reader : readers)
+    if (reader.lastError) machine.ReportError(reader.lastError);
 }
 
 /* Paints with edge anti-aliasing turned off, because anti-aliased edges leave seams between adjacent

@@ -19,7 +19,7 @@ class KelVirtualImageIterator final : public qel::VirtualImageIterator {
       if (const BXErrorCode code = attempt([&] { tile = source_->GetRows(nextRow_); }))
         producer_->fail(code);
       else if (source_->isShort)
-        producer_->lastError = err::imageDataShort;
+        producer_->fail(err::imageDataShort);
     }
     if (tile.buffer && tile.bounds.y1 > nextRow_)
       nextRow_ = tile.bounds.y1;
@@ -39,7 +39,6 @@ class KelVirtualImageIterator final : public qel::VirtualImageIterator {
 
 CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageRequest& given,
                                          CQELVirtualImageIterator& iterator, qel::IntRect& outRect) {
-  lastError = 0;
   const BXErrorCode failure = attempt([&] {
     const qel::IntRect all{0, 0, layout.geometry.width, layout.geometry.height};
     qel::ImageRequest request = given;
@@ -47,7 +46,7 @@ CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageReque
     /* An image with a color key is not read at a lower resolution: the key must match exact samples. */
     const bool mayReduce = !(request.flags & qel::ImageRequest::wholeRegion) && image->parts.colorKey.empty();
     std::unique_ptr<ImageDataProducer> source = PlanSource(layout, request, mayReduce);
-    source->cancels = [this] { return cancelProc && cancelProc(); };
+    source->cancels = [this] { return reader && reader->cancels(); };
 
     const ImageGeometry& size = source->geometry;
     if (size != layout.geometry) {
@@ -69,8 +68,8 @@ CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageReque
 }
 
 void KelImageProducer::fail(BXErrorCode code) {
-  lastError = code;
-  require(cancelProc || isDamage(code), code);
+  require(reader || isDamage(code), code);
+  if (reader) reader->lastError = code;
 }
 
 }  // namespace tovk

@@ -1,8 +1,8 @@
 /* The producer that feeds a large image to the graphics layer, band by band, when that layer paints it.
  *
- * A failure ends the image there, and stays in `lastError` for the interpreter to report. When a display list
- * is replayed, as for a pattern cell or a soft mask, the interpreter does not look at it. Then a failure that
- * is not the file's, such as a failed read, is raised, so that it becomes an error of the port. */
+ * A failure ends the image there, and is left in the ImageReader for the interpreter to report. When a
+ * display list is replayed, as for a pattern cell or a soft mask, there is none. Then a failure that is not
+ * the file's, such as a failed read, is raised, so that it becomes an error of the port. */
 #pragma once
 
 #include "graphics/images/band_reader.h"
@@ -16,6 +16,13 @@ inline qel::IntRect regionOf(const qel::ImageRequest& request, const qel::IntRec
   return request.region.empty() ? all : request.region & all;
 }
 
+/* A drawing that reads an image. */
+struct ImageReader {
+  std::function<bool()> cancels; /* polled during decoding; true ends the image there without an error */
+  ImageReader* outer = nullptr;  /* the drawing of the same image that this one interrupts; may be null */
+  BXErrorCode lastError = 0;     /* 0 for none */
+};
+
 class KelImageProducer final : public qel::ImageProducer {
  public:
   explicit KelImageProducer(ImageSourceLayout layout) : layout(std::move(layout)) {}
@@ -26,14 +33,13 @@ class KelImageProducer final : public qel::ImageProducer {
   CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params) override;
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 
-  /* Stores the error. Raises it if nobody would see it there and it is not damage. */
+  /* Leaves the error in `reader`. Without one, raises it if it is not damage. */
   void fail(BXErrorCode code);
 
   const ImageSourceLayout layout;
-  BXErrorCode lastError = 0; /* the error of the last request; 0 for none */
-  /* Polled during decoding; when it returns true, the image ends there without an error. It is set only
-   * during one draw. */
-  std::function<bool()> cancelProc;
+  /* The innermost drawing that reads the image, or null. There can be several, since the client may draw it
+   * again while it is asked whether to cancel. */
+  ImageReader* reader = nullptr;
 };
 
 /* Returns the producer that decodes `image` from an image XObject; null for any other image. */

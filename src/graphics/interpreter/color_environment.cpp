@@ -71,7 +71,7 @@ CQELColorSpace workingSpace(int32_t selector) { return PDAcquireColorSettings()-
 class ProfileChooser {
  public:
   explicit ProfileChooser(const IPMachine& machine) : settings_(machine.settings) {
-    if (settings_.printFlag1)
+    if (settings_.keepBlendingFamily)
       if (const CQELColorSpace space = PortBlendSpace(machine.drawingContext.port))
         blendFamily = space->family;
     if (PDAcquireColorSettings()->GetUseOutputIntents())
@@ -89,11 +89,12 @@ class ProfileChooser {
   }
 
  private:
-  bool onPrinterPath() const { return settings_.printing && settings_.printFlag3; }
+  bool onPrinterPath() const { return settings_.printing && settings_.usePrinterProfile; }
 
   /* Whether device colors of `family` are interpreted through the output intent or a working space. */
   bool IPMachineColorCheck(int32_t family) const {
-    return settings_.printFlag1 ? blendFamily != family : !settings_.printing && family != workingGray;
+    return settings_.keepBlendingFamily ? blendFamily != family
+                                        : !settings_.printing && family != workingGray;
   }
 
   CQELColorSpace spaceOf(int32_t family) const {
@@ -250,7 +251,7 @@ ColorEngineScope::ColorEngineScope(const IPMachine& machine) {
   state.engine = engine;
   state.engineModule = module;
   UMVGetOption(compensationOption, &savedColourOption.emplace(1));
-  const bool printing = machine.settings.printing || machine.settings.printFlag3;
+  const bool printing = machine.settings.printing || machine.settings.usePrinterProfile;
   UMVSetOption(compensationOption, !printing || settings->GetBlackPointCompensation());
 }
 

@@ -52,12 +52,10 @@ Resource<ColorSpace> outputIntentOf(KelDoc doc);
 
 /* Sets the color engine's black point compensation for a run, and restores it on destruction. Also selects
  * the engine named in the color settings. */
-class ColorEngineScope {
+class ColorEngineScope : NotCopied {
  public:
   explicit ColorEngineScope(const IPMachine& machine);
   ~ColorEngineScope();
-  ColorEngineScope(const ColorEngineScope&) = delete;
-  ColorEngineScope& operator=(const ColorEngineScope&) = delete;
 
  private:
   /* The engine's black point compensation before the run; empty for a machine that does not draw. */

@@ -18,10 +18,8 @@ enum class RunMode : uint8_t {
   xobjectsOnly  /* the second pass: those XObjects, and the text and inline images painted over them */
 };
 
-struct IPExecContext {
+struct IPExecContext : NotCopied {
   IPExecContext() = default;
-  IPExecContext(const IPExecContext&) = delete;
-  IPExecContext& operator=(const IPExecContext&) = delete;
   ~IPExecContext() { CachedResRemoveForContext(this); }
 
   /* Sets the context up for a top-level content. `fallbackResources` is used when neither the parser's owner

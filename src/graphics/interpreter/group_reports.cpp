@@ -10,10 +10,6 @@ namespace {
 
 constexpr const char* groupTag = "TOVK_MCMETA";
 
-CVYSObject binaryValue(const char* type, std::string_view bytes) {
-  return TAVMake<VYSBinData>(type, std::vector<uint8_t>(bytes.begin(), bytes.end()));
-}
-
 CVYSObject dictionaryOf(const char* key, CVYSObject value) {
   if (!value) return {};
   const auto dict = TAVMake<VYSDict>();
@@ -27,7 +23,9 @@ CVYSObject MetadataValue(BXText packet) {
   const auto destroy = onExit([&] { BXTextDestroy(packet); });
   int32_t length = 0;
   const Owned<char> bytes(BXTextGetPDTextCopy(packet, &length));
-  return dictionaryOf("StreamData", binaryValue("KelStreamData", {bytes.get(), static_cast<size_t>(length)}));
+  return dictionaryOf(
+      "StreamData",
+      TAVMake<VYSBinData>("KelStreamData", std::string_view(bytes.get(), static_cast<size_t>(length))));
 }
 
 CVYSObject KelObjMetadataValue(KelObj object) {
@@ -48,7 +46,8 @@ CVYSObject DocIDValue(PDDoc doc) {
     char bytes[256];
     const int32_t length = PDDocGetID(doc, index, reinterpret_cast<uint8_t*>(bytes), sizeof bytes);
     if (length > 0)
-      ids->items.push_back(binaryValue("KelString", {bytes, std::min<size_t>(length, sizeof bytes)}));
+      ids->items.push_back(
+          TAVMake<VYSBinData>("KelString", std::string_view(bytes, std::min<size_t>(length, sizeof bytes))));
   }
   return ids;
 }

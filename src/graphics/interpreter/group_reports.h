@@ -28,7 +28,7 @@ class BeginEndGroupInfo {
 };
 
 /* Keeps a group open on the port until destruction. */
-class [[nodiscard]] GroupReport {
+class [[nodiscard]] GroupReport : NotCopied {
  public:
   static GroupReport ofDocument(IPMachine& machine);
   static GroupReport ofPage(IPMachine& machine);
@@ -37,8 +37,6 @@ class [[nodiscard]] GroupReport {
   static GroupReport ofOPI(IPMachine& machine, KelObj stream);
 
   ~GroupReport();
-  GroupReport(const GroupReport&) = delete;
-  GroupReport& operator=(const GroupReport&) = delete;
 
  private:
   GroupReport() = default;

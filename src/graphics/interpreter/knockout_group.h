@@ -7,15 +7,13 @@
 
 namespace tovk {
 
-class KnockoutGroup {
+class KnockoutGroup : NotCopied {
  public:
   /* `bounds` are in user space. */
   KnockoutGroup(IPMachine& machine, const graphics::Rect& bounds, bool knockout) : machine_(machine) {
     begin(machine, bounds, knockout);
   }
   ~KnockoutGroup() { end(machine_); }
-  KnockoutGroup(const KnockoutGroup&) = delete;
-  KnockoutGroup& operator=(const KnockoutGroup&) = delete;
 
   static void begin(IPMachine& machine, const graphics::Rect& bounds, bool knockout);
   /* Ends the group and restores the port's state to what it was at `begin`. */

@@ -52,7 +52,7 @@ IPMachine::IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port
   settings.runMode = RunMode::normal;
   settings.paintPageBackground = false;
   settings.pageGroupOn = false;
-  settings.printFlag4 = false;
+  settings.paperThroughProfile = false;
   topContext_.Reset(std::move(parser), parent.execContext().resources);
   UpdateRunFlags();
   IPMachineSetupOCContext(ocContext ? ocContext : parent.ocContext_, false);
@@ -142,7 +142,8 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
   if (!state().fill.space) ResetColors();
 
   const bool onRaster = port().GetPortType() == graphics::Port::raster;
-  const bool whitePaper = draws_ && settings.printing && settings.printFlag3 && settings.printFlag4;
+  const bool whitePaper =
+      draws_ && settings.printing && settings.usePrinterProfile && settings.paperThroughProfile;
   if (((settings.paintPageBackground && onRaster) || whitePaper) && !isUnbounded(state().clipBounds))
     PaintPageBackground(state().userClipBounds(), true);
 }

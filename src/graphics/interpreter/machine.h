@@ -36,12 +36,12 @@ struct RunSettings {
   bool printing = false;
   bool useRectFill = false; /* fill rectangles with PrintPort::RectFill */
   bool zeroWidthLines = false;
-  bool printFlag3 = false;       /* convert colors through the printer's profile */
-  bool printFlag4 = false;       /* convert the paper white through the printer's profile too */
-  uint32_t fontRealizeFlags = 0; /* which temporary fonts a printer without PostScript must not get */
+  bool usePrinterProfile = false;   /* convert colors through the printer's profile */
+  bool paperThroughProfile = false; /* convert the paper white through the printer's profile too */
+  uint32_t fontRealizeFlags = 0;    /* which temporary fonts a printer without PostScript must not get */
   /* Nothing in the library sets the rest. */
   bool ignoreWorkingSpaces = false; /* take device colors as they are */
-  bool printFlag1 = false;          /* do not convert device colors of the port's blending family */
+  bool keepBlendingFamily = false;  /* do not convert device colors of the port's blending family */
   /* Which information is sent to the port as groups (group_reports.h). No groups are sent unless
    * reportMetadata or reportMarkedContent is set. */
   bool reportMetadata = false;
@@ -278,7 +278,7 @@ class IPMachine : public BXAlloc {
   void OpEMC(Operands operands);
   void OpBDCDP(Operands operands, bool isPoint);
   void endMarkedContent();
-  void tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag = BXAtomNull, KelObj properties = {});
+  void tellSequenceProc(MonitorEvent::Kind kind, KelObj tag = {}, KelObj properties = {});
   void IPMachinePushOCMD(PDOCMD membership);
   void IPMachinePopOCMD();
   bool IPMachineOCDrawsAll() const;
@@ -334,12 +334,10 @@ class IPMachine : public BXAlloc {
 };
 
 /* Saves the graphics state of the machine and its port, and restores it on destruction. */
-class SavedState {
+class SavedState : NotCopied {
  public:
   explicit SavedState(IPMachine& machine) : machine_(machine) { machine.GSave(); }
   ~SavedState() { machine_.GRestore(); }
-  SavedState(const SavedState&) = delete;
-  SavedState& operator=(const SavedState&) = delete;
 
  private:
   IPMachine& machine_;

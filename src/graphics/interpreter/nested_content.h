@@ -7,14 +7,12 @@ namespace tovk {
 
 /* Pushes an execution context for `owner`, and pops it on destruction. The context uses the owner's
  * resources, or else those of the enclosing content. The caller saves and restores the graphics state. */
-class NestedContent {
+class NestedContent : NotCopied {
  public:
   NestedContent(IPMachine& machine, ContentKind kind, KelObj owner) : machine_(machine) {
     machine.PushExecContext(context_, kind, owner);
   }
   ~NestedContent() { machine_.PopExecContext(); }
-  NestedContent(const NestedContent&) = delete;
-  NestedContent& operator=(const NestedContent&) = delete;
 
   /* Compiles the content if necessary and runs it. Saves, text objects and marked content left open are
    * closed, also after an error. */

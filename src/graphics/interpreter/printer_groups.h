@@ -26,12 +26,10 @@ struct PrinterGroup : TAVObject {
 };
 
 /* Keeps a group open for as long as it lives. */
-class OpenPrinterGroup {
+class OpenPrinterGroup : NotCopied {
  public:
   OpenPrinterGroup(graphics::Port& port, PrinterGroup::Kind kind, KelObj object);
   ~OpenPrinterGroup() { port_.EndGroup(PrinterGroup::tag()); }
-  OpenPrinterGroup(const OpenPrinterGroup&) = delete;
-  OpenPrinterGroup& operator=(const OpenPrinterGroup&) = delete;
 
  private:
   graphics::Port& port_;
@@ -40,12 +38,10 @@ class OpenPrinterGroup {
 class IPMachine;
 
 /* Encloses an image or a form in its OPI comments, if it has an OPI entry and the machine prints. */
-class OPIScope {
+class OPIScope : NotCopied {
  public:
   OPIScope(IPMachine& machine, KelObj stream, PrinterGroup::Kind kind);
   ~OPIScope();
-  OPIScope(const OPIScope&) = delete;
-  OPIScope& operator=(const OPIScope&) = delete;
 
   /* Whether the print job's client has handled the object, so that the proxy must not be drawn. */
   bool isDeclined() const { return declined_; }

@@ -27,9 +27,8 @@ struct PurgeAtClose : DocumentPart {
 };
 
 void purgeAtClose(KelDoc doc) {
-  static const char key = 0;
   auto* owner = static_cast<PDDoc>(KelDocGetPDDoc(doc));
-  if (owner && !owner->closing) documentPart<PurgeAtClose>(*owner, &key).serial = KelDocGetSerial(doc);
+  if (owner && !owner->closing) documentPart<PurgeAtClose>(*owner).serial = KelDocGetSerial(doc);
 }
 
 /* Whether the object's handle is safe as a cache key. A direct object's slot is reused with the next

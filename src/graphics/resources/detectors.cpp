@@ -19,8 +19,9 @@ class Detector : public ResourceEnumerator {
   using ResourceEnumerator::ResourceEnumerator;
 
   std::span<const BXAtom> GetCategories() const override {
-    const std::span<const BXAtom> all = ResourceEnumerator::GetCategories();
-    return all.first(all.size() - 1); /* omits the last category, Properties */
+    static constexpr BXAtom allButProperties[] = {atoms::ExtGState, atoms::ColorSpace, atoms::Pattern,
+                                                  atoms::Shading,   atoms::XObject,    atoms::Font};
+    return allButProperties;
   }
 
   bool findsIn(KelObj owner) {

@@ -23,7 +23,7 @@ class FontEnumerator : public KelResourceEnumerator {
    * callback is stored and raised after the walk, because the walk would swallow that error as damage. */
   void enumFontsOf(KelObj page) {
     unlessDamaged([&] { EnumPage(page); });
-    if (callbackError_) BXRaise(callbackError_);
+    raiseIf(callbackError_);
   }
 
   void EnumFont(KelObj name, KelObj dictionary) override {

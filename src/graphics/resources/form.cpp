@@ -40,7 +40,7 @@ graphics::Rect rectEntry(KelObj dict, BXAtom key) {
   float r[4];
   require(KelArrayLength(array) >= std::ssize(r), err::arrayBounds2);
   readNumbersOver(r, array);
-  return graphics::Rect{r[0], r[1], r[2], r[3]}.normalised();
+  return graphics::Rect{r[0], r[1], r[2], r[3]}.normalized();
 }
 
 }  // namespace tovk

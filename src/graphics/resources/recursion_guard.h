@@ -2,18 +2,17 @@
  * masks. All of them recurse on the C++ stack. */
 #pragma once
 
+#include "support/not_copied.h"
 #include "tovk/kel.h"
 
 namespace tovk {
 
 /* Marks the pair (`object`, `kind`) as in progress on this thread until destruction. Raises
  * err::badNestedContent when the pair is already in progress, or when limits::nestedContent guards exist. */
-class RecursionGuard {
+class RecursionGuard : NotCopied {
  public:
   RecursionGuard(KelObj object, BXAtom kind);
   ~RecursionGuard();
-  RecursionGuard(const RecursionGuard&) = delete;
-  RecursionGuard& operator=(const RecursionGuard&) = delete;
 
  private:
   const KelObj object_;

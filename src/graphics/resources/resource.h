@@ -49,10 +49,8 @@ inline CacheKey CacheKeyInitForDoc(KelObj object, BXAtom kind, const IPExecConte
   return key;
 }
 
-class CachedRes : public BXAlloc {
+class CachedRes : public BXAlloc, NotCopied {
  public:
-  CachedRes(const CachedRes&) = delete;
-  CachedRes& operator=(const CachedRes&) = delete;
   virtual ~CachedRes();
 
   /* The key it is cached under; empty while the resource is being built, or if it was never cached. */

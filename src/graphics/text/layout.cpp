@@ -117,7 +117,7 @@ graphics::Rect IPTextStringBounds(const IEGStateRec& state, const IETextArgs& pl
   for (const PlacedCode& code : placed.codes) add(code.origin);
   for (const PlacedString& string : placed.strings) add(string.end);
 
-  graphics::Rect box = toRect(PDFontGetFloatBBox(state.text.font)).normalised();
+  graphics::Rect box = toRect(PDFontGetFloatBBox(state.text.font)).normalized();
   box = unite(box, {0, leastDescent, 0, leastAscent});
   const BXRealPoint shift = placed.codes[0].shown.origin;
   box = unite(box, {box.x0 - shift.x, box.y0 - shift.y, box.x1 - shift.x, box.y1 - shift.y});

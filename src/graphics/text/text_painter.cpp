@@ -73,7 +73,7 @@ bool TextPainter::GreekText() {
   constexpr float gray[] = {0.5f};
   const IEGStateRec& state = machine_.state();
   if (!onRaster_ || state.inGlyph || text_.clips()) return false;
-  const graphics::Rect box = toRect(PDFontGetFloatBBox(text_.font)).normalised();
+  const graphics::Rect box = toRect(PDFontGetFloatBBox(text_.font)).normalized();
   if (!IsTextTooSmall(box.empty() ? 1 : box.height())) return false;
   if (placed_.bytes == " ") return true;
 

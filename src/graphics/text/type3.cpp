@@ -14,7 +14,7 @@ void growFontBBox(PDFont font, const graphics::Rect& marks, const graphics::Matr
   graphics::Rect box =
       fontMatrix.map(graphics::Rect{marks.x0 - dx, marks.y0 - dy, marks.x1 + dx, marks.y1 + dy});
   const BXFixedRect known = PDFontCopyBBox(font);
-  if (known.left != unsetBBoxMarker) box = unite(box, toRect(known).normalised());
+  if (known.left != unsetBBoxMarker) box = unite(box, toRect(known).normalized());
   PDFontSetBBox(font, toFixedRect(box));
 }
 

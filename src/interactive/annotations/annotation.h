@@ -20,7 +20,7 @@ void changeAnnot(PDAnnot annot, BXAtom key, F&& change) {
   BXNotifyAnnotWillChange(annot, key);
   const BXErrorCode error = attempt(change);
   BXNotifyAnnotDidChange(annot, key, error);
-  require(!error, error);
+  raiseIf(error);
 }
 
 /* Returns the parent of a pop-up, and any other annotation unchanged. Has C linkage because plug-ins call

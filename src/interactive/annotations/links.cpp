@@ -91,7 +91,7 @@ void PDLinkAnnotSetBorder(PDAnnot annot, const PDLinkAnnotBorder* border) {
     const BXErrorCode error =
         attempt([&] { changeAnnot(annot, atoms::Border, [&] { writeBorder(annot, *border); }); });
     BXNotifyAnnotDidChange(annot, atoms::BS, error);
-    require(!error, error);
+    raiseIf(error);
   });
 }
 

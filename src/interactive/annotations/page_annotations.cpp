@@ -95,7 +95,7 @@ void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot) {
       insertIntoArray(checked(page).page, atoms::Annots, addAfter, annot);
     });
     BXNotifyPageDidAddAnnot(page, annot, error);
-    require(!error, error);
+    raiseIf(error);
   });
 }
 
@@ -114,7 +114,7 @@ void PDPageRemoveAnnot(PDPage page, int32_t index) {
     const BXErrorCode error = attempt([&] { removeElement(page, annots, index, annot); });
     BXNotifyPageDidRemoveAnnot(page, index, error);
     BXNotifyPageDidRemoveAnnotEx(page, annot, error);
-    require(!error, error);
+    raiseIf(error);
     if (PDPrefGetAnnotSequenceNumbers()) notifySequenceChanged(page, index);
   });
 }

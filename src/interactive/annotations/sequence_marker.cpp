@@ -22,7 +22,6 @@ constexpr BXFixed noteIconHeight = 22 * fixedOne;
 struct MarkerForms : DocumentPart {
   Map<int32_t, KelObj> byNumber;
 };
-constexpr char markerFormsKey = 0;
 
 BXFixed markerWidth(int32_t number) {
   int digits = 1;
@@ -70,7 +69,7 @@ KelObj newMarkerForm(KelDoc doc, int32_t number) {
 }
 
 KelObj markerForm(PDDocRec& doc, int32_t number) {
-  KelObj& form = documentPart<MarkerForms>(doc, &markerFormsKey).byNumber[number];
+  KelObj& form = documentPart<MarkerForms>(doc).byNumber[number];
   if (!isStream(form)) form = newMarkerForm(doc.kel, number);
   return form;
 }
@@ -148,6 +147,6 @@ void PDAnnotFitFormToRectFixed(KelObj form, const BXFixedMatrix& rotation, BXFix
   BXFixedMatrixTranslate(matrix, rect->left, rect->bottom);
 }
 
-void PDAnnotMarkerCacheFlush(PDDoc doc) { checked(doc).parts.erase(&markerFormsKey); }
+void PDAnnotMarkerCacheFlush(PDDoc doc) { dropDocumentPart<MarkerForms>(checked(doc)); }
 
 }  // namespace tovk

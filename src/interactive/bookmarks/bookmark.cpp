@@ -153,7 +153,7 @@ void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open) {
     });
     BXNotifyBookmarkDidChange(bookmark, atoms::Count, error);
     BXNotifyBookmarkDidChangeOpenState(bookmark, open);
-    require(!error, error);
+    raiseIf(error);
   });
 }
 

@@ -196,7 +196,7 @@ void destroySubtree(PDBookmark top) {
     BXNotifyBookmarkDidDestroy(step.item, firstError);
     remember(attempt([&] { KelObjDestroy(step.item); }));
   }
-  require(!firstError, firstError);
+  raiseIf(firstError);
 }
 
 }  // namespace

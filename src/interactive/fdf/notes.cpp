@@ -122,7 +122,7 @@ class CPDDocPDAnnotConsumer final : public CPDAnnotConsumer {
       if (!firstError) firstError = error;
     }
     BXNotifyDocDidImportAnnots(doc_);
-    require(!firstError, firstError);
+    raiseIf(firstError);
     return count_;
   }
 

@@ -218,9 +218,8 @@ void CPDPageAnnotInfo::unfile(Record& entry) {
 void CPDPageAnnotInfo::removeFormerOwnerOfName(PDAnnot newcomer, std::string_view name) {
   const PDAnnot former = GetAnnotByName(name);
   if (isNull(former)) return;
-  const PDPage page = PDPageAcquireFromKelObj(page_);
+  const AcquiredPDPage page(PDPageAcquireFromKelObj(page_));
   if (!page) return;
-  auto release = onExit([&] { PDPageRelease(page); });
   const PDAnnot popup = dictOf(former, atoms::Popup);
   for (PDAnnot annot : {former, popup}) {
     if (isNull(annot) || KelObjEqual(annot, newcomer) ||

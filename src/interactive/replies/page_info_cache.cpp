@@ -6,11 +6,7 @@
 namespace tovk {
 namespace {
 
-constexpr char cacheKey = 0;
-
-CPDPageAnnotInfoCache& cacheOf(PDDoc doc) {
-  return documentPart<CPDPageAnnotInfoCache>(checked(doc), &cacheKey);
-}
+CPDPageAnnotInfoCache& cacheOf(PDDoc doc) { return documentPart<CPDPageAnnotInfoCache>(checked(doc)); }
 
 uint64_t identityOf(PDPage page) { return KelObjIdentity(PDPageGetKelObj(page)); }
 
@@ -59,7 +55,7 @@ void docWillSave(PDDoc doc, void*) { cacheOf(doc).fileBeforeSave = PDDocGetFile(
  * be linked later. */
 void docDidSave(PDDoc doc, BXErrorCode, void*) {
   if (cacheOf(doc).fileBeforeSave == PDDocGetFile(doc)) return;
-  checked(doc).parts.erase(&cacheKey);
+  dropDocumentPart<CPDPageAnnotInfoCache>(checked(doc));
   PDAnnotMarkerCacheFlush(doc);
 }
 

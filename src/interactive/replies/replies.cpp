@@ -65,9 +65,8 @@ struct ThreadPosition {
 };
 
 ThreadPosition threadPosition(PDPage page, PDAnnot annot) {
-  static const char key = 0;
   const auto info = CPDPageAnnotInfoCache::AcquireInfo(page);
-  auto& known = UntilChange<ThreadPositions>::of(PDPageGetDoc(page), &key);
+  auto& known = UntilChange<ThreadPositions>::of(PDPageGetDoc(page));
   auto place = known.places.find(KelObjIdentity(annot));
   if (place == known.places.end()) {
     known.add(*info, threadRoot(*info, annot));

@@ -59,6 +59,10 @@ PDBead neighbor(PDBead bead, BXAtom key) {
   return edge([&] { return isNull(bead) ? kelNullObj : KelDictGet(bead, key); });
 }
 
+/* In most files only the first bead has a T. So what was found for one bead is remembered for those on the
+ * way. By KelObjIdentity. */
+struct ThreadsOfBeads : HashMap<uint64_t, PDThread> {};
+
 }  // namespace
 
 Vector<PDBead> beadsOf(PDThread thread) {
@@ -183,14 +187,11 @@ PDBead PDBeadGetNext(PDBead bead) { return neighbor(bead, atoms::N); }
 
 PDBead PDBeadGetPrev(PDBead bead) { return neighbor(bead, atoms::V); }
 
-/* In most files only the first bead has a T. So what was found for one bead is remembered for those on the
- * way. */
 PDThread PDBeadGetThread(PDBead bead) {
   return edge([&] {
-    static const char key = 0;
     const PDDoc doc = isDict(bead) ? PDDocFromKelDoc(KelObjGetDoc(bead)) : nullptr;
-    HashMap<uint64_t, PDThread> none;
-    auto& known = doc ? UntilChange<HashMap<uint64_t, PDThread>>::of(doc, &key) : none;
+    ThreadsOfBeads none;
+    ThreadsOfBeads& known = doc ? UntilChange<ThreadsOfBeads>::of(doc) : none;
     PDThread thread = kelNullObj;
     Vector<uint64_t> passed;
     findAlong(bead, atoms::N, [&](PDBead other) {

@@ -10,16 +10,6 @@
 
 using namespace tovk;
 
-namespace {
-
-int32_t timesListed(KelObj threads, PDThread thread) {
-  int32_t count = 0;
-  for (KelObj listed : elementsOf(threads)) count += KelObjEqual(listed, thread) != 0;
-  return count;
-}
-
-}  // namespace
-
 KelObj tovk::threadsOf(PDDoc doc) { return arrayOf(checked(doc).catalog, atoms::Threads); }
 
 void tovk::startThreadAt(PDThread thread, PDBead bead) {
@@ -66,7 +56,7 @@ void PDDocRemoveThread(PDDoc doc, int32_t index) {
     /* The null object if the client has called PDThreadDestroy. */
     const PDThread thread = KelArrayGet(threads, index);
     /* A damaged file may list a thread twice, or a page in place of one. */
-    const bool isDestroyed = !isPageOrCatalog(thread) && timesListed(threads, thread) == 1;
+    const bool isDestroyed = !isPageOrCatalog(thread) && KelArrayIndicesOf(threads, thread).size() == 1;
     if (isDestroyed)
       for (PDBead bead : beadsOf(thread)) destroyWithoutUnlinking(bead);
     KelArrayRemoveNth(threads, index);

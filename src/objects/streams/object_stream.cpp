@@ -72,7 +72,7 @@ KelObjCollection KelObjStmGetCollection(KelDoc doc, KelObj stream, const KelStre
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
   KelObj extended = KelDictGet(record.dictionary, atoms::Extends);
   if (!found.valid && KelObjIsIndirect(extended)) found = collectionWith(doc, KelObjGetID(extended));
-  if (!found.valid) found = KelNewObjCollection(doc);
+  if (!found.valid) found = KelDocAddCollection(doc);
   if (!record.inCollection) KelObjCollectionAddStream(KelObjCollectionGetRec(found), stream);
   return found;
 }
@@ -230,7 +230,7 @@ void KelObjStmLoadAll(KelObj stream) {
     loaded |= code == 0;
     if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
   }
-  require(!failure, failure);
+  raiseIf(failure);
   require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
 }
 

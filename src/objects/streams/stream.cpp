@@ -79,15 +79,13 @@ std::unique_ptr<KelStreamRec> keepSource(const NewData& data) {
 }
 
 /* Nothing else may be written to the temporary storage while data is copied there. */
-class TempStorageScope {
+class TempStorageScope : NotCopied {
  public:
   explicit TempStorageScope(KelDoc doc) : doc_(doc) {
     require(!doc->copyingToTemp, err::objectRefuses);
     doc->copyingToTemp = true;
   }
   ~TempStorageScope() { doc_->copyingToTemp = false; }
-  TempStorageScope(const TempStorageScope&) = delete;
-  TempStorageScope& operator=(const TempStorageScope&) = delete;
 
  private:
   KelDoc doc_;

@@ -132,7 +132,7 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, KelStreamOutData& out) {
 /* Removes Crypt from a stream's filters while its data is converted. putBack() inserts Crypt if the
  * stream's crypt filter is not the default one. That includes embedded files: readers apply their special
  * crypt filter only when the stream names it. */
-class CryptFilterScope {
+class CryptFilterScope : NotCopied {
  public:
   CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)
       : doc_(doc), dict_(dict), filters_(filters) {
@@ -145,8 +145,6 @@ class CryptFilterScope {
   ~CryptFilterScope() {
     if (!isNull(params_)) ignoreErrors([&] { KelObjDestroy(params_); });
   }
-  CryptFilterScope(const CryptFilterScope&) = delete;
-  CryptFilterScope& operator=(const CryptFilterScope&) = delete;
 
   void putBack() {
     BXAtom used = KelStreamCryptFilter(doc_, dict_, true);

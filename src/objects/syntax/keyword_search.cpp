@@ -50,6 +50,7 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
   } words[] = {{"obj", Keyword::label},
                {"trailer", Keyword::trailer},
                {"xref", Keyword::table},
+               {"startxref", Keyword::startxref},
                {"stream", Keyword::stream}};
   for (auto& [word, kind] : words) {
     if (text[place] != word[0] || text.substr(place, word.size()) != word) continue;

@@ -9,7 +9,7 @@
 namespace tovk {
 
 struct Keyword {
-  enum Kind { none, label, trailer, table, stream };
+  enum Kind { none, label, trailer, table, startxref, stream };
 
   Kind kind = none;
   uint64_t start = 0; /* file offset of the keyword, or of a label's object number */

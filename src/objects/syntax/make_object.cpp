@@ -155,7 +155,7 @@ void KelObjEntrySalvage(KelIndirectEntry* entry) {
   const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
   const uint64_t end = ObjParserTell(parser);
   doc->wastedBytes += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
-  if (code) BXRaise(code);
+  raiseIf(code);
 }
 
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {

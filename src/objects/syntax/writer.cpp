@@ -27,15 +27,13 @@ void KelSaveWriteNotifier::report(KelObj obj, uint64_t offset, uint64_t length) 
 
 namespace {
 
-class DepthScope {
+class DepthScope : NotCopied {
  public:
   explicit DepthScope(KelObjWriter& writer) : writer_(writer) {
     require(writer.depth < limits::nesting, err::tooComplex); /* deeper nesting could not be read back */
     ++writer.depth;
   }
   ~DepthScope() { --writer_.depth; }
-  DepthScope(const DepthScope&) = delete;
-  DepthScope& operator=(const DepthScope&) = delete;
 
  private:
   KelObjWriter& writer_;

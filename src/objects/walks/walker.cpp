@@ -71,14 +71,12 @@ void KelObjWalkerRec::leave() {
 namespace {
 
 /* Pops what a walk has pushed on the path, also after an error. */
-class PathScope {
+class PathScope : NotCopied {
  public:
   explicit PathScope(Vector<KelObjWalkerRec::Level>& path) : path_(path), length_(path.size()) {}
   ~PathScope() {
     while (path_.size() > length_) path_.pop_back();
   }
-  PathScope(const PathScope&) = delete;
-  PathScope& operator=(const PathScope&) = delete;
 
  private:
   Vector<KelObjWalkerRec::Level>& path_;

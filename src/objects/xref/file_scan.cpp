@@ -18,12 +18,12 @@ constexpr size_t mostDeflated = 8; /* the size limit of KelFileScan::deflated */
 class Scanner {
  public:
   explicit Scanner(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
-  KelFileScan run();
+  KelFileScan run(uint64_t from);
 
  private:
   uint64_t KelRepairReadObject(const Keyword& label);
   void note(const Keyword& label);
-  uint64_t endOfStream();
+  uint64_t endOfStream(const Keyword& label);
   uint64_t KelRepairSkipToObjectEnd(uint64_t place);
   uint64_t readTrailer(uint64_t place);
   uint64_t KelRepairReadTable(uint64_t place);
@@ -34,6 +34,7 @@ class Scanner {
   BXStmRec& input_;
   KeywordSearch search_;
   uint64_t length_;
+  uint64_t table_ = 0; /* file offset of the last cross-reference table */
   ObjTree tree_;
   KelFileScan found_;
   /* Object number -> file offset of the label, for objects that a later cross-reference table lists as
@@ -41,13 +42,17 @@ class Scanner {
   HashMap<uint32_t, uint64_t> perhapsFreed_;
 };
 
-KelFileScan Scanner::run() {
-  for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
+KelFileScan Scanner::run(uint64_t from) {
+  for (Keyword keyword = search_.next(from); keyword.kind != Keyword::none;
        keyword = search_.next(keyword.end)) {
     switch (keyword.kind) {
       case Keyword::label: keyword.end = KelRepairReadObject(keyword); break;
       case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
-      case Keyword::table: keyword.end = KelRepairReadTable(keyword.end); break;
+      case Keyword::table:
+        table_ = keyword.start;
+        keyword.end = KelRepairReadTable(keyword.end);
+        break;
+      case Keyword::startxref: found_.lastStartxref = keyword.start; break;
       default: /* stream data of an object whose dictionary is unreadable */
         keyword.end = KelRepairSkipToObjectEnd(keyword.end);
     }
@@ -68,7 +73,7 @@ uint64_t Scanner::KelRepairReadObject(const Keyword& label) {
   }
   found_.objects[label.number] = place;
   note(label);
-  return tree_.root.type == kelStream ? endOfStream() : ObjParserTell(parser);
+  return tree_.root.type == kelStream ? endOfStream(label) : ObjParserTell(parser);
 }
 
 /* Recognizes an encryption dictionary by its combination of keys, since it has no Type. */
@@ -95,21 +100,25 @@ void Scanner::note(const Keyword& label) {
   const bool hasMembers =
       tree_.value().Get("N").Type() == kelInteger && tree_.value().Get("First").Type() == kelInteger;
   if (name == "ObjStm" || (hasMembers && name != "XRef")) found_.objStms.push_back(label.number);
-  if (name == "XRef") found_.trailers.push_back({label.start, true});
+  if (name == "XRef") found_.trailers.push_back({label.start, label.start, true});
 }
 
 /* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" or
  * "endobj" follows the data. Searching is the last resort: the next "endstream" may be that of another
  * object, and everything in between would be lost. */
-uint64_t Scanner::endOfStream() {
+uint64_t Scanner::endOfStream(const Keyword& label) {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
-  if (isLength && rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
+  if (isLength) {
     char text[24];
-    input_.SeekTo(tree_.dataOffset + length.AsUInt64());
-    std::string_view after(text, input_.Read(text, sizeof text));
+    std::string_view after;
+    if (rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
+      input_.SeekTo(tree_.dataOffset + length.AsUInt64());
+      after = std::string_view(text, input_.Read(text, sizeof text));
+    }
     size_t word = std::min(after.find("endstream"), after.find("endobj"));
     if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
+    if (after.size() < sizeof text) found_.unfinishedStream = std::min(found_.unfinishedStream, label.start);
   }
   return KelRepairSkipToObjectEnd(tree_.dataOffset);
 }
@@ -130,7 +139,7 @@ uint64_t Scanner::KelRepairSkipToObjectEnd(uint64_t place) {
 /* Records the trailer dictionary at file offset `place`. Returns the file offset at which the scan
  * continues. */
 uint64_t Scanner::readTrailer(uint64_t place) {
-  found_.trailers.push_back({place, false});
+  found_.trailers.push_back({place, table_, false});
   ObjParser parser(doc_->input, place);
   bool readable = !KelTryToRead(doc_, place, [&] { ObjParserReadObject(parser, tree_); });
   return readable && tree_.root.type == kelDict ? ObjParserTell(parser) : place;
@@ -194,7 +203,7 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
 
 }  // namespace
 
-KelFileScan KelScanFile(KelDoc doc) { return Scanner(doc).run(); }
+KelFileScan KelScanFile(KelDoc doc, uint64_t from) { return Scanner(doc).run(from); }
 
 const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number) {
   if (!doc->labels) doc->labels = KelScanFile(doc).objects;

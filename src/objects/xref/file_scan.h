@@ -16,7 +16,8 @@ struct KelLabel {
 
 struct KelFileScan {
   struct Trailer {
-    uint64_t offset; /* file offset of the dictionary, or of a cross-reference stream's label */
+    uint64_t offset;  /* file offset of the dictionary, or of a cross-reference stream's label */
+    uint64_t section; /* file offset of the cross-reference table or stream */
     bool isStream;
   };
 
@@ -27,10 +28,14 @@ struct KelFileScan {
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;
-  Vector<uint64_t> deflated; /* file offsets of the data of the first few Flate streams */
+  Vector<uint64_t> deflated;  /* file offsets of the data of the first few Flate streams */
+  uint64_t lastStartxref = 0; /* file offset of the last keyword "startxref", or 0 */
+  /* File offset of the first label whose stream the file's end breaks off. */
+  uint64_t unfinishedStream = UINT64_MAX;
 };
 
-KelFileScan KelScanFile(KelDoc doc);
+/* Scans the file from the offset `from` on. */
+KelFileScan KelScanFile(KelDoc doc, uint64_t from = 0);
 
 /* Finds the label of an object whose cross-reference entry is wrong; null when the file has no such label.
  * Only the first call scans the file. */

@@ -5,6 +5,7 @@
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
+#include "objects/xref/file_scan.h"
 #include "objects/xref/header.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
@@ -15,21 +16,23 @@
 namespace tovk {
 namespace {
 
-/* ---- The end of the file ---- */
+/* ---- The end of the file ----
+ *
+ * The last lines of a file tell where its newest section is. A program that was killed while it appended an
+ * update leaves the beginning of that update behind them, of any length, and the document is then as it was
+ * before. Only an update that lacks no more than its own last lines counts. Neither needs a repair. */
 
-/* Returns the last "startxref" record; null when there is none. Usually it is near the end of the file. If a
- * program was killed while it appended an update, the beginning of that update follows, of any length; the
- * document is then as it was before. */
-KelEOFRecord* findLastRecord(KelDoc doc, uint64_t length) {
+/* Returns the last "startxref" record that begins before the offset `end`; null when there is none. */
+const KelEOFRecord* findRecordBefore(KelDoc doc, uint64_t end) {
   constexpr std::string_view word = "startxref";
-  Vector<char> window(1024);
-  for (uint64_t end = length; end > word.size(); window.resize(0x10000)) {
+  Vector<char> window(1024); /* usually enough */
+  for (; end > word.size(); window.resize(0x10000)) {
     const uint64_t start = end - std::min<uint64_t>(end, window.size());
     doc->input->SeekTo(start);
     std::string_view text(window.data(), doc->input->Read(window.data(), static_cast<size_t>(end - start)));
     for (size_t place = text.rfind(word); place != text.npos; place = text.rfind(word)) {
       doc->input->SeekTo(start + place);
-      if (KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input)) return record;
+      if (const KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input)) return record;
       text = text.substr(0, place);
     }
     end = start ? start + word.size() - 1 : 0; /* the word may lie across the border */
@@ -37,22 +40,56 @@ KelEOFRecord* findLastRecord(KelDoc doc, uint64_t length) {
   return nullptr;
 }
 
-/* Whether the file goes on behind the record with an update that breaks off only in its trailer, or behind
- * it. A repair then finds all objects of that update. */
-bool isFollowedByTrailer(KelDoc doc, const KelEOFRecord& record, uint64_t length) {
-  if (record.end + std::string_view("trailer").size() > length) return false;
-  auto hasToken = [&](uint64_t place, std::string_view expected) {
-    ObjParserToken token;
-    ObjParser parser(doc->input, place);
-    return !unlessDamaged([&] { ObjParserNextToken(parser, token); }) && token.is(expected);
-  };
-  const bool isTable = hasToken(record.startxref, "xref");
-  const std::string_view word =
-      isTable ? "trailer" : "/XRef"; /* each comes behind the objects of an update */
+/* Returns the section at a file offset; null when there is none that can be read. */
+KelXRefSection* readSection(KelDoc doc, uint64_t offset) {
+  KelXRefSection* section = nullptr;
+  if (offset < doc->input->Length())
+    KelTryToRead(doc, offset, [&] { section = KelDocGetXrefSection(doc, offset); });
+  return section;
+}
+
+bool follows(const KelXRefSection& next, const KelXRefSection& section) {
+  const ObjValue previous = next.trailer.value().Get("Prev");
+  return previous.IsNotNull() && readSection(section.doc, previous.AsUInt64()) == &section;
+}
+
+/* Whether there may be a section behind the offset `place`: a quick look before the file is parsed. */
+bool hasSectionBehind(KelDoc doc, uint64_t place) {
   KeywordSearch search(*doc->input);
-  uint64_t end = search.findEnd(word, record.end);
-  while (end && isTable && !hasToken(end, "<<")) end = search.findEnd(word, end);
-  return end != 0;
+  return search.findEnd("trailer", place) || search.findEnd("/XRef", place);
+}
+
+/* Whether a complete record at the offset `place` leads to another section than `section`. */
+bool leadsElsewhere(KelDoc doc, uint64_t place, const KelXRefSection* section) {
+  doc->input->SeekTo(place);
+  const KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
+  return record && readSection(doc, record->startxref) != section;
+}
+
+/* Returns the newest section that updates behind the offset `from` lead to from `section`. Raises when what
+ * is there does not just break off with the file, but is damaged. */
+KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from) {
+  const KelFileScan scan = KelScanFile(doc, from);
+  KelXRefSection* latest = section;
+  const KelXRefSection* hidden = nullptr; /* the stream of a hybrid update, which its second table names */
+  for (const KelFileScan::Trailer& trailer : scan.trailers) {
+    if (trailer.offset >= scan.unfinishedStream) break;
+    KelXRefSection* next = readSection(doc, trailer.section);
+    if (!next && doc->input->Tell() >= doc->input->Length()) break;
+    require(next, err::needsRepair);
+    if (next->IsStream() && !next->trailer.value().Get("Prev").IsNotNull()) {
+      hidden = next;
+      continue;
+    }
+    require(follows(*next, *latest), err::needsRepair);
+    latest = next;
+    if (hidden && KelXRefSectionBeside(*next) != hidden) continue;
+    hidden = nullptr;
+    section = latest;
+  }
+  const bool hasRecord = scan.lastStartxref && scan.lastStartxref < scan.unfinishedStream;
+  require(!hasRecord || !leadsElsewhere(doc, scan.lastStartxref, section), err::needsRepair);
+  return section;
 }
 
 /* ---- The chain of sections ---- */
@@ -274,17 +311,26 @@ bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
   return true;
 }
 
-KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   const uint64_t length = doc->input->Length();
   require(length >= 12, err::noStartxref);
-  KelEOFRecord* record = findLastRecord(doc, length);
-  require(record && record->startxref < length && !isFollowedByTrailer(doc, *record, length),
-          err::needsRepair);
-  return record;
-}
-
-KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
-  return KelDocGetXrefSection(doc, KelDocFindLastEOFRecord(doc)->startxref);
+  KelXRefSection* section = nullptr;
+  const KelEOFRecord* record = nullptr;
+  int tries = 0;
+  for (uint64_t end = length; !section; end = record->position) {
+    constexpr int most = 1000; /* an update may have files attached, but a hostile file has millions */
+    record = findRecordBefore(doc, end);
+    require(record && ++tries <= most, err::needsRepair);
+    section = readSection(doc, record->startxref);
+  }
+  /* An update that breaks off may have an older copy of the file attached, which ends in this record. So the
+   * search begins behind the section's own one. In a linearized file, that is this one. */
+  const ObjValue previous = section->trailer.value().Get("Prev");
+  const bool isLinearized = previous.IsNotNull() && previous.AsUInt64() > section->offset;
+  if (!isLinearized) record = doc->eofRecords.lower_bound(section->firstToken)->second.get();
+  if (record->end + std::string_view("xref").size() > length) return section;
+  if (tries == 1 && !hasSectionBehind(doc, record->end)) return section;
+  return followUpdates(doc, section, record->end);
 }
 
 /* With repair allowed, a file without a valid header is accepted if its contents can be repaired. */

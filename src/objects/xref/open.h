@@ -28,9 +28,7 @@ bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 /* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
-/* These return the file's last "startxref" record, and the cross-reference section that it points to. Both
- * raise when there is none. */
-KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc);
+/* Returns the newest section of a file that is complete; raises when the file needs a repair first. */
 KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
 
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */

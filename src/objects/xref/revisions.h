@@ -11,12 +11,10 @@ extern "C" void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes
 
 /* The end of a file that was cut off. Unless commit() is called, the destructor puts the file and the
  * document's cross-reference sections back as they were. */
-class KelRevisionCut : public BXAlloc {
+class KelRevisionCut : public BXAlloc, NotCopied {
  public:
   KelRevisionCut(KelDoc doc, BXFile file, uint64_t position) : doc_(doc), file_(file), position_(position) {}
   ~KelRevisionCut();
-  KelRevisionCut(const KelRevisionCut&) = delete;
-  KelRevisionCut& operator=(const KelRevisionCut&) = delete;
 
   /* Cuts the file, and makes `kept` the document's newest section. */
   void cut(KelXRefSection* kept);

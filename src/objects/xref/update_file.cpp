@@ -24,8 +24,12 @@ class UpdateScope {
      * keeps references in the document's own file from leading to them. */
     firstNewNumber_ = std::min(std::exchange(doc->firstNewNumber, UINT32_MAX), doc->indirect.size);
   }
-  ~UpdateScope() {
-    doc_->input = input_;
+  ~UpdateScope() { returnToDocument(); }
+
+  /* The document reads its own file again. */
+  void returnToDocument() {
+    if (!input_) return;
+    doc_->input = std::exchange(input_, nullptr);
     std::swap(doc_->sections, sections_);
     std::swap(doc_->eofRecords, eofRecords_);
     std::swap(doc_->endstreams, endstreams_);
@@ -68,7 +72,7 @@ class KelUpdateFileSource final : public KelXRefSink {
     entry->state = kelLoaded;
     entry->flags |= kelEntryInUpdateFile;
     KelObjEntryMarkModified(entry);
-    if (entry->type == kelStream) takeData(KelObjFromEntry(entry));
+    if (entry->type == kelStream) streams_.push_back(KelObjFromEntry(entry));
     return true;
   }
 
@@ -81,21 +85,25 @@ class KelUpdateFileSource final : public KelXRefSink {
     return true;
   }
 
- private:
-  /* Copies a stream's data out of the update file. The total is limited to that file's length: overlapping
-   * streams could make a huge amount of data from a small file. */
-  void takeData(KelObj stream) {
-    uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
-    require(length <= dataLeft_, err::badXrefEntry);
-    dataLeft_ -= length;
-    IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
-    KelStreamSetDataInternal(stream, data, -1, false, KelStreamDict(stream), kelNullObj, -1, false);
+  /* Copies the data of the streams out of the update file. Their dictionaries can refer to objects of the
+   * document's own file, so that must be its input again. The total is limited to the length of the update:
+   * overlapping streams could make a huge amount of data from a small file. */
+  void takeData() {
+    for (KelObj stream : streams_) {
+      uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
+      require(length <= dataLeft_, err::badXrefEntry);
+      dataLeft_ -= length;
+      IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
+      KelStreamSetDataInternal(stream, data, -1, false, KelStreamDict(stream), kelNullObj, -1, false);
+    }
   }
 
+ private:
   KelDoc doc_;
   IOStm update_;
   uint64_t dataLeft_;
   HashSet<uint32_t> seen_;
+  Vector<KelObj> streams_;
 };
 
 /* Takes Root, Info and Encrypt from the update's trailer. Raises unless it has a Root, and has Encrypt
@@ -110,7 +118,7 @@ void takeTrailer(KelDoc doc, ObjValue trailer) {
   doc->info = MakeKelObj(doc, trailer.Get("Info"), *doc->input);
 }
 
-void merge(KelDoc doc, uint64_t offset) {
+void merge(KelDoc doc, uint64_t offset, UpdateScope& scope) {
   KelUpdateFileSource sink(doc, doc->input);
   Set<uint64_t> seen;
   for (bool newest = true; offset; newest = false) {
@@ -121,16 +129,14 @@ void merge(KelDoc doc, uint64_t offset) {
     ObjValue previous = section->trailer.value().Get("Prev");
     offset = previous.IsNotNull() ? previous.AsUInt64() : 0;
   }
+  scope.returnToDocument();
+  sink.takeData();
 }
 
 /* Returns the offset of the newest cross-reference table in the update file; 0 when there is none. */
 uint64_t findTable(KelDoc doc) {
-  KelEOFRecord* last = KelDocFindLastEOFRecord(doc);
-  if (!last || last->startxref >= doc->input->Length()) return 0;
-  ObjParser parser(doc->input, last->startxref);
-  ObjParserToken token;
-  ObjParserNextToken(parser, token);
-  return token.is("xref") ? token.offset : 0;
+  const KelXRefSection* last = KelDocFindLastXrefSection(doc);
+  return last->IsStream() ? 0 : last->firstToken;
 }
 
 }  // namespace
@@ -153,7 +159,7 @@ BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
   uint64_t table = 0;
   unlessDamaged([&] { table = findTable(doc); });
   if (!table) return false;
-  merge(doc, table);
+  merge(doc, table, scope);
   return true;
 }
 

@@ -6,6 +6,7 @@
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
 #include "objects/xref/open.h"
+#include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "support/warnings.h"
 
@@ -46,6 +47,7 @@ class KelXRefTableSection final : public KelXRefSection {
 
   uint64_t skipSpace();
   uint32_t measureRecord(uint64_t position);
+  int64_t numberAt(uint64_t offset);
   bool isMisnumbered();
 
   Vector<Part> parts_;
@@ -71,17 +73,37 @@ uint32_t KelXRefTableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
+/* Returns the object number with which the label at a file offset begins; -1 when there is no number. */
+int64_t KelXRefTableSection::numberAt(uint64_t offset) {
+  char text[32];
+  ObjParserToken number;
+  const BXErrorCode damage = unlessDamaged([&] {
+    const IOStmPositionScope scope(data, offset);
+    ObjParser parser(BXMemReadStmNew(text, data->Read(text, sizeof text)));
+    ObjParserNextToken(parser, number);
+  });
+  return !damage && number.isCount() ? number.integer : -1;
+}
+
 /* Whether the first subsection really begins with object 0, although its header gives another number: a
- * mistake of some producers. The first record must be free. If other subsections or sections could hold
- * object 0, that record must also have the generation 65535 and be numbered 1. */
+ * mistake of some producers. Its first record is then the free one of object 0. But an update can also begin
+ * with a free object, which was deleted or lies in an object stream. The label of the first object in use
+ * tells which it is. Without that, only a table that stands alone must have object 0. */
 bool KelXRefTableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);
   IOStmPositionScope scope(data, entries);
-  if (data->Read(record.data(), entryLength) < entryLength) return false;
-  const KelXRefEntry entry = DecodeEntry(record.data());
-  const bool alone = parts_.size() == 1 && !trailer.value().Get("Prev").IsNotNull();
-  return entry.type == 0 && (alone || (firstNumber == 1 && entry.third == kelLastGeneration));
+  for (uint32_t index = 0; index < firstCount; ++index) {
+    if (data->Read(record.data(), entryLength) < entryLength) return false;
+    const KelXRefEntry entry = DecodeEntry(record.data());
+    if (entry.type == 0) continue;
+    if (index == 0) return false;
+    const int64_t number = numberAt(entry.second);
+    if (number == index) return true;
+    if (number == int64_t{firstNumber} + index) return false;
+    break;
+  }
+  return parts_.size() == 1 && !trailer.value().Get("Prev").IsNotNull();
 }
 
 void KelXRefTableSection::readLayout() {

@@ -101,7 +101,7 @@ void changeContext(PDOCContext context, PDOCContextChange kind, const void* data
   if (notify) BXNotifyOCContextWillChange(context, kind, const_cast<void*>(data));
   const BXErrorCode error = attempt([&] { change(synced(context)); });
   if (notify) BXNotifyOCContextDidChange(context, kind, const_cast<void*>(data), error);
-  if (error) BXRaise(error);
+  raiseIf(error);
 }
 
 /* Inverts the states of the groups, with one pair of notifications. */

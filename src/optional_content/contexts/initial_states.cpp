@@ -44,7 +44,7 @@ class ListedGroups {
  public:
   static bool contains(const PDOCGRec& group, KelObj array) {
     if (!isArray(array)) return false;
-    Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
+    Members& members = Cache::of(group.registry->doc()).members_[KelObjIdentity(array)];
     /* A single question is answered sooner by the array itself. */
     if (!std::exchange(members.wasAsked, true)) return OCArrayContains(array, group.dict);
     if (!members.isRead)
@@ -58,7 +58,7 @@ class ListedGroups {
   static void set(const PDOCGRec& group, KelObj config, BXAtom entry, bool listed) {
     const KelObj array = listed ? ensureArray(config, entry) : arrayOf(config, entry);
     if (contains(group, array) == listed) return;
-    Members& members = Cache::of(group.registry->doc(), &key).members_[KelObjIdentity(array)];
+    Members& members = Cache::of(group.registry->doc()).members_[KelObjIdentity(array)];
     if (listed) {
       append(array, group.dict);
       members.groups.insert(KelObjIdentity(group.dict));
@@ -66,7 +66,7 @@ class ListedGroups {
       OCArrayRemoveAll(array, group.dict);
       members.groups.erase(KelObjIdentity(group.dict));
     }
-    Cache::keep(group.registry->doc(), &key);
+    Cache::keep(group.registry->doc());
   }
 
  private:
@@ -75,7 +75,6 @@ class ListedGroups {
     bool wasAsked = false, isRead = false;
     HashSet<uint64_t> groups;
   };
-  static constexpr char key = 0;
   HashMap<uint64_t, Members> members_; /* by the array's identity */
 };
 

@@ -41,12 +41,6 @@ struct Method<function> {
 template <auto function>
 constexpr auto method = Method<function>::call;
 
-template <class T>
-T& notNull(T* pointer) {
-  require(pointer != nullptr);
-  return *pointer;
-}
-
 /* Hands an object out with a reference that belongs to the receiver. */
 template <class T>
 void give(T** out, const TAVRef<T>& object) {
@@ -57,19 +51,19 @@ void give(T** out, const TAVRef<T>& object) {
 
 template <class T>
 void reference(T* object) {
-  notNull(object).AddRef();
+  required(object).AddRef();
 }
 
 template <class T>
 void release(T* object) {
-  notNull(object).Release();
+  required(object).Release();
 }
 
 /* ---- Options and engines ---- */
 
 uint32_t getOption(uint32_t code, uint32_t* value) {
   if (code != compensationOption) return notFound;
-  notNull(value) = blackPointCompensation();
+  required(value) = blackPointCompensation();
   return 0;
 }
 
@@ -79,7 +73,7 @@ uint32_t setOption(uint32_t code, uint32_t value) {
   return 0;
 }
 
-void engineCount(uint32_t* count) { notNull(count) = 1; }
+void engineCount(uint32_t* count) { required(count) = 1; }
 
 uint32_t engineInfo(uint32_t index, UMVString** name) {
   if (index != 0) return notFound;
@@ -101,12 +95,12 @@ void makeProfileList(UMVProfileList** list) {
 }
 
 const UMVProfileList::Item& itemOf(const UMVProfileList* list, uint32_t index) {
-  require(index < notNull(list).items.size());
+  require(index < required(list).items.size());
   return list->items[index];
 }
 
 void profileListCount(const UMVProfileList* list, uint32_t* count) {
-  notNull(count) = static_cast<uint32_t>(notNull(list).items.size());
+  required(count) = static_cast<uint32_t>(required(list).items.size());
 }
 
 void profileListItemDescription(const UMVProfileList* list, uint32_t index, UMVString** description) {
@@ -114,14 +108,14 @@ void profileListItemDescription(const UMVProfileList* list, uint32_t index, UMVS
 }
 
 void profileListItemCode(const UMVProfileList* list, uint32_t index, uint32_t* code) {
-  notNull(code) = itemOf(list, index).code;
+  required(code) = itemOf(list, index).code;
 }
 
 /* ---- Profiles ---- */
 
 /* The built-in CMYK profile is only a model of a press: an installed one of the same name is preferred. */
 void profileFromDescription(UMVProfile** made, const UMVString* description) {
-  const ProfileRef builtIn = builtInByDescription(notNull(description).text);
+  const ProfileRef builtIn = builtInByDescription(required(description).text);
   if (builtIn && builtIn->space() != Space::cmyk) return give(made, builtIn);
   const ProfileRef installed = installedByDescription(description->text);
   give(made, installed ? installed : builtIn);
@@ -145,7 +139,7 @@ void MakeROMProfile(UMVProfile** made, const uint8_t* data) {
 template <class Calibration, class Record>
 void makeCalibrated(UMVProfile** made, const Record* record, uint32_t /* reserved */,
                     uint32_t /* reserved2 */) {
-  give(made, Profile::make(std::bit_cast<Calibration>(notNull(record))));
+  give(made, Profile::make(std::bit_cast<Calibration>(required(record))));
 }
 
 void profileFromJPXLabParams(UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
@@ -154,7 +148,7 @@ void profileFromJPXLabParams(UMVProfile** made, const uint8_t* depths, const uin
 }
 
 void profileSize(const UMVProfile* profile, uint32_t* size) {
-  notNull(size) = static_cast<uint32_t>(notNull(profile).data().size());
+  required(size) = static_cast<uint32_t>(required(profile).data().size());
 }
 
 void profileData(const UMVProfile* profile, void* buffer) {
@@ -163,21 +157,21 @@ void profileData(const UMVProfile* profile, void* buffer) {
 }
 
 void profileOutputCapable(const UMVProfile* profile, uint32_t* capable) {
-  notNull(capable) = notNull(profile).isOutput();
+  required(capable) = required(profile).isOutput();
 }
 
 void profileColorSpace(const UMVProfile* profile, uint32_t* code) {
   constexpr uint32_t codes[] = {fourCharacters("GRAY"), fourCharacters("RGB "), fourCharacters("CMYK"),
                                 fourCharacters("Lab ")}; /* indexed by Space */
-  notNull(code) = codes[static_cast<int>(notNull(profile).space())];
+  required(code) = codes[static_cast<int>(required(profile).space())];
 }
 
 void profileDescription(const UMVProfile* profile, UMVString** text) {
-  give(text, TAVMake<UMVString>(notNull(profile).description()));
+  give(text, TAVMake<UMVString>(required(profile).description()));
 }
 
 void profilesMatch(const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
-  notNull(same) = a && b && a->equals(*b);
+  required(same) = a && b && a->equals(*b);
 }
 
 void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {
@@ -189,7 +183,7 @@ void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32
 /* Baseline JPEG 2000 allows only profiles without tables: one curve for gray, or curves and a matrix for
  * RGB. For any other profile, `restricted` receives a standard replacement. */
 void restrictJPEG2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
-  notNull(isRestricted) = notNull(profile).isSimple();
+  required(isRestricted) = required(profile).isSimple();
   if (!*isRestricted) give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
 }
 
@@ -225,9 +219,9 @@ void applyTransform(const UMVTransform* transform, const void* from, void* to, u
 
 void applyGeneral(const UMVTransform* transform, const BRSampleLayout* from, const BRSampleLayout* to,
                   uint32_t pixels) {
-  const uint32_t inputs = static_cast<uint32_t>(channels(notNull(transform).from));
+  const uint32_t inputs = static_cast<uint32_t>(channels(required(transform).from));
   const uint32_t outputs = static_cast<uint32_t>(channels(transform->to));
-  require(notNull(from).components >= inputs && notNull(to).components >= outputs);
+  require(required(from).components >= inputs && required(to).components >= outputs);
   uint16_t in[chunk * 4], out[chunk * 4];
   auto sample = [](const BRSampleChannel& channel, uint32_t pixel) {
     return static_cast<char*>(channel.base) + static_cast<ptrdiff_t>(pixel) * channel.stride;
@@ -265,7 +259,7 @@ void newProfileConverter(UMVProfile* from, UMVProfile* to, UMVTransform** made) 
 }
 
 void convertDepth(const UMVTransform* transform, const uint16_t* from, uint8_t* to, uint32_t pixels) {
-  const int inputs = channels(notNull(transform).from), outputs = channels(transform->to);
+  const int inputs = channels(required(transform).from), outputs = channels(transform->to);
   uint16_t out[chunk * 4];
   for (uint32_t done = 0; done < pixels; done += chunk) {
     const uint32_t count = std::min(chunk, pixels - done);
@@ -319,21 +313,21 @@ void makeSettings(UMVSettings** made, uint32_t /* kind */) { give(made, TAVMake<
 
 template <class T, std::map<uint32_t, TAVRef<T>> UMVSettings::*objects>
 uint32_t getObject(const UMVSettings* settings, uint32_t key, T** value) {
-  if (!(notNull(settings).*objects).contains(key)) return notFound;
+  if (!(required(settings).*objects).contains(key)) return notFound;
   give(value, (settings->*objects).at(key));
   return 0;
 }
 
 uint32_t getNumber(const UMVSettings* settings, uint32_t key, uint32_t* value) {
-  if (!notNull(settings).numbers.contains(key)) return notFound;
-  notNull(value) = settings->numbers.at(key);
+  if (!required(settings).numbers.contains(key)) return notFound;
+  required(value) = settings->numbers.at(key);
   return 0;
 }
 
 /* Removes the key from all three maps first, so that it never has values of two types. */
 template <auto values, class Value>
 void setValue(UMVSettings* settings, uint32_t key, Value value) {
-  notNull(settings).profiles.erase(key);
+  required(settings).profiles.erase(key);
   settings->strings.erase(key);
   settings->numbers.erase(key);
   (settings->*values)[key] = value;
@@ -349,7 +343,7 @@ void makePresetList(UMVPresetList** made) { give(made, TAVMake<UMVPresetList>())
 
 void presetListCount(const UMVPresetList* list, uint32_t* count) {
   require(list != nullptr);
-  notNull(count) = 0;
+  required(count) = 0;
 }
 
 template <auto function>

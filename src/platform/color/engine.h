@@ -9,16 +9,13 @@
 
 #include "platform/color/transform.h"
 #include "platform/tav/interfaces.h"
+#include "support/big_endian.h"
 #include "tovk/br.h"
 
 namespace tovk {
 
 using UMVProfile = color::Profile;
 
-constexpr uint32_t fourCharacters(const char (&text)[5]) {
-  return static_cast<uint32_t>(text[0]) << 24 | static_cast<uint32_t>(text[1]) << 16 |
-         static_cast<uint32_t>(text[2]) << 8 | static_cast<uint32_t>(text[3]);
-}
 inline constexpr uint32_t umvGeneralError = fourCharacters("gen ");
 
 struct UMVString : TAVObject {

@@ -36,14 +36,12 @@ bool isWhite(const float* v) {
   return v[0] > 0 && v[1] > 0 && v[2] > 0 && v[0] < 10 && v[1] < 10 && v[2] < 10;
 }
 
-class Curve {
+class Curve : tovk::NotCopied {
  public:
   explicit Curve(double gamma) : curve_(cmsBuildGamma(nullptr, gamma)) {}
   explicit Curve(int type, std::initializer_list<double> parameters)
       : curve_(cmsBuildParametricToneCurve(nullptr, type, parameters.begin())) {}
   ~Curve() { cmsFreeToneCurve(curve_); }
-  Curve(const Curve&) = delete;
-  Curve& operator=(const Curve&) = delete;
   cmsToneCurve* get() const { return curve_; }
 
  private:

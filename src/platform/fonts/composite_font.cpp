@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/big_endian.h"
+
 namespace tovk::gv {
 namespace {
 
@@ -124,9 +126,7 @@ class CompositeFont : public Font {
         values_.writingScript ? GetWritingScript() : component.font->GetWritingScript();
     const EncodingRef encoding =
         component.encoding ? component.encoding : Encoding::fromCodePage(codePageOf(script));
-    std::string text;
-    for (size_t i = code.textSize ? code.textSize : 2; i-- > 0;)
-      text += static_cast<char>(code.value >> 8 * i);
+    const auto text = codeBytes<std::string>(code.value, code.textSize ? code.textSize : 2);
     size_t length;
     return encoding->glyph(*component.font, text, length);
   }

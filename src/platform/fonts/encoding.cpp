@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "platform/fonts/sfnt_ids.h"
+#include "support/big_endian.h"
 #include "support/text/code_pages.h"
 #include "support/text/host_encodings.h"
 
@@ -12,6 +13,8 @@ namespace {
 /* Symbol fonts map their one-byte codes from this character of the Private Use Area on. */
 constexpr uint32_t symbolCodeOffset = 0xF000;
 constexpr size_t mostCmapsTried = 8; /* a hostile font can list thousands of subtables */
+
+constexpr auto bytesOf = codeBytes<std::string>;
 
 std::atomic<CMapFinder> finder;
 
@@ -31,12 +34,6 @@ char32_t takeUTF16(std::string_view text, size_t& length) {
   if (first >> 10 != 0xD800 >> 10 || text.size() < 4 || unitAt(text, 2) >> 10 != 0xDC00 >> 10) return first;
   length = 4;
   return 0x10000 + ((first & 0x3FF) << 10 | (unitAt(text, 2) & 0x3FF));
-}
-
-std::string bytesOf(uint32_t value, size_t size) {
-  std::string bytes;
-  while (size-- > 0) bytes += static_cast<char>(value >> 8 * size);
-  return bytes;
 }
 
 /* ---- Glyphs by their names, or straight from a cmap ---- */

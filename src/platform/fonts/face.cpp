@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
-#include <fstream>
 
 #include FT_ADVANCES_H
 #include FT_CID_H
@@ -68,9 +67,9 @@ std::shared_ptr<Face> Face::openFileLater(const std::string& path, int index) {
 bool Face::openNow() {
   const FT_Library library = threadLibrary();
   if (!library) return false;
-  const auto size = static_cast<FT_Long>(program_.size());
-  if (path.empty() ? FT_New_Memory_Face(library, program_.data(), size, index, &face_)
-                   : FT_New_Face(library, path.c_str(), index, &face_)) {
+  if (!path.empty() && !(file_ = MappedFile::open(path))) return false;
+  const std::span<const uint8_t> bytes = file_ ? file_->bytes : program_;
+  if (FT_New_Memory_Face(library, bytes.data(), static_cast<FT_Long>(bytes.size()), index, &face_)) {
     face_ = nullptr;
     return false;
   }
@@ -102,12 +101,9 @@ void Face::chooseUnits() {
 
 const std::vector<uint8_t>& Face::program() {
   if (program_.empty() && !path.empty()) {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    const std::streamoff size = file.tellg();
-    if (size <= 0 || size > std::streamoff{largestProgram}) return program_;
-    program_.resize(static_cast<size_t>(size));
-    file.seekg(0);
-    if (!file.read(reinterpret_cast<char*>(program_.data()), size)) program_.clear();
+    if (!file_) file_ = MappedFile::open(path);
+    if (file_ && file_->bytes.size() <= largestProgram)
+      program_.assign(file_->bytes.begin(), file_->bytes.end());
   }
   return program_;
 }
@@ -196,10 +192,12 @@ uint32_t Face::glyphCount() {
 uint32_t Face::glyphOfName(std::string_view name) {
   if (!FT_HAS_GLYPH_NAMES(get())) return 0;
   char text[128];
-  if (glyphsOfNames_.empty())
+  if (glyphsOfNames_.empty()) {
+    glyphsOfNames_.reserve(static_cast<size_t>(get()->num_glyphs));
     for (FT_Long glyph = 0; glyph < get()->num_glyphs; ++glyph)
       if (FT_Get_Glyph_Name(get(), static_cast<FT_UInt>(glyph), text, sizeof text) == 0)
         glyphsOfNames_.try_emplace(text, static_cast<uint32_t>(glyph));
+  }
   const auto found = glyphsOfNames_.find(name);
   return found == glyphsOfNames_.end() ? 0 : found->second;
 }

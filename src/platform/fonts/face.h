@@ -4,7 +4,6 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,13 +11,14 @@
 #include <vector>
 
 #include "platform/fonts/layout.h"
+#include "platform/fonts/mapped_file.h"
 #include "support/errors.h"
 
 namespace tovk::gv {
 
 inline constexpr size_t largestProgram = 1 << 28;
 
-class Face {
+class Face : tovk::NotCopied {
  public:
   /* Null when the data is not a readable font. */
   static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
@@ -28,8 +28,6 @@ class Face {
   static std::shared_ptr<Face> openFileLater(const std::string& path, int index);
   Face() = default;
   ~Face();
-  Face(const Face&) = delete;
-  Face& operator=(const Face&) = delete;
 
   FT_Face operator->() { return get(); }
   FT_Face get() {
@@ -74,6 +72,7 @@ class Face {
   void close();
 
   std::vector<uint8_t> program_;
+  MappedFileRef file_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr; /* null until the program is opened; use get() */
   int unitsPerEm_ = 0;
@@ -91,7 +90,11 @@ class Face {
   /* The remaining members are computed on first use. */
   uint32_t glyphCount_ = 0;
   std::unordered_map<uint32_t, FT_UInt> indices_; /* CID -> FreeType glyph index */
-  std::map<std::string, uint32_t, std::less<>> glyphsOfNames_;
+  struct HashText {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+  std::unordered_map<std::string, uint32_t, HashText, std::equal_to<>> glyphsOfNames_;
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
   std::optional<Layout> layout_;
 };

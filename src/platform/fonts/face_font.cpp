@@ -206,8 +206,10 @@ uint32_t FaceFont::GetPermissions() const {
   if ((type & 0xF) == FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING || type & FT_FSTYPE_BITMAP_EMBEDDING_ONLY)
     return 0;
   const uint16_t both = FT_FSTYPE_PREVIEW_AND_PRINT_EMBEDDING | FT_FSTYPE_EDITABLE_EMBEDDING;
-  const bool isForViewingOnly = (type & both) == FT_FSTYPE_PREVIEW_AND_PRINT_EMBEDDING;
-  return isForViewingOnly ? mayStandIn | mayBeEmbedded : mayStandIn | mayBeEmbedded | isFree;
+  uint32_t permissions = mayStandIn | mayBeEmbedded;
+  if ((type & both) != FT_FSTYPE_PREVIEW_AND_PRINT_EMBEDDING) permissions |= isFree;
+  if (type & FT_FSTYPE_NO_SUBSETTING) permissions |= onlyWhole;
+  return permissions;
 }
 
 std::optional<CharacterCollection> FaceFont::GetROS() const {

@@ -77,7 +77,7 @@ enum FontType {
   typeOpenTypeCID = 6,
   typeOpenTypeTrueType = 7
 };
-enum Permission : uint32_t { mayStandIn = 2, mayBeEmbedded = 4, isFree = 8 };
+enum Permission : uint32_t { mayStandIn = 2, mayBeEmbedded = 4, isFree = 8, onlyWhole = 16 /* no subsets */ };
 enum Style { styleItalic = 1, styleBold = 2 };
 enum WritingScript {
   scriptOther = 0,

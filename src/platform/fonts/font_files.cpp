@@ -3,6 +3,8 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -40,9 +42,9 @@ class Watched {
     for (; !error && it != end; it.increment(error))
       if (std::error_code ignored; it->is_directory(ignored)) add(it->path());
   }
+  bool isEmpty() const { return times_.empty(); }
   bool isUnchanged() const {
-    return !times_.empty() &&
-           std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
+    return std::ranges::all_of(times_, [](const auto& entry) { return timeOf(entry.first) == entry.second; });
   }
 
  private:
@@ -64,9 +66,21 @@ struct Request {
 };
 struct KnownList {
   Request request;
-  Watched sources;
+  Watched folders; /* those of the request */
+  Watched sources; /* Fontconfig's files and folders */
   FontFiles fonts;
+  std::atomic<std::chrono::steady_clock::time_point> checked = std::chrono::steady_clock::now();
+
+  /* Fontconfig may have a hundred folders, so those are not looked at for each of many new threads. */
+  bool isUpToDate() {
+    if (sources.isEmpty() || !folders.isUnchanged()) return false;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - checked.load() < std::chrono::seconds(1)) return true;
+    checked = now;
+    return sources.isUnchanged();
+  }
 };
+using KnownListRef = std::shared_ptr<KnownList>;
 
 /* The variables that tell Fontconfig where its configuration and the user's fonts are. */
 std::string fontconfigEnvironment() {
@@ -106,39 +120,55 @@ std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& 
   return found;
 }
 
-KnownList makeList(const Request& request) {
-  KnownList made = {request, {}, std::make_shared<std::vector<FontFile>>()};
+KnownListRef makeList(const Request& request) {
+  const auto made = std::make_shared<KnownList>();
+  made->request = request;
+  made->fonts = std::make_shared<std::vector<FontFile>>();
   const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config(FcInitLoadConfig(), FcConfigDestroy);
   if (!config) return made;
   /* The times are taken first, so that a change during the scan is noticed by the next caller. */
   for (const fs::path file : textsOf(FcConfigGetConfigFiles(config.get()))) {
-    made.sources.add(file);
-    made.sources.add(file.parent_path());
+    made->sources.add(file);
+    made->sources.add(file.parent_path());
   }
   std::vector<std::string> folders = request.folders;
-  if (request.withConfiguredFolders)
-    for (const std::string& folder : textsOf(FcConfigGetFontDirs(config.get())))
-      if (std::ranges::count(folders, folder) == 0) folders.push_back(folder);
-  for (const std::string& folder : folders) made.sources.addWithFolders(folder);
-  made.fonts = std::make_shared<std::vector<FontFile>>(fontsOf(config.get(), folders));
+  for (const std::string& folder : folders) made->folders.addWithFolders(folder);
+  if (request.withConfiguredFolders) {
+    for (const std::string& folder : textsOf(FcConfigGetFontDirs(config.get()))) {
+      if (std::ranges::count(folders, folder) > 0) continue;
+      folders.push_back(folder);
+      made->sources.addWithFolders(folder);
+    }
+  }
+  made->fonts = std::make_shared<std::vector<FontFile>>(fontsOf(config.get(), folders));
   return made;
 }
 
 }  // namespace
 
 FontFiles listFontFiles(const std::vector<std::string>& folders, bool withConfiguredFolders) {
-  /* One thread at a time: Fontconfig shares state between all its configurations. */
   static std::mutex mutex;
-  static std::vector<KnownList> known;
-  const std::lock_guard hold(mutex);
+  static std::vector<KnownListRef> known;
   const Request request = {folders, withConfiguredFolders, fontconfigEnvironment()};
-  const auto found = std::ranges::find(known, request, &KnownList::request);
-  if (found != known.end() && found->sources.isUnchanged()) return found->fonts;
+  const auto find = [&] {
+    return std::ranges::find_if(known, [&](const KnownListRef& list) { return list->request == request; });
+  };
+  KnownListRef old;
+  {
+    const std::lock_guard hold(mutex);
+    if (const auto found = find(); found != known.end()) old = *found;
+  }
+  if (old && old->isUpToDate()) return old->fonts;
+
+  /* One thread at a time: Fontconfig shares state between all its configurations. */
+  const std::lock_guard hold(mutex);
+  const auto found = find();
+  if (found != known.end() && *found != old) return (*found)->fonts; /* another thread has just made it */
   if (found != known.end())
     known.erase(found);
   else if (known.size() == mostLists)
     known.erase(known.begin());
-  return known.emplace_back(makeList(request)).fonts;
+  return known.emplace_back(makeList(request))->fonts;
 }
 
 }  // namespace tovk::gv

@@ -20,8 +20,8 @@ using FontFiles = std::shared_ptr<const std::vector<FontFile>>;
 /* Returns the scalable fonts in the folders and all below them; with `withConfiguredFolders`, those in
  * Fontconfig's folders too. Fonts of earlier folders come first, and within a folder Type 1 fonts come last.
  *
- * The process keeps each list until a font is added or removed, since making one takes 10 ms and more. Any
- * thread may call this. */
+ * The process keeps each list until a font is added or removed, since making one takes 10 ms and more. In
+ * Fontconfig's folders that may go unnoticed for a second. Any thread may call this. */
 FontFiles listFontFiles(const std::vector<std::string>& folders, bool withConfiguredFolders);
 
 }  // namespace tovk::gv

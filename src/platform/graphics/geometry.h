@@ -28,7 +28,7 @@ struct Rect {
   bool empty() const { return !(x0 < x1 && y0 < y1); }
   double width() const { return x1 - x0; }
   double height() const { return y1 - y0; }
-  Rect normalised() const { return {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)}; }
+  Rect normalized() const { return {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)}; }
   friend Rect operator&(Rect r, Rect s) {
     return {std::max(r.x0, s.x0), std::max(r.y0, s.y0), std::min(r.x1, s.x1), std::min(r.y1, s.y1)};
   }

@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "support/errors.h"
+#include "support/files/error_codes.h"
 
 namespace tovk::jpx {
 namespace {
@@ -52,16 +53,23 @@ void checkSizes(Source& source, int64_t start) {
   require(components <= mostComponents && across * down * components <= mostTileParts, err::tooComplex);
 }
 
+/* Runs `read`, and returns false if it raises because the data is damaged or still arriving. Lack of memory
+ * and failed reads are raised again. */
+template <class F>
+bool canRead(F&& read) {
+  const BXErrorCode code = attempt(read);
+  if (code != 0 && code != err::bytesNotReady && !isDamage(code)) BXRaise(code);
+  return code == 0;
+}
+
 /* Returns the position in `source` where the data ends, but at most `most`. The codec needs the true end:
  * it allocates memory for any length in the code stream that stays within that end. */
 int64_t endOf(Source& source, int64_t start, int64_t most) {
-  /* Whether the source has a byte at `position`. A read that raises means that the data is still arriving,
-   * and counts as present. */
+  /* Whether the source has a byte at `position`. One that is still arriving counts as present. */
   auto there = [&](int64_t position) {
     uint8_t byte;
     size_t read = 1;
-    ignoreErrors([&] { read = source.read(position, &byte, 1); });
-    return read == 1;
+    return !canRead([&] { read = source.read(position, &byte, 1); }) || read == 1;
   };
   int64_t low = start, step = 4096; /* everything before `low` is present */
   while (low + step < most && there(low + step - 1)) {
@@ -348,8 +356,8 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
 
 /* Sets `completion_` if the data is truncated, and restarts the codec with it. */
 void Decoder::complete() {
-  /* If reading raises, the data is still arriving rather than truncated, so nothing is completed. */
-  if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
+  /* Data that is still arriving is not truncated, so nothing is completed. */
+  if (!canRead([&] { completion_ = findCut(); }) || !completion_) return;
   /* Find the end of the truncated packet by binary search, since only the packet's header gives its
    * length. Each trial pads with 0xFF bytes up to a guessed end. If the guess is too far, the padding is
    * read as an invalid next header and decoding fails.
@@ -360,7 +368,7 @@ void Decoder::complete() {
   int64_t low = end_, high = completion_->tileEnd;
   while (low < high && std::chrono::steady_clock::now() < latest) {
     completion_->packetEnd = low + (high - low + 1) / 2;
-    const bool isSound = !attempt([&] {
+    const bool isSound = !unlessDamaged([&] {
       InitDecoder();
       decode(completion_->tile, 1);
     });

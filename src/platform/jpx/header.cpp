@@ -5,16 +5,12 @@
 #include <utility>
 
 #include "platform/color/engine.h"
+#include "support/big_endian.h"
 #include "support/byte_reader.h"
 #include "support/errors.h"
 
 namespace tovk::jpx {
 namespace {
-
-constexpr uint32_t code(const char (&text)[5]) {
-  return static_cast<uint32_t>(text[0]) << 24 | static_cast<uint32_t>(text[1]) << 16 |
-         static_cast<uint32_t>(text[2]) << 8 | static_cast<uint32_t>(text[3]);
-}
 
 constexpr int64_t largestBox = 16 << 20; /* bytes; limits a box that is read into memory */
 constexpr int mostBoxes = 10000;
@@ -101,15 +97,15 @@ void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int dep
     if (length < 8) return;
     const Reader body(ByteSpan(data).first(from + length), from + 8);
     switch (type) {
-      case code("colr"): readColor(body, header); break;
+      case fourCharacters("colr"): readColor(body, header); break;
       /* Only the first palette counts: thousands would be small in the file but slow to read. */
-      case code("pclr"):
+      case fourCharacters("pclr"):
         if (!header.palette) readPalette(body, header);
         break;
-      case code("cdef"): readChannels(body, header); break;
-      case code("resc"):
-      case code("resd"): readResolution(body, header); break;
-      case code("res "):
+      case fourCharacters("cdef"): readChannels(body, header); break;
+      case fourCharacters("resc"):
+      case fourCharacters("resd"): readResolution(body, header); break;
+      case fourCharacters("res "):
         if (depth == 0) readBoxes(data, from + 8, from + length, 1, header);
         break;
     }
@@ -167,12 +163,12 @@ Header readHeader(Source& source, int64_t length) {
       next = INT64_MAX;
     }
     require(next >= body, err::badParameter);
-    if (type == code("jp2c")) {
+    if (type == fourCharacters("jp2c")) {
       header.codeStream = body;
       return header;
     }
     require(next < end, err::badParameter);
-    if (type == code("jp2h")) {
+    if (type == fourCharacters("jp2h")) {
       require(next - body <= largestBox, err::badParameter);
       const std::vector<uint8_t> data = fill(body, static_cast<size_t>(next - body));
       readBoxes(data, 0, data.size(), 0, header);
@@ -206,7 +202,7 @@ class Writer {
 };
 
 void writeColor(Writer& out, const ColorSpec& spec) {
-  out.box(code("colr"), [&] {
+  out.box(fourCharacters("colr"), [&] {
     out.number(static_cast<uint32_t>(spec.method), 1);
     out.number(static_cast<uint8_t>(spec.precedence), 1);
     out.number(static_cast<uint32_t>(spec.approximation), 1);
@@ -218,7 +214,7 @@ void writeColor(Writer& out, const ColorSpec& spec) {
 }
 
 void writePalette(Writer& out, const Palette& palette) {
-  out.box(code("pclr"), [&] {
+  out.box(fourCharacters("pclr"), [&] {
     out.number(static_cast<uint32_t>(palette.entries), 2);
     out.number(static_cast<uint32_t>(palette.columns.size()), 1);
     for (int depth : palette.depths) out.number(static_cast<uint32_t>(depth - 1), 1);
@@ -226,7 +222,7 @@ void writePalette(Writer& out, const Palette& palette) {
       for (size_t c = 0; c < palette.columns.size(); ++c)
         out.number(palette.columns[c][i], palette.depths[c] > 8 ? 2 : 1);
   });
-  out.box(code("cmap"), [&] {
+  out.box(fourCharacters("cmap"), [&] {
     for (size_t c = 0; c < palette.columns.size(); ++c) {
       out.number(0, 2); /* the component that holds the index */
       out.number(1, 1); /* mapped through the palette */
@@ -236,8 +232,8 @@ void writePalette(Writer& out, const Palette& palette) {
 }
 
 void writeResolution(Writer& out, const std::array<double, 2>& resolution) {
-  out.box(code("res "), [&] {
-    out.box(code("resc"), [&] {
+  out.box(fourCharacters("res "), [&] {
+    out.box(fourCharacters("resc"), [&] {
       uint32_t exponents[2];
       for (int i : {1, 0}) { /* vertical first */
         double value = resolution[i];
@@ -295,15 +291,15 @@ void completeColors(std::vector<ColorSpec>& colors, int channels) {
 std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
                                  const std::vector<int>& depths) {
   Writer out;
-  out.box(code("jP  "), [&] { out.number(0x0D0A870A, 4); });
-  out.box(code("ftyp"), [&] {
-    out.number(code("jp2 "), 4); /* brand */
-    out.number(0, 4);            /* minor version */
-    out.number(code("jp2 "), 4); /* compatibility list */
+  out.box(fourCharacters("jP  "), [&] { out.number(0x0D0A870A, 4); });
+  out.box(fourCharacters("ftyp"), [&] {
+    out.number(fourCharacters("jp2 "), 4); /* brand */
+    out.number(0, 4);                      /* minor version */
+    out.number(fourCharacters("jp2 "), 4); /* compatibility list */
   });
-  out.box(code("jp2h"), [&] {
+  out.box(fourCharacters("jp2h"), [&] {
     const bool alike = std::all_of(depths.begin(), depths.end(), [&](int d) { return d == depths[0]; });
-    out.box(code("ihdr"), [&] {
+    out.box(fourCharacters("ihdr"), [&] {
       out.number(static_cast<uint32_t>(height), 4);
       out.number(static_cast<uint32_t>(width), 4);
       out.number(static_cast<uint32_t>(depths.size()), 2);
@@ -313,13 +309,13 @@ std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
       out.number(0, 1); /* no box of intellectual property rights */
     });
     if (!alike)
-      out.box(code("bpcc"), [&] {
+      out.box(fourCharacters("bpcc"), [&] {
         for (int depth : depths) out.number(static_cast<uint32_t>(depth - 1), 1);
       });
     for (const ColorSpec& spec : header.colors) writeColor(out, spec);
     if (header.palette) writePalette(out, *header.palette);
     if (!header.channels.empty())
-      out.box(code("cdef"), [&] {
+      out.box(fourCharacters("cdef"), [&] {
         out.number(static_cast<uint32_t>(header.channels.size()), 2);
         for (const Channel& channel : header.channels) {
           out.number(static_cast<uint32_t>(channel.number), 2);
@@ -330,7 +326,7 @@ std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
     if (header.resolution) writeResolution(out, *header.resolution);
   });
   out.number(0, 4); /* length 0: the box extends to the end of the file */
-  out.number(code("jp2c"), 4);
+  out.number(fourCharacters("jp2c"), 4);
   return std::move(out.data);
 }
 

@@ -23,12 +23,10 @@ void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits);
 /* Writes the sheet as an image operator with its data, for LanguageLevel 2. */
 void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet);
 
-class PWGRasterWriter {
+class PWGRasterWriter : tovk::NotCopied {
  public:
   explicit PWGRasterWriter(IOStm target);
   ~PWGRasterWriter();
-  PWGRasterWriter(const PWGRasterWriter&) = delete;
-  PWGRasterWriter& operator=(const PWGRasterWriter&) = delete;
 
   void write(const RasterSheet& sheet);
 

@@ -136,8 +136,7 @@ void Printer::writeOutputFile(BXStmRec& document) const {
     IOStmCopyBytes(toTheEnd, document, target.get());
     target->Finish();
   }
-  const BXErrorCode closed = file->Close();
-  require(!closed, closed);
+  raiseIf(file->Close());
 }
 
 void Printer::endDoc() {

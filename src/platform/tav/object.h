@@ -11,14 +11,13 @@
 #include <vector>
 
 #include "platform/tav/string_atom.h"
+#include "support/not_copied.h"
 
 namespace tovk {
 
-class TAVObject {
+class TAVObject : NotCopied {
  public:
   TAVObject() = default;
-  TAVObject(const TAVObject&) = delete;
-  TAVObject& operator=(const TAVObject&) = delete;
   virtual ~TAVObject();
 
   void AddRef() { references_.fetch_add(1, std::memory_order_relaxed); }

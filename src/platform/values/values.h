@@ -26,8 +26,8 @@ struct VYSString : VYSObject {
 };
 
 struct VYSBinData : VYSObject {
-  VYSBinData(std::string typeName, std::vector<uint8_t> bytes)
-      : typeName(std::move(typeName)), bytes(std::move(bytes)) {}
+  VYSBinData(std::string typeName, std::string_view data)
+      : typeName(std::move(typeName)), bytes(data.begin(), data.end()) {}
   const std::string typeName;
   const std::vector<uint8_t> bytes;
 };

@@ -20,14 +20,12 @@ struct XMLAttribute {
   String16 name, value;
 };
 
-class XMLParser {
+class XMLParser : NotCopied {
  public:
   enum class Encoding { declared, utf8 }; /* utf8 overrides the document's declaration */
 
   explicit XMLParser(Encoding encoding = Encoding::declared);
   virtual ~XMLParser();
-  XMLParser(const XMLParser&) = delete;
-  XMLParser& operator=(const XMLParser&) = delete;
 
   /* Parses the next bytes of the document. Returns false when the document so far is not well formed. */
   bool Parse(std::string_view bytes, bool last);

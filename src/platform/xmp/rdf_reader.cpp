@@ -13,9 +13,8 @@
 namespace tovk {
 namespace {
 
-bool isRDF(const XMPNode& node, std::string_view name) {
-  return node.schema == xmp::rdf && node.name == name;
-}
+/* Whether an XMPNode or Element has this name in the RDF namespace. */
+bool isRDF(const auto& node, std::string_view name) { return node.schema == xmp::rdf && node.name == name; }
 
 /* An XML element of the packet, before it is interpreted as RDF. */
 struct Element {
@@ -53,7 +52,7 @@ class TreeBuilder {
           XML_Parse(parser_, packet.data(), static_cast<int>(size), size == packet.size()) == XML_STATUS_OK;
       packet.remove_prefix(size);
     } while (fine && !packet.empty());
-    if (error_) BXRaise(error_);
+    raiseIf(error_);
     require(fine, err::notXMP);
     return std::move(root_);
   }
@@ -158,7 +157,11 @@ class TreeBuilder {
     self.guarded([&] {
       const std::string_view added(text, static_cast<size_t>(length));
       Element& element = *self.open_.back();
-      element.isLiteral ? appendXML(element.text, added) : void(element.text += added);
+      if (element.isLiteral) {
+        appendXML(element.text, added);
+      } else {
+        element.text += added;
+      }
     });
   }
   static void onDoctype(void* data, const char*, const char*, const char*, int) {
@@ -177,10 +180,6 @@ class TreeBuilder {
 };
 
 /* ---- What the elements mean ---- */
-
-bool isRDF(const Element& element, std::string_view name) {
-  return element.schema == xmp::rdf && element.name == name;
-}
 
 std::optional<XMPKind> arrayKind(const Element& element) {
   if (isRDF(element, "Bag")) return XMPKind::bag;

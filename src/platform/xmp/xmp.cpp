@@ -422,7 +422,11 @@ void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta
       from.children.push_back({String(resourceRef), name[0] == 'I' ? "instanceID" : "documentID", *id});
     }
   }
-  from.children.empty() ? DeleteProperty(from.schema, from.name) : Put(std::move(from));
+  if (from.children.empty()) {
+    DeleteProperty(from.schema, from.name);
+  } else {
+    Put(std::move(from));
+  }
 }
 
 String TXMPMeta::Serialize(XMPForm form, int32_t padding) const {

@@ -14,7 +14,7 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   /* Starts an operation that may write to `to`. Resets `writeError` and the client's `printerMemory`, the
    * field in which the operation counts the printer VM that it uses. */
   void begin(BXStm to);
-  void raiseWriteError() const { tovk::require(!writeError, writeError); }
+  void raiseWriteError() const { tovk::raiseIf(writeError); }
   tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
 
   /* Returns a mark for the current PostScript save level. `holds` tells whether what was defined at a mark

@@ -98,7 +98,7 @@ void DownloadedFont::DownloadIncr(std::span<const uint32_t> glyphs, const CodeTo
   PSGlobalVMBegin(out, context_.params());
   const BXErrorCode error = attempt([&] { define(glyphs, codes); });
   PSGlobalVMEnd(out, context_.params());
-  require(!error, error);
+  raiseIf(error);
 }
 
 void DownloadedFont::ClearIncrGlyphList() {

@@ -16,14 +16,12 @@ using CodeToGID = std::array<uint32_t, 256>;
 
 enum class FontKeying { byName, byCID };
 
-class DownloadedFont : public BXAlloc {
+class DownloadedFont : public BXAlloc, NotCopied {
  public:
   /* The font is named `wishedName`, or a unique variant if that name is taken. Writes nothing yet. */
   DownloadedFont(PDFontDownloadContextRec& context, gv::FontRef font, FontKeying keying,
                  std::string_view wishedName);
   ~DownloadedFont();
-  DownloadedFont(const DownloadedFont&) = delete;
-  DownloadedFont& operator=(const DownloadedFont&) = delete;
 
   const String& name() const { return name_; }
   /* The name by which the job's PostScript selects the font. If the font is CID-keyed, its CIDs are its

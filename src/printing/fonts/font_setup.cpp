@@ -143,8 +143,13 @@ ResidentName printerNameOf(PrintJob& job, PDFont font) {
 
 void PSEmitFontEncoding(PrintJob& job, PDFont font) {
   PrintClientRec& client = job.client;
-  if (!client.encodingBeginProc || client.encodingBeginProc(job.stm(), font, &client))
-    font->isType0() ? writeCompositeEncoding(job, font) : writeSimpleEncoding(job, font);
+  if (!client.encodingBeginProc || client.encodingBeginProc(job.stm(), font, &client)) {
+    if (font->isType0()) {
+      writeCompositeEncoding(job, font);
+    } else {
+      writeSimpleEncoding(job, font);
+    }
+  }
   if (client.encodingEndProc) client.encodingEndProc(job.stm(), font, &client);
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "graphics/color/color_space.h"
-#include "objects/type_tests.h"
+#include "objects/images/color_components.h"
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/device_space.h"
 #include "printing/port/opi/opi_info.h"
@@ -102,9 +102,7 @@ void DocumentColors::PSAddCustomColor(BXAtom name, const Space& space, size_t in
 }
 
 void DocumentColors::PSCollectSpaceColors(KelObj object) {
-  const BXAtom family = lengthOf(object) > 0 && isName(KelArrayGet(object, 0))
-                            ? KelNameValue(KelArrayGet(object, 0))
-                            : BXAtomNull;
+  const BXAtom family = isArray(object) ? colorSpaceFamily(object) : BXAtomNull;
   if (family != atoms::Separation && family != atoms::DeviceN) return;
   const CQELColorSpace space = Resource<ColorSpace>(object)->space;
   const bool hasNone =

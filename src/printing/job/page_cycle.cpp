@@ -73,7 +73,7 @@ void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
 
   BXErrorCode marksError = 0;
   const std::optional<BXErrorCode> error = raisedBy([&] { marksError = emitPage(job, pageNumber, isLast); });
-  require(!marksError, marksError);
+  raiseIf(marksError);
   if (error == kPDPrintRaiseToStop)
     job.stopped = true;
   else if (error == kPDPrintRaiseToCancel || (error && job.cancelled))

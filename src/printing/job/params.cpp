@@ -12,8 +12,7 @@ namespace tovk {
 
 PrintParamsRec settledParams(const PrintParamsRec* given) {
   const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
-  PrintParamsRec params = defaults;
-  overlayRecord(params, given);
+  PrintParamsRec params = takeSizedRecord(given, defaults);
   params.colorMgmtMethod[sizeof params.colorMgmtMethod - 1] = '\0';
   params.proofProfile[sizeof params.proofProfile - 1] = '\0';
 
@@ -45,7 +44,7 @@ FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params) {
   const FlattenerSettingsRec defaults = settings;
   settings.rasterResolution = static_cast<float>(params.rasterResolution);
   settings.gradientResolution = static_cast<float>(params.gradientResolution);
-  if (params.flattenerSettings) overlayRecord(settings, params.flattenerSettings);
+  if (params.flattenerSettings) settings = takeSizedRecord(params.flattenerSettings, settings);
   for (const auto resolution :
        {&FlattenerSettingsRec::gradientResolution, &FlattenerSettingsRec::rasterResolution,
         &FlattenerSettingsRec::pathResolution})

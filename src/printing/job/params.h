@@ -1,23 +1,11 @@
 /* The job's own copies of a client's settings. */
 #pragma once
 
-#include <cstring>
-
 #include "optional_content/contexts/visibility.h"
-#include "support/errors.h"
+#include "support/records.h"
 #include "tovk/pd/print_params.h"
 
 namespace tovk {
-
-/* Copies the first `given->size` bytes of a client's record over `copy`; later fields keep their values.
- * Raises err::badParameter for a null record or an implausible size. */
-template <class Record>
-void overlayRecord(Record& copy, const Record* given) {
-  constexpr uint32_t largestRecord = 65536;
-  require(given && given->size >= 1 && given->size <= largestRecord);
-  std::memcpy(&copy, given, std::min<size_t>(given->size, sizeof copy));
-  copy.size = sizeof copy;
-}
 
 /* Returns a full-size copy of `given` with all values brought into range and the EPS restrictions applied. */
 PrintParamsRec settledParams(const PrintParamsRec* given);

@@ -38,16 +38,10 @@ class ClientStream final : public BufferOutIOStm {
   PrintClientRec& client_;
 };
 
-PrintClientRec copyOfClient(const PrintClientRec* given) {
-  PrintClientRec client = {};
-  overlayRecord(client, given);
-  return client;
-}
-
 }  // namespace
 
 _t_PDPrintController::_t_PDPrintController(const PrintClientRec* given)
-    : client(copyOfClient(given)),
+    : client(takeSizedRecord(given)),
       params(settledParams(client.params)),
       flattener(settledFlattenerSettings(params)),
       plates(client.plateList, !params.plateSetupByClient),
@@ -206,6 +200,6 @@ using namespace tovk;
 void PDDocPrintPages(PrintClientRec* client) {
   edge([&] {
     require(client);
-    if (const BXErrorCode failure = printPages(*client)) BXRaise(failure);
+    raiseIf(printPages(*client));
   });
 }

@@ -38,12 +38,10 @@ struct ProcsetUsage {
   bool images = false;
 };
 
-struct _t_PDPrintController : BXAlloc {
+struct _t_PDPrintController : BXAlloc, NotCopied {
   /* Raises err::badParameter if the client record or its parameters are null or invalid. */
   explicit _t_PDPrintController(const PrintClientRec* given);
   ~_t_PDPrintController();
-  _t_PDPrintController(const _t_PDPrintController&) = delete;
-  _t_PDPrintController& operator=(const _t_PDPrintController&) = delete;
 
   PDDoc doc() const { return client.doc; }
   /* The output stream passed to client callbacks and notifications; null without a `writeProc`. */

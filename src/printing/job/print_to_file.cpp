@@ -57,8 +57,7 @@ PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
 }
 
 TOVKPrintParamsRec completed(const TOVKPrintParamsRec* given) {
-  TOVKPrintParamsRec print = {};
-  overlayRecord(print, given);
+  TOVKPrintParamsRec print = takeSizedRecord(given);
   if (!print.pageWidth) print.pageWidth = letterWidth;
   if (!print.pageHeight) print.pageHeight = letterHeight;
   return print;
@@ -92,7 +91,7 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   if (postScript && file.lastPage >= 0)
     EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.lastPage), client);
   print.outStream->Flush();
-  require(!pageFailure, pageFailure);
+  raiseIf(pageFailure);
 }
 
 }  // namespace tovk
@@ -110,7 +109,7 @@ void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
           .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
       WinPrintFile(doc, completed(&print));
     }
-    if (const BXErrorCode error = file->Close()) BXRaise(error);
+    raiseIf(file->Close());
   });
 }
 

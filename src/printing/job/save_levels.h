@@ -53,12 +53,10 @@ class SaveLevels {
 
   /* Hides the levels deeper than `depth` for this object's lifetime. Used for a definition that a body
    * needs, but that is placed in the output before all bodies that are still being written. */
-  class Hidden {
+  class Hidden : NotCopied {
    public:
     Hidden(SaveLevels& levels, uint32_t depth);
     ~Hidden();
-    Hidden(const Hidden&) = delete;
-    Hidden& operator=(const Hidden&) = delete;
 
    private:
     SaveLevels& levels_;
@@ -72,12 +70,10 @@ class SaveLevels {
 };
 
 /* Opens a save level, and closes it on destruction. */
-class IDcacheSaver {
+class IDcacheSaver : NotCopied {
  public:
   explicit IDcacheSaver(SaveLevels& levels) : levels_(levels) { levels.PushScope(); }
   ~IDcacheSaver() { levels_.PopScope(); }
-  IDcacheSaver(const IDcacheSaver&) = delete;
-  IDcacheSaver& operator=(const IDcacheSaver&) = delete;
 
  private:
   SaveLevels& levels_;

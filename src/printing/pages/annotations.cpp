@@ -85,7 +85,7 @@ void DrawFormInRect(const PageToPrint& page, const graphics::PortRef& target, Ke
                     const graphics::Matrix& matrix, const graphics::Rect& rect) {
   if (!matrix.inverse()) return;
   const SavedPortState saved(*target);
-  clipToRect(*target, rect.normalised());
+  clipToRect(*target, rect.normalized());
   target->Concat(matrix);
   drawForPrinting(page, *PDContentCreate(page.content->doc, form), target, unboundedRect);
 }
@@ -137,7 +137,7 @@ graphics::Rect markedArea(const PageToPrint& page) {
   const std::optional<graphics::Matrix> toPage = page.sheet.fromPage.inverse();
   for (const PrintedAnnot& printed : visibleAnnots(page))
     if (toPage && printed.isOnSheet && !isNull(printed.form))
-      area = unite(area, toPage->map(toRect(printed.rect).normalised()));
+      area = unite(area, toPage->map(toRect(printed.rect).normalized()));
   return area;
 }
 

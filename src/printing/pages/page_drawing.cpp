@@ -20,7 +20,7 @@ PageToPrint pageToPrint(PrintJob& job, PDPage page, CompiledContentRef content) 
 }
 
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params) {
-  return params.pageArea ? toRect(*params.pageArea).normalised() : pageClipBox(page);
+  return params.pageArea ? toRect(*params.pageArea).normalized() : pageClipBox(page);
 }
 
 graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target) {

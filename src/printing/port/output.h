@@ -26,12 +26,10 @@
 
 namespace tovk {
 
-class PSOutput {
+class PSOutput : NotCopied {
  public:
   PSOutput(BXStmRec* stream, int level, bool binaryOK)
       : level_(level), binaryOK_(binaryOK), common_(stream), target_(stream), sink_(stream) {}
-  PSOutput(const PSOutput&) = delete;
-  PSOutput& operator=(const PSOutput&) = delete;
 
   int level() const { return level_; }
   bool binaryOK() const { return binaryOK_; }
@@ -56,14 +54,12 @@ class PSOutput {
 
   /* Sends output to one plate's stream for this object's lifetime. The stream shared by all plates is
    * flushed first, so that the client can copy the earlier output to the plates. */
-  class Redirect {
+  class Redirect : NotCopied {
    public:
     Redirect(PSOutput& out, BXStmRec& stream) : out_(out), before_(out.target_) { out.switchTo(&stream); }
     ~Redirect() {
       ignoreErrors([this] { out_.switchTo(before_); });
     }
-    Redirect(const Redirect&) = delete;
-    Redirect& operator=(const Redirect&) = delete;
 
    private:
     PSOutput& out_;
@@ -74,12 +70,10 @@ class PSOutput {
    * that runs later than it is written, such as a procedure. While the procedure is buffered, the
    * definitions it needs can be written in front of it (see `Ahead`). Raises err::tooComplex if more than
    * limits::heldPostScript bytes are buffered. */
-  class Held {
+  class Held : NotCopied {
    public:
     explicit Held(PSOutput& out);
     ~Held();
-    Held(const Held&) = delete;
-    Held& operator=(const Held&) = delete;
 
     /* Stops buffering, so that the caller can write something before the buffered text. Returns the length
      * of the buffered text in bytes. */
@@ -103,12 +97,10 @@ class PSOutput {
 
   /* For this object's lifetime, output bypasses all Held buffers and goes to the stream shared by all
    * plates, starting on a new line. */
-  class Ahead {
+  class Ahead : NotCopied {
    public:
     explicit Ahead(PSOutput& out);
     ~Ahead();
-    Ahead(const Ahead&) = delete;
-    Ahead& operator=(const Ahead&) = delete;
 
    private:
     PSOutput& out_;

@@ -59,7 +59,7 @@ PrintGStateRec initialRecord() {
 
 /* Saves the port's state for this object's lifetime, without writing PostScript. Meanwhile GRestore cannot
  * pop the saved state. */
-class PDPSPrintPortImpl::GStackPusher {
+class PDPSPrintPortImpl::GStackPusher : tovk::NotCopied {
  public:
   explicit GStackPusher(PDPSPrintPortImpl& port) : port_(port), floor_(port.floor_) {
     port.pushState();
@@ -69,8 +69,6 @@ class PDPSPrintPortImpl::GStackPusher {
     while (port_.records_.size() >= port_.floor_) port_.popState();
     port_.floor_ = floor_;
   }
-  GStackPusher(const GStackPusher&) = delete;
-  GStackPusher& operator=(const GStackPusher&) = delete;
 
   /* Writes a "Q" for each unmatched "q", and raises the port's pending error. */
   void finish() {
@@ -111,9 +109,7 @@ BXErrorCode PDPSPrintPortImpl::GetRealError() {
   return std::exchange(pendingError_, 0);
 }
 
-void PDPSPrintPortImpl::raisePendingError() const {
-  if (pendingError_) BXRaise(pendingError_);
-}
+void PDPSPrintPortImpl::raisePendingError() const { raiseIf(pendingError_); }
 
 void PDPSPrintPortImpl::checkCancel() { require(!job.askCancel(), err::userCanceled); }
 

@@ -229,12 +229,10 @@ class PDPSPrintPortImpl final : public PrintPort {
 TAVRef<PDPSPrintPortImpl> NewPDPSPrintPort(PrintJob& job);
 
 /* Calls the port's GSave, and GRestore on destruction. */
-class SavedPortState {
+class SavedPortState : NotCopied {
  public:
   explicit SavedPortState(graphics::Port& port) : port_(port) { port.GSave(); }
   ~SavedPortState() { port_.GRestore(); }
-  SavedPortState(const SavedPortState&) = delete;
-  SavedPortState& operator=(const SavedPortState&) = delete;
 
  private:
   graphics::Port& port_;

@@ -170,7 +170,7 @@ void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
   const BXErrorCode pageFailure = printPages(client);
   require(!job.aborted, err::userCanceled);
   job.printer->endDoc();
-  require(!pageFailure, pageFailure);
+  raiseIf(pageFailure);
 }
 
 }  // namespace

@@ -18,8 +18,7 @@ std::unique_ptr<printer::Printer> openPrinter(const char* name, const char* outp
                                               const TOVKPrinterSettings* given) {
   /* The longest paper is 10 m, in units of 0.1 mm. The scale is a percentage. */
   constexpr int32_t longestPaper = 100000, largestScale = 10000;
-  TOVKPrinterSettings all = {};
-  if (given) overlayRecord(all, given);
+  const auto all = given ? takeSizedRecord(given) : TOVKPrinterSettings{};
   require(all.paperWidth <= longestPaper && all.paperLength <= longestPaper && all.scale <= largestScale);
   const printer::PrinterSettings settings = {all.landscape != 0, all.monochrome != 0, all.paperWidth,
                                              all.paperLength, all.scale > 0 ? all.scale : 100};
@@ -108,8 +107,7 @@ int32_t PDDocPrintPagesToDC(PDDoc doc, const TOVKPrinterContext* context, const 
     job.lastPage = last < 0 || last >= count ? count - 1 : last;
     job.imageMode = job.lowResolutionOnly = !allows(doc, kPDPermOprPrintHigh);
     require(!job.lowResolutionOnly || allows(doc, kPDPermOprPrintLow), printingForbidden);
-    TOVKPrinterContext device = {};
-    overlayRecord(device, context);
+    const TOVKPrinterContext device = takeSizedRecord(context);
     job.printer = openPrinter(device.deviceName, device.outputFile, device.settings);
     PDDocPrintRangeToDC(job);
     return printed;

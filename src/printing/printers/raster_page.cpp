@@ -42,7 +42,7 @@ PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageF
   PDPageGetFlippedMatrix(page, &flipped);
   const double unit = PDPageGetUserUnitSize(page) * printer.settings().scale / 100.0;
   Matrix matrix = toMatrix(flipped) * scaling(unit, unit);
-  const auto placed = [&] { return matrix.map(toRect(cropBox).normalised()); };
+  const auto placed = [&] { return matrix.map(toRect(cropBox).normalized()); };
 
   const printer::Capabilities& device = printer.capabilities();
   const double width = device.paper.printable.width(), height = device.paper.printable.height();
@@ -158,7 +158,7 @@ class PrinterPage {
     require(static_cast<bool>(recording), err::flatteningFailed);
     const BXErrorCode failure = unlessDamaged([&] { draw(recording, options_.flags); });
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
-    require(!failure, failure); /* now that a page that is too complex shows what was drawn of it */
+    raiseIf(failure); /* now that a page that is too complex shows what was drawn of it */
   }
 
   /* Returns the height of a band in pixel rows: as many whole inches as fit the memory budget, but at
@@ -203,7 +203,7 @@ class PrinterPage {
       band->Flush();
       device_->DrawImage(WinIsFaxPrinter(job_) ? dithered(*pixels) : pixels, *toBands.inverse(), 0);
     }
-    require(!failure, failure);
+    raiseIf(failure);
   }
 
   WinPrintRec& job_;

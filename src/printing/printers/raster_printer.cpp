@@ -26,8 +26,7 @@ RasterPageOptions optionsOf(const WinPrintRec& job) {
 
 /* Returns the error from rendering the page, or 0. Printer errors are raised. */
 BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
-  constexpr uint32_t fileIsBlocked = 0x1;
-  if (job.doc->file && BXFileGetStatus(job.doc->file) & fileIsBlocked) return 0;
+  if (job.doc->file && BXFileGetStatus(job.doc->file) & fileTransferStopped) return 0;
   job.printer->startPage();
   BXNotifyDocWillPrintPage(job.doc, number, nullptr);
   AcquiredPDPage page;
@@ -37,7 +36,7 @@ BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
   });
   const BXErrorCode printerError = job.aborted ? 0 : attempt([&] { job.printer->endPage(); });
   BXNotifyDocDidPrintPage(job.doc, number, nullptr, error ? error : printerError);
-  require(!printerError, printerError);
+  raiseIf(printerError);
   return error;
 }
 
@@ -54,7 +53,7 @@ void WinRasterPrintPages(WinPrintRec& job) {
   }
   require(!job.aborted, err::userCanceled);
   job.printer->endDoc();
-  require(!firstError, firstError);
+  raiseIf(firstError);
 }
 
 }  // namespace tovk

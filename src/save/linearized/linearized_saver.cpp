@@ -43,7 +43,7 @@ Vector<uint8_t> KelLinWriteLinearizationDict(uint32_t number, const Linearizatio
 }  // namespace
 
 /* Redirects the saver's output to another stream, which will begin at `offset` of the file. */
-class KelLinearizedSaver::PieceScope {
+class KelLinearizedSaver::PieceScope : tovk::NotCopied {
  public:
   PieceScope(KelLinearizedSaver& saver, IOStm target, uint64_t offset)
       : saver_(saver), output_(std::exchange(saver.output_, target)), start_(saver.notifier_.start) {
@@ -57,8 +57,6 @@ class KelLinearizedSaver::PieceScope {
     saver_.doc_->save->output = output_;
     saver_.output_ = std::move(output_);
   }
-  PieceScope(const PieceScope&) = delete;
-  PieceScope& operator=(const PieceScope&) = delete;
 
  private:
   KelLinearizedSaver& saver_;

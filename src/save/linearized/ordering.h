@@ -106,7 +106,7 @@ struct LinPart {
 };
 
 /* Owns the collections of one save. */
-struct LinOrdering {
+struct LinOrdering : NotCopied {
   enum Mode { plain, structureCompressed, allCompressed };
   enum Index {
     forms,
@@ -126,8 +126,6 @@ struct LinOrdering {
   };
 
   LinOrdering(uint32_t pageCount, Mode mode);
-  LinOrdering(const LinOrdering&) = delete;
-  LinOrdering& operator=(const LinOrdering&) = delete;
 
   LinPageCollection& firstPage() { return *pages[0]; }
   LinCollection& at(Index index) { return *categories[static_cast<size_t>(index)]; }

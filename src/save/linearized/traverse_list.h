@@ -11,14 +11,12 @@ namespace tovk {
 class TraverseList {
  public:
   /* The outermost scope begins a new walk, so that all objects count as unvisited again. */
-  class Scope {
+  class Scope : NotCopied {
    public:
     explicit Scope(TraverseList& list) : list_(list) {
       if (list.scopes_++ == 0) ++list.walk_;
     }
     ~Scope() { --list_.scopes_; }
-    Scope(const Scope&) = delete;
-    Scope& operator=(const Scope&) = delete;
 
    private:
     TraverseList& list_;

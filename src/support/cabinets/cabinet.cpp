@@ -69,10 +69,10 @@ auto change(Body&& body) {
     } outer{lateError, std::exchange(lateError, 0)};
     if constexpr (std::is_void_v<std::invoke_result_t<Body&>>) {
       body();
-      if (lateError) BXRaise(lateError);
+      raiseIf(lateError);
     } else {
       auto result = body();
-      if (lateError) BXRaise(lateError);
+      raiseIf(lateError);
       return result;
     }
   });
@@ -140,7 +140,7 @@ void releaseOld(BXCab cabinet, const char* key) {
   int type = place.cabinet ? typeOf(place.entry->second) : int{kBXCabNone};
   if (type != kBXCabPointer && type != kBXCabCabinet) return;
   { BXCabEntry old = std::exchange(place.entry->second, makeValue<kBXCabNull>()); }
-  if (BXErrorCode error = block().cabinets->lateError) BXRaise(error);
+  raiseIf(block().cabinets->lateError);
 }
 
 /* Returns the entry for a put, creating it and the cabinets on its path if needed. Returns an empty Place

@@ -26,11 +26,9 @@ struct AtomValue {
 
 /* A client's pointer. All entries of a thread that hold the same pointer share one record; the client's
  * destroy procedure runs when the last of them is removed. */
-struct BXCabPointerRec {
+struct BXCabPointerRec : NotCopied {
   BXCabPointerRec(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy);
   ~BXCabPointerRec();
-  BXCabPointerRec(const BXCabPointerRec&) = delete;
-  BXCabPointerRec& operator=(const BXCabPointerRec&) = delete;
 
   String typeName;
   void* pointer;

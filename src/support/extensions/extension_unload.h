@@ -2,6 +2,7 @@
  * notes the owner, and drops its entries in a callback. */
 #pragma once
 
+#include "support/not_copied.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -10,12 +11,10 @@ namespace tovk {
  * meanwhile; else null. */
 BXExtension currentPlugIn();
 
-class PlugInScope {
+class PlugInScope : NotCopied {
  public:
   explicit PlugInScope(BXExtension plugIn);
   ~PlugInScope();
-  PlugInScope(const PlugInScope&) = delete;
-  PlugInScope& operator=(const PlugInScope&) = delete;
 
  private:
   BXExtension before_;

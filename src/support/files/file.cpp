@@ -215,13 +215,8 @@ void closeFilesOn(BXFileSys fileSys) {
     BXFileClose(file->get());
 }
 
-/* The number of threads between BXFileStart and BXFileStop. It needs no lock, because the library starts
- * and stops one thread at a time. */
-static int threads = 0;
-
 void BXFileStart() {
   block().files = new FileState;
-  ++threads;
   BXRegisterExtensionUnloadProc(forgetFileSystemsOf);
 }
 
@@ -232,7 +227,6 @@ void BXFileStop() {
   ignoreErrors([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
   delete files;
   block().files = nullptr;
-  if (--threads == 0) BXRamFileSysTerm();
 }
 
 }  // namespace tovk

@@ -5,6 +5,10 @@
 
 namespace tovk {
 
+/* A mode of the default file system, for a new file that is to replace another. Where possible, the file has
+ * no name until BXFileReplace, so that a process that is killed leaves nothing behind. */
+inline constexpr uint16_t kBXFileUnnamed = 0x8000;
+
 /* Renames an open file; `newPath` must not exist yet. Do not write to the file afterwards: a client's file
  * system may have opened it again for reading only. */
 BXErrorCode BXFileRename(BXFile file, BXPathName newPath);
@@ -22,6 +26,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 /* These two return the result of the file system's `getFileFlags` or `getStatus`; 0 if it has none. */
 extern "C" uint32_t BXFileGetFlags(BXFile file);
 uint32_t BXFileGetStatus(BXFile file);
+/* A bit of the status: the user has stopped the transfer. */
+inline constexpr uint32_t fileTransferStopped = 0x1;
 bool BXFileReadAheadAll(BXFile file); /* requests the whole file; false when there is nothing to request */
 /* Sets or clears the file's kBXFileNoWait mode, and returns the previous setting. */
 bool BXFileSetModeFlag4(BXFile file, bool on);

@@ -22,8 +22,14 @@ BXErrorCode PathNameRec::Remove() {
   return code;
 }
 
-PathName::PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt)
-    : record_(path ? std::make_shared<PathNameRec>(path, fileSys, removeAtEnd, adopt) : nullptr) {}
+PathName::PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt) {
+  if (!path) return;
+  const auto undo = onFailure([&] {
+    if (removeAtEnd) BXFileSysRemove(fileSys, path);
+    if (adopt) BXFileSysReleasePathName(fileSys, path);
+  });
+  record_ = std::make_shared<PathNameRec>(path, fileSys, removeAtEnd, adopt);
+}
 
 PathName::PathName(BXFile file, bool removeAtEnd)
     : PathName(BXFileAcquirePathName(file), BXFileGetFileSys(file), removeAtEnd, true) {}
@@ -45,8 +51,7 @@ FileRec::FileRec(BXFile file, bool closeAtEnd) : file(file), path(file), closeAt
 FileRec::FileRec(PathName where, uint16_t mode, bool closeAtEnd, bool removeOnClose)
     : path(std::move(where)), closeAtEnd(closeAtEnd), removeOnClose(removeOnClose) {
   require(path.Get());
-  BXErrorCode code = BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode, &file);
-  require(!code, code);
+  raiseIf(BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode, &file));
   open = true;
 }
 

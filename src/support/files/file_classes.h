@@ -9,11 +9,9 @@
 
 namespace tovk {
 
-struct PathNameRec : BXAlloc {
+struct PathNameRec : BXAlloc, NotCopied {
   PathNameRec(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt);
   ~PathNameRec();
-  PathNameRec(const PathNameRec&) = delete;
-  PathNameRec& operator=(const PathNameRec&) = delete;
 
   /* Deletes the file unless that was done already; a failed removal may be tried again. */
   BXErrorCode Remove();
@@ -48,12 +46,10 @@ class TempPathName : public PathName {
   explicit TempPathName(BXFileSys fileSys, const PathName& near = {});
 };
 
-struct FileRec : BXAlloc {
+struct FileRec : BXAlloc, NotCopied {
   FileRec(BXFile file, bool closeAtEnd);
   FileRec(PathName path, uint16_t mode, bool closeAtEnd, bool removeOnClose); /* opens the file, or raises */
   ~FileRec();
-  FileRec(const FileRec&) = delete;
-  FileRec& operator=(const FileRec&) = delete;
 
   /* Closes the file, also when it returns an error. Call it after writing: the destructor cannot report
    * errors. */
@@ -83,12 +79,10 @@ class File {
 };
 
 /* Sets or clears the file's kBXFileNoWait mode for the lifetime of this object. */
-class BXFileModeScope {
+class BXFileModeScope : NotCopied {
  public:
   BXFileModeScope(BXFile file, bool noWait, bool active = true);
   ~BXFileModeScope();
-  BXFileModeScope(const BXFileModeScope&) = delete;
-  BXFileModeScope& operator=(const BXFileModeScope&) = delete;
 
  private:
   BXFile file_;

@@ -36,8 +36,7 @@ BXPathName copyTo(BXFileSys target, BXFileSys fileSys, BXPathName path) {
   while (int32_t count = BXFileRead(from.Get(), buffer.data(), static_cast<int32_t>(buffer.size()))) {
     BXFileWrite(to.Get(), buffer.data(), count);
   }
-  BXErrorCode code = to->Close();
-  require(!code, code);
+  raiseIf(to->Close());
   BXPathName result = BXFileSysCopyPathName(target, copy.Get());
   copy->removeAtEnd = false;
   return result;

@@ -37,6 +37,9 @@ BXErrorCode getNarrow(BXMDFile handle, int32_t* value) {
   return 0;
 }
 
+/* Whether a file that is opened in this mode can be written to. */
+inline bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
+
 /* Whether the record is not null and has a valid `size`. */
 inline bool isUsable(const BXFileSysItemPropsRec* properties) {
   return properties && properties->size > 0 && properties->size <= sizeof *properties;

@@ -47,11 +47,9 @@ class PushedPages : public BXAlloc {
   uint64_t fillings_ = 0; /* counts the calls of `acquire` */
 };
 
-struct BXFilePushCache : BXAlloc {
+struct BXFilePushCache : BXAlloc, NotCopied {
   BXFilePushCache() = default;
   ~BXFilePushCache();
-  BXFilePushCache(const BXFilePushCache&) = delete;
-  BXFilePushCache& operator=(const BXFilePushCache&) = delete;
 
   const std::shared_ptr<PushedPages> pages = PushedPages::ofThread();
   ByteRanges held;

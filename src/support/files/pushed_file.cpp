@@ -47,7 +47,7 @@ void yieldTo(BXFileRec& file) {
   ++file.waiting;
   BXErrorCode error = attempt([&] { needProcedure(file.fileSys, &BXFileSysRec::yield)(file.handle); });
   --file.waiting;
-  require(!error, error);
+  raiseIf(error);
   requireStillPushed(file);
 }
 
@@ -123,8 +123,7 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
     require((modeFlags(file) & silent) != silent, err::bytesNotReady);
     ByteRanges wanted;
     BXRangeListAdd(&wanted, offset, count);
-    BXErrorCode error = request(file, wanted);
-    require(!error, error);
+    raiseIf(request(file, wanted));
     if (!BXFilePushCacheHas(*file.pushed, offset, count)) {
       if (modeFlags(file) & kBXFileNoWait) reportNotReady(file);
       waitFor(file, offset, count);
@@ -183,7 +182,7 @@ void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t count) {
       restartClock(*open);
       error = open->fileSys->mreadRequest(open->handle, file, ranges, count);
     }
-    require(!error, error);
+    raiseIf(error);
   });
 }
 

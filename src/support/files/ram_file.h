@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <mutex>
 
+#include "support/not_copied.h"
 #include "support/os/file.h"
 
 namespace tovk {
@@ -24,12 +25,10 @@ class RamFile {
 
  private:
   /* Zeroed memory that belongs to the process, not to a thread. */
-  class Block {
+  class Block : NotCopied {
    public:
     explicit Block(int64_t size = 0);
     ~Block();
-    Block(const Block&) = delete;
-    Block& operator=(const Block&) = delete;
     void swap(Block& other);
 
     char* data = nullptr;

@@ -47,8 +47,6 @@ bool isNamed(const RamFile& file) {
 
 /* ---- Open files ---- */
 
-bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
-
 BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* result) {
   *result = nullptr;
   if (!path) return err::fileError;

@@ -27,6 +27,8 @@ int errorOf(F&& f) {
   return call(f) == -1 ? errno : 0;
 }
 
+std::string linkOf(int file) { return "/proc/self/fd/" + std::to_string(file); }
+
 bool isSame(const struct stat& a, const struct stat& b) {
   return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
@@ -150,6 +152,30 @@ int createAnonymous(Descriptor& file) {
   std::string name;
   int error = createTemporary(temporaryFolder(), name, file);
   if (!error) unlink(name.c_str());
+  return error;
+}
+
+int createUnnamed(const char* folder, Descriptor& file) {
+  Descriptor made(call([&] { return ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600); }));
+  if (!made) return errno;
+  if (access(linkOf(made.get()).c_str(), F_OK) == -1) return errno; /* giveName needs it */
+  file = std::move(made);
+  return 0;
+}
+
+int giveName(Descriptor& file, const char* path) {
+  const std::string link = linkOf(file.get());
+  int error = errorOf([&] { return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, path, AT_SYMLINK_FOLLOW); });
+  if (!error || error == EEXIST) return error;
+  /* A process may be allowed to create files, but not links. */
+  Descriptor named(call([&] { return ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600); }));
+  if (!named) return errno;
+  error = copy(file.get(), named.get());
+  if (error) {
+    unlink(path);
+  } else {
+    file = std::move(named);
+  }
   return error;
 }
 

@@ -60,6 +60,10 @@ int exchange(const char* a, const char* b);
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
 /* Creates a temporary file without a name, which is gone when it is closed. */
 int createAnonymous(Descriptor& file);
+/* Creates a file without a name, which giveName can name later. Fails on some file systems. */
+int createUnnamed(const char* folder, Descriptor& file);
+/* Names such a file, or else a copy of it, which `file` then is. EEXIST when the name is taken. */
+int giveName(Descriptor& file, const char* path);
 /* After a fork, parent and child share the temporary files that were open, and would write over each other's
  * data. Call this before each write: it gives every process but `owner`, the one that made the file, a copy
  * of its own, and notes that in `file` and `owner`. Bytes that were there at the fork must not change until

@@ -5,13 +5,11 @@
 
 namespace tovk {
 
-class Module {
+class Module : NotCopied {
  public:
   /* Loads the shared library at `path`; raises if that fails. */
   explicit Module(const char* path);
   ~Module();
-  Module(const Module&) = delete;
-  Module& operator=(const Module&) = delete;
 
   void* handle() const { return handle_; }
   BXProcedure procedure(const char* name) const; /* null if the library does not export `name` */

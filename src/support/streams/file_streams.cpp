@@ -30,8 +30,8 @@ class FileReadIOStm final : public BufferIOStm {
       : BufferIOStm(size), held_(file, close), start_(start), length_(length) {}
   bool CanSeek() const override { return true; }
   uint64_t Length() override {
-    uint64_t end = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
-    return end > start_ ? std::min(end - start_, length_) : 0;
+    end_ = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
+    return end_ > start_ ? std::min(end_ - start_, length_) : 0;
   }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {

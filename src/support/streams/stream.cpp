@@ -164,7 +164,13 @@ int32_t BXStmWrite(const void* source, int32_t itemSize, int32_t itemCount, BXSt
 
 int32_t BXStmFlush(BXStm stream) {
   if (!stream) return -1;
-  withoutRaising(stream, [&] { stream->writes ? stream->Flush() : (void)stream->Skip(toTheEnd); });
+  withoutRaising(stream, [&] {
+    if (stream->writes) {
+      stream->Flush();
+    } else {
+      stream->Skip(toTheEnd);
+    }
+  });
   return stream->broken ? -1 : 0;
 }
 

@@ -25,7 +25,7 @@ enum class SeekFrom { start = 1, current = 2, end = 3 };
 
 }  // namespace tovk
 
-struct BXStmRec : tovk::BXAlloc {
+struct BXStmRec : tovk::BXAlloc, tovk::NotCopied {
   using SeekFrom = tovk::SeekFrom;
 
   /* ---- Reading ---- */
@@ -83,8 +83,6 @@ struct BXStmRec : tovk::BXAlloc {
   void DropReference() noexcept;
 
   virtual ~BXStmRec() = default;
-  BXStmRec(const BXStmRec&) = delete;
-  BXStmRec& operator=(const BXStmRec&) = delete;
 
   bool writes = false;
   bool ended = false;  /* reading: nothing follows the buffer; writing: finished */
@@ -155,7 +153,7 @@ uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination)
 inline constexpr uint64_t toTheEnd = UINT64_MAX;
 
 /* Seeks to `position`; the destructor seeks back to where the stream was. */
-class IOStmPositionScope {
+class IOStmPositionScope : NotCopied {
  public:
   IOStmPositionScope(IOStm stream, uint64_t position) : stream_(std::move(stream)), saved_(stream_->Tell()) {
     stream_->SeekTo(position);
@@ -163,8 +161,6 @@ class IOStmPositionScope {
   ~IOStmPositionScope() {
     ignoreErrors([&] { stream_->SeekTo(saved_); });
   }
-  IOStmPositionScope(const IOStmPositionScope&) = delete;
-  IOStmPositionScope& operator=(const IOStmPositionScope&) = delete;
 
  private:
   IOStm stream_;

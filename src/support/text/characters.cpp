@@ -18,7 +18,7 @@ struct CharacterPair {
 #include "resources/character_classes.inc"
 #include "resources/characters.inc"
 
-constexpr CharacterPair normalisationPairs[] = {{0xB5, 0x3BC},   {0x2126, 0x3A9}, {0x2206, 0x394},
+constexpr CharacterPair normalizationPairs[] = {{0xB5, 0x3BC},   {0x2126, 0x3A9}, {0x2206, 0x394},
                                                 {0x220A, 0x3B5}, {0x220F, 0x3A0}, {0x2211, 0x3A3}};
 
 /* The standard characters for the private-use codes from U+F700 on, which old Thai fonts use for shifted
@@ -90,7 +90,7 @@ char16_t* BXUCS2BEStrToUpper(char16_t* string) {
   return string;
 }
 
-bool BXUnicodeNormalizeChar(char16_t c, char16_t* out) { return partnerIn(normalisationPairs, c, out); }
+bool BXUnicodeNormalizeChar(char16_t c, char16_t* out) { return partnerIn(normalizationPairs, c, out); }
 
 bool BXUnicodeMirrorChar(char16_t c, char16_t* out) { return partnerIn(mirrorPairs, c, out); }
 

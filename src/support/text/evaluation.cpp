@@ -176,11 +176,9 @@ const Operator* findOperator(const Token& token) {
 }  // namespace
 
 /* The evaluation of one expression. There is one at a time on a thread. */
-struct EvaluationState {
+struct EvaluationState : NotCopied {
   EvaluationState(View units, BXCab root) : lexer_(units), root_(root) { block().evaluation = this; }
   ~EvaluationState() { block().evaluation = nullptr; }
-  EvaluationState(const EvaluationState&) = delete;
-  EvaluationState& operator=(const EvaluationState&) = delete;
 
   /* Evaluates the expression at the start of the input and appends its value to `result`. Returns the
    * expression's length, with both percent signs. */

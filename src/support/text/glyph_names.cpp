@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <charconv>
 
+#include "support/fixed_text.h"
+
 namespace tovk {
 namespace {
 
 struct GlyphName {
-  std::string_view name;
+  FixedText<40> name;
   char16_t character;
 };
 

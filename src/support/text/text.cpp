@@ -51,11 +51,6 @@ struct BXTextRec : BXAlloc {
 
 namespace {
 
-BXTextRec& valid(BXText text) {
-  require(text != nullptr);
-  return *text;
-}
-
 std::string_view checkedBytes(const void* bytes, int32_t length) {
   require(length >= 0 && (bytes || length == 0));
   return {static_cast<const char*>(bytes), static_cast<size_t>(length)};
@@ -215,16 +210,16 @@ void append(BXText destination, BXText source) {
 
 namespace tovk {
 
-std::u16string_view textUnits(BXText text) { return valid(text).getUnits(); }
+std::u16string_view textUnits(BXText text) { return required(text).getUnits(); }
 
 BXText textFromUnits(std::u16string_view units) {
   return newText([&](BXTextRec& text) { text.setUnits(String16(units)); });
 }
 
-void setTextUnits(BXText text, String16 units) { valid(text).setUnits(std::move(units)); }
+void setTextUnits(BXText text, String16 units) { required(text).setUnits(std::move(units)); }
 
 void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int32_t size) {
-  BXTextRec& source = valid(text);
+  BXTextRec& source = required(text);
   if (!buffer || size <= 0) return;
   bool ready = source.bytes && source.encoding == encoding;
   String bytes = ready ? *source.bytes : toHostEncoding(encoding, source.getUnits());
@@ -262,11 +257,11 @@ BXText BXTextNew() {
 void BXTextDestroy(BXText text) { delete text; }
 
 BXText BXTextDup(BXText text) {
-  return edge([&] { return new BXTextRec(valid(text)); });
+  return edge([&] { return new BXTextRec(required(text)); });
 }
 
 void BXTextCopy(BXText destination, BXText source) {
-  edge([&] { valid(destination) = BXTextRec(valid(source)); });
+  edge([&] { required(destination) = BXTextRec(required(source)); });
 }
 
 BXText BXTextFromUnicode(const void* characters, int16_t format) {
@@ -332,19 +327,19 @@ static void become(BXText text, BXText made) {
 }
 
 void BXTextSetUnicode(BXText text, const void* characters, int16_t format) {
-  edge([&] { become(&valid(text), BXTextFromUnicode(characters, format)); });
+  edge([&] { become(&required(text), BXTextFromUnicode(characters, format)); });
 }
 
 void BXTextSetSizedUnicode(BXText text, const void* characters, int16_t format, int32_t length) {
-  edge([&] { become(&valid(text), BXTextFromSizedUnicode(characters, format, length)); });
+  edge([&] { become(&required(text), BXTextFromSizedUnicode(characters, format, length)); });
 }
 
 void BXTextSetPDText(BXText text, const char* bytes) {
-  edge([&] { become(&valid(text), BXTextFromPDText(bytes)); });
+  edge([&] { become(&required(text), BXTextFromPDText(bytes)); });
 }
 
 void BXTextSetSizedPDText(BXText text, const char* bytes, int32_t length) {
-  edge([&] { become(&valid(text), BXTextFromSizedPDText(bytes, length)); });
+  edge([&] { become(&required(text), BXTextFromSizedPDText(bytes, length)); });
 }
 
 void BXTextSetEncoded(BXText text, const char* bytes, uint32_t encoding) {
@@ -380,23 +375,23 @@ void BXTextMakeEmpty(BXText text) {
 /* ---- Reading ---- */
 
 const char16_t* BXTextGetUnicode(BXText text) {
-  return edge([&] { return valid(text).getUnits().c_str(); });
+  return edge([&] { return required(text).getUnits().c_str(); });
 }
 
 void* BXTextGetUnicodeCopy(BXText text, int16_t format) {
   return edge([&]() -> void* {
-    const String16& units = valid(text).getUnits();
+    const String16& units = required(text).getUnits();
     if (!unicodeUnitSize(format)) return nullptr;
     return clientCopy(writeUnicode(units, format).append(unicodeUnitSize(format) - 1, '\0'));
   });
 }
 
 const char* BXTextGetEncoded(BXText text, uint32_t encoding) {
-  return edge([&] { return valid(text).getBytes(encoding).c_str(); });
+  return edge([&] { return required(text).getBytes(encoding).c_str(); });
 }
 
 char* BXTextGetEncodedCopy(BXText text, uint32_t encoding) {
-  return edge([&] { return clientCopy(valid(text).getBytes(encoding)); });
+  return edge([&] { return clientCopy(required(text).getBytes(encoding)); });
 }
 
 const char* BXTextGetScriptText(BXText text, int32_t script) {
@@ -409,7 +404,7 @@ char* BXTextGetScriptTextCopy(BXText text, int32_t script) {
 
 char* BXTextGetPDTextCopy(BXText text, int32_t* length) {
   return edge([&] {
-    String bytes = writePDText(valid(text));
+    String bytes = writePDText(required(text));
     if (length) *length = checkedCast<int32_t>(bytes.size());
     return clientCopy(bytes += '\0'); /* UTF-16 needs two zero bytes at its end */
   });
@@ -417,26 +412,26 @@ char* BXTextGetPDTextCopy(BXText text, int32_t* length) {
 
 BXBool BXTextIsEmpty(BXText text) {
   return edge([&]() -> BXBool {
-    const BXTextRec& record = valid(text);
+    const BXTextRec& record = required(text);
     return record.units ? record.units->empty() : !record.bytes || record.bytes->empty();
   });
 }
 
 uint16_t BXTextGetLanguage(BXText text) {
-  return edge([&] { return valid(text).language; });
+  return edge([&] { return required(text).language; });
 }
 uint16_t BXTextGetCountry(BXText text) {
-  return edge([&] { return valid(text).country; });
+  return edge([&] { return required(text).country; });
 }
 void BXTextSetLanguage(BXText text, uint16_t language) {
-  edge([&] { valid(text).language = language; });
+  edge([&] { required(text).language = language; });
 }
 void BXTextSetCountry(BXText text, uint16_t country) {
-  edge([&] { valid(text).country = country; });
+  edge([&] { required(text).country = country; });
 }
 
 uint32_t BXTextGetBestEncoding(BXText text, uint32_t preferred) {
-  return edge([&] { return bestEncoding(valid(text), preferred); });
+  return edge([&] { return bestEncoding(required(text), preferred); });
 }
 
 int32_t BXTextGetBestScript(BXText text, int32_t preferred) {
@@ -447,7 +442,7 @@ int32_t BXTextGetBestScript(BXText text, int32_t preferred) {
 
 int32_t BXTextCmp(BXText a, BXText b) {
   return edge([&] {
-    const String16 &unitsA = valid(a).getUnits(), &unitsB = valid(b).getUnits();
+    const String16 &unitsA = required(a).getUnits(), &unitsB = required(b).getUnits();
     int32_t difference = compareUnits(unitsA, unitsB);
     if (difference == 0) return 0;
     int32_t order = collate(unitsA, unitsB);
@@ -456,7 +451,7 @@ int32_t BXTextCmp(BXText a, BXText b) {
 }
 
 int32_t BXTextCaseSensitiveCmp(BXText a, BXText b) {
-  return edge([&] { return compareUnits(valid(a).getUnits(), valid(b).getUnits()); });
+  return edge([&] { return compareUnits(required(a).getUnits(), required(b).getUnits()); });
 }
 
 /* ---- Editing ---- */
@@ -469,11 +464,11 @@ void BXTextCatMany(BXText destination, ...) {
   va_list texts;
   va_start(texts, destination);
   BXErrorCode error = attempt([&] {
-    valid(destination);
+    required(destination);
     while (BXText text = va_arg(texts, BXText)) append(destination, text);
   });
   va_end(texts);
-  require(!error, error);
+  raiseIf(error);
 }
 
 void BXTextReplace(BXText text, BXText target, BXText replacement) {

@@ -13,6 +13,9 @@ namespace tovk {
 
 inline constexpr char32_t invalidCodePoint = 0xFFFFFFFF;
 
+/* Whether the character is in the first Private Use Area, where its meaning is up to the font. */
+constexpr bool isPrivateUse(char32_t character) { return character >= 0xE000 && character <= 0xF8FF; }
+
 /* Each takes one code point off the front of text that is not empty. */
 char32_t BXUTF8Decode(std::string_view& text);
 char32_t BXUTF16Decode(std::u16string_view& text);

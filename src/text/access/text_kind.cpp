@@ -73,7 +73,7 @@ void* PDTextKindMakeSelection(void* instance, const PDTextRange* ranges, int32_t
     const PDTextRange& first = ranges[n];
     Vector<OffsetRange> offsets;
     for (; n < count && ranges[n].page == first.page && ranges[n].part == first.part; ++n)
-      offsets.push_back({ranges[n].first, ranges[n].last});
+      if (ranges[n].first != UINT16_MAX) offsets.push_back({ranges[n].first, ranges[n].last});
     if (first.part != 0 || !object.hasPage(first.page)) continue;
     const PDTextSelect onPage = selectOffsets(AcquiredPDPage(object.doc(), first.page), std::move(offsets));
     if (!chain)

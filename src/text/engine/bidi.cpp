@@ -10,6 +10,11 @@ namespace {
 using enum BidiKind;
 using Items = std::span<BidiItem>;
 
+/* Guillemets and the like, which the character classes do not list. */
+bool isMirrored(char32_t code) {
+  char16_t mirrored;
+  return code <= 0xFFFF && BXUnicodeMirrorChar(static_cast<char16_t>(code), &mirrored);
+}
 bool isStrong(BidiKind kind) { return kind == leftToRight || kind == rightToLeft || kind == arabicLetter; }
 bool isDigit(BidiKind kind) { return kind == europeanDigit || kind == arabicDigit; }
 
@@ -74,6 +79,7 @@ BidiKind bidiKindOf(char32_t code, uint32_t classes) {
   if (classes & kCharInNumber) return inNumber;
   if (classes & kCharDigit) return classes & kCharArabic ? arabicDigit : europeanDigit;
   if (classes & kCharNeutral) return code == '/' || code == fullWidthSolidus ? solidus : neutral;
+  if (classes & kCharUnlisted && isMirrored(code)) return neutral;
   return classes & kCharHebrew ? rightToLeft : classes & kCharArabic ? arabicLetter : leftToRight;
 }
 

@@ -58,6 +58,14 @@ void appendStyles(PDWordRec& first, const PDWordRec& second, PDWordFinder finder
   *end = last == second.style ? second.styleRuns : pool.PDWordStrPoolAdd(&change, 1);
 }
 
+/* The attributes of two fragments as one word. */
+uint16_t joinedAttributes(const PDWordRec& first, const PDWordRec& second) {
+  constexpr uint16_t ofStart = kPDWordStartsWithPunctuation;
+  constexpr uint16_t ofEnd =
+      kPDWordEndsWithPunctuation | kPDWordBeforeSpace | kPDWordCutInString | kPDWordBeforeLineBreak;
+  return (first.attr & ~ofEnd) | (second.attr & ~ofStart);
+}
+
 /* Joins two fragments into the record of the one drawn later, and returns that record. The other gets
  * length 0. */
 PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordFinder finder, PDWordStrPool& pool) {
@@ -71,6 +79,7 @@ PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordFinder finder, 
   whole.charOffset = first->charOffset;
   whole.style = first->style;
   whole.styleRuns = first->styleRuns;
+  whole.attr = joinedAttributes(*first, *second);
   whole.attrEx &= ~kPDWordIrregularOffsets;
   if (!acrossLines) {
     whole.box.left = first->box.left;

@@ -40,9 +40,23 @@ bool collide(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar&
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 
-/* Sorts the line by position along the baseline. With `keepOverlaid`, a line in which two texts overlap
+/* Whether one of the code's neighbors on the sorted line covers it, though it is a space. Some producers draw
+ * the last space of a right-to-left line under the line's last letter. */
+bool isCoveredSpace(const Characters& line, std::span<const Cluster> codes, size_t at) {
+  const PDTextRunChar& space = line[codes[at].first];
+  const auto covers = [&](const Cluster& code) {
+    const PDTextRunChar& letter = line[code.first];
+    const float tolerance = space.advance / 8;
+    return !letter.is(kCharSpace) && letter.position <= space.position + tolerance &&
+           letter.end() >= space.end() - tolerance;
+  };
+  return space.is(kCharSpace) &&
+         ((at > 0 && covers(codes[at - 1])) || (at + 1 < codes.size() && covers(codes[at + 1])));
+}
+
+/* Sorts the line by position along the baseline. A line without right-to-left text in which two texts overlap
  * (such as an entry over its dot leader) keeps its content order. */
-void sortByPlace(const RunChain& chain, Characters& line, bool keepOverlaid) {
+void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
   const PDTextRun& frame = chain.runOf(line[0]);
   const auto isParallel = [&](const PDTextRunChar& c) { return chain.runOf(c).hasDirectionOf(frame); };
   if (!std::ranges::all_of(line, isParallel)) return;
@@ -51,8 +65,15 @@ void sortByPlace(const RunChain& chain, Characters& line, bool keepOverlaid) {
   std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
     return line[a.first].position < line[b.first].position;
   });
-  for (size_t n = 1; keepOverlaid && n < codes.size(); ++n)
-    if (collide(chain, line[codes[n - 1].first], line[codes[n].first])) return;
+  if (hasRightToLeft) {
+    Vector<Cluster> visible;
+    for (size_t n = 0; n < codes.size(); ++n)
+      if (!isCoveredSpace(line, codes, n)) visible.push_back(codes[n]);
+    codes = std::move(visible);
+  } else {
+    for (size_t n = 1; n < codes.size(); ++n)
+      if (collide(chain, line[codes[n - 1].first], line[codes[n].first])) return;
+  }
   line = inOrder(line, codes);
 }
 
@@ -116,13 +137,47 @@ Vector<Cluster> clustersOf(const Characters& line) {
   return clusters;
 }
 
-/* Marks the characters as right-to-left, and mirrors brackets and the like. */
-void turnAround(std::span<PDTextRunChar> cluster) {
-  for (PDTextRunChar& character : cluster) {
-    character.flags |= kRightToLeft;
+/* Returns how many brackets of the line have no partner. With `mirrored`, those of right-to-left text count
+ * as their mirror images. */
+size_t countUnmatchedBrackets(const Characters& line, bool mirrored) {
+  constexpr std::u32string_view openers = U"([{\u00AB", closers = U")]}\u00BB";
+  size_t open = 0, unmatched = 0;
+  for (const PDTextRunChar& character : line) {
+    const bool isTurned = mirrored && character.has(kRightToLeft);
+    if ((isTurned ? closers : openers).find(character.code) != openers.npos) {
+      ++open;
+    } else if ((isTurned ? openers : closers).find(character.code) != openers.npos) {
+      if (open > 0)
+        --open;
+      else
+        ++unmatched;
+    }
+  }
+  return open + unmatched;
+}
+
+/* Mirrors the brackets and the like of right-to-left text: on the page, an opening one looks like a closing
+ * one. But some fonts name each bracket by its meaning in the text instead of its looks. The line has such a
+ * font when more of its brackets match as they are. */
+void mirrorBrackets(Characters& line) {
+  if (countUnmatchedBrackets(line, false) < countUnmatchedBrackets(line, true)) return;
+  for (PDTextRunChar& character : line) {
     char16_t mirrored;
-    if (character.code <= 0xFFFF && BXUnicodeMirrorChar(static_cast<char16_t>(character.code), &mirrored))
+    if (character.has(kRightToLeft) && character.code <= 0xFFFF &&
+        BXUnicodeMirrorChar(static_cast<char16_t>(character.code), &mirrored))
       character.code = mirrored;
+  }
+}
+
+/* Sets anew the flags that depend on the character that follows. */
+void markChanges(const RunChain& chain, Characters& line) {
+  for (size_t at = 0; at < line.size(); ++at) {
+    PDTextRunChar& character = line[at];
+    character.flags &= character.has(kDelimiter) ? ~kTurns : ~(kSpaceBreak | kTurns);
+    if (at + 1 == line.size()) break;
+    const PDTextRunChar& next = line[at + 1];
+    if (character.run != next.run) character.flags |= flagsBetween(chain, character.run, next.run);
+    if (character.has(kRightToLeft) != next.has(kRightToLeft)) character.flags |= kWordEnds;
   }
 }
 
@@ -141,13 +196,12 @@ void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight
   Vector<Cluster> ordered;
   for (const BidiItem& item : items) {
     const Cluster& cluster = ordered.emplace_back(clusters[item.index]);
-    if (item.level % 2) turnAround(std::span(line).subspan(cluster.first, cluster.end - cluster.first));
+    if (item.level % 2 == 0) continue;
+    for (size_t at = cluster.first; at < cluster.end; ++at) line[at].flags |= kRightToLeft;
   }
   line = inOrder(line, ordered);
-  for (size_t at = 0; at + 1 < line.size(); ++at) {
-    line[at].flags |= kGapTested;
-    if (line[at].has(kRightToLeft) != line[at + 1].has(kRightToLeft)) line[at].flags |= kWordEnds;
-  }
+  mirrorBrackets(line);
+  for (size_t at = 0; at + 1 < line.size(); ++at) line[at].flags |= kGapTested;
 }
 
 }  // namespace
@@ -159,12 +213,13 @@ size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOpt
       line.back().flags & (line.back().has(kDelimiter) ? kLineEnds : kSpaceBreak | kLineEnds);
   line.back().flags &= ~lineEnd;
 
-  sortByPlace(chain, line, !options.hasRightToLeft);
+  sortByPlace(chain, line, options.hasRightToLeft);
   if (options.hasRightToLeft) {
     attachMarks(line);
     if (options.gapsEndWords) spellOutGaps(chain, line);
     toLogicalOrder(line, options.paragraphIsLeftToRight);
   }
+  markChanges(chain, line);
   line.back().flags |= lineEnd;
   if (lineEnd & kLineEnds) line.back().flags |= kBreak;
   chain.chars.insert(chain.chars.erase(first, last), line.begin(), line.end());

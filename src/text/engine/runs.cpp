@@ -50,11 +50,44 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
   return middle > a.top || middle < a.bottom;
 }
 
+uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
+  const PDTextRun &run = chain.runs[a], &next = chain.runs[b];
+  const auto [first, last] = std::minmax(a, b);
+  uint32_t flags = 0;
+  if (std::any_of(&chain.runs[first] + 1, &chain.runs[last] + 1,
+                  [](const PDTextRun& later) { return later.startsBlock; }))
+    flags |= kSpaceBreak;
+  if (run.ocTag != next.ocTag) flags |= kWordEnds;
+  if (!run.hasBox || !next.hasBox) return flags;
+  if (run.fontInfo != next.fontInfo || run.isRotated() != next.isRotated()) flags |= kWordEnds;
+  if (run.orientation != next.orientation) flags |= kTurns;
+  return flags;
+}
+
 bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   if (next.run == character.run || next.code != character.code) return false;
   /* Two narrow letters side by side are at least their own width apart. */
   const float tolerance = std::min(chain.runOf(character).height() / 8, character.advance / 2);
   return std::abs(next.position - character.position) <= tolerance;
+}
+
+bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
+  if (run.charSpacing != next.charSpacing) return false;
+  return run.charSpacing > 0 || (run.count == 1 && next.count == 1 && run.hasDirectionOf(next) &&
+                                 next.start >= run.end && next.start < run.end + run.height());
+}
+
+/* Whether the gap between the single letters at `letter` and the next index is letter spacing: one close by
+ * is at least half as wide. */
+bool isLetterSpacing(const RunChain& chain, size_t letter) {
+  const auto gapAfter = [&](size_t n) {
+    const bool isInside = n + 1 < chain.runs.size() && areSpacedAlike(chain.runs[n], chain.runs[n + 1]);
+    return isInside ? chain.runs[n + 1].start - chain.runs[n].end : 0;
+  };
+  const float gap = gapAfter(letter);
+  for (size_t n = letter - std::min<size_t>(letter, 2); gap > 0 && n <= letter + 2; ++n)
+    if (n != letter && gapAfter(n) >= gap / 2) return true;
+  return false;
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
@@ -64,8 +97,10 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
   float position = positionIn(a, b, next.position);
   if (a.hasSpaces && a.charSpacing == b.charSpacing) position -= std::max(a.charSpacing, 0.0f);
-  return tolerance > 0 &&
-         (position >= character.end() + tolerance || position < character.position - tolerance);
+  if (position < character.position - tolerance) return tolerance > 0;
+  return tolerance > 0 && position >= character.end() + tolerance &&
+         !(a.hasSpaces && a.count == 1 && next.run == character.run + 1 &&
+           isLetterSpacing(chain, character.run));
 }
 
 bool isIdeographOrKana(char32_t code) {

@@ -76,6 +76,7 @@ struct PDTextRun {
   bool isVertical() const {
     return orientation == Orientation::upward || orientation == Orientation::downward;
   }
+  bool hasOwner() const { return mcid >= 0; }
   bool isReversed() const {
     return orientation == Orientation::leftward || orientation == Orientation::downward;
   }
@@ -90,12 +91,12 @@ struct PDTextRun {
   uint32_t count = 0;               /* number of character codes */
   uint32_t styleIndex = UINT32_MAX; /* in the finder's StyleTable; UINT32_MAX for text without a style */
   uint32_t ocTag = 0;               /* identifies the layers that enclose the run; 0 outside all layers */
-  int32_t mcid = -1;
+  int32_t mcid = -1;                /* of the content's structure element; -1 without one */
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */
   bool verticalWriting = false;
   bool isReplacement = false; /* the text comes from an ActualText entry */
-  bool isArtifact = false;    /* on a tagged page: text that no structure element owns */
+  bool isArtifact = false; /* on a tagged page: text without a structure element, or whose order is suspect */
   bool startsBlock = false;
   bool hasSpaces = false;     /* so that its letter spacing ends no words */
   bool reversedChars = false; /* the run's codes are in the reverse of reading order */
@@ -118,8 +119,15 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
   return frame.hasDirectionOf(run) ? position : frame.along(run.pointAt(position, run.baseline));
 }
+/* Returns the RunCharFlag bits for the change from the run with index `a` to the one with index `b`, when
+ * text of one follows text of the other on a line. */
+uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b);
 /* Whether `next`, of another run, repeats `character` nearly in its place, as for a shadow or fake bold. */
 bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
+/* Whether `next`, shown just after `run`, can continue its letter spacing: both have the same positive
+ * character spacing, or each is a single letter that was moved to its place, less than its height from the
+ * other. */
+bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next);
 /* Whether `next` is visibly apart from `character`, or starts before `character` does. */
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
 /* Whether negative character spacing has pulled `next` back, so that it covers `space`. */

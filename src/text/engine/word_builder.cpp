@@ -20,6 +20,15 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
+/* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
+ * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
+ * takes it for a line of its own. `gap` is the distance between the two runs. */
+bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
+  const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
+  const auto [smaller, larger] = std::minmax(last.height(), run.height());
+  return last.hasDirectionOf(run) && shared >= smaller / 2 && std::abs(gap) < larger / 4;
+}
+
 }  // namespace
 
 WordBuilder::WordBuilder(WordWriter& writer)
@@ -88,25 +97,22 @@ bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
 bool WordBuilder::relateToLastRun(size_t first) {
   const PDTextRun &run = chain_.runs.back(), &last = chain_.runs.end()[-2];
   PDTextRunChar& end = chars_[first - 1];
-  if (run.startsBlock) end.flags |= kSpaceBreak;
-  if (run.ocTag != last.ocTag) end.flags |= kWordEnds;
+  end.flags |= flagsBetween(chain_, chain_.runs.size() - 2, chain_.runs.size() - 1);
   if (!run.hasBox || !last.hasBox) return true;
-
-  if (run.fontInfo != last.fontInfo || run.isRotated() != last.isRotated()) end.flags |= kWordEnds;
-  if (run.orientation != last.orientation) end.flags |= kTurns;
-  if (!options_.noLineTest && onDifferentLines(last, run)) {
+  const float start = positionIn(last, run, chars_[first].position);
+  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, start - end.end())) {
     end.flags |= kLineEnds | kBreak;
     return true;
   }
-  /* Start a new line when the orientation, the artifact status or the layer (`ocTag`) changes. Two layers
-   * may show different text at the same position, and sorting a line must not interleave the two texts. */
-  if (run.isVertical() != last.isVertical() || run.isArtifact != last.isArtifact || run.ocTag != last.ocTag)
+  /* Start a new line when the orientation or the layer (`ocTag`) changes, or when only one of the runs has a
+   * structure element. Two layers may show different text at the same position, and sorting a line must not
+   * interleave the two texts. */
+  if (run.isVertical() != last.isVertical() || run.hasOwner() != last.hasOwner() || run.ocTag != last.ocTag)
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (!isTagged(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
-    line_.stepsBack = true;
-  if (run.charSpacing > 0 && run.charSpacing == last.charSpacing) shareSpaces();
+  if (!isTagged(run) && end.position - start > tolerance) line_.stepsBack = true;
+  if (areSpacedAlike(last, run)) shareSpaces();
   return false;
 }
 
@@ -119,7 +125,7 @@ void WordBuilder::shareSpaces() {
   if (!run.hasSpaces) return;
   const size_t firstOfLine = runs.size() - 1 - std::min(line_.runCount, runs.size() - 1);
   for (size_t n = runs.size() - 1; n-- > firstOfLine;) {
-    if (runs[n].hasSpaces || runs[n].charSpacing != run.charSpacing) break;
+    if (runs[n].hasSpaces || !areSpacedAlike(runs[n], runs[n + 1])) break;
     runs[n].hasSpaces = true;
   }
 }
@@ -132,6 +138,7 @@ void WordBuilder::settleLine(size_t end) {
                        .paragraphIsLeftToRight = writer_.finder.leftToRight,
                        .gapsEndWords = !options_.noGapBreak});
   }
+  end = composeAccents(end);
   /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
    * before the line's last such code. */
   for (size_t at = end; at > line_.start; --at) {

@@ -35,6 +35,7 @@ class WordBuilder : public WordEngine {
   void shareSpaces();
   void settleLine(size_t end);
   void takeWords(size_t end);
+  size_t composeAccents(size_t end); /* accents.cpp */
 
   /* ---- Breaks (breaks.cpp) ---- */
   /* Whether a structure element owns the run. Such text is taken to be drawn in reading order, and a

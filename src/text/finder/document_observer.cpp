@@ -34,10 +34,7 @@ struct DropSignal : DocumentPart, BXAlloc {
 
 /* Attaches a DropSignal to the document unless it has one. A reload destroys the signal, so it is attached
  * again when the document has opened. */
-void expectDrop(PDDoc doc) {
-  static const char key = 0;
-  documentPart<DropSignal>(checked(doc), &key).doc = doc;
-}
+void expectDrop(PDDoc doc) { documentPart<DropSignal>(checked(doc)).doc = doc; }
 
 void notifyObservers(PDDoc doc, TextChange change) {
   if (const DocumentText* text = findDocumentText(doc))

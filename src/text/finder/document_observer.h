@@ -15,13 +15,11 @@ enum class TextChange {
   appearance   /* an annotation's appearance changed */
 };
 
-class DocumentObserver : public BXAlloc {
+class DocumentObserver : public BXAlloc, NotCopied {
  public:
   /* `document` may be null. Raises badParameter if it is neither null nor an open document. */
   explicit DocumentObserver(PDDoc document);
   virtual ~DocumentObserver();
-  DocumentObserver(const DocumentObserver&) = delete;
-  DocumentObserver& operator=(const DocumentObserver&) = delete;
 
   /* Neither this nor documentDropped may raise, or create or destroy an observer. */
   virtual void documentChanged(TextChange) {}

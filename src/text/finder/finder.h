@@ -96,15 +96,13 @@ namespace tovk {
 
 /* Holds the words of a page for a loop inside the library. The words and the finder stay valid as long as
  * this object lives, whatever a client's callback does. */
-class AcquiredWordList {
+class AcquiredWordList : NotCopied {
  public:
   /* All words. Raises badParameter for a finder without a document and for a page that does not exist. */
   AcquiredWordList(PDWordFinder finder, int32_t page);
   /* Only the words visible in `context`; null means the document's default context. */
   AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContext context);
   ~AcquiredWordList();
-  AcquiredWordList(const AcquiredWordList&) = delete;
-  AcquiredWordList& operator=(const AcquiredWordList&) = delete;
 
   PDWordFinder finder() const { return finder_.get(); }
   WordList* operator->() const { return list_.get(); }

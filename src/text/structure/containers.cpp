@@ -33,10 +33,6 @@ bool canBeInline(KelObj properties) {
 /* Caches the index of the top-level element where the last search succeeded. Clients that walk the
  * structure tree ask for containers roughly in content order, so starting there keeps searches short. */
 struct LastHit : DocumentPart {
-  static LastHit& of(PDDoc doc) {
-    static const char key = 0;
-    return documentPart<LastHit>(*doc, &key);
-  }
   int32_t index = 0;
 };
 
@@ -85,11 +81,10 @@ bool PDSContainerRemoveMCID(PDEElement container) {
 }
 
 bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use) {
-  const PDPage page = kid.mcid >= 0 && isDict(kid.page) ? PDPageAcquireFromKelObj(kid.page) : nullptr;
+  const AcquiredPDPage page(kid.mcid >= 0 && isDict(kid.page) ? acquirePageOf(kid.page) : nullptr);
   if (!page) return false;
-  auto release = onExit([&] { PDPageRelease(page); });
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
-  int32_t& index = LastHit::of(page->doc).index;
+  int32_t& index = documentPart<LastHit>(*page->doc).index;
   const bool resumed = index > 0;
   PDEContainer found = PDEContentFindMCContainer(content, kid, index);
   if (!found && resumed) {
@@ -101,9 +96,8 @@ bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContai
 }
 
 int32_t highestMCID(KelObj pageDict, KelObj stream) {
-  const PDPage page = PDPageAcquireFromKelObj(pageDict);
+  const AcquiredPDPage page(acquirePageOf(pageDict));
   if (!page) return -1;
-  const auto release = onExit([&] { PDPageRelease(page); });
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
   int32_t highest = -1;
   Visited forms;

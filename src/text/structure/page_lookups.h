@@ -15,9 +15,8 @@ class PageLookups final : public DocumentPart {
    * caller holds it. */
   template <class Make>
   static std::shared_ptr<const Lookup> of(PDPage page, Make&& make) {
-    static const char key = 0;
     const PDDoc doc = checked(page).doc;
-    PageLookups& self = documentPart<PageLookups>(*doc, &key);
+    PageLookups& self = documentPart<PageLookups>(*doc);
     if (self.changeCount_ != doc->kel->changeCount) self.cache_.forget(doc);
     if (auto* known = self.cache_.Lookup(doc, page->index)) return static_cast<Cached*>(known)->lookup;
 

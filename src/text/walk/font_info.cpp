@@ -10,6 +10,7 @@
 #include "fonts/records/font.h"
 #include "fonts/records/problems.h"
 #include "objects/type_tests.h"
+#include "support/big_endian.h"
 #include "support/text/unicode.h"
 #include "text/finder/finder.h"
 
@@ -19,14 +20,8 @@ namespace {
 constexpr size_t mostRecords = 256;
 constexpr size_t mostCharactersOfCode = 256;
 
-String bytesOf(uint32_t code, size_t length) {
-  String bytes;
-  while (length-- > 0) bytes += static_cast<char>(code >> 8 * length);
-  return bytes;
-}
-
 String16 textIn(const CMapRef& cmap, uint32_t code, size_t length) {
-  const String bytes = PDXlateWithConverter(cmap, bytesOf(code, length));
+  const String bytes = PDXlateWithConverter(cmap, codeBytes(code, length));
   String16 text;
   for (size_t at = 0; at + 1 < bytes.size(); at += 2)
     text += static_cast<char16_t>(static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]));
@@ -128,7 +123,7 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   /* For a simple font (`names_` is set), retry with a code length of 2, if the CMap knows such a code: many
    * producers write two-byte codes in the ToUnicode CMap of such a font. */
   if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)) &&
-      PDCodeReader(textCMap_).length(bytesOf(shown.code, 2)) == 2)
+      PDCodeReader(textCMap_).length(codeBytes(shown.code, 2)) == 2)
     text = textIn(textCMap_, shown.code, 2);
   if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();
   return text;

@@ -78,8 +78,6 @@ std::string_view stemOf(std::string_view name) {
   return name;
 }
 
-bool isPrivateUse(char32_t code) { return code >= 0xE000 && code <= 0xF8FF; }
-
 /* Returns the characters of a ligature name such as "f_f_i"; empty if a part is unknown. */
 String16 textOfParts(std::string_view name) {
   String16 text;

@@ -2,13 +2,14 @@
 
 #include <utility>
 
+#include "support/fixed_text.h"
 #include "support/text/glyph_names.h"
 
 namespace tovk {
 namespace {
 
 // clang-format off
-constexpr std::pair<std::string_view, char16_t> texNames[] = {
+constexpr std::pair<FixedText<24>, char16_t> texNames[] = {
     {"Ifractur", 0x2111}, {"Rfractur", 0x211C}, {"angbracketleft", 0x27E8},
     {"angbracketright", 0x27E9}, {"arrowbothv", 0x2195}, {"arrowdblbothv", 0x21D5},
     {"arrowhookleft", 0x21A9}, {"arrowhookright", 0x21AA}, {"arrowleftbothalf", 0x21BD},

@@ -12,10 +12,8 @@
 
 namespace tovk {
 
-struct WordList : BXAlloc {
+struct WordList : BXAlloc, NotCopied {
   WordList() = default;
-  WordList(const WordList&) = delete;
-  WordList& operator=(const WordList&) = delete;
   ~WordList() { pool.PDWordStrPoolClear(isProtected); }
 
   /* Empties the list but keeps its memory for another page. */

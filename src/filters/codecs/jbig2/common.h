@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "filters/bits.h"
@@ -30,6 +31,12 @@ enum class JBIG2Error {
 
 inline void require(bool condition, JBIG2Error error) {
   if (!condition) throw error;
+}
+
+/* The integer that was decoded. The value "out of band" (nullopt) is damage where this is used. */
+inline int32_t inBand(std::optional<int32_t> value) {
+  require(value.has_value(), JBIG2Error::damaged);
+  return *value;
 }
 
 /* Limits the memory and time that one image may take. The unit is the cost of one pixel. A large sheet at a

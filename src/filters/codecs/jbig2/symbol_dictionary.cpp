@@ -79,11 +79,6 @@ class SymbolDictDecoder {
   }
 
  private:
-  static int32_t inBand(std::optional<int32_t> value) {
-    require(value.has_value(), JBIG2Error::damaged);
-    return *value;
-  }
-
   std::optional<int32_t> integer(JBIG2Integer kind, const JBIG2HuffTable* table) {
     return header_.huffman ? table->JBIG2HuffDecodeValue(in_) : JBIG2IntDecode(*decoder_, integers_, kind);
   }

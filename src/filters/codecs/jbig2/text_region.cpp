@@ -48,11 +48,6 @@ void JBIG2TextHuffman::refine(const JBIG2RefinementParameters& parameters, const
 
 namespace {
 
-int32_t inBand(std::optional<int32_t> value) {
-  require(value.has_value(), JBIG2Error::damaged);
-  return *value;
-}
-
 /* Positions may lie far outside the region, but must not overflow. */
 int64_t checked(int64_t position) {
   require(position >= INT32_MIN && position <= INT32_MAX, JBIG2Error::damaged);

@@ -97,34 +97,37 @@ ParserRef IPParser::make(KelObj owner) {
 IPParser::IPParser(KelObj owner)
     : owner_(owner), document_(KelObjGetDoc(owner)), serial_(KelDocGetSerial(document_)) {}
 
-IPParser::~IPParser() { Clear(); }
+IPParser::~IPParser() {
+  destroyInlineImages(content_);
+  for (const auto& list : propertyLists_) destroy(list.second);
+}
 
-void IPParser::Clear() {
+void IPParser::destroy(KelObj dict) const noexcept {
   const bool documentIsOpen =
       block().kel && KelDocFromIndex(owner_.value) == document_ && KelDocGetSerial(document_) == serial_;
-  auto destroy = [&](KelObj dict) {
-    if (documentIsOpen) ignoreErrors([&] { KelObjDestroyUnacquired(dict, true); });
-  };
-  for (const auto& image : content_.inlineImages) destroy(image->dict);
-  for (const auto& list : propertyLists_) destroy(list.second);
-  propertyLists_.clear();
-  content_ = {};
+  if (documentIsOpen) ignoreErrors([&] { KelObjDestroyUnacquired(dict, true); });
+}
+
+void IPParser::destroyInlineImages(const CompiledContent& content) const noexcept {
+  for (const auto& image : content.inlineImages) destroy(image->dict);
 }
 
 void IPParser::ParseAll(KelObj resources, ParseListener listener) {
   if (parsed_) return;
   listener.content = isStream(owner_) ? owner_ : KelDictGet(owner_, atoms::Contents);
-  const auto forget = onFailure([&] { Clear(); });
+  /* The listener may draw the same content, which compiles it too. Then that result stays. */
+  CompiledContent compiled;
+  const auto discard = onExit([&] { destroyInlineImages(compiled); });
   BXErrorCode damage = 0; /* an error in the stream data; the readable part is still compiled */
   IOStm input;
   if (const BXErrorCode fault = unlessDamaged([&] {
         if (!isNull(listener.content)) input = OpenContents(listener.content, damage);
       }))
     damage = fault;
-  if (input) ContentCompiler(input, document_, resources, listener, content_).run();
+  if (input) ContentCompiler(input, document_, resources, listener, compiled).run();
   if (input && input->broken && !damage) damage = err::sourceTooShort;
   if (damage) listener.report(damage, nullptr);
-  parsed_ = true;
+  if (!std::exchange(parsed_, true)) std::swap(content_, compiled);
 }
 
 KelObj IPParser::properties(uint32_t record) {

@@ -49,7 +49,8 @@ class IPParser : public BXAlloc {
 
  private:
   explicit IPParser(KelObj owner);
-  void Clear();
+  void destroy(KelObj dict) const noexcept;
+  void destroyInlineImages(const CompiledContent& content) const noexcept;
 
   const KelObj owner_;
   const KelDoc document_;

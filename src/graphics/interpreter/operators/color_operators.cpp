@@ -3,7 +3,9 @@
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/resources/pattern.h"
+#include "objects/names.h"
 #include "objects/type_tests.h"
+#include "support/atoms.h"
 
 namespace tovk {
 namespace {
@@ -49,7 +51,7 @@ void setDeviceColor(IPMachine& machine, InstalledColor which, WorkingSpace famil
 
 /* Returns the color space that cs or CS names. Reports an error and returns empty when there is none. */
 Resource<ColorSpace> lookUpSpace(IPMachine& machine, KelObj name) {
-  switch (KelNameValue(name)) {
+  switch (findAtom(KelNameGetString(name))) { /* makes no atom of a name that only this document has */
     case atoms::DeviceGray:
     case atoms::__WorkingGray: return namedColorSpace(atoms::DeviceGray);
     case atoms::DeviceRGB:

@@ -24,10 +24,13 @@ void IPMachine::IPMachinePopOCMD() {
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
 }
 
-void IPMachine::tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag, KelObj properties) {
+void IPMachine::tellSequenceProc(MonitorEvent::Kind kind, KelObj tag, KelObj properties) {
   if (!callbacks.sequenceProc || run_->stopped) return;
-  const MonitorEvent event = {
-      kind, {execContext_->parser->content(), *execContext_->current}, noBounds, tag, properties};
+  const MonitorEvent event = {kind,
+                              {execContext_->parser->content(), *execContext_->current},
+                              noBounds,
+                              isName(tag) ? KelNameValue(tag) : BXAtomNull,
+                              properties};
   bool goOn = true;
   const BXErrorCode failure =
       attempt([&] { goOn = callbacks.sequenceProc(*this, event, callbacks.monitorData); });
@@ -39,7 +42,7 @@ void IPMachine::OpBMC(Operands operands) {
     Monitor({MonitorEvent::beginMarkedContent, operands, noBounds, KelNameValue(operands.name()), {}});
   IPMachinePushOCMD(nullptr);
   ++execContext_->markedContentDepth;
-  tellSequenceProc(MonitorEvent::beginMarkedContent, KelNameValue(operands.name()));
+  tellSequenceProc(MonitorEvent::beginMarkedContent, operands.name());
   if (IPMachineWantsMarkedContent(*this))
     beginMarkedContentGroup(*this, {.tag = settings.reportMarkedContent ? operands.name() : kelNullObj});
 }
@@ -76,7 +79,7 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
   if (!isPoint) {
     IPMachinePushOCMD(info.membership);
     ++execContext_->markedContentDepth;
-    tellSequenceProc(MonitorEvent::beginMarkedContentWithProperties, KelNameValue(info.tag), info.properties);
+    tellSequenceProc(MonitorEvent::beginMarkedContentWithProperties, info.tag, info.properties);
   }
   if (IPMachineWantsMarkedContent(*this)) beginMarkedContentGroup(*this, info);
   if (mayReplaceText) actualText = stringBytes(entryOf(info.properties, atoms::ActualText));

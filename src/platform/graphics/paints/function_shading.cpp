@@ -16,8 +16,11 @@ namespace {
 
 constexpr int usualCellSize = 8;  /* pixels */
 constexpr int fixedOne = 1 << 16; /* cells are interpolated in 16.16 fixed point */
-/* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255). */
-constexpr int largestInterpolatedStep = 16;
+/* A cell is interpolated only if its corners differ by at most this much in each ink (0 to 255), and if the
+ * color of one pixel inside it is nearly the interpolated one. That pixel lies off the center, where a ridge
+ * or a wave between equal corners would often be missed. */
+constexpr int largestInterpolatedStep = 16, largestError = 2;
+constexpr int testedColumn = 3, testedRow = 5;
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
 bool isSmooth(const Function& function, double distance) {
@@ -39,6 +42,11 @@ int costOf(const FunctionShading& shading) {
   return cost;
 }
 
+Rect withRoundingError(const Rect& r) {
+  const double x = 1e-9 * r.width(), y = 1e-9 * r.height();
+  return {r.x0 - x, r.y0 - y, r.x1 + x, r.y1 + y};
+}
+
 int floorDivide(int value, int divisor) { return value / divisor - (value % divisor < 0); }
 
 /* Converts values from 0 to 1 to bytes. */
@@ -51,6 +59,7 @@ class FunctionShader final : public PointShader {
   FunctionShader(const FunctionShading& shading, const Matrix& toDomain, const ShaderTarget& target)
       : PointShader(shading.parts, toDomain, target, true),
         shading_(shading),
+        domain_(withRoundingError(shading.domain)),
         components_(shading.space->NumColorComponents()),
         converter_(shading.space, target.inks, target.options) {
     const double pixelSize = std::hypot(toDomain.a, toDomain.b) + std::hypot(toDomain.c, toDomain.d);
@@ -99,8 +108,7 @@ class FunctionShader final : public PointShader {
   }
 
   bool hasColor(Point point) const override {
-    const Rect& domain = shading_.domain;
-    return point.x >= domain.x0 && point.x <= domain.x1 && point.y >= domain.y0 && point.y <= domain.y1;
+    return point.x >= domain_.x0 && point.x <= domain_.x1 && point.y >= domain_.y0 && point.y <= domain_.y1;
   }
 
   void colorAt(Point point, uint8_t* color) const override {
@@ -147,8 +155,7 @@ class FunctionShader final : public PointShader {
       samples[i * step] = byteOf((values[i * stride] - range.low) * scale);
   }
 
-  /* Evaluates the corners of a row of cells, and marks as steep each cell whose corner colors differ too
-   * much for interpolation. */
+  /* Evaluates the corners of a row of cells, and marks as steep each cell that cannot be interpolated. */
   void loadCells(int cellRow) {
     const auto load = [&](int line, std::vector<uint8_t>& corners) {
       corners.resize(static_cast<size_t>(cells_ + 1) * inks_);
@@ -162,9 +169,18 @@ class FunctionShader final : public PointShader {
     load(cellRow + 1, bottom_);
     cellRow_ = cellRow;
     isSteep_.assign(cells_, false);
-    for (int i = 0; refines_ && i < cells_ * inks_; ++i) {
-      const auto [low, high] = std::minmax({top_[i], top_[i + inks_], bottom_[i], bottom_[i + inks_]});
-      if (high - low > largestInterpolatedStep) isSteep_[i / inks_] = true;
+    if (!refines_) return;
+    inside_.resize(static_cast<size_t>(cells_) * inks_);
+    evaluate(anchorX_ + firstCell_ * cellSize_ + testedColumn, anchorY_ + cellRow * cellSize_ + testedRow,
+             cells_, cellSize_, inside_.data());
+    for (int cell = 0; cell < cells_; ++cell) {
+      uint8_t expected[mostComponents * 2];
+      interpolate(cell, testedColumn, testedRow, 1, expected);
+      for (int ink = 0, i = cell * inks_; ink < inks_; ++ink, ++i) {
+        const auto [low, high] = std::minmax({top_[i], top_[i + inks_], bottom_[i], bottom_[i + inks_]});
+        if (high - low > largestInterpolatedStep || std::abs(inside_[i] - expected[ink]) > largestError)
+          isSteep_[cell] = true;
+      }
     }
   }
 
@@ -203,6 +219,7 @@ class FunctionShader final : public PointShader {
   }
 
   const FunctionShading& shading_;
+  const Rect domain_; /* with points on its border, however they were rounded */
   const int components_;
   const Converter converter_;
   int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
@@ -211,7 +228,7 @@ class FunctionShader final : public PointShader {
   int anchorX_, anchorY_;        /* the surface position of one grid corner, in pixels */
   int firstCell_, cells_;        /* first index and number of the cell columns in the target's area */
   int cellRow_ = INT_MIN;        /* the cell row that `top_`, `bottom_` and `isSteep_` describe */
-  std::vector<uint8_t> top_, bottom_;
+  std::vector<uint8_t> top_, bottom_, inside_;
   std::vector<bool> isSteep_;
   std::vector<float> inputs_, outputs_;
   std::vector<uint8_t> samples_;

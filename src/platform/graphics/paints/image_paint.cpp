@@ -115,9 +115,8 @@ class PictureMaker {
 
   Surface make(const IntRect& window) {
     const int width = window.width();
-    const int64_t sourcePixels = int64_t{samples_} * (scaler_.rows().high - scaler_.rows().low);
-    convertsLast_ = reader_.averagesSamples() &&
-                    (reader_.components() == 1 || sourcePixels > int64_t{width} * window.height());
+    const bool reduces = scaler_.columns().step * scaler_.rows().step > 1;
+    convertsLast_ = reader_.averagesSamples() && (reader_.components() == 1 || reduces);
     const int channels = convertsLast_ ? reader_.components() : inkCount_ + reader_.transparent();
     scaler_.start(channels, [this](int y, uint8_t* out) { return readRow(y, out); });
 

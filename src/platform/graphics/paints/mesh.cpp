@@ -27,11 +27,14 @@ class TrianglePainter {
             budget_ ? budget_->meshWork : INT64_MAX)),
         workLeft_(workAtFirst_) {
     if (!paint.parts.functions.empty()) ramp_ = paint.ramp(paint.source.colors[0], target);
-    picture_.bounds = target.area;
+    /* With a margin, from which smoothEdges may take a color: so parts of a page join without a seam. */
+    const int margin = smooth_ ? 1 : 0;
+    picture_.bounds = {target.area.x0 - margin, target.area.y0 - margin, target.area.x1 + margin,
+                       target.area.y1 + margin};
     picture_.inks = target.inks;
     picture_.colors = {picture_.newPlane(inks_)};
     picture_.alpha = picture_.newPlane(1);
-    if (smooth_) covered_.resize(static_cast<size_t>(target.area.width()) * target.area.height());
+    if (smooth_) covered_.resize(static_cast<size_t>(picture_.bounds.width()) * picture_.bounds.height());
     if (!paint.parts.background.empty() && target.background) {
       background_.resize(inks_);
       converter_.one(paint.parts.background.data(), background_.data());

@@ -189,7 +189,7 @@ class TurnedTileShader : public PictureShader {
 }  // namespace
 
 TAVRef<PatternPaint> PatternPaint::make(Parts parts) {
-  parts.box = parts.box.normalised();
+  parts.box = parts.box.normalized();
   parts.xStep = std::fabs(parts.xStep);
   parts.yStep = std::fabs(parts.yStep);
   if (!parts.cell || parts.box.empty() || !(parts.xStep > 0) || !(parts.yStep > 0)) return {};

@@ -36,9 +36,9 @@ void fade(const Image& image, const Image& mask) {
 TAVRef<FlatteningPort> FlatteningPort::make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
                                             const Rect& bounds) {
   if (!settings || !compositeSpace || compositeSpace->family > ColorSpace::cmyk ||
-      bounds.normalised().empty())
+      bounds.normalized().empty())
     return {};
-  return TAVMake<FlatteningPort>(std::move(settings), std::move(compositeSpace), bounds.normalised());
+  return TAVMake<FlatteningPort>(std::move(settings), std::move(compositeSpace), bounds.normalized());
 }
 
 void FlatteningPort::DefineSpotColorPlate(ColorSpaceRef ink) {
@@ -155,7 +155,7 @@ TAVRef<FlatteningPort> FlatteningPortManager::GetFlatteningPortForCurrentTile() 
   /* The factory is looked up by name, since a client may have replaced it. */
   const auto* factory = TAVGet<QELFlatteningPortInterface>();
   if (!factory) return {};
-  const Rect all = bounds_.normalised();
+  const Rect all = bounds_.normalized();
   const double width = all.width() / columns_, height = all.height() / rows_;
   const int column = tile_ % columns_, row = tile_ / columns_;
   return factory->NewFlatPort(settings_, space_,

@@ -12,6 +12,7 @@
 #include "platform/graphics/raster/rasterizer.h"
 #include "platform/graphics/raster/solid_brush.h"
 #include "platform/graphics/text.h"
+#include "support/not_copied.h"
 #include "tovk/bx.h"
 
 namespace tovk::graphics {
@@ -75,12 +76,10 @@ class GlyphCache {
   };
 
   /* Pins an entry against eviction until destruction. */
-  class Use {
+  class Use : tovk::NotCopied {
    public:
     Use(TAVObject& owner, const Matrix& matrix);
     ~Use() { --entry.users; }
-    Use(const Use&) = delete;
-    Use& operator=(const Use&) = delete;
     /* Accounts for `bytes` about to be added to the entry. Making room may clear this entry too. */
     void reserve(size_t bytes);
 

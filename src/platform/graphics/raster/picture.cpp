@@ -5,10 +5,14 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr double fixedOne = 65536;
+/* Positions in the picture are in fixed point, so fine that rounding errors do not add up along a row. The
+ * limits keep every position within 64 bits, whatever the matrix. */
+constexpr int fractionBits = 32;
+constexpr double farthest = 1 << 28, longestStep = 1 << 12;
 
-/* Converts to fixed point with 16 fraction bits, clamped so that no matrix causes an overflow. */
-int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e9, 1e9) * fixedOne) : 0; }
+int64_t fixed(double v, double most) {
+  return v == v ? static_cast<int64_t>(std::clamp(v, -most, most) * (int64_t{1} << fractionBits)) : 0;
+}
 
 }  // namespace
 
@@ -68,12 +72,15 @@ void PictureShader::copied(int x, int y, int count, uint8_t* colors, uint8_t* al
 }
 
 void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
-  int64_t u = fixed(from.x), v = fixed(from.y);
-  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  /* Moved off the borders between pixels, on which many points lie in simple pictures. Rounding would give
+   * such a point another color in each row that starts elsewhere. */
+  constexpr double offset = 1.0 / 512;
+  int64_t u = fixed(from.x + offset, farthest), v = fixed(from.y + offset, farthest);
+  const int64_t du = fixed(toPicture_.a, longestStep), dv = fixed(toPicture_.b, longestStep);
   const int inks = picture_.inks.count();
   for (int i = 0; i < count; ++i, u += du, v += dv, colors += inks) {
-    const int px = column(u >> 16);
-    const int py = line(v >> 16);
+    const int px = column(u >> fractionBits);
+    const int py = line(v >> fractionBits);
     uint8_t* to = colors;
     for (const Plane& plane : picture_.colors) {
       const uint8_t* pixel = picture_.at(plane, px, py);
@@ -91,11 +98,12 @@ void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alp
 
 /* Bilinear interpolation, weighted by opacity. */
 void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
-  int64_t u = fixed(from.x - 0.5), v = fixed(from.y - 0.5);
-  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  int64_t u = fixed(from.x - 0.5, farthest), v = fixed(from.y - 0.5, farthest);
+  const int64_t du = fixed(toPicture_.a, longestStep), dv = fixed(toPicture_.b, longestStep);
   for (int i = 0; i < count; ++i, u += du, v += dv) {
-    const int64_t px = u >> 16, py = v >> 16;
-    const int fx = static_cast<int>(u >> 8 & 255), fy = static_cast<int>(v >> 8 & 255);
+    const int64_t px = u >> fractionBits, py = v >> fractionBits;
+    const int fx = static_cast<int>(u >> (fractionBits - 8) & 255),
+              fy = static_cast<int>(v >> (fractionBits - 8) & 255);
     const int xs[2] = {column(px), column(px + 1)};
     const int ys[2] = {line(py), line(py + 1)};
     uint32_t weights[4] = {static_cast<uint32_t>((256 - fx) * (256 - fy)),

@@ -28,7 +28,7 @@ std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
   if (!same(p[0].y, p[1].y) || !same(p[1].x, p[2].x)) std::swap(p[1], p[3]);
   if (!(same(p[0].y, p[1].y) && same(p[1].x, p[2].x) && same(p[2].y, p[3].y) && same(p[3].x, p[0].x)))
     return std::nullopt;
-  return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalised();
+  return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalized();
 }
 
 PaintBudget budgetFor(const IntRect& picture) {
@@ -212,13 +212,9 @@ void RasterPort::SourceCopy() {
 
 /* ---- Paths ---- */
 
-void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
+void RasterPort::harden(Shape& shape, uint32_t smoothing, bool isThick) const {
   if (options() & smoothing) return;
-  /* If no pixel is half covered, keep every touched pixel, so that thin shapes do not vanish. */
-  bool any = false;
-  for (int y = shape.top(); y < shape.bottom() && !any; ++y)
-    for (const Run& run : shape.row(y)) any |= run.coverage >= 128;
-  const int least = any ? 128 : 1;
+  const int least = isThick || shape.isThick() ? 128 : 1;
   Shape hard;
   hard.start(shape.top());
   for (int y = shape.top(); y < shape.bottom(); ++y) {
@@ -227,6 +223,12 @@ void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
     hard.endRow();
   }
   shape = std::move(hard);
+}
+
+IntRect RasterPort::areaToShape() const {
+  const IntRect& seen = state().clip.box;
+  const int margin = options() & smoothLines ? 0 : 2;
+  return {seen.x0 - margin, seen.y0 - margin, seen.x1 + margin, seen.y1 + margin};
 }
 
 void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
@@ -300,7 +302,7 @@ void RasterPort::fillPath(bool evenOdd) {
         hard || state().mask ? asRectangle(state().path, state().matrix) : std::nullopt;
     if (box && fillSmallStencil(*box)) return;
     if (box && hard) return paint(boxShape(fittedPixels(*box) & state().clip.box));
-    pathShape(evenOdd, state().clip.box);
+    pathShape(evenOdd, areaToShape());
     paint(shape_);
   });
   NewPath();
@@ -308,7 +310,7 @@ void RasterPort::fillPath(bool evenOdd) {
 
 void RasterPort::Stroke() {
   keepError([&] {
-    strokeShape(state().path, state().clip.box);
+    strokeShape(state().path, areaToShape());
     paint(shape_);
   });
   NewPath();
@@ -326,7 +328,7 @@ void RasterPort::clipPath(bool evenOdd) {
       if (clip.box.empty()) clip = {};
       return;
     }
-    pathShape(evenOdd, state().clip.box);
+    pathShape(evenOdd, areaToShape());
     clipTo(std::move(shape_));
   });
 }

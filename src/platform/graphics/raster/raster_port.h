@@ -86,8 +86,12 @@ class RasterPort : public StatePort {
 
   void pathShape(bool evenOdd, const IntRect& area);
   void strokeShape(const Path& path, const IntRect& area);
-  /* Makes each pixel of `shape` fully covered or empty, unless the anti-aliasing option `smoothing` is on. */
-  void harden(Shape& shape, uint32_t smoothing = smoothLines) const;
+  /* Makes each pixel of `shape` fully covered or empty, unless the anti-aliasing option `smoothing` is on. If
+   * no pixel is half covered, every touched pixel is kept, so that thin shapes do not vanish. `isThick` says
+   * that the shape has such a pixel, perhaps where the clip hides it. */
+  void harden(Shape& shape, uint32_t smoothing = smoothLines, bool isThick = false) const;
+  /* The clip's box. Without smoothing it has a margin, so that `harden` comes to the same result in tiles. */
+  IntRect areaToShape() const;
   void fillPath(bool evenOdd);
   void clipPath(bool evenOdd);
   void clipTo(Shape shape);
@@ -98,6 +102,7 @@ class RasterPort : public StatePort {
   void paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking);
   void outlineShape(const Path& outlines, const Matrix& toDevice);
   void textShape(const TextList& texts, const Matrix& matrix);
+  bool hasThickGlyph(const TextList& texts, const Matrix& matrix) const;
   /* Paints the current mask through the glyph cache, if the mask is a small stencil that exactly covers
    * `filled` (in device space). Returns whether it was painted. */
   bool fillSmallStencil(const Rect& filled);

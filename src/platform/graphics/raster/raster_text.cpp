@@ -129,6 +129,21 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   sum.toShape(shape_);
 }
 
+/* Whether any glyph, visible or not, covers half a pixel. */
+bool RasterPort::hasThickGlyph(const TextList& texts, const Matrix& matrix) const {
+  const Matrix toDevice = matrix * state().matrix;
+  for (const TextRef& text : texts) {
+    if (!text || !text->font) continue;
+    if (!GlyphStrike::suits(text->matrix * toDevice)) return true; /* large */
+    GlyphStrike strike(*text->font, text->matrix * toDevice);
+    for (const Glyph& glyph : text->glyphs)
+      if (const PlacedGlyph placed = strike.place(glyph.id, toDevice.map(glyph.origin));
+          placed.glyph && strike.shapeOf(*placed.glyph).isThick())
+        return true;
+  }
+  return false;
+}
+
 /* Whether the glyphs are merged into one shape before painting, so that overlapping glyphs do not show
  * through each other. */
 bool RasterPort::showsTextAsOneShape() const {
@@ -149,7 +164,7 @@ void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix
     const DrawingState& s = state();
     if (mode & showFill && showsTextAsOneShape()) {
       textShape(texts, matrix);
-      harden(shape_, smoothText);
+      harden(shape_, smoothText, !(options() & smoothText) && hasThickGlyph(texts, matrix));
       paint(shape_);
     } else if (mode & showFill) {
       const Matrix toDevice = matrix * s.matrix;
@@ -157,7 +172,7 @@ void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix
         if (text && text->font) fillGlyphs(text->run(), toDevice);
     }
     if (Path outlines; mode & showStroke && addOutlines(texts, matrix, state().matrix, outlines)) {
-      strokeShape(outlines, s.clip.box);
+      strokeShape(outlines, areaToShape());
       paint(shape_);
     }
   });

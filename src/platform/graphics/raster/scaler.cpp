@@ -89,7 +89,7 @@ RowFilter filterFor(int channels, int taps) {
 
 }  // namespace
 
-ScalerTaps::ScalerTaps(const ScalerAxis& axis) : starts(axis.count) {
+ScalerTaps::ScalerTaps(const ScalerAxis& axis) : step(axis.step), starts(axis.count) {
   constexpr double narrowest = 1.0 / 4096;
   constexpr double widest = 4 * fullWeight; /* weights are whole: at most fullWeight samples count anyway */
   const double samples = double(axis.high) - axis.low;
@@ -119,7 +119,7 @@ ScalerTaps::ScalerTaps(const ScalerAxis& axis) : starts(axis.count) {
 void Scaler::start(int channels, ReadRow read) {
   channels_ = channels;
   read_ = std::move(read);
-  acrossFirst_ = rows_.high - rows_.low < std::ssize(rows_.starts);
+  acrossFirst_ = rows_.step < 1;
   const size_t unscaled = static_cast<size_t>(columns_.high - columns_.low) * channels;
   sums_.assign(acrossFirst_ ? columns_.starts.size() * channels : unscaled, half);
   unscaled_.resize(unscaled + padding);

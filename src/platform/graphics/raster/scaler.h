@@ -28,6 +28,7 @@ struct ScalerTaps {
   static constexpr int fullWeight = 256;
   explicit ScalerTaps(const ScalerAxis& axis);
 
+  const double step; /* source samples for each pixel */
   int taps = 1;
   int low = 0, high = 0;         /* the source samples that are read; `high` is excluded */
   std::vector<int> starts;       /* first sample of each pixel, counted from `low` */

@@ -2,6 +2,7 @@
  * shapes: the rasterizer makes them, and the compositor paints through them. */
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -56,6 +57,10 @@ class Shape {
   IntRect bounds() const;
   /* Whether the shape fully covers every pixel of its bounds. */
   bool isBox() const;
+  /* Whether the shape covers at least half of any pixel. */
+  bool isThick() const {
+    return std::ranges::any_of(runs_, [](const Run& run) { return run.coverage >= 128; });
+  }
 
  private:
   int top_ = 0;

@@ -14,7 +14,11 @@ using graphics::FunctionRef;
 
 /* A null function is written as the identity. */
 void writeTransfer(PDPSPrintPortImpl& port, const FunctionRef& function) {
-  function ? WritePSFunction(port, function, ResKind::transferFunction) : port.out.write("{} ");
+  if (function) {
+    WritePSFunction(port, function, ResKind::transferFunction);
+  } else {
+    port.out.write("{} ");
+  }
 }
 
 void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& functions) {

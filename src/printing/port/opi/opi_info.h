@@ -9,13 +9,11 @@
 namespace tovk {
 
 /* Owns a PDOPIInfo and all the data it points to. */
-class OPIInfo {
+class OPIInfo : NotCopied {
  public:
   /* `opi` is the OPI entry of an image or form. Raises when it has no version that is known, or when a value
    * has the wrong type, length or range. */
   explicit OPIInfo(KelObj opi);
-  OPIInfo(const OPIInfo&) = delete;
-  OPIInfo& operator=(const OPIInfo&) = delete;
 
   const PDOPIInfo& get() const { return info_; }
 

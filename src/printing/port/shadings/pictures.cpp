@@ -69,7 +69,7 @@ void WriteFunctionShadingImage(PDPSPrintPortImpl& port, const graphics::Function
                                const Rect& area) {
   constexpr int mostSamples = 256;
   const std::optional<Matrix> toDomain = shading.fromDomain.inverse();
-  const Rect part = toDomain ? toDomain->map(area) & shading.domain.normalised() : Rect{};
+  const Rect part = toDomain ? toDomain->map(area) & shading.domain.normalized() : Rect{};
   if (part.empty()) return;
   const Matrix toPage = shading.fromDomain * port.state().matrix;
   auto samplesAlong = [&](double points) {
@@ -88,7 +88,7 @@ Rect ShadingBounds(const Shading& shading) {
   const auto* mesh = dynamic_cast<const graphics::MeshShading*>(&shading);
   if (!mesh) return unboundedRect;
   const graphics::MeshSource& source = mesh->source;
-  return Rect{source.x.low, source.y.low, source.x.high, source.y.high}.normalised();
+  return Rect{source.x.low, source.y.low, source.x.high, source.y.high}.normalized();
 }
 
 /* Paints `area` as an image whose pixels are aligned with the page. */

@@ -36,7 +36,11 @@ void WriteShadingRampDict(PSOutput& out, const Shading& shading, Interval domain
   out.print("]\n/Samples [\n");
   for (const auto& bytes : samples) {
     const bool isConstant = std::equal(bytes.begin() + 1, bytes.end(), bytes.begin());
-    isConstant ? out.print("%d", bytes[0]) : PSWriteString(out, bytes);
+    if (isConstant) {
+      out.print("%d", bytes[0]);
+    } else {
+      PSWriteString(out, bytes);
+    }
     out.print("\n");
   }
   out.print("] >>\n");

@@ -1,4 +1,4 @@
-/* The machine's own files: paths, folders, sharing, and replacing a file without ever losing it. */
+/* Local files: paths, folders, sharing, and replacing a file without ever losing it. */
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -14,6 +14,7 @@
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
+#include "support/os/file.h"
 #include "support/strings.h"
 #include "support/text/text.h"
 #include "tovk/tovk.h"
@@ -23,7 +24,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct MachineFiles : testing::Test {
+struct LocalFiles : testing::Test {
   fs::path folder;
 
   void SetUp() override {
@@ -70,11 +71,9 @@ struct MachineFiles : testing::Test {
       TempPathName path(fileSys, PathName(target.Get(), fileSys));
       File file = File::Open(path, kBXFileWrite | kBXFileCreate);
       BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
-      BXErrorCode code = BXFileReplace(file.Get(), target.Get());
-      require(!code, code);
+      raiseIf(BXFileReplace(file.Get(), target.Get()));
       path->removed = true;
-      code = file->Close();
-      require(!code, code);
+      raiseIf(file->Close());
     });
   }
 };
@@ -90,7 +89,7 @@ std::string textOf(const PathName& path) {
   return path ? take(BXFileSysDisplayStringFromPath(nullptr, path.Get())) : "(null)";
 }
 
-TEST_F(MachineFiles, PathsAreFull) {
+TEST_F(LocalFiles, PathsAreFull) {
   EXPECT_EQ(textOf(named("/a//b/./c/")), "/a/b/c");
   EXPECT_EQ(textOf(named("x.pdf")), fs::current_path() / "x.pdf");
   EXPECT_EQ(textOf(named("/nowhere/a/../b")), "/nowhere/b");
@@ -118,7 +117,7 @@ TEST_F(MachineFiles, PathsAreFull) {
             "file:///My%20Files/a%231%3F%25%C3%A4.pdf");
 }
 
-TEST_F(MachineFiles, DocumentsNameFilesBesideThem) {
+TEST_F(LocalFiles, DocumentsNameFilesBesideThem) {
   struct Case {
     const char *path, *document, *text;
   };
@@ -148,7 +147,7 @@ std::string utf8(const TextHolder& text) {
   return take(static_cast<char*>(BXTextGetUnicodeCopy(text.get(), kBXTextUTF8)));
 }
 
-TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
+TEST_F(LocalFiles, NamesAreTextsWithoutLoss) {
   PathName path = make("\u043F\u0443\u0442\u044C \u4E2D.pdf", "");
   TextHolder text(BXTextNew());
   EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), text.get()), 0u);
@@ -172,7 +171,7 @@ TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
   EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), nullptr), 3u);
 }
 
-TEST_F(MachineFiles, PathsComeInTheFormOfTheSystem) {
+TEST_F(LocalFiles, PathsComeInTheFormOfTheSystem) {
   PathName path = make("a", "");
   BXPlatformPath platform;
   EXPECT_EQ(BXFileSysAcquirePlatformPath(nullptr, path.Get(), atoms::Cstring, &platform), 0u);
@@ -195,7 +194,7 @@ TEST_F(MachineFiles, PathsComeInTheFormOfTheSystem) {
 
 /* ---- Sharing ---- */
 
-TEST_F(MachineFiles, ManyReadersOrOneWriter) {
+TEST_F(LocalFiles, ManyReadersOrOneWriter) {
   PathName path = make("a", "text");
   {
     File reader = File::Open(path, kBXFileRead), second = File::Open(path, kBXFileRead);
@@ -207,7 +206,7 @@ TEST_F(MachineFiles, ManyReadersOrOneWriter) {
   EXPECT_EQ(openError(path, kBXFileRead), err::fileInUse);
 }
 
-TEST_F(MachineFiles, AThreadThatStopsLeavesNothingOpen) {
+TEST_F(LocalFiles, AThreadThatStopsLeavesNothingOpen) {
   PathName path = make("a", "text");
   std::thread([&] {
     TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
@@ -219,7 +218,7 @@ TEST_F(MachineFiles, AThreadThatStopsLeavesNothingOpen) {
   EXPECT_EQ(openError(path, kBXFileWrite), 0u);
 }
 
-TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
+TEST_F(LocalFiles, ReopenOnlyTheSameFile) {
   PathName path = make("a", "text");
   File file = File::Open(path, kBXFileRead);
   EXPECT_EQ(BXFileReopen(file.Get(), kBXFileRead | kBXFileWrite), 0u);
@@ -239,7 +238,7 @@ TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
   EXPECT_STREQ(text, "text!");
 }
 
-TEST_F(MachineFiles, OldCallsRefuseLargeFiles) {
+TEST_F(LocalFiles, OldCallsRefuseLargeFiles) {
   PathName path = make("a", "");
   fs::resize_file(folder / "a", int64_t{5} << 30);
   BXFile file;
@@ -255,7 +254,7 @@ TEST_F(MachineFiles, OldCallsRefuseLargeFiles) {
   EXPECT_EQ(BXFileClose(file), 0u);
 }
 
-TEST_F(MachineFiles, OpenNothingThatCouldWaitOrNeverEnd) {
+TEST_F(LocalFiles, OpenNothingThatCouldWaitOrNeverEnd) {
   EXPECT_EQ(openError(named("/dev/zero"), kBXFileRead), err::fileOpenFailed);
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(openError(named(folder / "pipe"), kBXFileRead), err::fileOpenFailed);
@@ -263,7 +262,7 @@ TEST_F(MachineFiles, OpenNothingThatCouldWaitOrNeverEnd) {
   EXPECT_EQ(openError(named(folder / "x"), 0), err::badParameter);
 }
 
-TEST_F(MachineFiles, TemporaryFilesArePrivate) {
+TEST_F(LocalFiles, TemporaryFilesArePrivate) {
   PathName target = make("target", "");
   TempPathName beside(nullptr, target), anywhere(nullptr);
   EXPECT_EQ(fs::path(textOf(beside)).parent_path(), folder);
@@ -280,13 +279,13 @@ TEST_F(MachineFiles, TemporaryFilesArePrivate) {
   EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, nullptr));
 }
 
-TEST_F(MachineFiles, TemporaryFilesNeedAFolderThatExists) {
+TEST_F(LocalFiles, TemporaryFilesNeedAFolderThatExists) {
   setenv("TMPDIR", (folder / "gone").c_str(), 1);
   EXPECT_TRUE(TempPathName(nullptr));
   unsetenv("TMPDIR");
 }
 
-TEST_F(MachineFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
+TEST_F(LocalFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
   const File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   BXFileWrite(file.Get(), "before", 6);
@@ -306,7 +305,7 @@ TEST_F(MachineFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
 
 /* ---- Saving ---- */
 
-TEST_F(MachineFiles, ANewFileTakesOverRightsAndLinks) {
+TEST_F(LocalFiles, ANewFileTakesOverRightsAndLinks) {
   PathName target = make("target", "old");
   chmod((folder / "target").c_str(), 0640);
   fs::create_symlink("target", folder / "link");
@@ -323,7 +322,7 @@ TEST_F(MachineFiles, ANewFileTakesOverRightsAndLinks) {
   EXPECT_EQ(names(), (std::set<std::string>{"target", "link", "fresh"}));
 }
 
-TEST_F(MachineFiles, AFileThatIsNotOursStaysAsItIs) {
+TEST_F(LocalFiles, AFileThatIsNotOursStaysAsItIs) {
   PathName target = make("target", "old");
   {
     File writer = File::Open(target, kBXFileWrite);
@@ -339,7 +338,7 @@ TEST_F(MachineFiles, AFileThatIsNotOursStaysAsItIs) {
 }
 
 /* The folder of a container's mounted file, say. Root could change any, so it becomes somebody else. */
-TEST_F(MachineFiles, AWritableFileIsSavedInAFolderThatIsNot) {
+TEST_F(LocalFiles, AWritableFileIsSavedInAFolderThatIsNot) {
   constexpr uid_t nobody = 65534;
   const PathName target = make("target", "an old and longer text");
   chmod((folder / "target").c_str(), 0666);
@@ -360,10 +359,34 @@ TEST_F(MachineFiles, AWritableFileIsSavedInAFolderThatIsNot) {
   EXPECT_EQ(names(), std::set<std::string>{"target"});
 }
 
+/* So a program that is killed while it saves leaves nothing behind. */
+TEST_F(LocalFiles, ANewFileHasNoNameUntilItIsComplete) {
+  os::Descriptor probe;
+  if (os::createUnnamed(folder.c_str(), probe)) GTEST_SKIP() << "not on this file system";
+  const PathName target = make("target", "old");
+  chmod((folder / "target").c_str(), 0640);
+  {
+    NewFile abandoned(target);
+    BXFileWrite(abandoned.Get(), "half", 4);
+  }
+  NewFile file(target);
+  BXFileWrite(file.Get(), "new", 3);
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
+  EXPECT_EQ(contents("target"), "old");
+  file.TakePlace();
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
+  EXPECT_EQ(contents("target"), "new");
+  EXPECT_EQ(rights("target"), mode_t{0640});
+
+  const std::string name = folder / "copy";
+  std::ofstream(name) << "taken";
+  EXPECT_EQ(os::giveName(probe, name.c_str()), EEXIST);
+}
+
 /* A client's file system: the machine's, but one of its procedures fails. */
 BXErrorCode fail(BXMDFile) { return err::diskFull; }
 
-TEST_F(MachineFiles, AFailedSaveLeavesTheOldFile) {
+TEST_F(LocalFiles, AFailedSaveLeavesTheOldFile) {
   struct Fault {
     const char* what;
     void (*put)(BXFileSysRec& record);
@@ -419,7 +442,7 @@ TEST_F(MachineFiles, AFailedSaveLeavesTheOldFile) {
   EXPECT_EQ(names(), std::set<std::string>{"target"});
 }
 
-TEST_F(MachineFiles, AFailedCloseIsReportedOnce) {
+TEST_F(LocalFiles, AFailedCloseIsReportedOnce) {
   static BXFileSysRec record;
   record = *BXGetDefaultFileSys();
   record.close = [](BXMDFile handle) {
@@ -433,7 +456,7 @@ TEST_F(MachineFiles, AFailedCloseIsReportedOnce) {
 
 /* ---- Folders ---- */
 
-TEST_F(MachineFiles, FoldersListTheirItems) {
+TEST_F(LocalFiles, FoldersListTheirItems) {
   PathName here = named(folder);
   EXPECT_EQ(BXFileSysFirstFolderItem(nullptr, here.Get(), nullptr, nullptr), nullptr);
   make("a", "12345");
@@ -460,7 +483,7 @@ TEST_F(MachineFiles, FoldersListTheirItems) {
                BXFileSysFirstFolderItem(nullptr, named(folder / "x").Get(), nullptr, nullptr));
 }
 
-TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
+TEST_F(LocalFiles, PropertiesFillOnlyTheirRecord) {
   PathName path = make("a", "12345");
   BXFileSysItemPropsRec properties;
   memset(&properties, 0x55, sizeof properties);
@@ -482,7 +505,7 @@ TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
   EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), err::badParameter);
 }
 
-TEST_F(MachineFiles, PropertiesFitInACabinet) {
+TEST_F(LocalFiles, PropertiesFitInACabinet) {
   PathName path = make("a", "12345");
   std::unique_ptr<BXCabRec, void (*)(BXCab)> cab(BXCabNew(), BXCabDestroy);
   EXPECT_EQ(BXFileSysGetItemPropsAsCab(nullptr, path.Get(), cab.get()), 0u);
@@ -507,7 +530,7 @@ TEST_F(MachineFiles, PropertiesFitInACabinet) {
   EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), err::badParameter);
 }
 
-TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {
+TEST_F(LocalFiles, FoldersAreMadeWithTheirParents) {
   PathName inner = named(folder / "a/b/c");
   EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), false), err::fileNotFound);
   EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), true), 0u);

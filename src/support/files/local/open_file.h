@@ -9,7 +9,7 @@
 #include "support/os/file.h"
 #include "tovk/bx.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 
 struct OpenFile : BXAlloc {
   os::Descriptor file;
@@ -22,4 +22,4 @@ struct OpenFile : BXAlloc {
   static BXMDFile give(std::unique_ptr<OpenFile> open) { return reinterpret_cast<BXMDFile>(open.release()); }
 };
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

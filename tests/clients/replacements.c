@@ -44,9 +44,9 @@ static void convert(uint8_t pixel[3]) {
 
 int main(void) {
   TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
-  const TOVKTAVContext siblings = {replace, &engine};
+  const TOVKTAVContext replacements = {replace, &engine};
   uint8_t pixel[3] = {255, 0, 255};
-  CHECK(TOVKInitFriends(&record, &siblings) == 0);
+  CHECK(TOVKInitFriends(&record, &replacements) == 0);
   CHECK(engine.apply && engine.offered > 50);
   convert(pixel);
   CHECK(pixel[0] < 3 && pixel[1] > 252 && pixel[2] < 3);

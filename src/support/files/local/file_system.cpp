@@ -1,8 +1,8 @@
 /* The record of procedures that makes up the default file system. */
 #include "support/atoms.h"
-#include "support/files/machine/machine.h"
+#include "support/files/local/local.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 constexpr BXFileSysRec record = {
@@ -57,6 +57,6 @@ constexpr BXFileSysRec record = {
 };
 
 }  // namespace
-}  // namespace tovk::machine
+}  // namespace tovk::local
 
-BXFileSys BXGetDefaultFileSys() { return &tovk::machine::record; }
+BXFileSys BXGetDefaultFileSys() { return &tovk::local::record; }

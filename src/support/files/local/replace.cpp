@@ -9,10 +9,11 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "support/files/machine/machine.h"
-#include "support/files/machine/open_file.h"
+#include "support/files/file.h"
+#include "support/files/local/local.h"
+#include "support/files/local/open_file.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 /* Gives the new file the owner, group and mode of the old one. When the group cannot be kept, the new
@@ -78,13 +79,15 @@ bool cannotTradeNames(int error) {
 }
 
 /* Reserves room first, so that a full disk leaves the old file as it was. Returns err::fileCutOff if the
- * copying breaks off. */
-BXErrorCode copyInto(int from, const char* target) {
+ * copying breaks off. Should the machine stop meanwhile, the complete file is still there under its own name,
+ * `path`. */
+BXErrorCode copyInto(int from, const char* path, const char* target) {
   os::Descriptor to;
   int64_t size = 0, oldSize = 0;
   int error = os::open(target, O_WRONLY, to);
   if (!error) error = os::sizeOf(from, size);
   if (!error) error = os::sizeOf(to.get(), oldSize);
+  if (!error) error = os::syncFolder(Path(path).parent_path().c_str());
   if (error) return codeForErrno(error);
   if (size > 0) error = posix_fallocate(to.get(), 0, size);
   if (error) {
@@ -106,13 +109,17 @@ BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
   bool made = false;
   os::Descriptor old;
   int error = openTarget(place.c_str(), made, old);
+  if (!error && open.mode & kBXFileUnnamed) {
+    error = os::giveName(open.file, textOf(path));
+    if (!error) open.mode &= ~kBXFileUnnamed;
+  }
   if (!error) error = copyRights(old.get(), open.file.get());
   if (!error) error = os::sync(open.file.get());
   if (!error) error = becomeReader(open, textOf(path));
   if (!error) {
     error = trade(textOf(path), place.c_str());
     if (!made && cannotTradeNames(error)) {
-      if (BXErrorCode code = copyInto(open.file.get(), place.c_str())) return code;
+      if (BXErrorCode code = copyInto(open.file.get(), textOf(path), place.c_str())) return code;
       error = becomeReader(open, place.c_str());
       unlink(textOf(path));
     }
@@ -123,4 +130,4 @@ BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
   return codeForErrno(error);
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

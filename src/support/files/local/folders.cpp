@@ -11,12 +11,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "support/files/machine/machine.h"
+#include "support/files/local/local.h"
 #include "support/os/file.h"
 #include "support/thread_block.h"
 #include "support/time/clock.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 int errorOf(int result) { return result == -1 ? errno : 0; }
@@ -96,6 +96,7 @@ BXPathName getTempPathName(BXPathName near) {
   std::string path;
   os::Descriptor file;
   const int error = os::createTemporary(near ? folderNear(near) : os::temporaryFolder(), path, file);
+  const auto remove = onFailure([&] { unlink(path.c_str()); });
   block().files->temporaryNameError = codeForErrno(error);
   return error ? nullptr : pathName(path);
 }
@@ -146,4 +147,4 @@ BXBool nextFolderItem(BXFolderIterator handle, BXFileSysItemPropsRec* properties
 
 void destroyFolderIterator(BXFolderIterator iterator) { delete reinterpret_cast<Iterator*>(iterator); }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "support/atoms.h"
-#include "support/files/machine/machine.h"
+#include "support/files/local/local.h"
 #include "support/strings.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 BXPathName duplicate(const char* text) { return reinterpret_cast<BXPathName>(BXstrdupOrRaise(text)); }
@@ -136,14 +136,14 @@ void releasePlatformPath(BXPlatformPath path) {
   BXfree(path);
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local
 
 namespace tovk {
 
 bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other) {
   if (orDefault(fileSys) != BXGetDefaultFileSys() || !path || !other) return false;
   std::error_code failed;
-  const machine::Path file = machine::realPath(path), folder = machine::realPath(other).parent_path();
+  const local::Path file = local::realPath(path), folder = local::realPath(other).parent_path();
   if (file.empty() || folder.empty() || !std::filesystem::is_regular_file(file, failed)) return false;
   return std::mismatch(folder.begin(), folder.end(), file.begin(), file.end()).first == folder.end();
 }
@@ -153,5 +153,5 @@ bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other)
 using namespace tovk;
 
 BXPathName BXPathFromPlatformPath(const char* path) {
-  return edge([&]() -> BXPathName { return path ? machine::pathName(machine::fullPath(path)) : nullptr; });
+  return edge([&]() -> BXPathName { return path ? local::pathName(local::fullPath(path)) : nullptr; });
 }

@@ -5,14 +5,13 @@
 
 #include <cerrno>
 
-#include "support/files/machine/machine.h"
-#include "support/files/machine/open_file.h"
+#include "support/files/file.h"
+#include "support/files/local/local.h"
+#include "support/files/local/open_file.h"
 #include "support/os/file.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
-
-bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
 
 /* A file without any write permission is refused for writing, even for root. */
 bool isReadOnly(const char* path) {
@@ -49,6 +48,14 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
   if (writes(mode) && isReadOnly(textOf(path))) return err::fileReadOnly;
 
   auto made = std::make_unique<OpenFile>();
+  if (mode & kBXFileUnnamed && !os::createUnnamed(Path(textOf(path)).parent_path().c_str(), made->file)) {
+    unlink(textOf(path)); /* which only reserved the name */
+    made->path = textOf(path);
+    made->mode = mode;
+    *handle = OpenFile::give(std::move(made));
+    return 0;
+  }
+  mode &= ~kBXFileUnnamed;
   int flags = (writes(mode) ? O_RDWR : O_RDONLY) | (mode & kBXFileCreate ? O_CREAT : 0);
   int error = os::open(textOf(path), flags, made->file);
   if (!error) error = os::lock(made->file.get(), writes(mode));
@@ -67,7 +74,8 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
  * file. */
 BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
   OpenFile& open = OpenFile::of(handle);
-  bool unnamed = open.mode & kBXFileTemporary;
+  constexpr uint16_t withoutName = kBXFileTemporary | kBXFileUnnamed;
+  bool unnamed = open.mode & withoutName;
   std::string path = unnamed ? "/proc/self/fd/" + std::to_string(open.file.get()) : std::string(open.path);
   os::Descriptor file;
   if (writes(mode) && isReadOnly(path.c_str())) {
@@ -86,7 +94,7 @@ BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
     error = open.file.close(); /* a delayed write error may show only now */
     open.file = std::move(file);
     if (!error) open.position = 0;
-    open.mode = mode | (open.mode & kBXFileTemporary);
+    open.mode = mode | (open.mode & withoutName);
   }
   *result = codeFor(error, mode);
   return error ? nullptr : handle;
@@ -145,4 +153,4 @@ BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath) {
   return 0;
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

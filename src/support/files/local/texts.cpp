@@ -1,10 +1,10 @@
 /* Names and paths as BXText objects. Their bytes are UTF-8. */
 #include <cstring>
 
-#include "support/files/machine/machine.h"
+#include "support/files/local/local.h"
 #include "support/text/text.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 namespace {
 
 /* Linux takes any bytes as a file's name. Those that are not UTF-8 come from older systems, mostly Western
@@ -45,4 +45,4 @@ BXErrorCode displayTextFromPath(BXPathName path, BXText text) {
   return path && text ? setText(text, textOf(path)) : err::badParameter;
 }
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

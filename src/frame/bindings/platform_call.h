@@ -1,8 +1,8 @@
-/* Calls into the platform layers. SiblingCall turns a method of a layer's interface into a function
+/* Calls into the platform layers. PlatformCall turns a method of a layer's interface into a function
  * object. A call looks the interface up, and returns an empty value if the interface is not registered or
  * the method raises; a raised error is latched:
  *
- *     inline constexpr SiblingCall<&QELNewImageInterface::NewImage> QELNewImage;
+ *     inline constexpr PlatformCall<&QELNewImageInterface::NewImage> QELNewImage;
  */
 #pragma once
 
@@ -13,10 +13,10 @@
 namespace tovk {
 
 template <auto Method>
-struct SiblingCall;
+struct PlatformCall;
 
 template <class Interface, class Result, class... Parameters, Result (*Interface::*Method)(Parameters...)>
-struct SiblingCall<Method> {
+struct PlatformCall<Method> {
   Result operator()(Parameters... parameters) const {
     Result result{};
     const BXErrorCode error = attempt([&] {

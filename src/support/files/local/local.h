@@ -1,4 +1,4 @@
-/* The default file system: the machine's own files.
+/* The default file system: files of this computer.
  *
  * A path name is an absolute path: UTF-8 bytes, slashes, no "." or "..". Device-independent paths have the
  * same form, and need only be resolved against the document's folder.
@@ -11,7 +11,7 @@
 #include "support/files/file_system.h"
 #include "tovk/bx.h"
 
-namespace tovk::machine {
+namespace tovk::local {
 
 using Path = std::filesystem::path;
 
@@ -71,4 +71,4 @@ void destroyFolderIterator(BXFolderIterator iterator);
 BXErrorCode createFolder(BXPathName path);
 BXErrorCode removeFolder(BXPathName path);
 
-}  // namespace tovk::machine
+}  // namespace tovk::local

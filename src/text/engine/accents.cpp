@@ -1,0 +1,79 @@
+/* Accented letters that are drawn in two parts. The fonts of many TeX documents have no "ö", so a document
+ * shows "¨" and then "o" in the same place. */
+#include <algorithm>
+
+#include "support/text/glyph_names.h"
+#include "text/engine/word_builder.h"
+#include "text/finder/finder.h"
+
+namespace tovk {
+namespace {
+
+/* Returns the accent's part in the glyph names of accented letters; empty for any other character. */
+std::string_view nameOfAccent(char32_t code) {
+  switch (code) {
+    case '`': return "grave";
+    case 0xA8: return "dieresis";
+    case 0xAF: return "macron";
+    case 0xB4: return "acute";
+    case 0xB8: return "cedilla";
+    case 0x2C6: return "circumflex";
+    case 0x2C7: return "caron";
+    case 0x2D8: return "breve";
+    case 0x2D9: return "dotaccent";
+    case 0x2DA: return "ring";
+    case 0x2DB: return "ogonek";
+    case 0x2DC: return "tilde";
+    case 0x2DD: return "hungarumlaut";
+    default: return {};
+  }
+}
+
+/* Returns the letter with the accent, or 0 when there is no such character. */
+char32_t accented(char32_t letter, char32_t accent) {
+  constexpr char32_t dotlessI = 0x131;
+  if (letter == dotlessI) letter = 'i';
+  const bool isLatin = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
+  const std::string_view name = nameOfAccent(accent);
+  return isLatin && !name.empty() ? unicodeOfGlyphName(String(1, static_cast<char>(letter)).append(name)) : 0;
+}
+
+/* Whether the accent stands over or under the middle of the letter. */
+bool belongsTo(const RunChain& chain, const PDTextRunChar& accent, const PDTextRunChar& letter) {
+  const PDTextRun &a = chain.runOf(accent), &b = chain.runOf(letter);
+  if (!a.hasBox || !b.hasBox || !a.hasDirectionOf(b)) return false;
+  const float distance = accent.position + accent.end() - letter.position - letter.end();
+  return std::abs(distance) / 2 < std::max(accent.advance, letter.advance) / 3;
+}
+
+}  // namespace
+
+/* Puts accented letters in the place of their parts, from the line's start up to index `end`. Returns the
+ * new end. */
+size_t WordBuilder::composeAccents(size_t end) {
+  size_t kept = line_.start;
+  for (size_t at = kept; at < end; ++at) {
+    const PDTextRunChar second = chars_[at];
+    chars_[kept++] = second;
+    const bool isWhole = at + 1 == end || !chars_[at + 1].isContinuation();
+    if (kept < line_.start + 2 || !isWhole || second.isContinuation()) continue;
+
+    const PDTextRunChar first = chars_[kept - 2];
+    const bool accentFirst = !nameOfAccent(first.code).empty();
+    const PDTextRunChar &accent = accentFirst ? first : second, &letter = accentFirst ? second : first;
+    const char32_t code = first.isContinuation() ? 0 : accented(letter.code, accent.code);
+    if (code == 0 || !belongsTo(chain_, accent, letter)) continue;
+
+    PDTextRunChar& whole = chars_[--kept - 1];
+    whole = letter;
+    whole.code = code;
+    whole.classes = writer_.finder.characters.classOf(code);
+    whole.flags |= kExpanded; /* the code of the letter alone does not tell the character */
+    whole.offset = std::min(first.offset, second.offset);
+    whole.byteCount += accent.byteCount;
+  }
+  chars_.erase(chars_.begin() + kept, chars_.begin() + end);
+  return kept;
+}
+
+}  // namespace tovk
