@@ -5,6 +5,8 @@
  * dictionary, except PDThreadGetInfo, which returns 0, and PDThreadDestroy, which does not check. In a
  * damaged file a ring may never come back to its first bead, so a walk of your own must remember the beads
  * that it has seen.
+ *
+ * PDDocDeletePages also destroys the beads on the deleted pages, and removes a thread that had no others.
  */
 #ifndef TOVK_PD_THREADS_H
 #define TOVK_PD_THREADS_H
