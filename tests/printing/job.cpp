@@ -101,6 +101,15 @@ TEST(PrintJob, EndsEarlyAsTheClientAsks) {
        "p0 last1 "},
       {[](PrintClientRec& c) { c.cancelQueryProc = [](PrintClientRec*) -> BXBool { return 5; }; },
        "cancelled "},
+      /* raised while the page is drawn */
+      {[](PrintClientRec& c) {
+         c.pageSetupEndProc = [](BXStm, int32_t, PrintClientRec* client) { note(client, "draws"); };
+         c.cancelQueryProc = [](PrintClientRec* client) -> BXBool {
+           require(TestJob::of(client).log.empty(), kPDPrintRaiseToCancel);
+           return false;
+         };
+       },
+       "draws cancelled "},
       {[](PrintClientRec& c) { c.pageSetupEndProc = [](auto...) { BXRaise(kPDPrintRaiseToCancel); }; },
        "cancelled "},
       /* raised while the text is written */
@@ -121,6 +130,19 @@ TEST(PrintJob, EndsEarlyAsTheClientAsks) {
     EXPECT_EQ(job.log, test.log);
     EXPECT_EQ(job.text.ends_with("%%EOF\r\n"), job.log.ends_with("end "));
   }
+}
+
+TEST(PrintJob, EndsWithTheErrorThatTheCancelQueryRaises) {
+  const TestDoc doc(pagesWith({corner, corner}));
+  TestJob job(doc);
+  logProcedures(job);
+  job.client.pageSetupEndProc = [](BXStm, int32_t, PrintClientRec* c) { note(c, "draws"); };
+  job.client.cancelQueryProc = [](PrintClientRec* c) -> BXBool {
+    require(TestJob::of(c).log.empty(), err::badParameter);
+    return false;
+  };
+  EXPECT_RAISE(err::badParameter, job.run());
+  EXPECT_EQ(job.log, "draws ");
 }
 
 TEST(PrintJob, EndsWithoutAnErrorIfCancelledWhileAResourceIsWritten) {

@@ -220,7 +220,9 @@ typedef struct PrintParamsRec {
   DeviceMediaRec* deviceMedia;
   BXBool autoRotate; /* turn pages whose orientation differs from the medium's */
 
-  BXBool useColorMgmtMethod; /* convert colors on the host, to the profile named in colorMgmtMethod */
+  /* Convert colors on the host, to the profile with the description in `colorMgmtMethod`, such as "sRGB
+   * IEC61966-2.1". Without such a profile, they are converted to the color model in `colorMgmtValue`. */
+  BXBool useColorMgmtMethod;
   char colorMgmtMethod[256];
   int32_t colorMgmtValue; /* the device's color model: the atom of DeviceRGB or DeviceCMYK; else gray */
   BXBool useVMPerPage;    /* download each glyph only when it is first used */
@@ -247,7 +249,9 @@ typedef struct PrintParamsRec {
   BXBool trappingHints;      /* tell a trapping device from which objects flattened images were made */
   uint32_t printerMarks;
   uint16_t printerMarksStyle; /* 0 for large marks, 1 for compact ones */
-  BXBool useProofProfile;     /* simulate the device that proofProfile names */
+  /* Simulate the device whose profile has the description in `proofProfile`. Without such a profile, the job
+   * fails with kBXErrBadParameter. */
+  BXBool useProofProfile;
   char proofProfile[256];
   uint16_t proofOption;       /* not used */
   BXBool proofAbsoluteIntent; /* also simulate the paper color of that device */

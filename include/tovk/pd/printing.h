@@ -56,7 +56,8 @@ typedef struct PDFontPSComponentList PDFontPSComponentList;
 /* Takes the next bytes of the job and returns how many it took; fewer than `count` is a write error. */
 typedef int32_t (*PrintWriteProc)(const char* bytes, int32_t count, PrintClientRec* client);
 
-/* A callback that is called during a page can raise one of these codes to end the job without an error. */
+/* A callback that is called during a page, after `beginPageProc`, can raise one of these codes to end the job
+ * without an error. */
 enum {
   kPDPrintRaiseToCancel = 0, /* ends the job as cancelled */
   /* Ends the job normally, with its trailer. Callbacks for fonts, glyphs and OPI must not raise it: while the

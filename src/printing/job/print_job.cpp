@@ -58,7 +58,11 @@ _t_PDPrintController::_t_PDPrintController(const PrintClientRec* given)
 _t_PDPrintController::~_t_PDPrintController() = default;
 
 bool _t_PDPrintController::askCancel() {
-  if (!cancelled && client.cancelQueryProc && client.cancelQueryProc(&client)) cancelled = 1;
+  if (cancelled || !client.cancelQueryProc) return cancelled;
+  BXBool answer = false;
+  const std::optional<BXErrorCode> error = raisedBy([&] { answer = client.cancelQueryProc(&client); });
+  if (answer || error) cancelled = 1;
+  cancelError = error.value_or(0);
   return cancelled;
 }
 
@@ -138,7 +142,8 @@ void emitPages(PrintJob& job) {
   const auto [lowest, highest] = std::minmax_element(job.pages.begin(), job.pages.end());
   PrintPageSequence sequence(job.pages, job.params.reverseOrder, job.params.copies);
   auto tellOfCancel = onExit([&] {
-    if (job.cancelled == 1 && job.client.cancelledProc) job.client.cancelledProc(&job.client);
+    if (job.cancelled == 1 && !job.cancelError && job.client.cancelledProc)
+      job.client.cancelledProc(&job.client);
   });
   BXNotifyDocWillPrintPages(job.doc(), *lowest, *highest, job.params.psLevel, job.params.binaryOK);
   do {
@@ -190,6 +195,7 @@ BXErrorCode printPages(PrintClientRec& client, const std::optional<graphics::Rec
   const auto job = std::make_unique<PrintJob>(&client);
   job->sheet = sheet;
   run(*job);
+  raiseIf(job->cancelError);
   return job->cancelled ? 0 : job->pageFailure;
 }
 

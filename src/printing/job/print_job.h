@@ -47,7 +47,8 @@ struct _t_PDPrintController : BXAlloc, NotCopied {
   /* The output stream passed to client callbacks and notifications; null without a `writeProc`. */
   BXStm stm() const { return stream ? &out.stream() : nullptr; }
   /* Calls the client's `cancelQueryProc` and returns whether the job is cancelled. Once true, it stays
-   * true. */
+   * true. An error that the callback raises cancels the job too, and is raised at its end: raised at once, it
+   * would count as a fault of the page that is being drawn. */
   bool askCancel();
   bool wantsTrappingHints() const;
 
@@ -76,8 +77,9 @@ struct _t_PDPrintController : BXAlloc, NotCopied {
   Resource<PDContent> content; /* compiled content of `page` */
   int64_t pageOrdinal = 0;
   XMPState xmpState = XMPState::none;
-  uint16_t cancelled = 0; /* nonzero if cancelled; `cancelledProc` is called only for the value 1 */
-  bool stopped = false;   /* a callback has raised kPDPrintRaiseToStop */
+  uint16_t cancelled = 0;      /* nonzero if cancelled; `cancelledProc` is called only for the value 1 */
+  BXErrorCode cancelError = 0; /* what `cancelQueryProc` raised, unless that was kPDPrintRaiseToCancel */
+  bool stopped = false;        /* a callback has raised kPDPrintRaiseToStop */
   /* err::drawingFailed if a page could be drawn only in part, for example because it is too complex. The job
    * goes on, and reports it at the end. */
   BXErrorCode pageFailure = 0;
