@@ -2,7 +2,7 @@
  *
  * Inside, an error is a C++ exception: BXRaise throws _BXExceptionInfo, and stacks unwind as in any C++
  * program. Clients see frames instead: a jump for programs in C, a callback for plug-ins. The two meet in
- * `edge`, through which every exported function that can fail runs its body:
+ * `edge`, through which every exported function that raises runs its body:
  *
  *     PDPage PDDocAcquirePage(PDDoc doc, int32_t number) {
  *       return edge([&] { return pages(doc).acquire(number); });

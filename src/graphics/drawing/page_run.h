@@ -1,5 +1,5 @@
 /* Runs a page: first the contents, then the annotation appearances, each positioned and clipped. Drawing,
- * printing, enumeration and text extraction all use these functions. */
+ * enumeration and text extraction use these functions, and printing for its first look at a page. */
 #pragma once
 
 #include "graphics/drawing/content.h"

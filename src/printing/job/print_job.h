@@ -1,4 +1,4 @@
-/* The state of one PostScript job, which lives for one call of PDDocPrintPages, and the stages that work on
+/* The state of one PostScript job, which lives for one call of printPages, and the stages that work on
  * it. */
 #pragma once
 
@@ -103,7 +103,7 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
   }
 }
 
-/* PDDocPrintPages for a caller who knows the sheet of paper (see PrintJob::sheet). Does not raise the error
+/* Prints a job for a caller who may know the sheet of paper (see PrintJob::sheet). Does not raise the error
  * of a page that was drawn only in part, but returns it: the job is complete. */
 [[nodiscard]] BXErrorCode printPages(PrintClientRec& client, const std::optional<graphics::Rect>& sheet = {});
 

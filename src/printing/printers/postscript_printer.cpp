@@ -1,4 +1,4 @@
-/* Prints to a PostScript printer: runs PDDocPrintPages inside the document structure that the printer
+/* Prints to a PostScript printer: runs printPages inside the document structure that the printer
  * driver (printer::Printer) writes. */
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
@@ -14,7 +14,7 @@ namespace {
 
 WinPrintRec& jobOf(PrintClientRec* client) { return *static_cast<WinPrintRec*>(client->clientData); }
 
-/* ---- The callbacks that PDDocPrintPages calls ---- */
+/* ---- The callbacks that printPages calls ---- */
 
 /* The `writePrologProc` callback: passes on PostScript that precedes all pages. */
 int32_t WinSendSpclPassThrough2(const char* bytes, int32_t count, PrintClientRec* client) {
