@@ -23,6 +23,9 @@ namespace {
 constexpr uint32_t filterFlags =
     KelSaveFlagDecodeASCII85 | KelSaveFlagCompressStreams | KelSaveFlagReencodeLZW;
 
+/* Makes the next reader of the document's file see what a save has changed in it. */
+void dropBuffered(KelDoc doc) { doc->input->SeekTo(INT64_MAX); }
+
 bool isInMemory(const KelIndirectEntry* entry) { return entry->isLoaded() || entry->state == kelUnloaded; }
 
 void putAtPlace(KelIndirectEntry* entry, const KelSavedPlace& place) {
@@ -130,6 +133,7 @@ void KelAdoption::readSections(BXFile file) {
  * all of them again would make many updates in a row quadratic. */
 void KelAdoption::readUpdate() {
   KelSuspendScope suspend;
+  dropBuffered(doc_);
   fileState_.fileMark = FileMark(doc_->file);
   KelXRefSection* section = KelDocGetXrefSection(doc_, saver_.xrefOffset);
   for (update_ = section; section != doc_->newestSection; section = section->previous) {
@@ -143,7 +147,7 @@ void KelAdoption::forgetUpdate() {
   if (!std::exchange(update_, nullptr)) return;
   doc_->sections.erase(doc_->sections.lower_bound(updateStart_), doc_->sections.end());
   doc_->eofRecords.erase(doc_->eofRecords.lower_bound(updateStart_), doc_->eofRecords.end());
-  ignoreErrors([&] { doc_->input->SeekTo(INT64_MAX); }); /* drops what is buffered */
+  ignoreErrors([&] { dropBuffered(doc_); });
 }
 
 /* Whether the save may have changed the filters of the stream with the dictionary `dict`. */

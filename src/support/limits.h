@@ -25,7 +25,7 @@ inline constexpr uint64_t dctBlocks = 1 << 29;     /* block visits in all scans 
  * compression, a byte of the file holds 8 of them at most. */
 inline constexpr Growing dctBlocksKept = {1 << 20, 8, 1 << 24};
 /* Samples in one tile of a JPEG 2000 image, which take 4 bytes each while they are decoded. */
-inline constexpr Growing jpxTileSamples = {1 << 25, 1 << 9, 1 << 28};
+inline constexpr Growing jpxTileSamples = {1 << 27, 1 << 9, 1 << 28};
 inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row of a CCITT fax image */
 inline constexpr uint64_t bitmapPixels = uint64_t{1} << 31; /* pixels of one bilevel image */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* symbols available to one text region */

@@ -136,6 +136,11 @@ TEST(Open, DamagedFiles) {
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
       {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
       {"no trailer", text.substr(0, text.find("xref")), true},
+      {"startxref before the table",
+       text.substr(0, text.find("xref")) + text.substr(text.find("startxref")) + "\n" +
+           text.substr(text.find("xref"), text.find("startxref") - text.find("xref")),
+       true},
+      {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
       {"loop", replaced(text, "/Root", "/Prev " + std::to_string(text.find("xref")) + "/Root"), true},

@@ -66,6 +66,15 @@ bool leadsElsewhere(KelDoc doc, uint64_t place, const KelXRefSection* section) {
   return record && readSection(doc, record->startxref) != section;
 }
 
+/* Whether a complete record at the offset `place` ends the file, and names a place behind the offset `from`.
+ */
+bool endsFile(KelDoc doc, uint64_t place, uint64_t from) {
+  constexpr uint64_t lineEnd = 2;
+  doc->input->SeekTo(place);
+  const KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
+  return record && record->startxref > from && record->end + lineEnd >= doc->input->Length();
+}
+
 /* Returns the newest section that updates behind the offset `from` lead to from `section`. Raises when what
  * is there does not just break off with the file, but is damaged. */
 KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from) {
@@ -74,6 +83,7 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
   const KelXRefSection* hidden = nullptr; /* the stream of a hybrid update, which its second table names */
   for (const KelFileScan::Trailer& trailer : scan.trailers) {
     if (trailer.offset >= scan.unfinishedStream) break;
+    if (!trailer.section) continue; /* only the word "trailer" */
     KelXRefSection* next = readSection(doc, trailer.section);
     if (!next && doc->input->Tell() >= doc->input->Length()) break;
     require(next, err::needsRepair);
@@ -87,6 +97,9 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
     hidden = nullptr;
     section = latest;
   }
+  /* A stream that is too long for the file may only have the wrong length. */
+  require(scan.lastStartxref <= scan.unfinishedStream || !endsFile(doc, scan.lastStartxref, from),
+          err::needsRepair);
   const bool hasRecord = scan.lastStartxref && scan.lastStartxref < scan.unfinishedStream;
   require(!hasRecord || !leadsElsewhere(doc, scan.lastStartxref, section), err::needsRepair);
   return section;
@@ -327,7 +340,8 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
    * search begins behind the section's own one. In a linearized file, that is this one. */
   const ObjValue previous = section->trailer.value().Get("Prev");
   const bool isLinearized = previous.IsNotNull() && previous.AsUInt64() > section->offset;
-  if (!isLinearized) record = doc->eofRecords.lower_bound(section->firstToken)->second.get();
+  const auto own = doc->eofRecords.lower_bound(section->firstToken);
+  if (!isLinearized && own != doc->eofRecords.end()) record = own->second.get();
   if (record->end + std::string_view("xref").size() > length) return section;
   if (tries == 1 && !hasSectionBehind(doc, record->end)) return section;
   return followUpdates(doc, section, record->end);
