@@ -54,11 +54,14 @@ void PDOCConfigMakeRadioButtonGroup(PDOCConfig config, const PDOCG* groups) {
         KelDictPut(dict, atoms::RBGroups,
                    copyOfSets(KelObjGetDoc(dict), ownOrInheritedEntry(config, atoms::RBGroups)));
       const KelObj sets = entryOf(dict, atoms::RBGroups);
-      ListingSets::ByGroup& listing = ListingSets::Cache::of(config->registry->doc()).of(sets);
+      ListingSets& known = ListingSets::Cache::of(config->registry->doc());
+      ListingSets::ByGroup& listing = known.of(sets);
       for (PDOCG group : itemsOf(groups))
         for (KelObj set : listing[KelObjIdentity(group->dict)]) OCArrayRemoveAll(set, group->dict);
       append(sets, newSet);
       for (PDOCG group : itemsOf(groups)) listing[KelObjIdentity(group->dict)] = {newSet};
+      /* Other configurations may share the sets that were changed. */
+      std::erase_if(known.byArray, [&](const auto& entry) { return &entry.second != &listing; });
       ListingSets::Cache::keep(config->registry->doc());
     });
   });

@@ -48,6 +48,7 @@ TEST(Breaks, AccentsJoinTheirLetters) {
   expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},
                {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
                {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
+               {"/H 10 Tf [(cafe) 445 (\\264)] TJ (next) '", "café\nnext"},
                {"/H 10 Tf (`o) Tj", "`|o"}},
               {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
 }
@@ -114,7 +115,8 @@ TEST(Breaks, BracketsOfHebrewOpenBeforeTheyClose) {
   expectWords({{"/U 10 Tf <002805D1002905D0> Tj", "\u05D0(|\u05D1)"},
                {"/U 10 Tf <002905D1002805D0> Tj", "\u05D0(|\u05D1)"},
                {"/U 10 Tf <00BB05D100AB05D0> Tj", "\u05D0|\u00AB|\u05D1|\u00BB"},
-               {"/U 10 Tf <05D1002805D0> Tj", "\u05D0)|\u05D1"}});
+               {"/U 10 Tf <05D1002805D0> Tj", "\u05D0)|\u05D1"},
+               {"/U 10 Tf <05D20029002005D100200028 05D0> Tj", "\u05D0) \u05D1 (|\u05D2"}});
 }
 
 TEST(Breaks, ALongWordLosesNothing) {

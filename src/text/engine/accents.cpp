@@ -68,7 +68,9 @@ size_t WordBuilder::composeAccents(size_t end) {
     whole = letter;
     whole.code = code;
     whole.classes = writer_.finder.characters.classOf(code);
-    whole.flags |= kExpanded; /* the code of the letter alone does not tell the character */
+    /* What was drawn last has the marks of a word's or a line's end. The code of the letter alone does not
+     * tell the character. */
+    whole.flags = second.flags | kExpanded;
     whole.offset = std::min(first.offset, second.offset);
     whole.byteCount += accent.byteCount;
   }

@@ -137,16 +137,20 @@ Vector<Cluster> clustersOf(const Characters& line) {
   return clusters;
 }
 
-/* Returns how many brackets of the line have no partner. With `mirrored`, those of right-to-left text count
- * as their mirror images. */
+/* Returns how many brackets of the line have no partner, or a space on their inner side. With `mirrored`,
+ * those of right-to-left text count as their mirror images. */
 size_t countUnmatchedBrackets(const Characters& line, bool mirrored) {
   constexpr std::u32string_view openers = U"([{\u00AB", closers = U")]}\u00BB";
+  const auto isSpace = [&](size_t at) { return at < line.size() && line[at].is(kCharSpace); };
   size_t open = 0, unmatched = 0;
-  for (const PDTextRunChar& character : line) {
+  for (size_t at = 0; at < line.size(); ++at) {
+    const PDTextRunChar& character = line[at];
     const bool isTurned = mirrored && character.has(kRightToLeft);
     if ((isTurned ? closers : openers).find(character.code) != openers.npos) {
       ++open;
+      unmatched += isSpace(at + 1);
     } else if ((isTurned ? openers : closers).find(character.code) != openers.npos) {
+      unmatched += isSpace(at - 1); /* the first character has none before it */
       if (open > 0)
         --open;
       else
