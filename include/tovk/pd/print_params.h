@@ -221,7 +221,8 @@ typedef struct PrintParamsRec {
   BXBool autoRotate; /* turn pages whose orientation differs from the medium's */
 
   /* Convert colors on the host, to the profile with the description in `colorMgmtMethod`, such as "sRGB
-   * IEC61966-2.1". Without such a profile, they are converted to the color model in `colorMgmtValue`. */
+   * IEC61966-2.1". Without such a profile, they are sent unconverted, and calibrated ones as device colors.
+   */
   BXBool useColorMgmtMethod;
   char colorMgmtMethod[256];
   int32_t colorMgmtValue; /* the device's color model: the atom of DeviceRGB or DeviceCMYK; else gray */

@@ -204,7 +204,9 @@ typedef struct TOVKPrintParamsRec {
   const char* const* residentFonts; /* names of fonts that the printer has */
   uint32_t reserved1;
 
-  /* The remaining fields are for printers. With `printToFile`, only `quality` is used. */
+  /* The remaining fields are for printers. With `printToFile`, only `quality` is used. On a printer,
+   * shrinkToFit, printAnnots, psLevel, binaryOK, emitHalftones, reverseOrder, outputMode and
+   * simulateOverprint replace the settings of `params`, even if they are 0. */
   const char* docName;    /* the job's title */
   const char* outputFile; /* a file that receives the job instead of the printer, or NULL */
   /* A queue, or an ipp:// or ipps:// address. NULL means the default queue. If `outputFile` is set, NULL

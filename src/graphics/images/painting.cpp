@@ -116,7 +116,9 @@ void DrawImage(IPMachine& machine, const Image& image) {
 
   if (image.colorSpace && image.colorSpace->space && image.colorSpace->space->tint) {
     constexpr int mostSteps = graphics::limits::imageStepsPerPixel;
-    const double samples = 1.0 * image.geometry.width * image.geometry.height;
+    /* A single component is converted through a table. */
+    const bool hasTable = image.colorSpace->space->NumColorComponents() == 1;
+    const double samples = hasTable ? 256 : 1.0 * image.geometry.width * image.geometry.height;
     machine.charge(cost::ofSampleStep * samples * std::min(image.colorSpace->space->tint->cost(), mostSteps));
   }
 

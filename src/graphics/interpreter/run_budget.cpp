@@ -73,7 +73,10 @@ void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& boun
 
   const graphics::Rect box = toRect(path.bounds), mapped = mapBounds(box, s.ctm);
   const double scale = (mapped.width() + mapped.height()) / (box.width() + box.height());
-  const double longLines = path.length * scale / (2 * std::sqrt(budgetedPage()));
+  /* A view that is zoomed in shows only a part of each line. */
+  const bool isView = !isRecording() && isNull(topContext_.annotation);
+  const double page = isView ? std::max(budgetedPage(), budget->page) : budgetedPage();
+  const double longLines = path.length * scale / (2 * std::sqrt(page));
   double units = cost::ofLongLine * std::min<double>(longLines, 4.0 * path.segmentCount);
   const double period = std::accumulate(s.dash.lengths.begin(), s.dash.lengths.begin() + s.dash.count, 0.0);
   if (path.strokes() && period > 0)

@@ -101,6 +101,7 @@ using namespace tovk;
 void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
   edge([&] {
     require(path);
+    requirePrintable(doc, PrintParamsInitDefaults(params), false); /* before an existing file is emptied */
     const File file = File::Open(PathName(path, BXGetTempFileSys()), kBXFileWrite | kBXFileCreate);
     BXFileSetEOF64(file.Get(), 0);
     {
