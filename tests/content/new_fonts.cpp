@@ -308,6 +308,46 @@ TEST(NewFonts, AFontOfADocumentIsEmbeddedInAnyFormat) {
   EXPECT_EQ(embedded->gvFont->GetNumGlyphs(), installed("DejaVuSansMono")->gvFont->GetNumGlyphs());
 }
 
+TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
+  const char* differences[256] = {};
+  differences['A'] = "Omega";
+  const SysEncodingRef encoding = own(PDSysEncodingCreateFromBaseName(BXAtomNull, differences));
+  enum Way { created, changed, attached };
+  const std::pair<const char*, Way> cases[] = {
+      {"DejaVuSans", created}, {"DejaVuSans", changed}, {"DejaVuSans", attached}};
+  for (const auto& [name, way] : cases) {
+    SCOPED_TRACE(name + " "s + std::to_string(way));
+    const PDSysFont sysFont = installed(name);
+    const NewDocument doc;
+    const bool isNew = way == created || way == changed;
+    const FontRef made =
+        newFont(sysFont, way == changed ? codePage(1252) : encoding, isNew ? kPDEFontCreateSubset : 0);
+    if (way == changed) PDEFontSetSysEncoding(made.get(), encoding.get());
+    const KelObj dict = doc.finish(made, "A`");
+    if (!isNew) {
+      putName(dict, atoms::Subtype, atoms::Type1);
+      KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*encoding, doc.kel));
+    }
+    const FontRef font = asRead(dict);
+    if (way == attached) {
+      PDEFontSetSysFont(font.get(), sysFont);
+      PDEFontEmbedNow(font.get(), doc.kel);
+    }
+    /* Viewers differ on the codes of a TrueType font that neither Differences nor a base encoding names. */
+    const KelObj entry = entryOf(font->kelObj(), atoms::Encoding);
+    EXPECT_EQ(KelDictKnown(entry, atoms::BaseEncoding), font->subtype == atoms::TrueType);
+    const FontRef read = asRead(font->kelObj());
+    const gv::FontRef program = layerFontOf(read);
+    std::string_view codes = "A`";
+    for (const char32_t character : U"Ω‘"sv) {
+      const uint32_t glyph = viewersGlyph(read, *program, read->next(codes));
+      EXPECT_NE(glyph, 0u);
+      EXPECT_NEAR(program->box(glyph).x1,
+                  sysFont->gvFont->box(sysFont->gvFont->glyphOfCharacter(character)).x1, 0.001);
+    }
+  }
+}
+
 TEST(NewFonts, AnotherEncodingReachesTheCopiesWithItsWidths) {
   const FontRef font = newFont(installed("DejaVuSans"), {}, kPDEFontCreateToUnicode);
   const NewDocument doc;
