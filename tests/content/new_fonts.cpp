@@ -312,9 +312,11 @@ TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
   const char* differences[256] = {};
   differences['A'] = "Omega";
   const SysEncodingRef encoding = own(PDSysEncodingCreateFromBaseName(BXAtomNull, differences));
-  enum Way { created, changed, attached };
-  const std::pair<const char*, Way> cases[] = {
-      {"DejaVuSans", created}, {"DejaVuSans", changed}, {"DejaVuSans", attached}};
+  enum Way { created, changed, attached, completed };
+  const std::pair<const char*, Way> cases[] = {{"DejaVuSans", created},   {"DejaVuSans", changed},
+                                               {"DejaVuSans", attached},  {"DejaVuSans", completed},
+                                               {"Times-Roman", created},  {"Times-Roman", attached},
+                                               {"Times-Roman", completed}};
   for (const auto& [name, way] : cases) {
     SCOPED_TRACE(name + " "s + std::to_string(way));
     const PDSysFont sysFont = installed(name);
@@ -329,6 +331,7 @@ TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
       KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*encoding, doc.kel));
     }
     const FontRef font = asRead(dict);
+    if (way == completed) PDEmbedSysFontForPDEFont(font.get(), 0);
     if (way == attached) {
       PDEFontSetSysFont(font.get(), sysFont);
       PDEFontEmbedNow(font.get(), doc.kel);
@@ -338,10 +341,16 @@ TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
     EXPECT_EQ(KelDictKnown(entry, atoms::BaseEncoding), font->subtype == atoms::TrueType);
     const FontRef read = asRead(font->kelObj());
     const gv::FontRef program = layerFontOf(read);
+    BXAtom names[256];
+    PDEFontGetOneByteEncoding(read.get(), names);
     std::string_view codes = "A`";
-    for (const char32_t character : U"Ω‘"sv) {
-      const uint32_t glyph = viewersGlyph(read, *program, read->next(codes));
+    for (const char32_t character : U"\u2126‘"sv) {
+      const PDEFontCode code = read->next(codes);
+      const uint32_t glyph = viewersGlyph(read, *program, code);
       EXPECT_NE(glyph, 0u);
+      if (font->subtype != atoms::TrueType) { /* viewers go by the program's names */
+        EXPECT_EQ(program->glyphName(glyph), atomText(names[code.code]));
+      }
       EXPECT_NEAR(program->box(glyph).x1,
                   sysFont->gvFont->box(sysFont->gvFont->glyphOfCharacter(character)).x1, 0.001);
     }
