@@ -1,5 +1,6 @@
 /* New fonts: their dictionaries, widths, ToUnicode CMaps and embedded programs. */
 #include "content/new_text.h"
+#include "fonts/records/font.h"
 #include "fonts/small_font.h"
 #include "support/streams/kinds.h"
 
@@ -354,6 +355,16 @@ TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
       EXPECT_NEAR(program->box(glyph).x1,
                   sysFont->gvFont->box(sysFont->gvFont->glyphOfCharacter(character)).x1, 0.001);
     }
+  }
+}
+
+TEST(NewFonts, AFontInUseLearnsOfItsNewWritingMode) {
+  const FontRef font = newFont(installed("DroidSansFallback"), cmapEncoding("90ms-RKSJ-H"), 0);
+  const NewDocument doc;
+  const PDFont inUse = PDFontFromKelObj(doc.finish(font, "\x93\xFA"));
+  for (const bool vertical : {true, false}) {
+    PDEFontSetSysEncoding(font.get(), cmapEncoding(vertical ? "90ms-RKSJ-V" : "90ms-RKSJ-H").get());
+    EXPECT_EQ(inUse->wMode, vertical);
   }
 }
 
