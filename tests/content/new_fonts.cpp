@@ -1,5 +1,6 @@
 /* New fonts: their dictionaries, widths, ToUnicode CMaps and embedded programs. */
 #include "content/new_text.h"
+#include "fonts/records/font.h"
 #include "fonts/small_font.h"
 #include "support/streams/kinds.h"
 
@@ -306,6 +307,65 @@ TEST(NewFonts, AFontOfADocumentIsEmbeddedInAnyFormat) {
   const PDSysFont embedded = PDEFontGetSysFont(read.get());
   ASSERT_NE(embedded, nullptr);
   EXPECT_EQ(embedded->gvFont->GetNumGlyphs(), installed("DejaVuSansMono")->gvFont->GetNumGlyphs());
+}
+
+TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
+  const char* differences[256] = {};
+  differences['A'] = "Omega";
+  const SysEncodingRef encoding = own(PDSysEncodingCreateFromBaseName(BXAtomNull, differences));
+  enum Way { created, changed, attached, completed };
+  const std::pair<const char*, Way> cases[] = {{"DejaVuSans", created},   {"DejaVuSans", changed},
+                                               {"DejaVuSans", attached},  {"DejaVuSans", completed},
+                                               {"Times-Roman", created},  {"Times-Roman", attached},
+                                               {"Times-Roman", completed}};
+  for (const auto& [name, way] : cases) {
+    SCOPED_TRACE(name + " "s + std::to_string(way));
+    const PDSysFont sysFont = installed(name);
+    const NewDocument doc;
+    const bool isNew = way == created || way == changed;
+    const FontRef made =
+        newFont(sysFont, way == changed ? codePage(1252) : encoding, isNew ? kPDEFontCreateSubset : 0);
+    if (way == changed) PDEFontSetSysEncoding(made.get(), encoding.get());
+    const KelObj dict = doc.finish(made, "A`");
+    if (!isNew) {
+      putName(dict, atoms::Subtype, atoms::Type1);
+      KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*encoding, doc.kel));
+    }
+    const FontRef font = asRead(dict);
+    if (way == completed) PDEmbedSysFontForPDEFont(font.get(), 0);
+    if (way == attached) {
+      PDEFontSetSysFont(font.get(), sysFont);
+      PDEFontEmbedNow(font.get(), doc.kel);
+    }
+    /* Viewers differ on the codes of a TrueType font that neither Differences nor a base encoding names. */
+    const KelObj entry = entryOf(font->kelObj(), atoms::Encoding);
+    EXPECT_EQ(KelDictKnown(entry, atoms::BaseEncoding), font->subtype == atoms::TrueType);
+    const FontRef read = asRead(font->kelObj());
+    const gv::FontRef program = layerFontOf(read);
+    BXAtom names[256];
+    PDEFontGetOneByteEncoding(read.get(), names);
+    std::string_view codes = "A`";
+    for (const char32_t character : U"\u2126‘"sv) {
+      const PDEFontCode code = read->next(codes);
+      const uint32_t glyph = viewersGlyph(read, *program, code);
+      EXPECT_NE(glyph, 0u);
+      if (font->subtype != atoms::TrueType) { /* viewers go by the program's names */
+        EXPECT_EQ(program->glyphName(glyph), atomText(names[code.code]));
+      }
+      EXPECT_NEAR(program->box(glyph).x1,
+                  sysFont->gvFont->box(sysFont->gvFont->glyphOfCharacter(character)).x1, 0.001);
+    }
+  }
+}
+
+TEST(NewFonts, AFontInUseLearnsOfItsNewWritingMode) {
+  const FontRef font = newFont(installed("DroidSansFallback"), cmapEncoding("90ms-RKSJ-H"), 0);
+  const NewDocument doc;
+  const PDFont inUse = PDFontFromKelObj(doc.finish(font, "\x93\xFA"));
+  for (const bool vertical : {true, false}) {
+    PDEFontSetSysEncoding(font.get(), cmapEncoding(vertical ? "90ms-RKSJ-V" : "90ms-RKSJ-H").get());
+    EXPECT_EQ(inUse->wMode, vertical);
+  }
 }
 
 TEST(NewFonts, AnotherEncodingReachesTheCopiesWithItsWidths) {

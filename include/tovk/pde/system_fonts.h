@@ -40,9 +40,9 @@ TOVK_API PDSysFont PDFindSysFontEx(const PDEFontAttrs* attrs, uint32_t attrsSize
 /* Returns the system font that `font` was made from, or one made from its embedded program, which lives as
  * long as `font`; otherwise what PDFindSysFont finds for its name, subtype and writing mode. */
 TOVK_API PDSysFont PDFindSysFontForPDEFont(PDEFont font, uint32_t flags);
-/* Embeds the whole program of the font that PDFindSysFontForPDEFont finds, and gives `font` its descriptor
- * and widths; a font that is embedded already stays as it is. Raises kBXErrBadParameter for a Type 0 or
- * Type 3 font, kBXErrNoFontToEmbed when none is found, and what
+/* Embeds the whole program of the font that PDFindSysFontForPDEFont finds, and gives `font` its descriptor,
+ * Encoding and widths; a font that is embedded already stays as it is. Raises kBXErrBadParameter for a Type 0
+ * or Type 3 font, kBXErrNoFontToEmbed when none is found, and what
  * PDEFontCreateFromSysFontAndEncoding raises. */
 TOVK_API void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags);
 

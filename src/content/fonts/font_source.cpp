@@ -88,6 +88,14 @@ bool needsWinAnsi(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding)
          sysFont.gvFont->UsesStandardEncoding();
 }
 
+SysEncodingRef withAllNames(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding) {
+  if (encoding.encodingKind != PDSysEncodingKind::builtIn || sysFont.fontKind != PDSysFontKind::trueType ||
+      !sysFont.gvFont->UsesStandardEncoding())
+    return SysEncodingRef(&encoding);
+  return SysEncodingRef::adopt(
+      PDSysEncodingCreateFromBaseName(atoms::WinAnsiEncoding, PDSysEncodingGetGlyphNames(encoding)->data()));
+}
+
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical) {
   if (!sysFont.gvFont) return {};
@@ -138,6 +146,7 @@ void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont) {
     checked(sysFont);
     require(font->createFlags == fontFromDictionary && !font->source && font->subtype != atoms::Type3 &&
             !font->isComposite());
+    PDEFontSetSysEncoding(font, withAllNames(*sysFont, sysEncodingOf(*font)).get());
     attachSysFont(*font, *sysFont);
   });
 }
@@ -148,7 +157,9 @@ PDSysEncoding PDEFontGetSysEncoding(PDEFont font) {
 
 void PDEFontSetSysEncoding(PDEFont font, PDSysEncoding encoding) {
   edge([&] {
-    if (checked(font).sysEncoding.get() != &checked(encoding)) changeEncoding(*font, *encoding);
+    if (checked(font).sysEncoding.get() == &checked(encoding)) return;
+    const bool mayLackNames = font->source && encoding->differences;
+    changeEncoding(*font, mayLackNames ? *withAllNames(*font->source->sysFont, *encoding) : *encoding);
   });
 }
 

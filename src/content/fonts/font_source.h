@@ -52,6 +52,9 @@ inline bool isBuiltIn(const PDSysEncodingRec& encoding) {
 /* Whether a simple font with these two gets WinAnsiEncoding. A TrueType font with standard Latin characters
  * has no built-in encoding that viewers agree on. */
 bool needsWinAnsi(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding);
+/* Returns an encoding with the same glyph names that needs no built-in encoding of `sysFont`. Viewers differ
+ * on the codes of a TrueType font that the Encoding entry does not name. */
+SysEncodingRef withAllNames(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding);
 
 /* Creates the instances for a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,

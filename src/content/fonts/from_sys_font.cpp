@@ -206,7 +206,9 @@ PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding enc
     checked(encoding);
     if (name == BXAtomNull) name = sysFont->name;
     require(name != BXAtomNull && !atomText(name).empty());
-    return createFont({*sysFont, *encoding, name, completedFlags(*sysFont, *encoding, flags)}).detach();
+    const SysEncodingRef named =
+        encoding->differences ? withAllNames(*sysFont, *encoding) : SysEncodingRef(encoding);
+    return createFont({*sysFont, *named, name, completedFlags(*sysFont, *named, flags)}).detach();
   });
 }
 

@@ -107,6 +107,32 @@ void readBoxOrDefault(PDFontRec& font) {
   if (!font.baseFont.empty()) PDFontReportError(&font, err::badFontBBox);
 }
 
+void PDFontReadBaseName(PDFontRec& font) {
+  const auto isText = [](KelObj name) { return isName(name) || isString(name); };
+  KelObj name = entryOf(font.fontDict, font.isType3() ? atoms::Name : atoms::BaseFont);
+  if (!isText(name) && font.isType3()) {
+    font.baseFont = "T3Font_" + toString(block().pdFonts->unnamedType3Fonts++);
+    return;
+  }
+  if (!isText(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
+  /* An embedded font can be drawn without a name. */
+  require(isText(name) || isStream(fontProgramStream(&font)), err::badFont);
+  const std::string_view text = isName(name) ? KelNameGetString(name) : stringBytes(name);
+  require(text.size() <= longestName || isStream(fontProgramStream(&font)), err::badFont);
+  PDFontSetBaseFontFromName(font, text.substr(0, longestName));
+}
+
+void PDFontResolveEncodingIndex(PDFontRec& font) {
+  font.encodingIndex = kPDBuiltInEncoding;
+  if (font.isCIDFont()) return;
+  font.encodingIndex = PDDocRegisterFontEncoding(font, entryOf(font.fontDict, atoms::Encoding));
+  if (font.encodingIndex == kPDBuiltInEncoding && font.charSet == kPDStandardRomanCharSet)
+    font.encodingIndex = kPDStandardEncoding;
+}
+
+constexpr uint32_t codeGaps =
+    kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace | kFontLacksTab | kFontLacksNull;
+
 /* Returns the kFontLacks flags of the white-space codes that have no glyph in the font's encoding. */
 uint32_t readCodeGaps(PDFontRec& font) {
   constexpr uint32_t lineEndsAndSpace = kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace;
@@ -138,29 +164,6 @@ int32_t baseEncodingIndex(KelObj encoding, int32_t charSet) {
   return charSet == kPDStandardRomanCharSet ? kPDStandardEncoding : kPDBuiltInEncoding;
 }
 
-void PDFontReadBaseName(PDFontRec& font) {
-  const auto isText = [](KelObj name) { return isName(name) || isString(name); };
-  KelObj name = entryOf(font.fontDict, font.isType3() ? atoms::Name : atoms::BaseFont);
-  if (!isText(name) && font.isType3()) {
-    font.baseFont = "T3Font_" + toString(block().pdFonts->unnamedType3Fonts++);
-    return;
-  }
-  if (!isText(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
-  /* An embedded font can be drawn without a name. */
-  require(isText(name) || isStream(fontProgramStream(&font)), err::badFont);
-  const std::string_view text = isName(name) ? KelNameGetString(name) : stringBytes(name);
-  require(text.size() <= longestName || isStream(fontProgramStream(&font)), err::badFont);
-  PDFontSetBaseFontFromName(font, text.substr(0, longestName));
-}
-
-void PDFontResolveEncodingIndex(PDFontRec& font) {
-  font.encodingIndex = kPDBuiltInEncoding;
-  if (font.isCIDFont()) return;
-  font.encodingIndex = PDDocRegisterFontEncoding(font, entryOf(font.fontDict, atoms::Encoding));
-  if (font.encodingIndex == kPDBuiltInEncoding && font.charSet == kPDStandardRomanCharSet)
-    font.encodingIndex = kPDStandardEncoding;
-}
-
 void readFontDict(PDFontRec& font) {
   PDFontReadBaseName(font);
   const KelObj flags = entryOf(PDFontGetFontDescriptor(&font.glyphFont()), atoms::Flags);
@@ -171,7 +174,7 @@ void readFontDict(PDFontRec& font) {
   PDFontResolveEncodingIndex(font);
   font.styleBits = readStyleBits(font);
   readBoxOrDefault(font);
-  font.flags |= readCodeGaps(font);
+  font.flags = (font.flags & ~codeGaps) | readCodeGaps(font);
 }
 
 void makeFontFromName(PDFontRec& font, std::string_view name) {

@@ -5,14 +5,11 @@
 
 namespace tovk {
 
-/* Fills a new record whose `subtype` and `descendants` are already set. Raises badFont. */
+/* Fills a record whose `subtype` and `descendants` are already set, or updates it after its dictionary has
+ * changed. Raises badFont. */
 void readFontDict(PDFontRec& font);
 /* Fills a new record that has no dictionary. */
 void makeFontFromName(PDFontRec& font, std::string_view name);
-
-/* These set `baseFont` and `encodingIndex`, respectively, from the font dictionary. */
-void PDFontReadBaseName(PDFontRec& font);
-void PDFontResolveEncodingIndex(PDFontRec& font);
 
 /* Returns the encoding index for an encoding name; kPDBuiltInEncoding for any name but MacRomanEncoding,
  * MacExpertEncoding and WinAnsiEncoding. */

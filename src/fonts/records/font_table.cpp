@@ -158,11 +158,10 @@ void PDFontReread(PDFont font) {
   forgetWhetherEmbedded(font);
   font->cidToGid.reset();
   if (isNull(font->fontDict)) return;
-  PDFontReadBaseName(*font);
-  PDFontResolveEncodingIndex(*font);
   const KelObj array = entryOf(font->fontDict, atoms::DescendantFonts);
   for (int32_t i = 0; i < lengthOf(array) && static_cast<size_t>(i) < font->descendants.size(); ++i)
     PDFontReplaceDict(font->descendants[static_cast<size_t>(i)], KelArrayGet(array, i));
+  readFontDict(*font);
 }
 
 void PDFontReplaceDict(PDFont font, KelObj dictionary) {

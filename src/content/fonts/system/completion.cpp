@@ -1,6 +1,7 @@
 /* Gets the font program or the widths of a system font for a client, by creating a temporary PDEFont from
  * the system font and taking its entries. */
 #include "content/fonts/pending_work.h"
+#include "content/kel_copy.h"
 #include "objects/accessors.h"
 #include "objects/entries.h"
 
@@ -12,12 +13,17 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     if (PDEFontIsEmbedded(font)) return;
     const PDSysFont sysFont = PDFindSysFontForPDEFont(font, flags);
     require(sysFont, err::noFontToEmbed);
-    /* The temporary font gets the encoding of `font`, so that each code keeps its glyph. */
-    const auto embedded = FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(
-        sysFont, &sysEncodingOf(*font), font->name(), kPDEFontCreateEmbed));
+    /* The temporary font gets the encoding of `font`, so that each code keeps its glyph. Its Encoding entry
+     * can still differ: it names the glyphs as the program does. */
+    const SysEncodingRef encoding = withAllNames(*sysFont, sysEncodingOf(*font));
+    const auto embedded = FontRef::adopt(
+        PDEFontCreateFromSysFontAndEncoding(sysFont, encoding.get(), font->name(), kPDEFontCreateEmbed));
     require(!embedded->isMultiByte());
     PDEFontSetFontDescriptor(*font, PDEFontGetFontDescriptor(*embedded));
     PDEFontSetWidthsArray(*font, PDEFontGetWidthsArray(*embedded));
+    font->sysEncoding = embedded->sysEncoding;
+    font->put(atoms::Encoding,
+              PDEResourceValueForDoc(font->doc(), entryOf(embedded->kelObj(), atoms::Encoding)));
     putName(font->kelObj(), atoms::BaseFont, nameOf(embedded->kelObj(), atoms::BaseFont));
     putName(font->kelObj(), atoms::Subtype, embedded->subtype);
     font->subtype = embedded->subtype;
