@@ -197,7 +197,7 @@ TEST(Running, FewBytesMayNotAskForMuchWork) {
       {"long lines, written out", "/X Do", formX, {formOf(lines)}, false},
       {"short lines", "/X Do", formX, {deflatedForm(repeated("0 0 m 1 1 l S\n", 40000))}, false},
       {"inline images", "/X Do", formX, {deflatedForm(repeated("BI /W 1/H 1/BPC 8/CS/G ID a EI\n", 300000))}},
-      {"a slow blend mode", "/H gs" + repeated(whole, 100), "/ExtGState<</H<</BM/Hue>>>>", {}},
+      {"a slow blend mode", "/H gs" + repeated(whole, 200), "/ExtGState<</H<</BM/Hue>>>>", {}},
       {"a quick blend mode", "/H gs" + repeated(whole, 100), "/ExtGState<</H<</BM/Multiply>>>>", {}, false},
       {"a slow function", repeated("/S sh ", 10), slowShading, {"null", slow}},
       {"a slow function on small areas",
@@ -221,7 +221,7 @@ TEST(Running, AnnotationsShareTheBudgetOfTheirPage) {
   DrawnPage page(
       "", "",
       {formOf(repeated("0 0 20 20 re f ", 1 << 12)), "<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 11 0 R>>>>"},
-      "/Annots[" + repeated("12 0 R ", 9) + "]");
+      "/Annots[" + repeated("12 0 R ", 24) + "]");
   page.draw();
   EXPECT_EQ(page.faults, std::vector{err::tooComplex});
 }
