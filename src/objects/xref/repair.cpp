@@ -73,6 +73,8 @@ void Repair::run() {
   }
   dropDeleted();
   if (!takeRoot() && !findRoot()) takeTrailer();
+  if (KelObjIsNullValue(doc_->info) && !found_.infos.empty())
+    doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
   if (isEncrypted())
     doc_->labels = std::move(found_.objects); /* needed to read objects again once the key is known */
   doc_->trailerSize = doc_->indirect.size;
