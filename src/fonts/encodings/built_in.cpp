@@ -20,8 +20,6 @@ const char* listedName(NamedEncoding encoding, uint8_t code) {
     return name ? name : ".notdef";
   }
   if (isPrintableASCII(code)) return code == '\'' || code == '`' ? name : nullptr;
-  if (encoding == NamedEncoding::winAnsi && code == 1) return "dotlessi";
-  if (encoding == NamedEncoding::winAnsi && code == 2) return "caron";
   return name || code < ' ' ? name : ".notdef";
 }
 
