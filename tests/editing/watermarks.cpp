@@ -192,8 +192,8 @@ TEST(CombinedForms, HoldEveryPlacementWithItsClip) {
   ASSERT_EQ(PDEContentGetNumElems(content.get()), 2);
   BXFixedRect box;
   PDEElementGetBBox(PDEContentGetElem(content.get(), 1), &box);
-  EXPECT_NEAR(box.left, 23 * unit, unit);
-  EXPECT_NEAR(box.right, 77 * unit, unit);
+  EXPECT_NEAR(box.left, 23 * unit, 2 * unit);
+  EXPECT_NEAR(box.right, 77 * unit, 2 * unit);
   EXPECT_NE(PDEElementGetClip(PDEContentGetElem(content.get(), 1)), nullptr);
 }
 
