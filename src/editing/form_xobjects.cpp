@@ -43,13 +43,13 @@ void transform(PDEElement element, const BXFixedMatrix& by) {
   BXFixedMatrix after;
   if (PDEObjectGetType(PDEObject(element)) != kPDEText) {
     PDEElementGetMatrix(element, &before);
-    BXFixedMatrixConcat(&after, &before, &by);
+    BXFixedMatrixConcat(&after, &by, &before);
     return PDEElementSetMatrix(element, &after);
   }
   const auto text = PDEText(element);
   for (int32_t run = 0; run < PDETextGetNumRuns(text); ++run) {
     PDETextGetMatrix(text, kPDETextRun, run, &before);
-    BXFixedMatrixConcat(&after, &before, &by);
+    BXFixedMatrixConcat(&after, &by, &before);
     PDETextRunSetMatrix(text, run, &after);
   }
 }
@@ -72,7 +72,7 @@ void appendPlacedForm(PDEContent combined, const PDFormPlacement& placement) {
   BXFixedMatrix own = fixedIdentity;
   KelDictGetFixedMatrix(KelStreamDict(placement.form), atoms::Matrix, &own);
   BXFixedMatrix matrix;
-  BXFixedMatrixConcat(&matrix, &own, &placement.matrix);
+  BXFixedMatrixConcat(&matrix, &placement.matrix, &own);
   const PDEHolder<PDEPath> path = clipPathOf(placement.form, matrix);
   for (PDEElement element : paintingElements(content.get())) {
     transform(element, matrix);
