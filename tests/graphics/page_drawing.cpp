@@ -139,6 +139,21 @@ TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {
                  "/ExtGState<</D<</BM/Difference>>>>"}});
 }
 
+/* The lines cross in the middle of the page. Upright lines are 4 units wide, the others 1 unit. */
+TEST(PageDrawing, AStretchedPenDrawsUprightAndLevelLinesOfDifferentWidths) {
+  for (const std::string content : {"1 0 0 .25 0 0 cm 4 w 10 0 m 10 80 l 0 40 m 20 40 l S",
+                                    "0 .25 1 0 0 0 cm 4 w 0 10 m 80 10 l 40 0 m 40 20 l S",
+                                    "1 0 0 .25 0 0 cm 4 w [60 1] 0 d 10 0 m 10 80 l 0 40 m 20 40 l S"}) {
+    SCOPED_TRACE(content);
+    DrawnPage page(content);
+    const Picture picture = page.draw(80);
+    EXPECT_EQ((std::vector{picture.at(8.2, 5), picture.at(11.7, 5), picture.at(7.7, 5), picture.at(12.2, 5)}),
+              (std::vector{0, 0, 255, 255}));
+    EXPECT_EQ((std::vector{picture.at(2, 9.7), picture.at(2, 10.2), picture.at(2, 9.2), picture.at(2, 10.7)}),
+              (std::vector{0, 0, 255, 255}));
+  }
+}
+
 TEST(PageDrawing, OverprintShowsOnlyInItsPreview) {
   DrawnPage page("0 0 0 1 k 0 0 20 20 re f /O gs 0 0 .2 0 k" + fillLeft,
                  "/ExtGState<</O<</op true/OPM 1>>>>");
