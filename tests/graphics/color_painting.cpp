@@ -288,7 +288,7 @@ TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
 
 TEST(ColorPainting, SoftMasks) {
   const auto mask = [](const std::string& entries) {
-    return "/ExtGState<</G<</SMask<</G 11 0 R" + entries + ">>>>/N<</SMask/None>>>>";
+    return "/ExtGState<</G<</SMask<</G 11 0 R" + entries + ">>>>/N<</SMask/None>>/M<</BM/Multiply>>>>";
   };
   const std::string masked = "1 0 0 rg /G gs" + fillAll;
   const PaintingCase cases[] = {
@@ -305,6 +305,12 @@ TEST(ColorPainting, SoftMasks) {
        {group("/CS/DeviceRGB", "0 g" + fillAll)},
        white,
        red},
+      {"blending inside does not see the backdrop",
+       mask("/S/Luminosity"),
+       masked,
+       {group("/CS/DeviceGray", "/M gs 1 g" + fillAll)},
+       red,
+       white},
       {"the group starts in the current color",
        mask("/S/Luminosity"),
        "1 g /G gs 1 0 0 rg" + fillAll,
