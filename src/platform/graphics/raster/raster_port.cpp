@@ -377,7 +377,7 @@ void RasterPort::DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags)
   keepError([&] {
     const PaintRef picture = ImagePaint::make(image, matrix, flags & ImagePaint::interpolate);
     if (flags & imageIsStencil)
-      SetAlphaServer(picture, Matrix{}, false);
+      SetAlphaServer(picture, Matrix{}, true);
     else
       SetColorServer(picture, Matrix{}, false);
     const IntRect& b = image->parts.bounds;
