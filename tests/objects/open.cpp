@@ -523,6 +523,13 @@ TEST(Repair, DamageStaysWhereItIs) {
                  "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n5 0 obj" + streamOf("", "more") + "\nendobj\n");
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(end.doc), atoms::Pages)), KelTypeDict);
 
+  /* Without its lost bytes, the stream's Length leads into object 3. */
+  OpenedText lost(
+      "%PDF-1.4\n1 0 obj" + catalog +
+      "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 29>>stream\nabc\nendstream\nendobj\n"
+      "3 0 obj 30 endobj\n");
+  EXPECT_EQ(lost.integer(3), 30);
+
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
       "%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
