@@ -412,16 +412,30 @@ TEST(Open, AWrongGenerationHidesNoObject) {
   }
 }
 
-/* Its records would be missing, and the next save would drop the objects. */
+/* Otherwise records would be missing or wrong, and the next save would drop the objects. Some writers leave
+ * out the checksum. */
 TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
-  TestFile file = sample();
-  std::string data = record(0, 0, 255);
-  for (size_t offset : file.offsets) data += record(1, offset, 0);
-  data = hexadecimal(data).replace(26, 1, "?");
-  file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Root 1 0 R/Filter/ASCIIHexDecode", data));
-  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
-  EXPECT_EQ(openCode(file.text, false), err::needsRepair);
-  EXPECT_EQ(OpenedText(file.text).integer(3), 30);
+  const struct {
+    const char* what;
+    size_t cut;       /* bytes that the compressed data lacks */
+    int typeOfObject; /* in the record of object 3 */
+    bool needsRepair;
+  } cases[] = {
+      {"half of the data", 12, 1, true}, {"no checksum", 4, 1, false}, {"a wrong record", 4, 7, true}};
+  for (const auto& item : cases) {
+    SCOPED_TRACE(item.what);
+    TestFile file = sample();
+    std::string data = record(0, 0, 255);
+    for (size_t offset : file.offsets)
+      data += record(offset == file.offsets[2] ? item.typeOfObject : 1, offset, 0);
+    data = deflated(data);
+    data.resize(data.size() - item.cut);
+    file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Root 1 0 R/Filter/FlateDecode", data));
+    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+    const OpenedText opened(file.text);
+    EXPECT_EQ(opened.integer(3), 30);
+    EXPECT_EQ(bool(KelDocWasRepaired(opened.doc)), item.needsRepair);
+  }
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
@@ -522,6 +536,13 @@ TEST(Repair, DamageStaysWhereItIs) {
   OpenedText end("%PDF-1.4\n4 0 obj<</Length 9 0 R>>stream\nda3 0 obj 30 endobj\n1 0 obj" + catalog +
                  "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n5 0 obj" + streamOf("", "more") + "\nendobj\n");
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(end.doc), atoms::Pages)), KelTypeDict);
+
+  /* Without its lost bytes, the stream's Length leads into object 3. */
+  OpenedText lost(
+      "%PDF-1.4\n1 0 obj" + catalog +
+      "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 29>>stream\nabc\nendstream\nendobj\n"
+      "3 0 obj 30 endobj\n");
+  EXPECT_EQ(lost.integer(3), 30);
 
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
