@@ -101,6 +101,8 @@ const Case pageCases[] = {
      "BT /T1_0 10 Tf 0.120244 9 Td [(a)-20.25(b)]TJ ET"},
     {"text that clips", "BT /F 10 Tf 7 Tr (a)Tj /A BMC (b)Tj EMC ET /Sh sh",
      "/A BMC EMC q BT /T1_0 10 Tf 7 Tr (ab)Tj ET q BX /Sh0 sh EX Q Q"},
+    {"glyph procedures do not clip", "BT /T3 10 Tf 6 Tr (a)Tj ET 0 0 1 1 re f BT 7 Tr (a)Tj ET",
+     "BT /T3_0 10 Tf (a)Tj ET 0 0 1 1 re f BT /T3_0 10 Tf (a)Tj ET"},
     {"sequences, one left open", "/P <</MCID 1/A 0.123456/B(x)>> BDC /M MP EMC /OC /L BDC 0 0 1 1 re f",
      "/P <</A 0.123456 /B (x)/MCID 1 >>BDC /M MP EMC /OC /MC0 BDC 0 0 1 1 re f EMC"},
     {"a sequence that only clips", "/A BMC /M MP 0 0 9 9 re W n EMC 0 0 1 1 re f",
