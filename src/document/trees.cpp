@@ -193,8 +193,7 @@ int32_t placeFor(KelObj pairs, const Key& key) {
   return low;
 }
 
-/* The first or last key of a leaf, which may be unsorted. */
-KelObj endKeyOfLeaf(KelObj pairs, const Key& kind, bool last) {
+KelObj endKeyOfUnsortedLeaf(KelObj pairs, const Key& kind, bool last) {
   KelObj end = KelArrayGet(pairs, 0);
   for (int32_t i = 1, count = pairCount(pairs); i < count; ++i) {
     const KelObj key = KelArrayGet(pairs, 2 * i);
@@ -203,14 +202,17 @@ KelObj endKeyOfLeaf(KelObj pairs, const Key& kind, bool last) {
   return end;
 }
 
-/* The first or last key below a node, whose own Limits do not count; the null object when there is none. */
+/* The first or last key below a node, whose own Limits do not count; the null object when there is none. If
+ * the node is a leaf, it must be sorted. */
 KelObj endKey(KelObj top, const Key& kind, bool last) {
+  if (const KelObj pairs = arrayOf(top, kind.pairsName()); pairCount(pairs) > 0)
+    return KelArrayGet(pairs, last ? 2 * pairCount(pairs) - 2 : 0);
   Visited visited;
   for (KelObj node = top; isDict(node) && visited.first(node);) {
     const KelObj limits = sameBits(node, top) ? kelNullObj : arrayOf(node, atoms::Limits);
     if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
     const KelObj pairs = arrayOf(node, kind.pairsName());
-    if (pairCount(pairs) > 0) return endKeyOfLeaf(pairs, kind, last);
+    if (pairCount(pairs) > 0) return endKeyOfUnsortedLeaf(pairs, kind, last);
     const KelObj kids = arrayOf(node, atoms::Kids);
     if (lengthOf(kids) == 0) break;
     node = KelArrayGet(kids, last ? lengthOf(kids) - 1 : 0);
@@ -246,7 +248,10 @@ int32_t scanKids(KelObj kids, const Key& key, const Visited& ancestors) {
   for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
     const KelObj kid = KelArrayGet(kids, i);
     require(!ancestors.contains(kid), err::objectSyntax);
-    if (isDict(kid) && limitsSide(kid, key) == Side::unknown) writeLimits(kid, key);
+    if (isDict(kid) && limitsSide(kid, key) == Side::unknown) {
+      sortPairs(arrayOf(kid, key.pairsName()), key);
+      writeLimits(kid, key);
+    }
     const Side side = limitsSide(kid, key);
     if (side == Side::inside) return i;
     if (side == Side::above) chosen = i;
