@@ -240,14 +240,31 @@ void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
 
 namespace {
 
-/* Returns the path in device space, snapped to the pixel grid for a stroke of `width` pixels. An odd width
- * puts the points on pixel centers, an even one on pixel borders. Returns nothing unless all lines are
- * horizontal or vertical. */
-std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double width) {
+/* How wide vertical (x) and horizontal (y) lines are, in whole pixels. They differ under a matrix that
+ * stretches the page. Both are rounded from the wider one, so that a hardly noticeable stretch does not tell
+ * them apart. */
+struct PixelWidths {
+  PixelWidths(double lineWidth, double scaleX, double scaleY) {
+    const double larger = std::max(scaleX, scaleY);
+    const double wider = rounded(lineWidth * larger);
+    x = rounded(wider * scaleX / larger);
+    y = rounded(wider * scaleY / larger);
+  }
+  static double rounded(double width) { return std::max(1.0, std::floor(width + 0.5)); }
+  double x, y;
+};
+
+/* Returns the path in device space, snapped to the pixel grid for a stroke. An odd width puts the points on
+ * pixel centers, an even one on pixel borders. Returns nothing unless all lines are horizontal or vertical.
+ */
+std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, PixelWidths widths) {
   if (!matrix.axisParallel()) return std::nullopt;
   Path snapped;
   snapped.append(path, matrix);
-  const double shift = static_cast<int64_t>(width) % 2 ? 0.5 : 0;
+  const auto snap = [](double at, double width) {
+    const double shift = static_cast<int64_t>(width) % 2 ? 0.5 : 0;
+    return std::floor(at - shift + 0.5) + shift;
+  };
   Point last;
   size_t at = 0;
   for (Path::Step step : snapped.steps) {
@@ -258,7 +275,7 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double
     if (step == Path::line && std::fabs(p.x - last.x) > 0.01 && std::fabs(p.y - last.y) > 0.01)
       return std::nullopt;
     last = p;
-    p = {std::floor(p.x - shift + 0.5) + shift, std::floor(p.y - shift + 0.5) + shift};
+    p = {snap(p.x, widths.x), snap(p.y, widths.y)};
   }
   return snapped;
 }
@@ -278,18 +295,25 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
   const bool whole = !isReplay && (s.strokeAdjust || options() & wholePixels);
-  if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
-  if (whole && line.width * scale < 1000) {
-    const double width = std::max(1.0, std::floor(line.width * scale + 0.5));
-    if (const std::optional<Path> snapped = onWholePixels(path, s.matrix, width)) {
-      line.width = width;
-      line.phase *= scale;
-      for (double& dash : line.dashes) dash *= scale;
-      stroke(*snapped, line, Matrix{}, area, tolerance, polygons_);
+  const double scaleX = std::fabs(s.matrix.a) + std::fabs(s.matrix.c);
+  const double scaleY = std::fabs(s.matrix.b) + std::fabs(s.matrix.d);
+  if (whole && line.width * std::max(scaleX, scaleY) < 1000) {
+    const PixelWidths widths(line.width, scaleX, scaleY);
+    if (std::optional<Path> snapped = onWholePixels(path, s.matrix, widths)) {
+      const std::vector<Point>& points = snapped->points;
+      const bool upright = points.size() > 1 && points[0].x == points[1].x;
+      const Matrix stretch = {1, 0, 0, widths.y / widths.x, 0, 0};
+      const double dashScale = upright ? scaleY / stretch.d : scaleX;
+      for (Point& p : snapped->points) p.y /= stretch.d;
+      line.width = widths.x;
+      line.phase *= dashScale;
+      for (double& dash : line.dashes) dash *= dashScale;
+      stroke(*snapped, line, stretch, area, tolerance, polygons_);
       rasterizer_.fill(polygons_, false, area, shape_);
       return harden(shape_);
     }
   }
+  if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
   stroke(path, line, s.matrix, area, tolerance, polygons_);
   rasterizer_.fill(polygons_, false, area, shape_);
   harden(shape_);
