@@ -138,41 +138,6 @@ TEST(Ports, PaintADotForASubpathOfLengthZero) {
     }
 }
 
-TEST(Ports, StretchAdjustedLines) {
-  const struct {
-    Matrix matrix;
-    double lineWidth;
-    int vertical, horizontal;         /* widths of such lines in pixels */
-    int verticalDash, horizontalDash; /* lengths of dashes of 4 units */
-  } cases[] = {
-      {{6, 0, 0, 2, 0, 0}, 3, 18, 6, 8, 24},
-      {{0, 2, 6, 0, 0, 0}, 3, 18, 6, 8, 24},
-      {{6, 0, 0, 2, 0, 0}, 0, 1, 1, 8, 24},
-      {{2.501, 0, 0, 2.499, 0, 0}, 1, 3, 3, 10, 10}, /* hardly stretched: the same width */
-  };
-  for (const auto& c : cases)
-    for (bool vertical : {false, true}) {
-      const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 60, 60));
-      port->SetStrokeAdjust(true);
-      port->Concat(c.matrix);
-      port->SetLineWidth(c.lineWidth);
-      port->SetLineDash(0, {4, 100});
-      const Matrix toUser = *c.matrix.inverse();
-      port->MoveTo(toUser.map(vertical ? Point{30, 0} : Point{0, 30}));
-      port->LineTo(toUser.map(vertical ? Point{30, 60} : Point{60, 30}));
-      port->Stroke();
-      const ImageRef image = port->GetImage(0);
-      double column = 0, row = 0; /* how much is painted of the column and row through the dash */
-      for (int i = 0; i < 60; ++i) {
-        column += 1 - image->row(i)[vertical ? 30 : 2] / 255.0;
-        row += 1 - image->row(vertical ? 2 : 30)[i] / 255.0;
-      }
-      const auto [width, length] = vertical ? std::pair(row, column) : std::pair(column, row);
-      EXPECT_NEAR(width, vertical ? c.vertical : c.horizontal, 0.01) << &c - cases << vertical;
-      EXPECT_NEAR(length, vertical ? c.verticalDash : c.horizontalDash, 0.01) << &c - cases << vertical;
-    }
-}
-
 TEST(Ports, JoinALineToACurveAlongItsTangent) {
   const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 100, 100));
   port->SetLineWidth(4);

@@ -390,6 +390,40 @@ TEST(Open, AWrongFreeMarkHidesNoPage) {
   }
 }
 
+/* Whatever asks for the object first: a reference, its number, or a walk over all objects. */
+TEST(Open, AWrongGenerationHidesNoObject) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R/Extra 3 0 R>>").add("<</Kids[]/Count 0>>").add("30");
+  std::string text = finished(file);
+  text.replace(text.find("65535 f") + 60, 5, "03000");
+  auto add = [](KelObj obj, KelObj, void* sum) -> BXBool {
+    if (KelObjGetType(obj) == KelTypeInteger) *static_cast<int32_t*>(sum) += KelIntegerValue(obj);
+    return true;
+  };
+  for (int first : {0, 1, 2}) {
+    const OpenedText opened(text);
+    int32_t sum = 30;
+    if (first == 1) sum = opened.integer(3);
+    if (first == 2) KelDocEnumIndirect(opened.doc, add, &(sum = 0));
+    EXPECT_EQ(sum, 30) << first;
+    const KelObj extra = KelDictGetKeyString(KelDocGetRoot(opened.doc), "Extra");
+    ASSERT_EQ(KelObjGetType(extra), KelTypeInteger) << first;
+    EXPECT_EQ(KelIntegerValue(extra), 30);
+  }
+}
+
+/* Its records would be missing, and the next save would drop the objects. */
+TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
+  TestFile file = sample();
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data = hexadecimal(data).replace(26, 1, "?");
+  file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Root 1 0 R/Filter/ASCIIHexDecode", data));
+  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+  EXPECT_EQ(openCode(file.text, false), err::needsRepair);
+  EXPECT_EQ(OpenedText(file.text).integer(3), 30);
+}
+
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
   for (int generation : {0, 1, 255}) {
     TestFile file;
@@ -497,6 +531,11 @@ TEST(Repair, DamageStaysWhereItIs) {
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
 }
 
+TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
+  const OpenedText opened(sample().add("<</Title(T)/Producer(P)>>").text);
+  EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title"));
+}
+
 TEST(Repair, TakesTheLastDefinitions) {
   TestFile file = sample();
   file.end("/Root 1 0 R/Info 3 0 R");
@@ -533,6 +572,9 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"the reference is wrong", standard, trailer + "/Encrypt 9 0 R>>", 0, true, true},
       {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
       {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
+      {"the trailer breaks off before, and the data looks encrypted",
+       standard + "\nendobj\n8 0 obj\n" + streamOf("/Filter/FlateDecode", "1234"), trailer + "/Enc", 0, true,
+       true},
       {"no trailer, no identifier, no key", standard, "", err::cannotRepair, true, false},
       {"no trailer", other, "", 0, true, false},
       {"an old dictionary", standard, trailer + ">>", 0, false, true},

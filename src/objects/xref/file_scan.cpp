@@ -91,6 +91,8 @@ void Scanner::note(const Keyword& label) {
   std::string_view name = type.Type() == kelName ? type.AsName() : "";
   if (name == "Catalog") found_.catalogs.push_back(label.number);
   if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(label.number);
+  if (!type.IsNotNull() && tree_.value().Get("Producer").Type() == kelString)
+    found_.infos.push_back(label.number);
   if (tree_.root.type != kelStream) return;
   ObjValue filter = tree_.value().Get("Filter");
   if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);

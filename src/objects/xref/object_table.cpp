@@ -143,6 +143,10 @@ KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t ge
   return entry;
 }
 
+void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry) {
+  if (entry->state == kelAtOffset && doc->mayRepair) unlessDamaged([&] { KelObjEntryLoad(entry); });
+}
+
 KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
@@ -150,6 +154,7 @@ KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   uint32_t number = numberOf(obj);
   if (obj.indirect && number >= doc->indirect.size) return nullptr;
   KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
+  if (entry->generation != obj.generation) KelObjCheckGeneration(doc, entry);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
 

@@ -106,7 +106,10 @@ void KelXRefStreamSection::decode() {
     records.resize(size + got);
     doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
-    if (got < more) break;
+    if (got < more) {
+      require(!source->broken, err::badXrefStream); /* the missing records were lost */
+      break;
+    }
     left -= more;
   }
   count = records.size() / entryLength;
