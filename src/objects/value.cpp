@@ -37,7 +37,7 @@ KelObjView look(KelObj obj, bool load) {
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
   if (!KelObjHasEntry(obj)) return {KelInternalType(obj.type), obj, doc, nullptr};
-  KelObjEntry* entry = KelObjGetEntryAny(obj);
+  KelObjEntry* entry = KelDocFindEntry(doc, obj);
   if (!entry) return {kelNull, obj, doc, nullptr};
   if (!entry->isLoaded() && (load || entry->type == kelAny)) KelObjEntryLoad(entry);
   obj.generation = entry->generation; /* loading may have corrected it */
