@@ -468,6 +468,19 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {
   }
 }
 
+/* The table of a hybrid file also lists members of object streams as free that are in use. */
+TEST(Repair, WhatAnUpdateDeletedStaysDeletedInHybridFilesToo) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
+  file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[8 2]", record(2, 2, 0) + record(2, 2, 1)));
+  file.text +=
+      "xref\n8 2\n0000000000 00001 f \n0000000000 65535 f \ntrailer<</Root 1 0 R/Size "
+      "10>>\nstartxref\n9\n%%EOF";
+  const OpenedText opened(file.text);
+  EXPECT_EQ(opened.integer(8), -1);
+  EXPECT_EQ(opened.integer(9), 9);
+}
+
 TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
   TestFile file;
   file.add("<</Type/Catalog>>").add("<<>>stream\na\nendstream (x) more\nendstream ").end("/Root 1 0 R");

@@ -154,6 +154,7 @@ uint64_t Scanner::readTrailer(uint64_t place) {
  * update deleted the object; otherwise freeUnlessHybrid decides. A record that holds the object's own offset,
  * and not the next free number, is marked as free by mistake. */
 void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t generation) {
+  found_.freed[number] = {table_, static_cast<uint16_t>(generation)};
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end() || object->second.offset == static_cast<uint64_t>(next)) return;
   if (generation == object->second.generation + 1)

@@ -22,7 +22,10 @@ struct KelFileScan {
   };
 
   HashMap<uint32_t, KelLabel> objects; /* by object number; the last definition wins */
-  Vector<Trailer> trailers;            /* in the order of the file */
+  /* The numbers that tables list as free -> the last such table's offset, and the number's next generation.
+   */
+  HashMap<uint32_t, KelLabel> freed;
+  Vector<Trailer> trailers; /* in the order of the file */
   /* The object numbers of the object streams, catalogs and so on, in the order of the file. */
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;

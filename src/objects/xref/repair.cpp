@@ -138,16 +138,19 @@ void Repair::indexXRefStream(uint64_t offset) {
 }
 
 /* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next
- * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). */
+ * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). There the last
+ * generation may only hide a member of an object stream from old readers. */
 void Repair::dropDeleted() {
-  if (!std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
-  for (const auto& [number, label] : freed_) {
+  const bool hasTables =
+      !std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; });
+  for (const auto& [number, label] : hasTables ? found_.freed : freed_) {
     if (number == 0 || number >= doc_->indirect.size) continue;
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
-    if (entry->state != kelAtOffset && entry->state != kelInObjStm) continue;
+    if (entry->state != kelInObjStm && (hasTables || entry->state != kelAtOffset)) continue;
     const uint64_t place =
         entry->state == kelAtOffset ? entry->place : found_.objects[entry->objStmNumber].offset;
-    const bool isDeleted = label.generation == entry->generation + 1 || label.generation == kelLastGeneration;
+    const bool isDeleted =
+        label.generation == entry->generation + 1 || (!hasTables && label.generation == kelLastGeneration);
     if (place > label.offset || !isDeleted) continue;
     KelDocFreeEntry(doc_, entry, true);
     entry->generation = entry->saveGeneration = label.generation;
