@@ -178,6 +178,13 @@ TEST(RoundTrip, NewElementsOfAFormDoNotInherit) {
             "BT /T1_0 1 Tf 0 Tc 0 Tw 0 Ts 100 Tz 0 Tr (a)Tj ET Q q 4 4 1 1 re f Q");
 }
 
+/* Painted at half its opacity, the form must show all of the page at that opacity. */
+TEST(RoundTrip, AFormMadeFromAPageInheritsItsOpacity) {
+  const ContentPage page("0 0 1 1 re f q /Half gs 0 0 2 2 re f Q 0 0 3 3 re f");
+  const Written form = write(page.parse(), page.kel(), kPDEContentToForm | kPDEContentOmitInitial);
+  EXPECT_EQ(withoutFlatness(form.text()), "0 0 1 1 re f q /GS0 gs 0 0 2 2 re f Q 0 0 3 3 re f");
+}
+
 /* A Flate stream of two stored blocks, of which the second can have a wrong length. */
 std::string storedBlocks(const std::string& first, const std::string& second, bool isDamaged) {
   const auto block = [](char isLast, const std::string& data, char check) {

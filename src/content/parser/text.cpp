@@ -18,10 +18,17 @@ void PDEContentParser::setFont(KelObj dict, double size) {
 
 void PDEContentParser::opFont() {
   const double size = operands_.popNumber();
-  const KelObj dict = resource(atoms::Font, operands_.popName());
-  require(isDict(dict) || repairs_, err::namedResourceMissing);
-  setFont(isDict(dict) ? dict : substituteFont(), size);
-  state_.font->isStandIn = !isDict(dict);
+  const std::string_view name = operands_.popName();
+  PDEFont& font = fonts_[String(name)];
+  if (!font) {
+    const KelObj dict = resource(atoms::Font, name);
+    require(isDict(dict) || repairs_, err::namedResourceMissing);
+    setFont(isDict(dict) ? dict : substituteFont(), size);
+    font = state_.font;
+    font->isStandIn = !isDict(dict);
+  }
+  state_.font = font;
+  changeText(kPDEFontSizeWasSet).fontSize = size;
 }
 
 /* Returns a font that supplies metrics for text whose font is missing. Viewers still choose their own
