@@ -143,7 +143,7 @@ class IPMachine : public BXAlloc {
 
   /* ---- Color (color_*.cpp) ---- */
 
-  /* Both colors become black in DeviceGray; overprint is off, alpha stays. */
+  /* A color that has no color space yet becomes black in DeviceGray; alpha stays. */
   void ResetColors();
   /* Each makes the fill or stroke color the port's current one, with its overprint and alpha, and notes
    * that in state().installedColor. The Text variants apply the color replacement for text. */
