@@ -136,6 +136,25 @@ TEST(PrintImages, InJPEG2000AreReducedToTwiceThePrintersResolution) {
   }
 }
 
+/* The padding gives the document a budget that the image does not exceed. */
+TEST(PrintImages, InJPEG2000ThatAreTooLargeToDecodeAreReportedAfterTheJob) {
+  const std::string huge("\0\0\x3E\x80", 4);
+  const std::string coded = "\xFF\x4F\xFF\x51\0\x29\0\0"s + huge + huge + std::string(8, 0) + huge + huge +
+                            "\0\0\0\0\0\0\0\0\0\1\7\1\1"s + "\xFF\x52\0\x0C\0\0\0\1\0\0\4\4\0\1"s +
+                            "\xFF\x5C\0\4\x40\x40"s + "\xFF\x90\0\x0A\0\0\0\0\0\x0F\0\1\xFF\x93\0\xFF\xD9"s;
+  const std::string entries =
+      "/Subtype/Image/Width 16000/Height 16000/BitsPerComponent 8/ColorSpace/DeviceGray";
+  const std::string image = pdfStream(entries + "/Filter/JPXDecode", coded + std::string(200000, 0));
+  const std::string transparency = "/ExtGState<</H<</ca .5>>>>";
+  for (const auto& [state, resources] : {std::pair{"", ""s}, {"", transparency}, {"/H gs ", transparency}}) {
+    const TestDoc doc(pagesWith({state + "q 90 0 0 90 0 0 cm /I Do Q"s, "95 95 5 5 re f"},
+                                "/XObject<</I 3 0 R>>" + resources, {{3, image}}));
+    TestJob job(doc);
+    EXPECT_RAISE(err::drawingFailed, job.run());
+    EXPECT_EQ(ghostscript(job.text).pages.at(1).at(97, 97)[0], 0);
+  }
+}
+
 TEST(PrintImages, InExternalFilesAreReadByThePrinterOnlyWhenItMay) {
   const std::string path = testing::TempDir() + "external-samples-" + std::to_string(getpid());
   std::ofstream(path, std::ios::binary) << deflated(rgbSquares);
