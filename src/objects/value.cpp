@@ -37,9 +37,10 @@ KelObjView look(KelObj obj, bool load) {
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
   if (!KelObjHasEntry(obj)) return {KelInternalType(obj.type), obj, doc, nullptr};
-  KelObjEntry* entry = KelObjGetEntryAny(obj);
+  KelObjEntry* entry = KelDocFindEntry(doc, obj);
   if (!entry) return {kelNull, obj, doc, nullptr};
   if (!entry->isLoaded() && (load || entry->type == kelAny)) KelObjEntryLoad(entry);
+  obj.generation = entry->generation; /* loading may have corrected it */
   return {entry->type, obj, doc, entry};
 }
 
@@ -199,6 +200,7 @@ KelObj KelDocGetObjByID(KelDoc doc, int32_t number) {
     require(doc);
     if (number < 0 || static_cast<uint32_t>(number) >= doc->indirect.size) return kelNullObj;
     KelObjEntry* entry = KelDocGetLoadedEntry(doc, static_cast<uint32_t>(number));
+    if (entry->generation > 0) KelObjCheckGeneration(doc, entry);
     return entry->state == kelFree ? kelNullObj : KelObjFromEntry(entry);
   });
 }

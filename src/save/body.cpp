@@ -90,21 +90,28 @@ void KelSaver::KelWriteHeader() {
 void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
   KelSaveID id = KelObjGetSaveID(entry);
   if (places[id.number].kind != KelSavedPlace::free) return;
-  KelLoadState before = entry->state;
-  uint64_t source = entry->place;
-  KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
-  bool skip = view.type == kelNull || (view.type == kelStream && isFileStructure(view.obj));
-  if (!skip) {
-    countFileData(view);
-    uint64_t start = Here();
-    KelWriteObject(writer_, view.obj, true);
+  uint64_t start = Here();
+  if (KelWriteUnloadedObject(writer_, entry, parsed_) || loadAndWrite(entry)) {
     KelSavedPlace& place = places[id.number];
     place.where = start;
     place.generation = id.generation;
     place.kind = KelSavedPlace::atOffset;
   }
-  forgetUnlessLoaded(entry, before, source);
   request_.monitor->IncrementValue();
+}
+
+/* Returns false, and writes nothing, for an object that the new file does not need. */
+bool KelSaver::loadAndWrite(KelIndirectEntry* entry) {
+  KelLoadState before = entry->state;
+  uint64_t source = entry->place;
+  KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+  bool isNeeded = view.type != kelNull && !(view.type == kelStream && isFileStructure(view.obj));
+  if (isNeeded) {
+    countFileData(view);
+    KelWriteObject(writer_, view.obj, true);
+  }
+  forgetUnlessLoaded(entry, before, source);
+  return isNeeded;
 }
 
 /* Raises tooComplex when the streams of the document's file overlap so much that a copy of each could fill

@@ -131,10 +131,12 @@ class KelSaver : NotCopied {
   Vector<uint32_t> spareNumbers_; /* free object numbers, which new streams take before `places` grows */
 
  private:
+  bool loadAndWrite(KelIndirectEntry* entry);
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
   void countFileData(const KelObjView& view);
   void linkFree(const Vector<uint32_t>& numbers);
 
+  ObjTree parsed_;            /* reused for each object that is written without loading it */
   uint64_t fileData_ = 0;     /* bytes of stream data taken from the document's file so far */
   uint64_t mostFileData_ = 0; /* the limit of fileData_, when it is known */
 };

@@ -144,7 +144,7 @@ Heap::~Heap() {
   releaseAll(full_);
   releaseAll(large_);
   releaseAll(idle_);
-  BXClientFree(spare_);
+  releaseAll(spare_);
 }
 
 void* Heap::allocate(size_t size) {
@@ -178,9 +178,9 @@ void* Heap::allocateSlowly(int sizeClass) {
 /* Adds a page to the size class. A failed BXClientMalloc has purged the caches, which may have freed a
  * spare page or blocks of this class, so both are checked again. */
 bool Heap::openPage(int sizeClass) {
-  Page* page = std::exchange(spare_, nullptr);
+  Page* page = takeSpare();
   if (!page) page = static_cast<Page*>(BXClientMalloc(pageSize));
-  if (!page) page = std::exchange(spare_, nullptr);
+  if (!page) page = takeSpare();
   if (!page) return open_[sizeClass] != nullptr;
   *page = {};
   page->fresh = Page::firstBlock();
@@ -188,6 +188,12 @@ bool Heap::openPage(int sizeClass) {
   page->sizeClass = static_cast<uint8_t>(sizeClass);
   link(open_[sizeClass], page);
   return true;
+}
+
+Heap::Page* Heap::takeSpare() {
+  if (!spare_) return nullptr;
+  --spareCount_;
+  return std::exchange(spare_, spare_->next);
 }
 
 void Heap::release(void* pointer) {
@@ -215,11 +221,9 @@ void Heap::reconsider(Page* page) {
   page->fresh = Page::firstBlock();
   if (!page->next && !page->previous) return;
   takeOut(first, page);
-  if (spare_) {
-    BXClientFree(page);
-  } else {
-    spare_ = page;
-  }
+  if (spareCount_ == mostSpare) return BXClientFree(page);
+  page->next = std::exchange(spare_, page);
+  ++spareCount_;
 }
 
 void* Heap::reallocate(void* pointer, size_t size) {
@@ -269,10 +273,13 @@ void Heap::releaseLarge(Large* block) {
   BXClientFree(oldest);
 }
 
+/* One empty page stays, for the openPage that may be waiting for it. */
 bool Heap::dropIdle() {
-  const bool hasIdle = idle_;
+  const bool hasIdle = idle_ || spareCount_ > 1;
   releaseAll(std::exchange(idle_, nullptr));
   idleBytes_ = 0;
+  if (spare_) releaseAll(std::exchange(spare_->next, nullptr));
+  spareCount_ = std::min<size_t>(spareCount_, 1);
   return hasIdle;
 }
 

@@ -1,9 +1,9 @@
 /* The heap of one thread.
  *
  * Small blocks come from pages of about 16 KB. Each page holds blocks of one size, so allocating and
- * freeing take a few instructions. An empty page is freed or reused for another size. Large blocks come
- * from the client's allocator one by one. The word before every payload points to the block's page; it is
- * null for a large block.
+ * freeing take a few instructions. Empty pages are kept for any size, up to half a megabyte. Large blocks
+ * come from the client's allocator one by one. The word before every payload points to the block's page; it
+ * is null for a large block.
  *
  * Buffers come and go with every stream, and the C library would give their memory back to the system each
  * time, which costs more than filling it. So the heap keeps up to a megabyte of released blocks of their
@@ -42,7 +42,7 @@ class Heap : NotCopied {
   void* reallocate(void* pointer, size_t size);
 
   void release(void* pointer);
-  /* Frees the released blocks that were kept, and returns whether there were any. */
+  /* Frees the released blocks and pages that were kept, and returns whether there were any. */
   bool dropIdle();
 
  private:
@@ -54,11 +54,13 @@ class Heap : NotCopied {
   static constexpr size_t pageSize = 16256;
   static constexpr size_t largestStride = 2304; /* the largest small block; seven fit into a page */
   static constexpr int classCount = 40;
+  static constexpr size_t mostSpare = 32; /* pages */
   static constexpr size_t smallestIdle = 1 << 15, largestIdle = 1 << 18, mostIdle = 1 << 20;
   static const Sizes sizes;
 
   void* allocateSlowly(int sizeClass);
   bool openPage(int sizeClass);
+  Page* takeSpare();
   void reconsider(Page* page);
   void* allocateLarge(size_t size);
   void releaseLarge(Large* block);
@@ -66,7 +68,8 @@ class Heap : NotCopied {
 
   Page* open_[classCount] = {}; /* per size class, a list of the pages that may have room */
   Page* full_ = nullptr;
-  Page* spare_ = nullptr; /* one empty page for the next size that needs one */
+  Page* spare_ = nullptr; /* empty pages for the next size that needs one */
+  size_t spareCount_ = 0;
   Large* large_ = nullptr;
   Large* idle_ = nullptr; /* released blocks, the newest first */
   size_t idleBytes_ = 0;

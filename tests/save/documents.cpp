@@ -683,6 +683,34 @@ TEST(Save, ClassicFilesToTheByte) {
 
 }  // namespace
 
+/* An object that is not loaded is written from its text in the file. */
+TEST(Save, ObjectsAreWrittenTheSameWhetherTheyWereLoadedOrNot) {
+  std::string many;
+  for (int n = 0; n < 300; ++n) many += "/Key" + std::to_string(n * 7) + " " + std::to_string(n);
+  TestFile file;
+  file.add("<</Type/Catalog/Values 2 0 R/Many 3 0 R>>")
+      .add(
+          "[1 -2 4294967296 0.5 -.0 3. true false null/A#20b/#23(a\\)\\r\\012\\200)<41FF>[99 0 R 4 0 "
+          "R]<</B[]/A<<>>"
+          "/C/D/A 2/N null/Gone 99 0 R/Gone 1/Old 4 7 R/ByteRange 5/Contents(x)/Number 4 0 R>>]")
+      .add("<<" + many + ">>")
+      .add("7")
+      .end("/Root 1 0 R");
+  const Folder folder;
+  const auto saved = [&](const char* name, bool load) {
+    const OpenedText opened(file.text, false);
+    for (int number = 1; load && number <= 4; ++number)
+      KelObjResolve(KelDocGetObjByID(opened.doc, number), kelAny);
+    const File target =
+        File::Open(PathName(Path(folder / name), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    KelDocSaveToFile(opened.doc, target.Get(), KelSaveFlagFull | KelSaveFlagKeepXref, nullptr);
+    return bytesOf(folder / name);
+  };
+  const std::string unloaded = saved("unloaded", false);
+  EXPECT_EQ(unloaded, saved("loaded", true));
+  EXPECT_NE(unloaded.find("4294967296"), std::string::npos);
+}
+
 /* Each stream begins in the data of those before. Thousands of them could fill the disk. */
 TEST(Save, StreamsMayNotShareTheirData) {
   constexpr int many = 100;

@@ -172,6 +172,7 @@ class PDEContentParser : public BXAlloc {
   const InheritedState inherited_;
   ColorSpaceRef patternSpace_; /* the color space named Pattern, once it has been used */
   HashMap<PDEObject, PDERef<PDEObjectRec>> kept_;
+  Map<String, PDEFont> fonts_; /* those that Tf has set, by their resource names */
   ExtGStateMerger extGStates_;
   size_t chargedBytes_ = 0;
   size_t compatibilitySections_ = 0; /* BX operators that no EX has closed yet */

@@ -54,8 +54,11 @@ BXAtom ResourceNames::PDEContentGetResourceName(PDEObjectRec& object, PDEResourc
 
 /* A font that was missing from the parsed resources stays missing: it gets a name without an entry. */
 BXAtom ResourceNames::PDEContentGetResourceName(PDEFontRec& font) {
-  return font.isStandIn ? atomFromText("Missing")
-                        : PDEContentGetResourceName(font, PDEObjectGetResourceKind(font));
+  if (font.isStandIn) return atomFromText("Missing");
+  /* A font has only one kind, but finding out which takes time. */
+  const auto known = byObject_.lower_bound({&font, PDEResourceKind{}});
+  if (known != byObject_.end() && known->first.first == &font) return known->second.name;
+  return PDEContentGetResourceName(font, PDEObjectGetResourceKind(font));
 }
 
 BXAtom ResourceNames::PDEContentGetKelResourceName(KelObj obj, PDEResourceKind kind) {

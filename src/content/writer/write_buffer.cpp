@@ -10,21 +10,19 @@ PDEWriteBuf::PDEWriteBuf(size_t spillThreshold)
 size_t PDEWriteBuf::Push(const uint8_t* data, size_t count) {
   if (!file_ && memory_.size() + count > spillThreshold_) {
     file_.emplace().Target()->Write(memory_.data(), memory_.size());
-    Vector<uint8_t>().swap(memory_);
+    String().swap(memory_);
   }
   if (file_) {
     file_->Target()->Write(data, count);
   } else {
-    const size_t used = memory_.size();
-    memory_.resize(used + count);
-    std::copy_n(data, count, memory_.data() + used);
+    memory_.append(reinterpret_cast<const char*>(data), count);
   }
   return count;
 }
 
 IOStm PDEWriteBuf::PDEWriteBufOpenReadStm() {
   Flush();
-  return file_ ? file_->Read() : BXVectorReadStmNew(std::move(memory_));
+  return file_ ? file_->Read() : BXStringReadStmNew(std::move(memory_));
 }
 
 }  // namespace tovk

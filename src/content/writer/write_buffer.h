@@ -23,7 +23,7 @@ class PDEWriteBuf final : public BufferOutIOStm {
   size_t Push(const uint8_t* data, size_t count) override;
 
   size_t spillThreshold_;
-  Vector<uint8_t> memory_;
+  String memory_;
   std::optional<ScratchStm> file_;
 };
 

@@ -1,7 +1,6 @@
 #include "objects/streams/object_stream.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "objects/collection.h"
 #include "objects/document.h"
@@ -116,18 +115,16 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   KelObjEntryLock lock(view.entry);
   const IOStm source = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelReadScope scope(view.doc, *source, 0);
-  Vector<uint8_t> bytes;
+  String bytes;
   const uint8_t* piece = nullptr;
   while (const size_t size = source->Peek(piece)) {
-    const size_t before = bytes.size();
-    if (before + size > largestCached) return nullptr;
-    bytes.resize(before + size);
-    std::memcpy(bytes.data() + before, piece, size); /* Vector::insert would copy byte by byte */
+    if (bytes.size() + size > largestCached) return nullptr;
+    bytes.append(reinterpret_cast<const char*>(piece), size);
     source->Consume(size);
   }
   bytes.shrink_to_fit();
   auto decoded = std::make_shared<ObjectStreamCache::Stream>();
-  decoded->data = BXVectorReadStmNew(std::move(bytes));
+  decoded->data = BXStringReadStmNew(std::move(bytes));
   ObjParser parser(decoded->data);
   decoded->members = KelObjStmReadHeader(parser, record.dictionary);
   decoded->collection = KelObjStmGetCollection(view.doc, view.obj, record);

@@ -251,8 +251,29 @@ void readLiteralString(BXStmRec& stream, String& text) {
   BXRaise(err::unterminatedString);
 }
 
+/* The result of hexValue for each byte. Digits and letters alternate at random, which no branch predicts. */
+constexpr auto hexValues = [] {
+  std::array<int8_t, 256> values = {};
+  for (int c = 0; c < 256; ++c) values[static_cast<size_t>(c)] = static_cast<int8_t>(hexValue(c));
+  return values;
+}();
+
+/* Adds the bytes of the digits that lie in the stream's buffer, as far as they come in pairs. */
+void readHexPairs(BXStmRec& stream, String& text) {
+  const uint8_t* data;
+  const size_t size = stream.Peek(data);
+  size_t n = 0;
+  for (; n + 1 < size; n += 2) {
+    const int high = hexValues[data[n]], low = hexValues[data[n + 1]];
+    if ((high | low) < 0) break;
+    text.push_back(static_cast<char>(high << 4 | low));
+  }
+  stream.Consume(n);
+}
+
 void readHexString(BXStmRec& stream, KelToken& token) {
   String& text = token.text;
+  readHexPairs(stream, text);
   int high = -1;
   for (int c = stream.GetByte(); c != '>'; c = stream.GetByte()) {
     int digit = hexValue(c);

@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
@@ -62,13 +63,17 @@ void KelWriteHexString(KelObjWriter& writer, std::string_view bytes) {
   writer.separate = false;
 }
 
-void writeString(KelObjWriter& writer, const KelObjView& view) {
+void writeLiteralString(KelObjWriter& writer, std::string_view text) {
   constexpr int32_t lineLength = 255;
+  StmWriteLiteralString(*writer.target, text, true, lineLength);
+  writer.separate = false;
+}
+
+void writeString(KelObjWriter& writer, const KelObjView& view) {
   bool saving = writer.target.get() == outputOf(view.doc);
   String text = KelDocEncryptString(view.doc, static_cast<KelStringRec*>(view.entry->record)->text, saving);
   if (view.entry->flags & kelEntryHexString) return KelWriteHexString(writer, text);
-  StmWriteLiteralString(*writer.target, text, true, lineLength);
-  writer.separate = false;
+  writeLiteralString(writer, text);
 }
 
 /* Returns the keys or indices that are marked as weak in the container with the id word `id`, if a save that
@@ -122,22 +127,26 @@ bool isNothing(KelObj obj) {
   return (entry->isLoaded() && entry->type == kelNull) || KelObjGetSaveID(asIndirect(entry)).number == 0;
 }
 
+void writeLabel(KelObjWriter& writer, const KelIndirectEntry* entry) {
+  if (writer.separate) StmWriteCR(*writer.target);
+  writer.separate = false;
+  KelSaveID id = KelObjGetSaveID(entry);
+  KelWriterWriteInt(writer, id.number);
+  KelWriterWriteInt(writer, id.generation);
+  KelWriterWriteToken(writer, "obj");
+}
+
+void writeEndOfObject(KelObjWriter& writer) { writeBracket(writer, "\rendobj\r"); }
+
 void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel) {
   KelIndirectEntry* entry = asIndirect(view.entry);
   KelDoc doc = view.doc;
   KelCryptScope crypt(doc, entry,
                       KelDocDataIsPlain(doc, KelStreamIsXRefStream(view.obj), entry->id, *writer.target));
   uint64_t start = writer.target->Tell();
-  if (withLabel) {
-    if (writer.separate) StmWriteCR(*writer.target);
-    writer.separate = false;
-    KelSaveID id = KelObjGetSaveID(entry);
-    KelWriterWriteInt(writer, id.number);
-    KelWriterWriteInt(writer, id.generation);
-    KelWriterWriteToken(writer, "obj");
-  }
+  if (withLabel) writeLabel(writer, entry);
   writeValue(writer, view);
-  if (withLabel) writeBracket(writer, "\rendobj\r");
+  if (withLabel) writeEndOfObject(writer);
   const bool inObjStm = doc->save && doc->save->inObjStm;
   entry->written = inObjStm ? 0 : start;
   entry->writtenKind = inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
@@ -197,6 +206,67 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
     KelCryptScope crypt(doc, doc->cryptContext.entry, plain || doc->cryptContext.plain);
     KelWriteObjRef(writer, item.value);
   }
+}
+
+/* ---- Objects that are not loaded ---- */
+
+namespace {
+
+void writeParsed(KelObjWriter& writer, KelDoc doc, ObjValue value);
+
+/* The entries are ordered by a KelDictValue, as those of a loaded dictionary are. Its values are the numbers
+ * of the parsed pairs. */
+void writeParsedEntries(KelObjWriter& writer, KelDoc doc, ObjValue dict) {
+  Vector<KelDictItem> items;
+  items.reserve(dict.pairs());
+  for (uint32_t pair = 0; pair < dict.pairs(); ++pair) {
+    const ObjValue value = dict.valueAt(pair);
+    if (value.Type() == kelReference && KelObjIsNullValue(MakeKelObj(doc, value, *doc->input))) continue;
+    items.push_back({doc->names.add(dict.keyAt(pair)), 0, {kelInteger, 0, 0, pair}});
+  }
+  KelDictValue entries(doc);
+  entries.fill(std::move(items));
+  for (const KelDictItem& item : entries.items()) {
+    const ObjValue value = dict.valueAt(item.value.value);
+    if (value.Type() == kelReference && isNothing(MakeKelObj(doc, value, *doc->input))) continue;
+    writeName(writer, doc->names.text(item.key));
+    writeParsed(writer, doc, value);
+  }
+}
+
+void writeParsed(KelObjWriter& writer, KelDoc doc, ObjValue value) {
+  switch (value.Type()) {
+    case kelInteger:
+    case kelInteger64: return KelWriterWriteInt(writer, value.node().integer);
+    case kelName: return writeName(writer, value.text());
+    case kelString: return writeLiteralString(writer, value.text());
+    case kelDict:
+      writeBracket(writer, "<<");
+      writeParsedEntries(writer, doc, value);
+      return writeBracket(writer, ">>");
+    case kelArray:
+      writeBracket(writer, "[");
+      for (uint32_t index = 0; index < value.Count(); ++index) writeParsed(writer, doc, value.GetAt(index));
+      return writeBracket(writer, "]");
+    default: return KelWriteObjRef(writer, MakeKelObj(doc, value, *doc->input));
+  }
+}
+
+}  // namespace
+
+bool KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, ObjTree& tree) {
+  KelDoc doc = entry->doc();
+  const bool isEncrypted = !KelObjIsNullValue(doc->encrypt) || !KelObjIsNullValue(encryptOfOutput(doc));
+  const bool hasMarks = !doc->weakKeys.empty() || !doc->weakIndices.empty();
+  if (isEncrypted || hasMarks || entry->flags & kelEntryReportPosition) return false;
+  if (!KelObjEntryPeek(entry, tree) || tree.root.type == kelStream || tree.root.type == kelNull) return false;
+  KelCryptScope owner(doc, entry, true);
+  entry->written = writer.target->Tell();
+  entry->writtenKind = KelDocClassifyStm(doc, writer.target.get());
+  writeLabel(writer, entry);
+  writeParsed(writer, doc, tree.value());
+  writeEndOfObject(writer);
+  return true;
 }
 
 /* ---- The end of a cross-reference section ---- */

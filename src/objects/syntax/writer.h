@@ -32,6 +32,10 @@ struct KelObjWriter {
 /* Writes an object. An indirect one gets its label and "endobj" if `withLabel` is set, and its entry
  * records the offset in the output. Strings and streams are encrypted as the output requires. */
 void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
+/* Writes an indirect object with its label as KelWriteObject would, but from its text in the file, without
+ * loading it. `tree` is only working memory. Returns false, and writes nothing, when the object is loaded
+ * already or needs more than a copy: streams, damaged objects, encrypted documents. */
+bool KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, ObjTree& tree);
 /* Writes a value as an element of a container: "5 0 R", or a direct object itself. */
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
 

@@ -13,7 +13,7 @@ namespace {
 
 class CKelObjTreeCopier {
  public:
-  explicit CKelObjTreeCopier(KelDoc target) : target_(target) {}
+  explicit CKelObjTreeCopier(KelDoc target) : target_(&required(target)) {}
   virtual ~CKelObjTreeCopier() = default;
 
   KelObj run(KelObj obj) {

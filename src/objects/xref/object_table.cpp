@@ -28,15 +28,17 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   table.blocks[index].entries = std::move(entries);
 }
 
+/* Every access to an object comes through here. */
 template <class Entry>
-Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
+[[gnu::always_inline]] inline Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table,
+                                                       uint32_t number) {
   require(number < table.size, err::badMasterIndex);
-  uint32_t index = table.blockOf(number);
-  KelObjBlock<Entry>& block = table.blocks[index];
+  KelObjBlock<Entry>& block = table.blocks[table.blockOf(number)];
   KelState& state = kelState();
   if (!state.suspended) block.stamp = ++state.useCounter;
-  if (block.entries.empty()) materialise(doc, table, index);
-  return &block.entries[number - index * table.perBlock()];
+  if (block.entries.empty()) [[unlikely]]
+    materialise(doc, table, table.blockOf(number));
+  return &block.entries[table.indexInBlock(number)];
 }
 
 /* Returns the entry with this number if it is in use and was filled in already; else null. */
@@ -45,7 +47,7 @@ KelObjEntry* KelDocGetEntryIfPresent(KelObjTable<Entry>& table, uint32_t number)
   if (number >= table.size) return nullptr;
   Vector<Entry>& entries = table.blocks[table.blockOf(number)].entries;
   if (entries.empty()) return nullptr;
-  KelObjEntry& entry = entries[number % table.perBlock()];
+  KelObjEntry& entry = entries[table.indexInBlock(number)];
   return entry.state == kelNotRead || entry.state == kelFree ? nullptr : &entry;
 }
 
@@ -143,13 +145,22 @@ KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t ge
   return entry;
 }
 
+void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry) {
+  if (entry->state == kelAtOffset && doc->mayRepair) unlessDamaged([&] { KelObjEntryLoad(entry); });
+}
+
 KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
+  return KelDocFindEntry(doc, obj);
+}
+
+KelObjEntry* KelDocFindEntry(KelDoc doc, KelObj obj) {
   uint32_t number = numberOf(obj);
   if (obj.indirect && number >= doc->indirect.size) return nullptr;
   KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
+  if (entry->generation != obj.generation) KelObjCheckGeneration(doc, entry);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
 
@@ -189,7 +200,7 @@ KelIndirectEntry* KelDocTakeUnusedEntry(KelDoc doc) {
   uint32_t number = std::max(doc->lazy.count, 1u);
   auto isUsed = [&] {
     const auto& entries = table.blocks[table.blockOf(number)].entries;
-    return !entries.empty() && entries[number % table.perBlock()].state != kelNotRead;
+    return !entries.empty() && entries[table.indexInBlock(number)].state != kelNotRead;
   };
   while (number < table.size && isUsed()) ++number;
   require(doc->fromFileNumber.empty() && number < table.size, err::badMasterIndex);

@@ -35,10 +35,12 @@ struct KelObjBlock {
 template <class Entry>
 struct KelObjTable {
   static constexpr bool isIndirect = std::is_same_v<Entry, KelIndirectEntry>;
-  static constexpr uint32_t usualCount = isIndirect ? 34 : 42, smallCount = isIndirect ? 8 : 10;
 
-  uint32_t perBlock() const { return small ? smallCount : usualCount; }
-  uint32_t blockOf(uint32_t number) const { return small ? number / smallCount : number / usualCount; }
+  /* A block has a power of two of entries, since every access to an object finds its entry here. */
+  uint32_t shift() const { return small ? 3 : isIndirect ? 5 : 6; }
+  uint32_t perBlock() const { return 1U << shift(); }
+  uint32_t blockOf(uint32_t number) const { return number >> shift(); }
+  uint32_t indexInBlock(uint32_t number) const { return number & (perBlock() - 1); }
 
   bool small = false; /* use small blocks: the file is slow or arrives in pieces */
   uint32_t size = 0;  /* one more than the highest number */
@@ -60,9 +62,14 @@ KelObjEntry* KelObjGetEntry(uint32_t idWord);
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 /* The entry that an object label names; raises when the generation differs. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
+/* For an entry whose generation is in doubt, with repair allowed: loads the object, which corrects what a
+ * damaged table says. */
+void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry);
 /* Returns the entry of an object, without loading the value. Null if the object needs no entry, does not
  * exist, or was destroyed. */
 KelObjEntry* KelObjGetEntryAny(KelObj obj);
+/* The same for an object that has an entry in `doc`. */
+KelObjEntry* KelDocFindEntry(KelDoc doc, KelObj obj);
 /* Whether `obj` is the null object, or refers to an object that is null or does not exist. It loads nothing,
  * so a null object that was never loaded gives false. */
 bool isKnownToBeNull(KelObj obj);

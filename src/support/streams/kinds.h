@@ -35,6 +35,9 @@ IOStm BXMemReadStmNew(const void* data, size_t length);
 IOStm BXMemWriteStmNew(void* data, size_t length);
 /* Reads from `data`, which the stream takes over. */
 IOStm BXVectorReadStmNew(Vector<uint8_t> data);
+/* The same for a string. Collecting much data in a string is quicker, since a vector zeroes what it grows by.
+ */
+IOStm BXStringReadStmNew(String data);
 /* Appends to a vector, which must outlive the stream. The vector is complete after Flush. */
 IOStm BXVectorWriteStmNew(Vector<uint8_t>& data);
 /* Drops what is written and only counts it (Tell). */

@@ -18,13 +18,15 @@ class MemReadIOStm : public BXStmRec {
   void SeekTo(uint64_t target) override { require(SeekInBuffer(target), err::fileIO); }
 };
 
-struct OwnedBytes {
-  Vector<uint8_t> bytes;
+template <class Bytes>
+struct Owner {
+  Bytes bytes;
 };
-class VectorReadStm final : OwnedBytes, public MemReadIOStm {
+template <class Bytes>
+class OwnedReadStm final : Owner<Bytes>, public MemReadIOStm {
  public:
-  explicit VectorReadStm(Vector<uint8_t> data)
-      : OwnedBytes{std::move(data)}, MemReadIOStm(bytes.data(), bytes.size()) {}
+  explicit OwnedReadStm(Bytes data)
+      : Owner<Bytes>{std::move(data)}, MemReadIOStm(this->bytes.data(), this->bytes.size()) {}
 };
 
 class MemWriteStm final : public BXStmRec {
@@ -75,7 +77,11 @@ IOStm BXMemWriteStmNew(void* data, size_t length) {
   return makeStream<MemWriteStm>(data, length);
 }
 
-IOStm BXVectorReadStmNew(Vector<uint8_t> data) { return makeStream<VectorReadStm>(std::move(data)); }
+IOStm BXVectorReadStmNew(Vector<uint8_t> data) {
+  return makeStream<OwnedReadStm<Vector<uint8_t>>>(std::move(data));
+}
+
+IOStm BXStringReadStmNew(String data) { return makeStream<OwnedReadStm<String>>(std::move(data)); }
 
 IOStm BXVectorWriteStmNew(Vector<uint8_t>& data) { return makeStream<VectorWriteStm>(data); }
 

@@ -1,6 +1,7 @@
 #include "support/streams/tokens.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <charconv>
 #include <cmath>
@@ -20,8 +21,15 @@ void writeInteger(BXStmRec& stream, Number value) {
   stream.WriteText([value](char* first, char* last) { return std::to_chars(first, last, value).ptr; });
 }
 
+constexpr auto regularBytes = [] {
+  std::array<bool, 256> regular = {};
+  for (uint8_t byte = 0x21; byte < 0x7F; ++byte)
+    regular[byte] = std::string_view("()<>[]{}/%").find(static_cast<char>(byte)) == std::string_view::npos;
+  return regular;
+}();
+
 /* Whether a byte can appear in a name without an escape. */
-bool isRegular(char byte) { return byte > 0x20 && byte < 0x7F && !std::strchr("()<>[]{}/%", byte); }
+bool isRegular(char byte) { return regularBytes[static_cast<uint8_t>(byte)]; }
 
 void putHex(BXStmRec& stream, char byte) {
   stream.PutByte(static_cast<uint8_t>(hexDigits[static_cast<uint8_t>(byte) >> 4]));
