@@ -238,8 +238,8 @@ KelDoc KelDocCreate(uint32_t flags) {
   });
 }
 
-/* In objects: documents of this size take some megabytes when they are read. */
-constexpr uint32_t largeDocument = 1 << 14;
+/* Whether the document takes some megabytes when it is read. */
+static bool isLarge(KelDoc doc) { return doc && doc->indirect.size > 1 << 14; }
 
 void KelDocClose(KelDoc doc) {
   if (!doc) return;
@@ -247,10 +247,11 @@ void KelDocClose(KelDoc doc) {
   KelSuspendScope suspend;
   KelState& state = kelState();
   uint32_t slot = doc->slot;
-  const bool large = doc->indirect.size > largeDocument;
+  const bool wasLarge = isLarge(doc);
   delete doc;
-  if (large) returnFreedMemory();
   state.slots[slot] = nullptr;
+  /* While another large document is open, the work on that one uses the memory again. */
+  if (wasLarge && std::ranges::none_of(state.slots, isLarge)) returnFreedMemory();
   --state.openCount;
 }
 

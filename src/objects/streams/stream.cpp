@@ -33,9 +33,10 @@ int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start)
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
   int64_t length = isInteger(stated) ? KelInteger64Value(stated) : -1;
-  const uint64_t fileEnd = source.Length();
-  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
+  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), INT64_MAX);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
+  const uint64_t fileEnd = source.Length();
+  fits = fits && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
   const std::optional<uint64_t> end = KelFindEndstream(source, start, &doc->endstreams);
   if (!end && fits) return length;
   require(end || start <= fileEnd, err::noEndstream);

@@ -2,14 +2,39 @@
 
 #include <deque>
 
+#include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/lifetime.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
+
+/* These two fill a new container at once, since KelArrayPut and KelDictPutKey would look it up each time. */
+void fillArray(KelObj array, Vector<KelObj> elements) {
+  KelObjEntry* entry = KelObjResolve(array, kelArray).entry;
+  const KelObjEntryLock lock(entry);
+  auto& value = *static_cast<KelArrayValue*>(entry->record);
+  const KelValueSizeTracker size(entry->doc(), value);
+  for (KelObj& element : elements) KelObjAdoptIntoContainer(&element, array, true);
+  value.elements = std::move(elements);
+  KelObjEntryMarkChanged(entry);
+}
+
+void fillDict(KelObj dict, const Vector<DictEntry>& entries) {
+  KelObjEntry* entry = KelObjResolve(dict, kelDict).entry;
+  const KelObjEntryLock lock(entry);
+  KelDictValue& value = KelObjEntryGetDictValue(entry);
+  const KelValueSizeTracker size(entry->doc(), value);
+  for (auto [key, item] : entries) {
+    KelObjAdoptIntoContainer(&item, dict, true);
+    value.put(KelNameObjGetStringAtom(entry->doc(), key), item);
+  }
+  KelObjEntryMarkChanged(entry);
+}
 
 class CKelObjTreeCopier {
  public:
@@ -67,7 +92,7 @@ class CKelObjTreeCopier {
         return KelNewString(target_, indirect, text.data(), static_cast<int32_t>(text.size()));
       }
       case kelDict: return queue(obj, KelNewDict(target_, indirect, 0), false);
-      case kelArray: return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)), false);
+      case kelArray: return queue(obj, KelNewArray(target_, indirect, 0), false);
       case kelStream: {
         KelObj copy = KelNewEmptyStream(target_);
         streams_.push_back({obj, copy, queue(KelStreamDict(obj), KelNewDict(target_, false, 0), true)});
@@ -89,19 +114,25 @@ class CKelObjTreeCopier {
   void fill(const Container container) {
     int32_t index = 0;
     if (isArray(container.source)) {
-      for (int32_t length = KelArrayLength(container.source); index < length; ++index) {
+      const int32_t length = KelArrayLength(container.source);
+      Vector<KelObj> elements;
+      elements.reserve(static_cast<size_t>(length));
+      for (; index < length; ++index) {
         Place place = {container.source, container.copy, kelNullObj, index};
-        KelArrayPut(container.copy, index, valueAt(KelArrayGet(container.source, index), place));
+        elements.push_back(valueAt(KelArrayGet(container.source, index), place));
       }
-      return;
+      return fillArray(container.copy, std::move(elements));
     }
     KelDoc doc = KelObjGetDoc(container.source);
+    Vector<DictEntry> entries;
     for (const KelDictItem& item : KelDictItems(container.source)) {
       if (isNull(item.value)) continue;
       Place place = {container.source, container.copy, KelNameFromKey(doc, item.key), index++};
       if (container.ofStream && item.key == atoms::Length) continue;
-      KelDictPutKey(container.copy, place.key, valueAt(item.value, place));
+      if (const KelObj value = valueAt(item.value, place); !KelObjIsNullValue(value))
+        entries.push_back({place.key, value});
     }
+    fillDict(container.copy, entries);
   }
 
   /* Copies the data as stored: decrypted, not decoded. */
