@@ -88,13 +88,13 @@ void KelSaver::KelWriteHeader() {
 /* ---- Single objects ---- */
 
 void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
-  KelSaveID id = KelObjGetSaveID(entry);
-  if (places[id.number].kind != KelSavedPlace::free) return;
+  const uint32_t number = KelObjGetSaveID(entry).number;
+  if (places[number].kind != KelSavedPlace::free) return;
   uint64_t start = Here();
   if (KelWriteUnloadedObject(writer_, entry, parsed_) || loadAndWrite(entry)) {
-    KelSavedPlace& place = places[id.number];
+    KelSavedPlace& place = places[number];
     place.where = start;
-    place.generation = id.generation;
+    place.generation = KelObjGetSaveID(entry).generation; /* reading may have corrected it */
     place.kind = KelSavedPlace::atOffset;
   }
   request_.monitor->IncrementValue();

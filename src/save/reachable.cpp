@@ -59,7 +59,10 @@ class Search {
       if (node.type != kelReference || node.count == 0) continue;
       if (node.count >= std::min(doc_->indirect.size, doc_->firstNewNumber)) continue;
       KelIndirectEntry* target = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, node.count));
-      if (target->state != kelFree && target->saveGeneration == node.generation) mark(target->number());
+      if (target->state != kelFree && target->saveGeneration == node.generation)
+        mark(target->number());
+      else
+        add({kelAny, true, node.generation, target->id}); /* the table may be wrong */
     }
   }
 

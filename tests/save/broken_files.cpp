@@ -114,6 +114,28 @@ TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) 
   }
 }
 
+/* Whether the table or the object's label is wrong, and before anything else has read the object. */
+TEST(BrokenFiles, AWrongGenerationLosesNoObject) {
+  const Folder folder;
+  /* A linearized save completes the pages' attributes, so that every later save gives the same objects. */
+  save(OpenDoc(newSample()), folder / "linearized.pdf", kPDSaveLinearized);
+  const OpenDoc doc(folder / "linearized.pdf");
+  save(doc, folder / "file.pdf");
+  const std::string whole = bytesOf(folder / "file.pdf"), contents = describe(doc.kel());
+  for (const std::string mark : {" 0 obj", "0 n"}) {
+    for (size_t at = whole.find(mark); at != whole.npos; at = whole.find(mark, at + 1)) {
+      SCOPED_TRACE(testing::Message() << mark << " at " << at);
+      std::string damaged = whole;
+      damaged[damaged.find('0', at)] = '3';
+      writeBytes(folder / "damaged.pdf", damaged);
+      for (uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+        save(OpenDoc(open(folder / "damaged.pdf", true)), folder / "saved.pdf", flags);
+        ASSERT_TRUE(describe(OpenDoc(folder / "saved.pdf").kel()) == contents) << flags;
+      }
+    }
+  }
+}
+
 TEST(BrokenFiles, TheHighestObjectNumberLeavesRoomForOthers) {
   const Folder folder;
   const std::string path = folder / "file.pdf", number = std::to_string(8'388'607);

@@ -83,9 +83,13 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
 
 namespace {
 
+/* With repair allowed, the label may have a higher generation than the table. Which one is wrong shows when
+ * an object refers to this one (KelDocFindEntry). */
 void readLabelled(const KelIndirectEntry* entry, ObjParser& parser, ObjTree& tree) {
   ObjParserReadIndirectObject(parser, tree);
-  require(tree.number == entry->saveNumber && tree.generation == entry->saveGeneration, err::badLabel);
+  const bool isAllowed = tree.generation == entry->saveGeneration ||
+                         (tree.generation > entry->saveGeneration && entry->doc()->mayRepair);
+  require(tree.number == entry->saveNumber && isAllowed, err::badLabel);
 }
 
 }  // namespace
@@ -120,8 +124,8 @@ KelReadScope::~KelReadScope() {
 namespace {
 
 /* Calls read(parser) with the parser at the object's file offset. If that raises, the offset may be wrong,
- * and with repair allowed also the generation: the file is searched for the object's label, and the read is
- * repeated with what that says. */
+ * and with repair allowed also a generation above that of the label: the file is searched for the object's
+ * label, and the read is repeated with what that says. */
 template <class F>
 void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
@@ -133,7 +137,7 @@ void readInFile(KelIndirectEntry* entry, F&& read) {
   BXErrorCode code = KelTryToRead(doc, entry->place, readHere);
   if (!code) return;
   const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
-  const bool correctsGeneration = label && doc->mayRepair && label->generation != entry->saveGeneration;
+  const bool correctsGeneration = label && doc->mayRepair && label->generation < entry->saveGeneration;
   require(label && (label->offset != entry->place || correctsGeneration), code);
   entry->place = label->offset;
   if (correctsGeneration) entry->generation = entry->saveGeneration = label->generation;

@@ -1,6 +1,7 @@
 #include "objects/xref/object_table.h"
 
 #include "objects/document.h"
+#include "objects/syntax/peek.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -149,6 +150,17 @@ void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry) {
   if (entry->state == kelAtOffset && doc->mayRepair) unlessDamaged([&] { KelObjEntryLoad(entry); });
 }
 
+/* For a reference whose generation differs from the entry's. If the object's label has the generation of the
+ * reference, the table is wrong. */
+static void checkReference(KelDoc doc, KelObjEntry* entry, uint16_t generation) {
+  if (entry->state != kelAtOffset || !doc->mayRepair) return;
+  KelIndirectEntry* object = asIndirect(entry);
+  ObjTree tree;
+  if (KelObjEntryPeek(object, tree) && tree.generation == generation)
+    object->generation = object->saveGeneration = generation;
+  KelObjCheckGeneration(doc, object); /* loads it, so that the label is read only once */
+}
+
 KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
@@ -166,7 +178,7 @@ KelObjEntry* KelDocFindEntry(KelDoc doc, KelObj obj) {
   } else {
     entry = KelDocLookupEntry(doc, doc->direct, number);
   }
-  if (entry->generation != obj.generation) KelObjCheckGeneration(doc, entry);
+  if (entry->generation != obj.generation) checkReference(doc, entry, obj.generation);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
 
