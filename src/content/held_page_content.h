@@ -2,6 +2,7 @@
 #pragma once
 
 #include "content/page_cache.h"
+#include "content/state.h"
 #include "frame/extensions.h"
 
 namespace tovk {
@@ -22,6 +23,10 @@ class HeldPageContent : NotCopied {
 
   operator PDEContent() const { return content_; }
   void writeBack() const { PDPageSetPDEContentCanRaise(page_, client_); }
+  /* Drops changes that could not be written back: the next to acquire the content parses the page anew. */
+  void discard() const {
+    if (const auto entry = contentState().pageCache->find(page_)) entry->changed = true;
+  }
 
  private:
   const PDPage page_;

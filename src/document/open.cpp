@@ -108,6 +108,7 @@ KelDoc objectsOfFile(BXFile file) {
   bool inPieces = BXFileGetMDFile(file, &handle, &fileSys) &&
                   (BXFileGetFlags(file) & (kBXFileSlow | kBXFileServedInPieces));
   KelDoc kel = KelDocNew(inPieces);
+  const auto undo = onFailure([&] { KelDocClose(kel); });
   KelDocSetFile(kel, file);
   return kel;
 }

@@ -193,11 +193,66 @@ int32_t placeFor(KelObj pairs, const Key& key) {
   return low;
 }
 
-/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. */
-int32_t scanKids(KelObj kids, const Key& key) {
+KelObj endKeyOfUnsortedLeaf(KelObj pairs, const Key& kind, bool last) {
+  KelObj end = KelArrayGet(pairs, 0);
+  for (int32_t i = 1, count = pairCount(pairs); i < count; ++i) {
+    const KelObj key = KelArrayGet(pairs, 2 * i);
+    if (last ? compareKeys(key, end, kind) > 0 : compareKeys(key, end, kind) < 0) end = key;
+  }
+  return end;
+}
+
+/* The first or last key below a node, whose own Limits do not count; the null object when there is none. If
+ * the node is a leaf, it must be sorted. */
+KelObj endKey(KelObj top, const Key& kind, bool last) {
+  if (const KelObj pairs = arrayOf(top, kind.pairsName()); pairCount(pairs) > 0)
+    return KelArrayGet(pairs, last ? 2 * pairCount(pairs) - 2 : 0);
+  Visited visited;
+  for (KelObj node = top; isDict(node) && visited.first(node);) {
+    const KelObj limits = sameBits(node, top) ? kelNullObj : arrayOf(node, atoms::Limits);
+    if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
+    const KelObj pairs = arrayOf(node, kind.pairsName());
+    if (pairCount(pairs) > 0) return endKeyOfUnsortedLeaf(pairs, kind, last);
+    const KelObj kids = arrayOf(node, atoms::Kids);
+    if (lengthOf(kids) == 0) break;
+    node = KelArrayGet(kids, last ? lengthOf(kids) - 1 : 0);
+  }
+  return KelNewNull();
+}
+
+KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
+
+/* Most insertions leave the Limits as they are. A key that is replaced is destroyed, since a document that
+ * gets thousands of names would hold as many strings that nothing refers to. */
+void writeLimits(KelObj node, const Key& kind) {
+  const KelObj ends[] = {endKey(node, kind, false), endKey(node, kind, true)};
+  if (isNull(ends[0])) return KelDictRemove(node, atoms::Limits);
+  const KelDoc doc = KelObjGetDoc(node);
+  KelObj limits = KelDictGet(node, atoms::Limits);
+  if (limits.indirect || lengthOf(limits) != 2) {
+    limits = KelNewArray(doc, false, 2);
+    KelDictPut(node, atoms::Limits, limits);
+  }
+  for (int32_t i = 0; i < 2; ++i) {
+    const KelObj old = KelArrayGet(limits, i);
+    if (compareKeys(old, ends[i], kind) == 0) continue;
+    KelArrayPut(limits, i, copyOfKey(ends[i], doc));
+    if (!old.indirect) KelObjDestroyUnacquired(old, true);
+  }
+}
+
+/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. They get them first:
+ * the key must not go into an earlier kid, whose Limits would then hold keys of theirs. */
+int32_t scanKids(KelObj kids, const Key& key, const Visited& ancestors) {
   int32_t chosen = 0;
   for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
-    const Side side = limitsSide(KelArrayGet(kids, i), key);
+    const KelObj kid = KelArrayGet(kids, i);
+    require(!ancestors.contains(kid), err::objectSyntax);
+    if (isDict(kid) && limitsSide(kid, key) == Side::unknown) {
+      sortPairs(arrayOf(kid, key.pairsName()), key);
+      writeLimits(kid, key);
+    }
+    const Side side = limitsSide(kid, key);
     if (side == Side::inside) return i;
     if (side == Side::above) chosen = i;
   }
@@ -214,44 +269,8 @@ Path pathTo(KelObj root, const Key& key) {
     KelObj kids = arrayOf(node, atoms::Kids);
     if (lengthOf(kids) == 0) return path;
     const KidSearch kid = searchKids(kids, key);
-    const int32_t chosen = kid.side == Side::unknown ? scanKids(kids, key) : kid.index;
+    const int32_t chosen = kid.side == Side::unknown ? scanKids(kids, key, visited) : kid.index;
     path.push_back({KelArrayGet(kids, chosen), chosen});
-  }
-}
-
-/* The first or last key below a node, whose own Limits do not count; the null object when there is none. */
-KelObj endKey(KelObj top, BXAtom pairsName, bool last) {
-  Visited visited;
-  for (KelObj node = top; isDict(node) && visited.first(node);) {
-    KelObj pairs = arrayOf(node, pairsName);
-    if (int32_t n = pairCount(pairs)) return KelArrayGet(pairs, last ? 2 * n - 2 : 0);
-    KelObj limits = sameBits(node, top) ? kelNullObj : arrayOf(node, atoms::Limits);
-    if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
-    KelObj kids = arrayOf(node, atoms::Kids);
-    if (lengthOf(kids) == 0) break;
-    node = KelArrayGet(kids, last ? lengthOf(kids) - 1 : 0);
-  }
-  return KelNewNull();
-}
-
-KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
-
-/* Most insertions leave the Limits as they are. A key that is replaced is destroyed, since a document that
- * gets thousands of names would hold as many strings that nothing refers to. */
-void writeLimits(KelObj node, const Key& kind) {
-  const KelObj ends[] = {endKey(node, kind.pairsName(), false), endKey(node, kind.pairsName(), true)};
-  if (isNull(ends[0])) return KelDictRemove(node, atoms::Limits);
-  const KelDoc doc = KelObjGetDoc(node);
-  KelObj limits = KelDictGet(node, atoms::Limits);
-  if (limits.indirect || lengthOf(limits) != 2) {
-    limits = KelNewArray(doc, false, 2);
-    KelDictPut(node, atoms::Limits, limits);
-  }
-  for (int32_t i = 0; i < 2; ++i) {
-    const KelObj old = KelArrayGet(limits, i);
-    if (compareKeys(old, ends[i], kind) == 0) continue;
-    KelArrayPut(limits, i, copyOfKey(ends[i], doc));
-    if (!old.indirect) KelObjDestroyUnacquired(old, true);
   }
 }
 
@@ -280,6 +299,7 @@ void splitFull(Path& path, const Key& kind) {
     KelObj later = splitOff(node, name, count / 2 * unit);
     writeLimits(later, kind);
     if (level > 0) {
+      writeLimits(node, kind); /* now, since the parent's Limits are taken from these when it is split too */
       KelArrayInsert(arrayOf(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
       continue;
     }

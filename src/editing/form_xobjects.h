@@ -26,9 +26,9 @@ struct PDFormPlacement {
   BXFixedMatrix matrix;
 };
 
-/* Returns one new form XObject with the elements of all listed forms, each clipped to its form's BBox.
- * Returns the null object for an empty list or an unreadable form. Plug-ins call this through an HFT, so
- * it has C linkage. */
+/* Returns one new form XObject that paints copies of all listed forms, each with its own Matrix and then with
+ * that of its placement. Returns the null object for an empty list or an unreadable form. Plug-ins call this
+ * through an HFT, so it has C linkage. */
 extern "C" KelObj PDCombineForms(KelDoc doc, const BXFixedRect* bbox, const PDFormPlacement* first);
 
 }  // namespace tovk

@@ -5,6 +5,7 @@
 #include "filters/client_filters.h"
 #include "filters/client_records.h"
 #include "filters/image_filters.h"
+#include "support/checked.h"
 
 namespace tovk {
 namespace {
@@ -33,9 +34,9 @@ DCTParams paramsOf(const DCTEncodeRec& record) {
   params.components = record.colors;
   params.qFactor = record.qFactor;
   std::transform(std::begin(record.hSamples), std::end(record.hSamples), params.h.begin(),
-                 [](uint16_t samples) { return static_cast<uint8_t>(samples); });
+                 [](uint16_t samples) { return checkedCast<uint8_t>(samples); });
   std::transform(std::begin(record.vSamples), std::end(record.vSamples), params.v.begin(),
-                 [](uint16_t samples) { return static_cast<uint8_t>(samples); });
+                 [](uint16_t samples) { return checkedCast<uint8_t>(samples); });
   params.color = static_cast<DCTColor>(record.colorTransform);
   if (record.hasDensity)
     params.notes.density = {static_cast<uint8_t>(record.densityUnit), record.xDensity, record.yDensity};

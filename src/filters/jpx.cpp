@@ -158,7 +158,8 @@ std::vector<uint8_t> JPXDecodeStream::DecodeTile(int column, int row) {
 size_t JPXDecodeStream::Decode(uint8_t* data, size_t room) {
   while (delivered_ == band_.size()) {
     if (broken || (decoder_ && tileRow_ >= decoder_->tilesHigh())) return 0;
-    if (unlessDamaged([&] { JP2KFilterDecodeNext(); })) {
+    if (const BXErrorCode error = unlessDamaged([&] { JP2KFilterDecodeNext(); })) {
+      require(error != err::tooComplex, error);
       band_.clear();
       broken = true;
     }

@@ -114,7 +114,8 @@ void destroyInside(KelObjEntry* entry) {
 
 void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t place) {
   if (entry->locks || !entry->isLoaded() || timesAcquired(entry)) return;
-  destroyInside(entry);
+  /* Must not raise: the object would stay loaded, but empty. What is left inside goes with the document. */
+  ignoreErrors([&] { destroyInside(entry); });
   KelObjEntryDiscardValue(entry);
   if (entry->collection) entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
   entry->collection = 0;

@@ -41,6 +41,7 @@ bool isExpected(KelInternalType type, KelInternalType expected) {
   KelObjEntry* entry = KelDocFindEntry(doc, obj);
   if (!entry) return {kelNull, obj, doc, nullptr};
   if (!entry->isLoaded() && (load || entry->type == kelAny)) KelObjEntryLoad(entry);
+  obj.generation = entry->generation; /* loading may have corrected it */
   return {entry->type, obj, doc, entry};
 }
 
@@ -200,6 +201,7 @@ KelObj KelDocGetObjByID(KelDoc doc, int32_t number) {
     require(doc);
     if (number < 0 || static_cast<uint32_t>(number) >= doc->indirect.size) return kelNullObj;
     KelObjEntry* entry = KelDocGetLoadedEntry(doc, static_cast<uint32_t>(number));
+    if (entry->generation > 0) KelObjCheckGeneration(doc, entry);
     return entry->state == kelFree ? kelNullObj : KelObjFromEntry(entry);
   });
 }

@@ -114,7 +114,15 @@ void KelAdoption::announceDrops() {
 void KelAdoption::readSections(BXFile file) {
   fileState_.file = file; /* so that KelDocSetFile does not reset headerOffset */
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
-  auto swapState = [&] { std::swap(static_cast<KelDocument&>(*doc_), fileState_); };
+  /* Must not raise, or the document would be left with parts of both states. So there is no std::swap, which
+   * makes a new state. */
+  KelDocument spare(doc_->slot, doc_->indirect.small);
+  const auto swapState = [&] {
+    KelDocument& state = *doc_;
+    spare = std::move(state);
+    state = std::move(fileState_);
+    fileState_ = std::move(spare);
+  };
   KelSuspendScope suspend;
   swapState();
   BXErrorCode code = attempt([&] {

@@ -131,6 +131,7 @@ class TrialScope : NotCopied {
 void DocumentSave::run() {
   findTarget();
   Kind kind = chooseKind();
+  if (kind == whole) PDDocRequestEntireFile(&doc_); /* otherwise each object would be waited for in turn */
   TrialScope trial(kel_);
   const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
   if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);

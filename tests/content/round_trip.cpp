@@ -101,6 +101,8 @@ const Case pageCases[] = {
      "BT /T1_0 10 Tf 0.120244 9 Td [(a)-20.25(b)]TJ ET"},
     {"text that clips", "BT /F 10 Tf 7 Tr (a)Tj /A BMC (b)Tj EMC ET /Sh sh",
      "/A BMC EMC q BT /T1_0 10 Tf 7 Tr (ab)Tj ET q BX /Sh0 sh EX Q Q"},
+    {"glyph procedures do not clip", "BT /T3 10 Tf 6 Tr (a)Tj ET 0 0 1 1 re f BT 7 Tr (a)Tj ET",
+     "BT /T3_0 10 Tf (a)Tj ET 0 0 1 1 re f BT /T3_0 10 Tf (a)Tj ET"},
     {"sequences, one left open", "/P <</MCID 1/A 0.123456/B(x)>> BDC /M MP EMC /OC /L BDC 0 0 1 1 re f",
      "/P <</A 0.123456 /B (x)/MCID 1 >>BDC /M MP EMC /OC /MC0 BDC 0 0 1 1 re f EMC"},
     {"a sequence that only clips", "/A BMC /M MP 0 0 9 9 re W n EMC 0 0 1 1 re f",
@@ -174,6 +176,13 @@ TEST(RoundTrip, NewElementsOfAFormDoNotInherit) {
   EXPECT_EQ(oneLine(dataOf(page.object(ContentPage::form))),
             "q 4 4 1 1 re f 0 G 0 i 1 w 10 M 0 j 0 J []0 d 0 0 1 1 re S 0 g "
             "BT /T1_0 1 Tf 0 Tc 0 Tw 0 Ts 100 Tz 0 Tr (a)Tj ET Q q 4 4 1 1 re f Q");
+}
+
+/* Painted at half its opacity, the form must show all of the page at that opacity. */
+TEST(RoundTrip, AFormMadeFromAPageInheritsItsOpacity) {
+  const ContentPage page("0 0 1 1 re f q /Half gs 0 0 2 2 re f Q 0 0 3 3 re f");
+  const Written form = write(page.parse(), page.kel(), kPDEContentToForm | kPDEContentOmitInitial);
+  EXPECT_EQ(withoutFlatness(form.text()), "0 0 1 1 re f q /GS0 gs 0 0 2 2 re f Q 0 0 3 3 re f");
 }
 
 /* A Flate stream of two stored blocks, of which the second can have a wrong length. */

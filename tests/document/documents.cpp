@@ -206,6 +206,16 @@ TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
   PDDocClose(doc);
 }
 
+/* Each try that left something open would take one of the places for open documents. */
+TEST(Documents, AFileThatCannotBeReadMayBeTriedOften) {
+  ArrivingFile::bytes = makePDF(small);
+  ArrivingFile::arrived = 0;
+  BXFileSysRec fileSys = ArrivingFile::record();
+  fileSys.getFileFlags = nullptr;
+  BXPathName path = reinterpret_cast<BXPathName>(&ArrivingFile::bytes);
+  for (int n = 0; n < 300; ++n) EXPECT_RAISE(err::bytesNotReady, PDDocOpen(path, &fileSys, nullptr, false));
+}
+
 std::vector<std::array<int, 3>> heard; /* what changed, on the pages from and to */
 
 TEST(Documents, ServePlugIns) {

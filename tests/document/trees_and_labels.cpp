@@ -144,6 +144,76 @@ TEST(Trees, OfOtherWritersCanBeChanged) {
   }
 }
 
+TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
+  struct Case {
+    const char* what;
+    std::map<int, std::string> nodes; /* 3 is the root */
+    const char *names, *added;
+  };
+  const Case cases[] = {
+      {"an unsorted leaf",
+       {{3, "<</Kids[4 0 R 7 0 R]>>"},
+        {4, "<</Kids[5 0 R 6 0 R]/Limits[(a)(d)]>>"},
+        {5, "<</Names[(b) 1 (a) 1]/Limits[(a)(b)]>>"},
+        {6, "<</Names[(d) 1]/Limits[(d)(d)]>>"},
+        {7, "<</Names[(f) 1]/Limits[(f)(f)]>>"}},
+       "abdf",
+       "e"},
+      {"a leaf without Limits",
+       {{3, "<</Kids[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]>>"},
+        {4, "<</Names[(a) 1]/Limits[(a)(a)]>>"},
+        {5, "<</Names[(b) 1]/Limits[(b)(b)]>>"},
+        {6, "<</Names[(c) 1]/Limits[(c)(c)]>>"},
+        {7, "<</Names[(d) 1]>>"},
+        {8, "<</Names[(f) 1]/Limits[(f)(f)]>>"}},
+       "abcdf",
+       "e"},
+  };
+  for (const Case& test : cases) {
+    std::map<int, std::string> objects = test.nodes;
+    objects[1] = "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>";
+    objects[2] = "<</Kids[]/Count 0>>";
+    TestDoc doc(objects);
+    const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+    PDNameTreePut(tree, nameKey(doc, test.added), KelNewInteger(PDDocGetKelDoc(doc), false, 1));
+    for (char name : std::string(test.names) + test.added)
+      EXPECT_TRUE(PDNameTreeGet(tree, &name, 1, nullptr)) << test.what << ": " << name;
+  }
+}
+
+/* A new number splits its leaf, the node above and the root, each of which is full. */
+TEST(Trees, FindEverythingAfterTheRootIsSplit) {
+  constexpr int full = 64, numbersPerNode = 10000, middle = full / 2 - 1;
+  std::map<int, std::string> objects = {{1, "<</Pages 2 0 R/PageLabels 3 0 R>>"}, {2, "<</Kids[]/Count 0>>"}};
+  std::vector<int> numbers;
+  const auto listNode = [&](std::string& parentKids, const char* key, const std::string& entries, int first) {
+    const int object = objects.rbegin()->first + 2; /* 3 is the root */
+    objects[object] = std::string("<</") + key + "[" + entries + "]/Limits[" + std::to_string(first) + " " +
+                      std::to_string(numbers.back()) + "]>>";
+    parentKids += std::to_string(object) + " 0 R ";
+  };
+  std::string nodes;
+  for (int node = 0; node < full; ++node) {
+    std::string leaves;
+    for (int leaf = 0; leaf < (node == middle ? full : 1); ++leaf) {
+      const int first = node * numbersPerNode + leaf * 100;
+      std::string pairs;
+      for (int i = 0; i < (leaf == middle ? full : 1); ++i) {
+        numbers.push_back(first + i);
+        pairs += std::to_string(first + i) + " 0 ";
+      }
+      listNode(leaves, "Nums", pairs, first);
+    }
+    listNode(nodes, "Kids", leaves, node * numbersPerNode);
+  }
+  objects[3] = "<</Kids[" + nodes + "]>>";
+  TestDoc doc(objects);
+  const PDNumTree tree = KelDictGet(doc.catalog(), atoms::PageLabels);
+  numbers.push_back(middle * numbersPerNode + middle * 100 + full);
+  PDNumTreePut(tree, numbers.back(), KelNewInteger(PDDocGetKelDoc(doc), false, 0));
+  for (int number : numbers) EXPECT_TRUE(PDNumTreeGet(tree, number, nullptr)) << number;
+}
+
 /* Looks up the names from 0 to `count`, which needs right Limits, and compares them with a list of all. */
 std::map<int, int> valuesIn(PDNameTree tree, int count) {
   std::map<int, int> found;

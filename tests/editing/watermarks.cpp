@@ -179,9 +179,11 @@ TEST(Watermarks, TextComesInAFontThatCanShowIt) {
 }
 
 TEST(CombinedForms, HoldEveryPlacementWithItsClip) {
-  const TestDoc doc(square);
+  auto objects = square;
+  objects[4].insert(2, "/Matrix[2 0 0 2 1 0]");
+  const TestDoc doc(objects);
   const KelObj form = KelDictGetKeyString(doc.catalog(), "Square");
-  const PDFormPlacement second = {nullptr, 0, form, {unit, 0, 0, unit, 20 * unit, 0}};
+  const PDFormPlacement second = {nullptr, 0, form, {3 * unit, 0, 0, 3 * unit, 20 * unit, 0}};
   const PDFormPlacement first = {&second, 0, form, {unit, 0, 0, unit, 0, 0}};
   const BXFixedRect bbox = {0, 10 * unit, 30 * unit, 0};
   const KelObj combined = PDCombineForms(PDDocGetKelDoc(doc), &bbox, &first);
@@ -190,8 +192,8 @@ TEST(CombinedForms, HoldEveryPlacementWithItsClip) {
   ASSERT_EQ(PDEContentGetNumElems(content.get()), 2);
   BXFixedRect box;
   PDEElementGetBBox(PDEContentGetElem(content.get(), 1), &box);
-  EXPECT_NEAR(box.left, 20 * unit, unit);
-  EXPECT_NE(PDEElementGetClip(PDEContentGetElem(content.get(), 1)), nullptr);
+  EXPECT_NEAR(box.left, 23 * unit, unit / 100);
+  EXPECT_NEAR(box.right, 83 * unit, unit / 100);
 }
 
 }  // namespace

@@ -91,6 +91,9 @@ TEST(ClientFilters, DCT) {
   }
   EXPECT_EQ(target.closed, 0);
   params.size = sizeof params;
+  params.hSamples[0] = 257; /* not 1 */
+  EXPECT_EQ(openEncoder(under, true, &params), nullptr);
+  params.hSamples[0] = 0;
   BXStm encoder = openEncoder(under, true, &params);
   ASSERT_TRUE(encoder);
   EXPECT_EQ(BXStmWrite(pixels.data(), 16 * 3, 8, encoder), 8);

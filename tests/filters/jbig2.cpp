@@ -252,7 +252,7 @@ TEST(JBIG2, StructureThatCannotBe) {
       {"", JBIG2Error::damaged},                                     /* no page */
       {"974A42320D0A1A00 01", JBIG2Error::badFileHeader},            /* a broken identification */
       {"974A42320D0A1A0A 00 00000001", JBIG2Error::damaged},         /* segments in no order */
-      {"00000000 01 00 01 00000000", JBIG2Error::noMemory},          /* type 1 */
+      {"00000000 01 00 01 00000000", JBIG2Error::unknownType},       /* type 1 */
       {"00000000 30 A0 01 00000000", JBIG2Error::badReferenceCount}, /* 5 references in the short form */
       {"00000000 30 00 01 FFFFFFFF", JBIG2Error::lengthMissing},     /* a page without length */
       {"00000000 30 00 01 00000013 00000010 FFFFFFFF 00000000 00000000 00 0000", JBIG2Error::heightMissing},

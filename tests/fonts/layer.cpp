@@ -1,3 +1,8 @@
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
 #include "fonts/cff/merge.h"
 #include "fonts/cff/tables.h"
 #include "fonts/embedding.h"
@@ -48,6 +53,36 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
 
   EXPECT_FALSE(gv::Font::fromBytes({1, 0, 4, 1, 2, 3}, {}));
   EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other"})->GetFontName(), "Other");
+}
+
+/* A web font may lie among the installed ones. PDF cannot hold its packed form. */
+TEST(FontLayer, WebFontsAreUnpacked) {
+  const std::vector<uint8_t> plain = makeTrueType({.windows = {{'A', 1}}, .windowsEncoding = 1});
+  const SfntReadCtx font = SfntReadStartFont(ByteSpan{plain});
+  constexpr size_t headerSize = 44, entrySize = 20;
+  const size_t start = headerSize + entrySize * font.tables.size();
+  ByteWriter directory, tables, packed;
+  for (const SfntTableEntry& entry : font.tables) {
+    const auto offset = static_cast<uint32_t>(start + tables.data.size());
+    for (uint32_t word : {entry.tag, offset, entry.length, entry.length, entry.checksum}) directory.u32(word);
+    tables.bytes(font.Table(entry.tag));
+    tables.data.resize((tables.data.size() + 3) / 4 * 4);
+  }
+  for (size_t word : {size_t{fourCharacters("wOFF")}, size_t{font.version}, start + tables.data.size(),
+                      font.tables.size() << 16, plain.size()})
+    packed.u32(static_cast<uint32_t>(word));
+  packed.data.resize(headerSize);
+  packed.bytes(directory.data);
+  packed.bytes(tables.data);
+  const std::string path = std::filesystem::temp_directory_path() / ("web-" + std::to_string(getpid()));
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(packed.data.data()),
+             static_cast<std::streamsize>(packed.data.size()));
+  const gv::FontRef read = gv::Font::fromFile(path, 0);
+  std::filesystem::remove(path);
+  ASSERT_TRUE(read);
+  const Vector<uint8_t> subset = GVFontDictStreamForPDF(*read, false, {1}, "ABCDEF+Web");
+  EXPECT_EQ(gv::Font::fromBytes({subset.begin(), subset.end()}, {})->glyphOfCharacter('A'), 1u);
 }
 
 /* One group of codes may reach to the end of 32 bits, far beyond all characters. */

@@ -78,6 +78,8 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
        2},
       {trueType + descriptor(4, file), makeTrueType({.windows = {{'A', 2}}, .windowsEncoding = 2}), "A", 2},
       {trueType + descriptor(4, file), makeTrueType({}), "\2", 2},
+      {trueType + descriptor(32, file) + winAnsi,
+       makeTrueType({.windows = {{0x131, 2}}, .windowsEncoding = 1}), "\1", 2},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x14"sv, 20},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x15"sv, 0},
       {type0("/90msp-RKSJ-H", "Japan1", descriptor(4, file) + "/CIDToGIDMap 5 0 R"), symbols, " ", 2}};

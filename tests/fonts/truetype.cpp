@@ -145,8 +145,8 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
 }
 
 TEST(TrueType, SubsetsBecomeOneFont) {
-  const Vector<uint8_t> a = makeTrueType({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
-  const Vector<uint8_t> b = makeTrueType({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});
+  const Vector<uint8_t> a = makeTrueType({{"..", "aaaa", "", "cc", "", "", "", ""}, {{65, 1}, {67, 3}}});
+  const Vector<uint8_t> b = makeTrueType({{"..", "", "bbbb", "cc", "", "", "", ""}, {{66, 2}, {67, 3}}});
   const Vector<uint8_t> merged = TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(b));
   EXPECT_EQ(glyphOf(merged, 1), "aaaa");
   EXPECT_EQ(glyphOf(merged, 2), "bbbb");
@@ -155,9 +155,9 @@ TEST(TrueType, SubsetsBecomeOneFont) {
             (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
 
   for (const Parts& other :
-       {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
-        Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
-        Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
+       {Parts{{"..", "AAAA", "", "cc", "", "", "", ""}, {{65, 1}}}, /* another outline */
+        Parts{{"..", "aaaa", "", "cc", "", "", "", ""}, {{65, 3}}}, /* another meaning */
+        Parts{{"..", "aaaa", "", "cc", "", "", "", ""}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
     EXPECT_RAISE(err::badFontProgram,
                  TTFMergeFonts(SfntReadStartFont(a), SfntReadStartFont(makeTrueType(other))));
 
@@ -183,8 +183,14 @@ TEST(TrueType, SubsetsBecomeOneFont) {
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
-  EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(makeTrueType({{half, ""}, {}})),
-                                                  SfntReadStartFont(makeTrueType({{"", half}, {}}))));
+  EXPECT_RAISE(err::badFontProgram, TTFMergeFonts(SfntReadStartFont(makeTrueType({{half, "", "", ""}, {}})),
+                                                  SfntReadStartFont(makeTrueType({{"", half, "", ""}, {}}))));
+
+  /* Renumbered subsets: the space of the first is a letter in the second. */
+  EXPECT_RAISE(
+      err::badFontProgram,
+      TTFMergeFonts(SfntReadStartFont(makeTrueType({{"..", "aa", "", "cc"}, {{65, 1}, {32, 2}}})),
+                    SfntReadStartFont(makeTrueType({{"..", "aa", "bb", "cc"}, {{65, 1}, {66, 2}}}))));
 }
 
 TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {

@@ -120,12 +120,13 @@ TEST(ColorManagement, RefusesNullPointers) {
   ASSERT_EQ(BRMonitorProfile(&profile, 0), 0u);
   ASSERT_EQ(BRMakePresetList(&presets), 0u);
   BRProfile made;
+  BXBool same;
   for (const BRError error :
        {BREngineCount(nullptr), BRMakePresetList(nullptr), BRPresetListCount(presets, nullptr),
         BRMakeCalRGB(&made, nullptr, 0, 0), BRMakeBufferProfile(&made, nullptr, 200),
         BRProfileSize(profile, nullptr), BRProfileColorSpace(profile, nullptr),
-        BRProfilesMatch(profile, profile, nullptr), BRGetSettingsUnsigned32(nullptr, 0, nullptr),
-        BRUnReferenceTransform(nullptr)})
+        BRProfilesMatch(profile, profile, nullptr), BRProfilesMatch(profile, nullptr, &same),
+        BRGetSettingsUnsigned32(nullptr, 0, nullptr), BRUnReferenceTransform(nullptr)})
     EXPECT_EQ(error, umvGeneralError);
   BRUnReferencePresetList(presets);
   BRUnReferenceProfile(profile);

@@ -230,6 +230,16 @@ TEST(ColorPainting, PatternsAndShadings) {
                  "000000 FF0002 00FF00 FFFF02>")},
        0xDF0020,
        white},
+      /* Folded along the diagonal from [0][0] to [3][3], so that the red corner lies below a blue one. */
+      {"a folded patch",
+       "/Shading<</S 11 0 R>>",
+       "/S sh",
+       {streamOf("/ShadingType 7/BitsPerFlag 8/BitsPerCoordinate 8/BitsPerComponent 8/BBox[12 0 20 20]"
+                 "/ColorSpace/DeviceRGB/Decode[-10 30 -10 30 0 1 0 1 0 1]/Filter/ASCIIHexDecode",
+                 "00 4040 4055 6A6A BF80 6A95 40AA 40BF 40AA 6A95 BF80 6A6A 4055 236A 3280 2395 3280"
+                 "0000FF 0000FF 0000FF FF0000>")},
+       white,
+       0x0000FF},
       {"uncolored without a base",
        pattern,
        "/Pattern cs /P scn" + fillAll,
@@ -288,7 +298,7 @@ TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
 
 TEST(ColorPainting, SoftMasks) {
   const auto mask = [](const std::string& entries) {
-    return "/ExtGState<</G<</SMask<</G 11 0 R" + entries + ">>>>/N<</SMask/None>>>>";
+    return "/ExtGState<</G<</SMask<</G 11 0 R" + entries + ">>>>/N<</SMask/None>>/M<</BM/Multiply>>>>";
   };
   const std::string masked = "1 0 0 rg /G gs" + fillAll;
   const PaintingCase cases[] = {
@@ -305,10 +315,29 @@ TEST(ColorPainting, SoftMasks) {
        {group("/CS/DeviceRGB", "0 g" + fillAll)},
        white,
        red},
+      {"blending inside does not see the backdrop",
+       mask("/S/Luminosity"),
+       masked,
+       {group("/CS/DeviceGray", "/M gs 1 g" + fillAll)},
+       red,
+       white},
       {"the group starts in the current color",
        mask("/S/Luminosity"),
        "1 g /G gs 1 0 0 rg" + fillAll,
        {group("/CS/DeviceGray", fillAll)},
+       red,
+       white},
+      {"a pattern is no such color: stroking",
+       mask("/S/Luminosity") + "/Pattern<</P 12 0 R>>",
+       "/Pattern CS /P SCN 1 g /G gs 1 0 0 rg" + fillAll,
+       {group("/CS/DeviceGray", fillAll + " 0 0 20 20 re S"), tiling("/PaintType 1/Resources<<>>", "")},
+       red,
+       white},
+      {"a pattern is no such color: filling",
+       mask("/S/Luminosity") + "/Pattern<</P 12 0 R>>",
+       "/Pattern cs /P scn 1 G /G gs 1 0 0 rg" + fillAll,
+       {group("/CS/DeviceGray", "0 0 1 1 re f 20 w 0 0 m 0 20 l S"),
+        tiling("/PaintType 1/Resources<<>>", "")},
        red,
        white},
       {"no subtype, a bad transfer function and a long backdrop",

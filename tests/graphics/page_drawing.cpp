@@ -107,6 +107,32 @@ TEST(PageDrawing, AGroupInAKnockoutPageStaysOneObject) {
   EXPECT_NEAR(page.draw().at(5, 10), 64, 2);
 }
 
+/* Each mark covers only the right half; the black one below shows on the left. */
+TEST(PageDrawing, InAKnockoutGroupMarksReplaceOnlyWhatTheyCover) {
+  const std::string ramp = "/ColorSpace/DeviceGray/Function<</FunctionType 2/Domain[0 1]/N 1/C0[.5]/C1[.5]>>";
+  const std::string axis = "/ShadingType 2/Coords[10 0 20 0]" + ramp,
+                    image = "/Subtype/Image/Width 2/Height 1";
+  const std::string resources = "/Shading<</S<<" + axis + ">>/B<<" + axis +
+                                "/BBox[10 0 20 20]/Extend[true true]>>>>" +
+                                "/Pattern<</P 11 0 R>>/XObject<</K 12 0 R/E 13 0 R/M 14 0 R>>";
+  const std::vector<std::string> objects = {
+      streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+               ".5 g" + fillRight),
+      streamOf(image + "/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 0]", std::string("\0\x80", 2)),
+      streamOf(image + "/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 14 0 R", "\x80\x80"),
+      streamOf(image + "/ImageMask true", "\x80")};
+  for (const std::string mark :
+       {"/S sh", "/B sh", "/Pattern cs /P scn 0 0 20 20 re f", "20 0 0 20 0 0 cm /K Do",
+        "20 0 0 20 0 0 cm /E Do", ".5 g 20 0 0 20 0 0 cm /M Do"}) {
+    SCOPED_TRACE(mark);
+    DrawnPage page("0 0 20 20 re f " + mark, resources + "/ExtGState<</A<</ca .5>>>>", objects,
+                   "/Group<</S/Transparency/K true>>");
+    const Picture picture = page.draw();
+    EXPECT_EQ(picture.at(5, 10), 0);
+    EXPECT_NEAR(picture.at(15, 10), 128, 1);
+  }
+}
+
 TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
   DrawnPage page("0 0 20 10 re f", "", {}, "/CropBox[0 0 10 20]");
   const Picture whole = page.draw();
@@ -137,6 +163,21 @@ TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {
                  64,
                  {},
                  "/ExtGState<</D<</BM/Difference>>>>"}});
+}
+
+/* The lines cross in the middle of the page. Upright lines are 4 units wide, the others 1 unit. */
+TEST(PageDrawing, AStretchedPenDrawsUprightAndLevelLinesOfDifferentWidths) {
+  for (const std::string content : {"1 0 0 .25 0 0 cm 4 w 10 0 m 10 80 l 0 40 m 20 40 l S",
+                                    "0 .25 1 0 0 0 cm 4 w 0 10 m 80 10 l 40 0 m 40 20 l S",
+                                    "1 0 0 .25 0 0 cm 4 w [60 1] 0 d 10 0 m 10 80 l 0 40 m 20 40 l S"}) {
+    SCOPED_TRACE(content);
+    DrawnPage page(content);
+    const Picture picture = page.draw(80);
+    EXPECT_EQ((std::vector{picture.at(8.2, 5), picture.at(11.7, 5), picture.at(7.7, 5), picture.at(12.2, 5)}),
+              (std::vector{0, 0, 255, 255}));
+    EXPECT_EQ((std::vector{picture.at(2, 9.7), picture.at(2, 10.2), picture.at(2, 9.2), picture.at(2, 10.7)}),
+              (std::vector{0, 0, 255, 255}));
+  }
 }
 
 TEST(PageDrawing, OverprintShowsOnlyInItsPreview) {

@@ -63,6 +63,8 @@ TEST(RichText, TextIsKeptWhole) {
   EXPECT_EQ(write(PDRichTextFromPlainText(u"\t\f\xFFFF\"").get()), "&#9;&quot;");
   EXPECT_EQ(utf8(PDRichTextToPlainText(parse("<body><p>a<b>b</b></p><p>c&#13;</p><p>d</p></body>").get())),
             "ab\rc\rd");
+  EXPECT_EQ(utf8(PDRichTextToPlainText(parse("<body><p>a</p><p/><p><br/>b</p><p/></body>").get())),
+            "a\r\r\rb\r");
   for (const char* broken : {"<p>a<b>b</b>&nbsp;</p>", "<p>a<br>b</p>", "<p>a<x:y/></p>", "a < b"})
     EXPECT_EQ(utf8(PDRichTextToPlainText(parse(broken, true).get())), broken);
 }
@@ -80,7 +82,7 @@ TEST(RichText, ColorsAreReadFromCabinetsOfAnySpace) {
 TEST(RichContents, StayInStepWithContents) {
   const std::string foreign = "/RC(<body APIVersion='Other:1'><p><b>a</b></p><p>b</p></body>)";
   TestDoc doc(withPages(
-      {{5, note(foreign + "/Contents(a\\nb)")}, {6, note(foreign + "/Contents(edited)")}, {7, note()}}));
+      {{5, note(foreign + "/Contents(a\\r\\nb)")}, {6, note(foreign + "/Contents(edited)")}, {7, note()}}));
   EXPECT_EQ(write(CabHolder(PDAnnotGetRichContents(object(doc, 6))).get()), "edited");
   const PDAnnot annot = object(doc, 7);
   EXPECT_EQ(PDAnnotGetRichContents(annot), nullptr);
@@ -91,10 +93,15 @@ TEST(RichContents, StayInStepWithContents) {
   EXPECT_NE(stringOf(annot, atoms::RC).find("xfa:APIVersion=\"Pellmar:7.0.0\""), std::string::npos);
   EXPECT_EQ(write(CabHolder(PDAnnotGetRichContents(annot)).get()),
             "<span style=\"font-weight:bold\">a&#13;</span></p><p>b");
+  for (const char* styled : {"<p><b>a</b></p><p>b&#13;</p><p>c</p>", "<p><b>a</b></p><p/><p>c</p><p/>"}) {
+    PDAnnotSetRichContents(annot, parse("<body>" + std::string(styled) + "</body>").get());
+    EXPECT_NE(write(CabHolder(PDAnnotGetRichContents(annot)).get()).find("bold"), std::string::npos)
+        << styled;
+  }
   PDAnnotSetRichContents(annot, PDRichTextFromPlainText(u"\f").get());
   EXPECT_FALSE(KelDictKnown(annot, atoms::Contents));
   PDAnnotSetRichContents(annot, nullptr);
-  EXPECT_EQ(log.take(), "<RC <M M> RC> <RC RC> <RC RC> ");
+  EXPECT_EQ(log.take(), "<RC <M M> RC> <RC <M M> RC> <RC <M M> RC> <RC RC> <RC RC> ");
   EXPECT_FALSE(KelDictKnown(annot, atoms::RC));
 }
 

@@ -21,6 +21,8 @@ TEST(Copy, SharesReferencesInsideADocumentAndDropsThemOutside) {
   EXPECT_EQ(keysOf(there), "List ");
   EXPECT_EQ(KelObjGetDoc(there), other.doc);
   EXPECT_TRUE(KelObjEqual(KelObjCopy(doc.integer(3), other, true), doc.integer(3)));
+  const KelObj rareName = KelNewNameFromString(doc, false, "NoAtomAtStartUp");
+  EXPECT_RAISE(err::badParameter, KelObjCopy(rareName, nullptr, true));
 }
 
 TEST(Copy, FollowsCirclesOnce) {

@@ -390,6 +390,54 @@ TEST(Open, AWrongFreeMarkHidesNoPage) {
   }
 }
 
+/* Whatever asks for the object first: a reference, its number, or a walk over all objects. */
+TEST(Open, AWrongGenerationHidesNoObject) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R/Extra 3 0 R>>").add("<</Kids[]/Count 0>>").add("30");
+  std::string text = finished(file);
+  text.replace(text.find("65535 f") + 60, 5, "03000");
+  auto add = [](KelObj obj, KelObj, void* sum) -> BXBool {
+    if (KelObjGetType(obj) == KelTypeInteger) *static_cast<int32_t*>(sum) += KelIntegerValue(obj);
+    return true;
+  };
+  for (int first : {0, 1, 2}) {
+    const OpenedText opened(text);
+    int32_t sum = 30;
+    if (first == 1) sum = opened.integer(3);
+    if (first == 2) KelDocEnumIndirect(opened.doc, add, &(sum = 0));
+    EXPECT_EQ(sum, 30) << first;
+    const KelObj extra = KelDictGetKeyString(KelDocGetRoot(opened.doc), "Extra");
+    ASSERT_EQ(KelObjGetType(extra), KelTypeInteger) << first;
+    EXPECT_EQ(KelIntegerValue(extra), 30);
+  }
+}
+
+/* Otherwise records would be missing or wrong, and the next save would drop the objects. Some writers leave
+ * out the checksum. */
+TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
+  const struct {
+    const char* what;
+    size_t cut;       /* bytes that the compressed data lacks */
+    int typeOfObject; /* in the record of object 3 */
+    bool needsRepair;
+  } cases[] = {
+      {"half of the data", 12, 1, true}, {"no checksum", 4, 1, false}, {"a wrong record", 4, 7, true}};
+  for (const auto& item : cases) {
+    SCOPED_TRACE(item.what);
+    TestFile file = sample();
+    std::string data = record(0, 0, 255);
+    for (size_t offset : file.offsets)
+      data += record(offset == file.offsets[2] ? item.typeOfObject : 1, offset, 0);
+    data = deflated(data);
+    data.resize(data.size() - item.cut);
+    file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Root 1 0 R/Filter/FlateDecode", data));
+    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+    const OpenedText opened(file.text);
+    EXPECT_EQ(opened.integer(3), 30);
+    EXPECT_EQ(bool(KelDocWasRepaired(opened.doc)), item.needsRepair);
+  }
+}
+
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
   for (int generation : {0, 1, 255}) {
     TestFile file;
@@ -418,6 +466,19 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {
     EXPECT_EQ(opened.integer(2), -1) << generation;
     EXPECT_EQ(opened.integer(3), 3);
   }
+}
+
+/* The table of a hybrid file also lists members of object streams as free that are in use. */
+TEST(Repair, WhatAnUpdateDeletedStaysDeletedInHybridFilesToo) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
+  file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[8 2]", record(2, 2, 0) + record(2, 2, 1)));
+  file.text +=
+      "xref\n8 2\n0000000000 00001 f \n0000000000 65535 f \ntrailer<</Root 1 0 R/Size "
+      "10>>\nstartxref\n9\n%%EOF";
+  const OpenedText opened(file.text);
+  EXPECT_EQ(opened.integer(8), -1);
+  EXPECT_EQ(opened.integer(9), 9);
 }
 
 TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
@@ -489,12 +550,24 @@ TEST(Repair, DamageStaysWhereItIs) {
                  "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n5 0 obj" + streamOf("", "more") + "\nendobj\n");
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(end.doc), atoms::Pages)), KelTypeDict);
 
+  /* Without its lost bytes, the stream's Length leads into object 3. */
+  OpenedText lost(
+      "%PDF-1.4\n1 0 obj" + catalog +
+      "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 29>>stream\nabc\nendstream\nendobj\n"
+      "3 0 obj 30 endobj\n");
+  EXPECT_EQ(lost.integer(3), 30);
+
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
       "%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
       streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
       "\nendobj\n");
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
+}
+
+TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
+  const OpenedText opened(sample().add("<</Title(T)/Producer(P)>>").text);
+  EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title"));
 }
 
 TEST(Repair, TakesTheLastDefinitions) {
@@ -533,6 +606,9 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"the reference is wrong", standard, trailer + "/Encrypt 9 0 R>>", 0, true, true},
       {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
       {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
+      {"the trailer breaks off before, and the data looks encrypted",
+       standard + "\nendobj\n8 0 obj\n" + streamOf("/Filter/FlateDecode", "1234"), trailer + "/Enc", 0, true,
+       true},
       {"no trailer, no identifier, no key", standard, "", err::cannotRepair, true, false},
       {"no trailer", other, "", 0, true, false},
       {"an old dictionary", standard, trailer + ">>", 0, false, true},

@@ -105,6 +105,13 @@ TEST(PrintColors, OfEverySpaceLookAsTheyAreDrawn) {
   expectPrintsAsDrawn(TestDoc(pagesWith(pages, "/ColorSpace<<" + names + ">>", {{3, twoInks}})));
 }
 
+TEST(PrintColors, OfASpotInkDoNotTintThePageAroundIt) {
+  const TestDoc doc(pagesWith({"1 g 0 0 100 100 re f"},
+                              "/ExtGState<</T<</CA .5>>>>/ColorSpace<</S[/Separation/Spot/DeviceRGB" +
+                                  exponential(".4 .6 .9", "1 0 0") + "]>>"));
+  EXPECT_EQ(drawn(doc).at(50, 50), (std::array{255, 255, 255}));
+}
+
 TEST(PrintColors, LeaveOutNoneWhereTheDeviceHasTheOtherInks) {
   const TestDoc doc(pagesWith(
       {"/N cs 1 .5 sc 0 0 99 30 re f q 0 35 99 30 re W n /S sh Q 99 0 0 30 0 70 cm BI/W 1/H 1/BPC "

@@ -70,6 +70,9 @@ TEST(PrintImages, OfEveryKindLookAsTheyAreDrawn) {
       image(rgb + "/Filter/DCTDecode", jpegOfSquares(true)),
       image("/ColorSpace/DeviceGray/BitsPerComponent 16", "\0\0\x80\0\xC0\0\x40\0"s, 2),
       image("/ColorSpace/DeviceGray/BitsPerComponent 1/Decode[1 0]", "\x40\x80", 2),
+      image("/ColorSpace/DeviceRGB/BitsPerComponent 1/Decode[0 1 0 1 1 0]", "\x8C\x54", 2),
+      image("/ColorSpace[/Lab<</WhitePoint[.96 1 .82]/Range[-80 80 -80 80]>>]/BitsPerComponent 4",
+            "\xA3\xCA\x3C\x4B\x84\xB8", 2),
       image(palette, "\x10\xB0", 2),
       image("/BitsPerComponent 8/ColorSpace[/Indexed[/Separation/Pink/DeviceRGB" + tint + "]1<40FF>]",
             "\0\1\1\0"s, 2),
@@ -130,6 +133,25 @@ TEST(PrintImages, InJPEG2000AreReducedToTwiceThePrintersResolution) {
     const std::string job = printed(doc, params);
     EXPECT_EQ(occurrences(job, whole ? "/Width 80 " : "/Width 40 "), 1u);
     EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.06);
+  }
+}
+
+/* The padding gives the document a budget that the image does not exceed. */
+TEST(PrintImages, InJPEG2000ThatAreTooLargeToDecodeAreReportedAfterTheJob) {
+  const std::string huge("\0\0\x3E\x80", 4);
+  const std::string coded = "\xFF\x4F\xFF\x51\0\x29\0\0"s + huge + huge + std::string(8, 0) + huge + huge +
+                            "\0\0\0\0\0\0\0\0\0\1\7\1\1"s + "\xFF\x52\0\x0C\0\0\0\1\0\0\4\4\0\1"s +
+                            "\xFF\x5C\0\4\x40\x40"s + "\xFF\x90\0\x0A\0\0\0\0\0\x0F\0\1\xFF\x93\0\xFF\xD9"s;
+  const std::string entries =
+      "/Subtype/Image/Width 16000/Height 16000/BitsPerComponent 8/ColorSpace/DeviceGray";
+  const std::string image = pdfStream(entries + "/Filter/JPXDecode", coded + std::string(200000, 0));
+  const std::string transparency = "/ExtGState<</H<</ca .5>>>>";
+  for (const auto& [state, resources] : {std::pair{"", ""s}, {"", transparency}, {"/H gs ", transparency}}) {
+    const TestDoc doc(pagesWith({state + "q 90 0 0 90 0 0 cm /I Do Q"s, "95 95 5 5 re f"},
+                                "/XObject<</I 3 0 R>>" + resources, {{3, image}}));
+    TestJob job(doc);
+    EXPECT_RAISE(err::drawingFailed, job.run());
+    EXPECT_EQ(ghostscript(job.text).pages.at(1).at(97, 97)[0], 0);
   }
 }
 

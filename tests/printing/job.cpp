@@ -1,7 +1,12 @@
 /* The frame of a job: its records, pages, comments and placement. */
+#include <unistd.h>
+
+#include <fstream>
+
 #include "document/error_codes.h"
 #include "document/pages/page.h"
 #include "printing.h"
+#include "printing/error_codes.h"
 #include "printing/job/page_sequence.h"
 #include "printing/job/resource_tree.h"
 #include "printing/port/print_port.h"
@@ -230,6 +235,22 @@ TEST(PrintJob, ReportsAWriteThatFailsAtTheLastByte) {
     return std::string_view(bytes, count).ends_with("%%EOF\r\n") ? count - 1 : count;
   };
   EXPECT_RAISE(err::writeError, job.run());
+}
+
+TEST(PrintJob, ReplacesAFileOnlyByACompleteOne) {
+  const std::string name = testing::TempDir() + "printed-" + std::to_string(getpid());
+  std::ofstream(name) << "old";
+  const BXPathName path = BXPathFromPlatformPath(name.c_str());
+  const TestDoc doc(pagesWith({corner + " BI /W 1/H 1/BPC 8/CS/RGB ID abc EI"}));
+  PrintParamsRec params = paramsFor(1);
+  params.separationsEPS = params.refuseUnseparableImages = true;
+  EXPECT_RAISE(err::imageWillNotSeparate, TOVKPrintDocToFile(doc, path, &params));
+  EXPECT_EQ(contentsOfFile(name), "old");
+  params.refuseUnseparableImages = false;
+  TOVKPrintDocToFile(doc, path, &params);
+  EXPECT_TRUE(contentsOfFile(name).ends_with("%%EOF\r\n"));
+  BXFileSysReleasePathName(nullptr, path);
+  std::remove(name.c_str());
 }
 
 Objects pagesWithFontsAndAnInk() {

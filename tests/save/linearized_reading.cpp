@@ -179,6 +179,16 @@ TEST(LinearizedReading, AnAttachmentOrTheWholeFileCanBeAskedFor) {
   EXPECT_EQ(served.arrived(), served.bytes.size());
 }
 
+TEST(LinearizedReading, ASaveAsksForTheWholeFileAtOnce) {
+  const Folder folder;
+  ServedFile served("data/linearized.pdf");
+  const OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+  served.requests = served.unplanned = 0;
+  save(doc, folder / "out.pdf");
+  EXPECT_LE(served.requests, 2);
+  EXPECT_EQ(served.unplanned, 0);
+}
+
 /* The main section that the first one names takes no other's place. */
 TEST(LinearizedReading, AFirstSectionThatNamesItselfIsNotFollowed) {
   ServedFile served("data/linearized.pdf");

@@ -1,11 +1,13 @@
 /* One call that fails once must not change a result. Documents lie on a client's file system, and each call
  * of it fails in turn, or each allocation: while a document is opened, read and drawn, while its pages are
- * inserted into another one, and during each kind of save. The work then raises, or its result is that of the
- * undisturbed run; tried again, it is right; and the file holds the old document or the new one.
+ * inserted into another one, printed or flattened, and during each kind of save. The work then raises, or its
+ * result is that of the undisturbed run; tried again, it is right; and the file holds the old document or the
+ * new one.
  *
- *     whole-library-disturbed files|memory [STEP [FIRST]]
+ *     whole-library-disturbed files|memory|moment [STEP [FIRST]]
  *
  * Only every STEPth call fails, from number FIRST on. */
+#include <limits.h>
 #include <stdarg.h>
 #include <string.h>
 
@@ -16,22 +18,23 @@
 
 /* ---- What fails ---- */
 
-typedef enum Part { nothing, files, memory } Part;
+typedef enum Part { nothing, files, memory, moment } Part;
 
 static Part disturbed;
 static long calls, failing, raised;
 
-/* A call of the file system fails once. Memory is short until the work ends, since one refused allocation
- * only makes the caches smaller. */
+/* A call of the file system fails once. Memory is short until the work ends, or for a moment: one refused
+ * allocation only makes the caches smaller. */
 static bool fails(Part part) {
+  static const long atOnce[] = {[files] = 1, [memory] = LONG_MAX, [moment] = 3};
   if (disturbed != part) return false;
   const long call = calls++;
-  return failing >= 0 && (part == memory ? call >= failing : call == failing);
+  return failing >= 0 && call >= failing && call - failing < atOnce[part];
 }
 
 static void* allocate(void* unused, size_t size) {
   (void)unused;
-  return fails(memory) ? NULL : malloc(size);
+  return fails(memory) || fails(moment) ? NULL : malloc(size);
 }
 
 static void release(void* unused, void* block) {
@@ -212,7 +215,8 @@ static BXFileSysRec table = {.size = sizeof table,
 
 /* ---- The document ---- */
 
-/* Far apart, so that each object needs a read of its own. The first is number 1. */
+/* Far apart, so that each object needs a read of its own. The first is number 1, and the last one holds the
+ * information. */
 static const struct Object {
   const char* text; /* of a stream, the entries of its dictionary */
   const char* data; /* NULL: not a stream */
@@ -232,12 +236,13 @@ static const struct Object {
      "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
      "xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Keywords='XMP'/></rdf:RDF></x:xmpmeta><?xpacket "
      "end='w'?>"},
-    {"<</Font<</F 8 0 R>>/XObject<</I 16 0 R>>/ExtGState<</G 17 0 R>>/ColorSpace<</S 18 0 R>>"
+    {"<</Font<</F 8 0 R>>/XObject<</I 16 0 R/J 25 0 R>>/ExtGState<</G 17 0 R>>/ColorSpace<</S 18 0 R>>"
      "/Shading<</H 21 0 R>>/Properties<</L 15 0 R>>>>"},
     {"[0 0 200 200]"},
     {"",
      "/G gs /S cs 1 scn 20 90 40 40 re f q 40 0 0 40 70 90 cm /I Do Q q 120 90 40 40 re W n /H sh Q "
-     "BT /F 20 Tf 20 150 Td (Two words)Tj ET /OC /L BDC 0 g 0 140 200 60 re f EMC"},
+     "q 50 0 0 25 140 20 cm /J Do Q BT /F 20 Tf 20 150 Td (Two words)Tj ET /OC /L BDC 0 g 0 140 200 60 re f "
+     "EMC"},
     {"<</Type/Annot/Subtype/Text/Contents(A note)/Rect[170 170 190 190]>>"},
     {"<</Type/OCG/Name(Draft)>>"},
     {"/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 19 0 R",
@@ -250,6 +255,11 @@ static const struct Object {
     {"<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>"},
     {"", "BT /F 20 Tf 20 100 Td (Second page)Tj ET"},
     {"90"},
+    {"/Type/XObject/Subtype/Image/Width 400/Height 200/BitsPerComponent 1/ColorSpace/DeviceGray"
+     "/Filter[/ASCIIHexDecode/JBIG2Decode]",
+     "000000003000010000001300000190000000C800000000000000000100000000"
+     "00012700010000003300000190000000C80000000000000000000803FFFDFF02"
+     "FEFEFE050870E130D31406482BFDC98841B567AD821AA518FF7FFFAC>"},
     {"<</Title(Old)>>"}};
 enum { objectCount = sizeof objects / sizeof *objects, distance = 40000 };
 
@@ -363,6 +373,27 @@ static void insertPages(char* report) {
   PDDocClose(book);
 }
 
+/* Takes the sum of what is written to it, as the sum of a file's bytes. */
+static int32_t addToSum(const void* data, int32_t count, void* sum) {
+  for (int32_t n = 0; n < count; ++n) *(uint32_t*)sum = *(uint32_t*)sum * 31 + ((const uint8_t*)data)[n];
+  return count;
+}
+
+static void print(char* report) {
+  uint32_t sum = 1;
+  TOVKPrintParamsRec params = {
+      .size = sizeof params, .printToFile = true, .outStream = BXProcStmWrOpen(addToSum, NULL, &sum)};
+  const BXErrorCode error = TOVKPrintDoc(source, &params);
+  const bool written = !BXStmClose(params.outStream);
+  if (error || !written) BXRaise(error ? error : kBXErrWriteError);
+  sprintf(report, "printed %08x\n", sum);
+}
+
+static void flatten(char* report) {
+  PDDocFlattenOC(source, NULL);
+  describe(source, report);
+}
+
 static void change(void) {
   openSource();
   const BXFixedRect rect = {POINTS(10), POINTS(190), POINTS(30), POINTS(170)};
@@ -384,6 +415,8 @@ typedef struct Work {
 
 static const Work works[] = {{"opening, reading and drawing", NULL, readAndDraw},
                              {"inserting pages", openSource, insertPages},
+                             {"printing", openSource, print},
+                             {"flattening layers", openSource, flatten},
                              {"an incremental save", change, NULL, 0},
                              {"a full save", change, NULL, kPDSaveFull},
                              {"a compressed save", change, NULL, kPDSaveFull, kPDSaveCompressAll},
@@ -440,7 +473,8 @@ static void expect(const char* report, const char* wanted, const Work* work, con
 /* Lets call number `failing` of the work fail. Returns whether the work made so many calls. */
 static bool disturb(const Work* work, Part part, const char* before, char* wanted) {
   static const BXMemProcs heap = {.allocate = allocate, .free = release};
-  TOVKInitRec start = {.size = sizeof start, .memory = &heap};
+  /* In test mode all printed jobs have the same date. */
+  TOVKInitRec start = {.size = sizeof start, .flags = kTOVKInitTestMode, .memory = &heap};
   CHECK(!TOVKInit(&start));
   putSource();
   source = NULL;
@@ -480,7 +514,9 @@ static bool disturb(const Work* work, Part part, const char* before, char* wante
 
 int main(int count, char** arguments) {
   CHECK(count >= 2);
-  const Part part = !strcmp(arguments[1], "memory") ? memory : files;
+  const Part part = !strcmp(arguments[1], "memory")   ? memory
+                    : !strcmp(arguments[1], "moment") ? moment
+                                                      : files;
   const long step = count > 2 ? atol(arguments[2]) : 1, first = count > 3 ? atol(arguments[3]) : 0;
   Report before = "", wanted = "";
   failing = -1;

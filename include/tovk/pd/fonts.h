@@ -19,7 +19,8 @@ typedef struct PDFontRec* PDFont;
 /* ---- Finding fonts ---- */
 
 /* Returns the font of a font dictionary, the same one on every call; NULL when the dictionary's document was
- * not opened as a PDDoc. Raises kBXErrBadFont when the dictionary lacks its Subtype, name or descendants. */
+ * not opened as a PDDoc. A missing Subtype is inferred from the other entries. Raises kBXErrBadFont when that
+ * is impossible, when a Type 0 font has no descendant, and when a font has neither a name nor a program. */
 TOVK_API PDFont PDFontFromKelObj(KelObj dictionary);
 /* Returns the font dictionary; the null object for a font that stands in for a missing resource. */
 TOVK_API KelObj PDFontGetKelObj(PDFont font);
@@ -151,8 +152,9 @@ TOVK_API int32_t PDFontGetEncodingIndex(PDFont font);
 TOVK_API const char* PDFontGetEncodingName(PDFont font);
 
 /* Returns 256 glyph names by code, to be given back with PDFontEncodingArrayRelease; NULL for
- * kPDBuiltInEncoding. An entry is NULL for a code without a name, and for a printable ASCII code that has its
- * usual one. */
+ * kPDBuiltInEncoding. An entry is NULL or ".notdef" for a code without a name. It is also NULL for a
+ * printable ASCII code that has its usual name, and for a code of MacExpertEncoding that has the same name in
+ * the Expert encoding of PostScript. */
 TOVK_API const char* const* PDFontAcquireEncodingArray(PDFont font);
 /* Gives the array back. NULL is allowed. */
 TOVK_API void PDFontEncodingArrayRelease(const char* const* names);
@@ -176,7 +178,9 @@ TOVK_API void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out
 TOVK_API int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                    int32_t size);
 /* As PDFontXlateToHost, into UTF-16 with the high byte first. If the font has a ToUnicode CMap and the text
- * does not fit, writes what fits and returns the size needed, negated. */
+ * does not fit, writes what fits and returns the size needed, negated. In a simple font without that CMap, a
+ * character that PDFDocEncoding lacks becomes a space; with kPDBuiltInEncoding or kPDMacExpertEncoding the
+ * result is 0. */
 TOVK_API int32_t PDFontXlateToUCS(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                   int32_t size);
 

@@ -29,7 +29,9 @@ TOVK_API PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox);
 /* Deletes the pages `first` to `last`, both included. `last` may be kPDLastPage. When `first` is kPDAllPages,
  * all pages are deleted. `monitor` may be NULL. Page labels and logical structure are updated, and form
  * fields whose widgets were all on these pages go with them; links to the pages lead nowhere. Raises
- * kBXErrBadParameter for a bad range, and kBXErrNotPermitted when pages may not be deleted. */
+ * kBXErrBadParameter for a bad range, and kBXErrNotPermitted when pages may not be deleted. After any other
+ * error, such as a failed read, some of the pages or all may be gone, the last ones first: PDDocGetNumPages
+ * tells how many. */
 TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                void* clientData);
 

@@ -242,9 +242,10 @@ typedef struct TOVKPrintParamsRec {
  * inch; with `printToFile`, the result is kBXErrNotPermitted. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
-/* Prints to a PostScript or EPS file, which is created or overwritten. `path` must be a path of the temporary
- * file system (BXGetTempFileSys), and stays the caller's. NULL `params` mean the defaults. Raises what
- * TOVKPrintDoc would return, and the errors of the file system. */
+/* Prints to a PostScript or EPS file, which is created or replaced when the job is complete. `path` must be a
+ * path of the temporary file system (BXGetTempFileSys), and stays the caller's. NULL `params` mean the
+ * defaults. Raises what TOVKPrintDoc would return, and the errors of the file system. After
+ * kBXErrDrawingFailed the new file is there, after all others the old one. */
 TOVK_API void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params);
 
 /* Registers an external print client for the whole process, from any thread. The library only stores the

@@ -13,7 +13,9 @@
  * on editing. After other functions have changed the page, the next call parses it anew; a content that was
  * acquired before stays usable, but is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
-/* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. */
+/* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. Changes
+ * that were not written are not undone: they may be there at the next acquisition. To drop them, call
+ * PDPageNotifyContentsDidChange first. */
 TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);
 /* Writes the acquired content into the page's Contents and Resources, and tells the other holders. Raises
  * kBXErrBadParameter when the content that `self` acquired last is no longer tied to the page. Does nothing

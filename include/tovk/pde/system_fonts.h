@@ -28,9 +28,10 @@ TOVK_API void PDEnumSysFonts(PDSysFontEnumProc callback, void* clientData);
 /* What must match besides the name. Other bits are ignored. */
 enum { kPDSysFontMatchFontType = 0x2, kPDSysFontMatchWritingMode = 0x4 };
 
-/* Returns the font called `attrs->name`, or NULL. The name is a PostScript name, a full name, "Family,Bold"
- * or an alias of a standard font; spaces, a subset tag and the name of a CMap at its end are ignored, and "@"
- * in front asks for the vertical form. With the `flags` above `attrs->type` and `attrs->wMode` count too.
+/* Returns the font called `attrs->name`, or NULL. The name is a PostScript name, an alias of a standard font,
+ * "Family,Bold", "Family,Italic" or "Family,BoldItalic" for fonts of these styles, and the full name for all
+ * others. Spaces, a subset tag and the name of a CMap at its end are ignored, and "@" in front asks for the
+ * vertical form. With the `flags` above `attrs->type` and `attrs->wMode` count too.
  * `attrsSize` is ignored. A multiple-master font is found by PDFindSysFontEx only. */
 TOVK_API PDSysFont PDFindSysFont(const PDEFontAttrs* attrs, uint32_t attrsSize, uint32_t flags);
 /* As PDFindSysFont. When both outputs are given it also finds multiple-master fonts, by their own name or
@@ -111,7 +112,9 @@ TOVK_API void PDSysFontReleasePlatformData(PDSysFontPlatformData* data);
 TOVK_API int32_t PDSysFontGetCreateFlags(PDSysFont font, PDSysEncoding encoding);
 /* Returns 0 when the font can be used with the encoding, and -1 when it cannot. Returns 1 when it can, but a
  * viewer finds the glyphs reliably only if the font is embedded. That holds for a multi-byte encoding with a
- * TrueType font, and for a CJK CMap with a CID-keyed font that has a character collection of its own. */
+ * TrueType font, and for a CJK CMap with a CID-keyed font that has a character collection of its own. Returns
+ * -1 for a Type 1 font with a CJK CMap too, since it lacks nearly all the characters, although a PDEFont can
+ * be made of them. */
 TOVK_API int32_t PDSysFontVerifyEncoding(PDSysFont font, PDSysEncoding encoding);
 
 /* ---- Objects of the font technology layer, for clients that reach it by name ---- */

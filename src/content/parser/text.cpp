@@ -102,7 +102,10 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   /* Reject a font that this library assembled from component fonts (`isComposite`; not a Type 0 font). Its
    * dictionary does not name the components, so parsed codes cannot be mapped to glyphs. */
   require(!state_.font->isComposite() || repairs_);
-  const int mode = static_cast<int>(state_.text.renderMode);
+  int mode = static_cast<int>(state_.text.renderMode);
+  /* Glyph procedures are painted in the clipping modes too, and clip nothing. */
+  if (mode >= firstClippingMode && state_.font->subtype == atoms::Type3)
+    mode = static_cast<int>(TextRenderMode::fill);
   charge(sizeof(PDETextItemRec) + codes.size());
   const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
   item->tstate = state_.text;
@@ -116,7 +119,7 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
     if (!clipText_) clipText_ = PDEObjectCreate<PDETextRec>();
     clipText_->runs.push_back(PDETextItemCopy(*item, kPDECopyForClip));
   }
-  if (state_.text.renderMode == TextRenderMode::clip) {
+  if (mode == static_cast<int>(TextRenderMode::clip)) {
     item->gstate = graphics();
     unusedClipText_.push_back({item, saved_.size()});
   } else {

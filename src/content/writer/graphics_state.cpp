@@ -105,7 +105,8 @@ void PDEContentWriterState::closeStateLevel() {
 
 /* For a form's content. If the element needs a parameter inherited from the form's caller, and an earlier
  * element has overwritten that parameter, writes Q (by closeStateLevel). No other operator can restore the
- * inherited value. */
+ * inherited value. New elements inherit only what their ExtGState leaves unset, such as the opacity at which
+ * the whole form is painted. */
 void PDEContentWriterState::regainInherited(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t inherited = (painting.parameters | painting.passedOn) & ~ownParameters(painting);
@@ -123,7 +124,9 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
                                           OwnLevel ownLevel) {
   Painting painting = given;
   if (!painting.state) painting.state = defaultState_.get();
-  if (inheritsState_) regainInherited(painting);
+  const bool canRegain =
+      inheritsState_ || (flags_ & kPDEContentToForm && !penIsUnknown() && !sequenceInText_);
+  if (canRegain) regainInherited(painting);
   const auto nextExtGState = [&] {
     return extGStates_.step(tracked_.extGState, painting.state->extGState).next;
   };
@@ -140,7 +143,8 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
   if (ownLevel == OwnLevel::always || moves || movesMask) {
     save();
     elementLevelOpen_ = true;
-  } else if (inheritsState_ && !stateLevelOpen_ && !elementLevelOpen_) {
+  } else if ((inheritsState_ || (canRegain && extGState != tracked_.extGState)) && !stateLevelOpen_ &&
+             !elementLevelOpen_) {
     save();
     stateLevelOpen_ = true;
   }

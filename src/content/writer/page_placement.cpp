@@ -1,4 +1,6 @@
 /* Placing a page, and the appearances of its annotations, into a content as forms. */
+#include "content/writer/page_placement.h"
+
 #include "content/copied_layers.h"
 #include "content/elements/form.h"
 #include "content/parser/parse.h"
@@ -42,24 +44,28 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources,
                             const PDEDoubleMatrix& pageMatrix) {
   KelObj appearance;
   if (!PDEAnnotGetVisibleAppearance(annot, &appearance)) return nullptr;
-  const auto box = PDEKelArrayToRect(entryOf(appearance, atoms::BBox));
-  if (!box) return nullptr;
+  if (!PDEKelArrayToRect(entryOf(appearance, atoms::BBox))) return nullptr;
   const KelObj ownResources = dictOf(appearance, atoms::Resources);
   FloatMatrix m;
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
-  const ElementRef form =
-      PDEContentAddKelForm(doc, {appearance, isNull(ownResources) ? pageResources : ownResources},
-                           toFixedRect(*box), PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
-  /* The form must blend as the appearance does, and be visible when the annotation is. */
-  const KelObj ownLayer = entryOf(annot, atoms::OC), layer = entryOf(appearance, atoms::OC);
-  const std::pair<BXAtom, KelObj> entries[] = {{atoms::Group, entryOf(appearance, atoms::Group)},
-                                               {atoms::OC, isNull(ownLayer) ? layer : ownLayer}};
-  for (const auto& [key, value] : entries)
-    KelDictPut(form->kelObj(), key, PDEResourceValueForDoc(doc, value));
+  const ElementRef form = copyOfForm(doc, appearance, isNull(ownResources) ? pageResources : ownResources,
+                                     PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+  const KelObj layer = entryOf(annot, atoms::OC);
+  if (form && !isNull(layer)) KelDictPut(form->kelObj(), atoms::OC, PDEResourceValueForDoc(doc, layer));
   return form;
 }
 
 }  // namespace
+
+ElementRef tovk::copyOfForm(KelDoc doc, KelObj form, KelObj resources, const PDEDoubleMatrix& matrix) {
+  const auto box = PDEKelArrayToRect(entryOf(form, atoms::BBox));
+  if (!box) return nullptr;
+  const ElementRef copy = PDEContentAddKelForm(doc, {form, resources}, toFixedRect(*box), matrix);
+  /* The copy must blend as the form does, and be visible when the form is. */
+  for (const BXAtom key : {atoms::Group, atoms::OC})
+    KelDictPut(copy->kelObj(), key, PDEResourceValueForDoc(doc, entryOf(form, key)));
+  return copy;
+}
 
 void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                        const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,

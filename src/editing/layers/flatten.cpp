@@ -64,6 +64,7 @@ bool mayHaveLayers(PDPage page, PDOCContext context, TaggedCopies* copies) {
 bool flattenPageContent(PDPage page, PDOCContext context, TaggedCopies* copies) {
   if (!mayHaveLayers(page, context, copies)) return false;
   const HeldPageContent content(page);
+  const auto undo = onFailure([&] { content.discard(); });
   if (!PDEContentFlattenOCLevel(content, context, copies)) return false;
   content.writeBack();
   return true;

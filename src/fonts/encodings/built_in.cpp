@@ -20,6 +20,7 @@ const char* listedName(NamedEncoding encoding, uint8_t code) {
     return name ? name : ".notdef";
   }
   if (isPrintableASCII(code)) return code == '\'' || code == '`' ? name : nullptr;
+  /* The encoding itself lacks these two. */
   if (encoding == NamedEncoding::winAnsi && code == 1) return "dotlessi";
   if (encoding == NamedEncoding::winAnsi && code == 2) return "caron";
   return name || code < ' ' ? name : ".notdef";

@@ -141,7 +141,7 @@ class Generator : public gv::PSFontGenerator {
 
   size_t DownloadIncr(const gv::PSGlyphs& wanted) override {
     size_ = 0;
-    const BXErrorCode error = attempt([&] {
+    const BXErrorCode error = unlessDamaged([&] {
       Text text;
       if (!begun_) text += cidKeyed_ ? cidFont() : simpleFont();
       begun_ = true;

@@ -135,12 +135,21 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   return writeCmap(merged);
 }
 
+/* Whether most glyphs are empty, as in a subset that keeps the glyph IDs of its font. Other subsetters number
+ * the glyphs anew, and then an empty one is a character without marks, such as the space. */
+bool keepsGlyphIDs(const TrueTypeGlyphs& glyphs) {
+  size_t empty = 0;
+  for (size_t i = 0; i < glyphs.size(); ++i) empty += glyphs[i].empty();
+  return 2 * empty > glyphs.size();
+}
+
 void mergeGlyphs(SfntTables& tables, const SfntReadCtx& first, const SfntReadCtx& second) {
   const TrueTypeGlyphs a(first), b(second);
+  const bool firstMayLack = keepsGlyphIDs(a), secondMayLack = keepsGlyphIDs(b);
   GlyphTables merged(a.hasLongOffsets());
   for (size_t i = 0; i < a.size(); ++i) {
     const ByteSpan glyph = a[i], other = b[i];
-    requireFont(glyph.empty() || other.empty() || equal(glyph, other));
+    requireFont((glyph.empty() && firstMayLack) || (other.empty() && secondMayLack) || equal(glyph, other));
     merged.add(glyph.empty() ? other : glyph);
   }
   merged.moveTo(tables);

@@ -106,6 +106,7 @@ RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunO
   CachedResResize(content);
   require(error == 0 || machine.draws(), error);
   if (error) failOrNote(content.doc, options, error);
+  require(!machine.lacksImage || !options.printing(), err::drawingFailed);
   result.marksBBox = machine.markBBox;
   return result;
 }

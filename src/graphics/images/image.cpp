@@ -28,7 +28,7 @@ void Image::SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) c
   const CQELPaint paint = QELNewImageServer(image, imageMatrix, paintFlags);
   require(static_cast<bool>(paint), err::badImage);
   if (isOpacity)
-    port.SetAlphaServer(paint, {}, alphaIsShape);
+    port.SetAlphaServer(paint, {}, alphaIsShape || imageMask);
   else
     port.SetColorServer(paint, {}, alphaIsShape);
 }

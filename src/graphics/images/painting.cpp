@@ -92,8 +92,10 @@ void PaintImage(IPMachine& machine, const Image& image) {
   for (const ImageReader& reader : readers)
     require(reader.lastError == 0 || isDamage(reader.lastError), reader.lastError);
   require(!machine.port().HasError(), err::drawingFailed);
-  for (const ImageReader& reader : readers)
+  for (const ImageReader& reader : readers) {
+    machine.lacksImage |= reader.lastError == err::tooComplex;
     if (reader.lastError) machine.ReportError(reader.lastError);
+  }
 }
 
 /* Paints with edge anti-aliasing turned off, because anti-aliased edges leave seams between adjacent

@@ -68,7 +68,7 @@ CTAVError KelImageProducer::MakeIterator(CQELImage& image, const qel::ImageReque
 }
 
 void KelImageProducer::fail(BXErrorCode code) {
-  require(reader || isDamage(code), code);
+  require(reader || (isDamage(code) && code != err::tooComplex), code);
   if (reader) reader->lastError = code;
 }
 

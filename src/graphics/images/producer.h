@@ -2,7 +2,8 @@
  *
  * A failure ends the image there, and is left in the ImageReader for the interpreter to report. When a
  * display list is replayed, as for a pattern cell or a soft mask, there is none. Then a failure that is not
- * the file's, such as a failed read, is raised, so that it becomes an error of the port. */
+ * the file's, such as a failed read or an image that is too large, is raised, so that it becomes an error of
+ * the port. */
 #pragma once
 
 #include "graphics/images/band_reader.h"
@@ -33,7 +34,7 @@ class KelImageProducer final : public qel::ImageProducer {
   CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params) override;
   CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) override;
 
-  /* Leaves the error in `reader`. Without one, raises it if it is not damage. */
+  /* Leaves the error in `reader`. Without one, raises it if it is not damage, or is a limit. */
   void fail(BXErrorCode code);
 
   const ImageSourceLayout layout;

@@ -92,10 +92,10 @@ class JP2KTilesInCache final : public ImageDataProducer {
     for (int column = 0; column < decoder_.tilesWide() && !isCanceled(); ++column) {
       const qel::IntRect box = boxOf(column, row);
       if (box.empty() || box.x1 <= plan_.left || box.x0 >= plan_.right) continue;
-      if (unlessDamaged([&] { copyTile(column, row, band); }))
-        isShort = true;
-      else
-        anyDecoded = true;
+      const BXErrorCode error = unlessDamaged([&] { copyTile(column, row, band); });
+      require(error != err::tooComplex, error);
+      isShort |= error != 0;
+      anyDecoded |= error == 0;
     }
     return anyDecoded ? band : CQELVirtualImageTile{};
   }

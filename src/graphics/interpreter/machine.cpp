@@ -139,7 +139,7 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
     if (settings.zeroWidthLines) port().SetLineWidth(0);
   }
   IPMachineSetupColorEnvironment(*this, topContext_.owner);
-  if (!state().fill.space) ResetColors();
+  if (!state().fill.space || !state().stroke.space) ResetColors();
 
   const bool onRaster = port().GetPortType() == graphics::Port::raster;
   const bool whitePaper =

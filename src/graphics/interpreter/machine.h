@@ -81,8 +81,9 @@ class IPMachine : public BXAlloc {
   graphics::Rect markBBox = noBounds;        /* bounding box of the marks, in base space */
   uint32_t shownCharCount = 0;               /* the bytes of all strings met so far, painted or not */
   PageT3Usage* type3Usage = nullptr;         /* filled while fonts are preloaded */
-  String actualText; /* ActualText of the current Span; set only on a recording port */
-  RunBudget* budget; /* never null; may be shared by the machines of one page */
+  String actualText;       /* ActualText of the current Span; set only on a recording port */
+  bool lacksImage = false; /* an image is missing, since it is too large to be decoded */
+  RunBudget* budget;       /* never null; may be shared by the machines of one page */
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */
   double replayCost = 0;
@@ -143,7 +144,7 @@ class IPMachine : public BXAlloc {
 
   /* ---- Color (color_*.cpp) ---- */
 
-  /* Both colors become black in DeviceGray; overprint is off, alpha stays. */
+  /* A color that has no color space yet becomes black in DeviceGray; alpha stays. */
   void ResetColors();
   /* Each makes the fill or stroke color the port's current one, with its overprint and alpha, and notes
    * that in state().installedColor. The Text variants apply the color replacement for text. */

@@ -57,6 +57,7 @@ class CRichTextParser final : public XMLParser {
     auto keepText = onFailure([&] { storeText(); });
     const bool wellFormed = Parse(input...);
     storeText();
+    if (wellFormed && inEmptyParagraph_ && PDRichTextLastRun(runs_)) startRun(copyOfStyle(baseStyle_));
     return wellFormed;
   }
 
@@ -67,10 +68,9 @@ class CRichTextParser final : public XMLParser {
     styles_.push_back(copyOfStyle(styles_.empty() ? baseStyle_ : styles_.back().get()));
     applyElement(styles_.back().get(), element, attributes);
     inRun_ = false;
-    const BXCab last = PDRichTextLastRun(runs_);
-    if (element == "p" && last) BXCabPutBool(last, runKey::endParagraph, true);
+    if (element == "p") endParagraph();
     if (element != "br") return;
-    if (!last) startRun();
+    if (inEmptyParagraph_ || !PDRichTextLastRun(runs_)) startRun(copyOfStyle(styles_.back().get()));
     pendingText_ += u'\r';
   }
 
@@ -80,14 +80,23 @@ class CRichTextParser final : public XMLParser {
   }
 
   void characterData(std::u16string_view data) override {
-    if (!inRun_) startRun();
+    if (!inRun_) startRun(copyOfStyle(styles_.back().get()));
     std::replace_copy(data.begin(), data.end(), std::back_inserter(pendingText_), u'\n', u'\r');
   }
 
-  void startRun() {
+  /* Ends the paragraph before a <p>. One without text gets an empty run, so that blank lines are kept. */
+  void endParagraph() {
+    if (inEmptyParagraph_) startRun(copyOfStyle(styles_.back().get()));
+    if (const BXCab last = PDRichTextLastRun(runs_)) BXCabPutBool(last, runKey::endParagraph, true);
+    inRun_ = false;
+    inEmptyParagraph_ = true;
+  }
+
+  void startRun(CabHolder run) {
     storeText();
-    PDRichTextAppendRun(runs_, copyOfStyle(styles_.back().get()));
+    PDRichTextAppendRun(runs_, std::move(run));
     inRun_ = true;
+    inEmptyParagraph_ = false;
   }
 
   void storeText() {
@@ -100,7 +109,8 @@ class CRichTextParser final : public XMLParser {
   BXCab runs_;
   BXCab baseStyle_;
   Vector<CabHolder> styles_;
-  bool inRun_ = false; /* text is appended to the last run until the next tag */
+  bool inRun_ = false;            /* text is appended to the last run until the next tag */
+  bool inEmptyParagraph_ = false; /* no run was made since the last <p> */
   /* Text not yet stored in the last run; appending to a BXText would copy it each time. */
   String16 pendingText_;
 };

@@ -1,7 +1,5 @@
 /* An annotation stores its text twice: plain in Contents, and styled in RC. Some programs edit only
  * Contents, so Contents wins when the two differ. */
-#include <algorithm>
-
 #include "document/text_strings.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/rich_text/rich_text.h"
@@ -23,15 +21,25 @@ CabHolder PDAnnotParseRC(PDAnnot owner) {
   return runs;
 }
 
+/* Every line end as one carriage return. */
+String16 withCarriageReturns(std::u16string_view text) {
+  String16 result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != u'\n')
+      result += text[i];
+    else if (i == 0 || text[i - 1] != u'\r')
+      result += u'\r';
+  }
+  return result;
+}
+
 /* Whether the runs hold the text `contents`. Producers differ in how they end a line, and in whether a
  * paragraph's text includes its line end. */
 bool matchesContents(BXCab runs, std::u16string_view contents) {
-  auto matches = [&](const String16& plain) {
-    auto lineEndAsReturn = [](char16_t c) { return c == u'\n' ? u'\r' : c; };
-    return std::equal(plain.begin(), plain.end(), contents.begin(), contents.end(),
-                      [&](char16_t a, char16_t b) { return lineEndAsReturn(a) == lineEndAsReturn(b); });
-  };
-  return matches(joinRuns(runs, ParagraphBreaks::none)) || matches(joinRuns(runs, ParagraphBreaks::all));
+  const String16 wanted = withCarriageReturns(contents);
+  for (const auto breaks : {ParagraphBreaks::none, ParagraphBreaks::all, ParagraphBreaks::missing})
+    if (withCarriageReturns(joinRuns(runs, breaks)) == wanted) return true;
+  return false;
 }
 
 void removeText(PDAnnot owner) {

@@ -54,13 +54,16 @@ bool isOwnMarkup(BXCab runs) {
 
 String16 joinRuns(BXCab runs, ParagraphBreaks breaks) {
   String16 text;
+  size_t paragraphStart = 0;
   bool paragraphEnded = false;
   for (const String& key : keysOf(runs)) {
     const BXCab run = BXCabGetCab(runs, key.c_str());
     if (!run) continue;
-    if (paragraphEnded &&
-        (breaks == ParagraphBreaks::all || (breaks == ParagraphBreaks::missing && !text.ends_with(u'\r'))))
-      text += u'\r';
+    if (paragraphEnded) {
+      const bool hasBreak = text.size() > paragraphStart && text.ends_with(u'\r');
+      if (breaks == ParagraphBreaks::all || (breaks == ParagraphBreaks::missing && !hasBreak)) text += u'\r';
+      paragraphStart = text.size();
+    }
     text += textOfRun(run);
     paragraphEnded = BXCabGetBool(run, runKey::endParagraph, false);
   }

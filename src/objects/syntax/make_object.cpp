@@ -119,8 +119,9 @@ KelReadScope::~KelReadScope() {
 
 namespace {
 
-/* Calls read(parser) with the parser at the object's file offset. If that raises, the offset may be wrong:
- * the file is searched for the object's label, and the read is repeated there. */
+/* Calls read(parser) with the parser at the object's file offset. If that raises, the offset may be wrong,
+ * and with repair allowed also the generation: the file is searched for the object's label, and the read is
+ * repeated with what that says. */
 template <class F>
 void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
@@ -132,8 +133,10 @@ void readInFile(KelIndirectEntry* entry, F&& read) {
   BXErrorCode code = KelTryToRead(doc, entry->place, readHere);
   if (!code) return;
   const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
-  require(label && label->offset != entry->place, code);
+  const bool correctsGeneration = label && doc->mayRepair && label->generation != entry->saveGeneration;
+  require(label && (label->offset != entry->place || correctsGeneration), code);
   entry->place = label->offset;
+  if (correctsGeneration) entry->generation = entry->saveGeneration = label->generation;
   readHere();
 }
 

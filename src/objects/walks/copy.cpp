@@ -38,7 +38,7 @@ void fillDict(KelObj dict, const Vector<DictEntry>& entries) {
 
 class CKelObjTreeCopier {
  public:
-  explicit CKelObjTreeCopier(KelDoc target) : target_(target) {}
+  explicit CKelObjTreeCopier(KelDoc target) : target_(&required(target)) {}
   virtual ~CKelObjTreeCopier() = default;
 
   KelObj run(KelObj obj) {

@@ -64,8 +64,8 @@ BXBool KelDocEnumIndirect(KelDoc doc, KelObjEnumProc procedure, void* clientData
     require(doc);
     return KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
       if (entry->state == kelFree) return true;
-      KelObj obj = KelObjFromEntry(entry);
-      return KelObjIsNull(obj) || procedure(obj, kelNullObj, clientData);
+      const KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny, false);
+      return view.type == kelNull || procedure(view.obj, kelNullObj, clientData);
     });
   });
 }

@@ -91,6 +91,8 @@ void Scanner::note(const Keyword& label) {
   std::string_view name = type.Type() == kelName ? type.AsName() : "";
   if (name == "Catalog") found_.catalogs.push_back(label.number);
   if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(label.number);
+  if (!type.IsNotNull() && tree_.value().Get("Producer").Type() == kelString)
+    found_.infos.push_back(label.number);
   if (tree_.root.type != kelStream) return;
   ObjValue filter = tree_.value().Get("Filter");
   if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
@@ -103,24 +105,27 @@ void Scanner::note(const Keyword& label) {
   if (name == "XRef") found_.trailers.push_back({label.start, label.start, true});
 }
 
-/* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" or
- * "endobj" follows the data. Searching is the last resort: the next "endstream" may be that of another
- * object, and everything in between would be lost. */
+/* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" follows
+ * the data at once, and "endobj" when no "endstream" comes before. If bytes of the data were lost, a Length
+ * leads into the objects behind it. */
 uint64_t Scanner::endOfStream(const Keyword& label) {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
-  if (isLength) {
-    char text[24];
-    std::string_view after;
-    if (rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
-      input_.SeekTo(tree_.dataOffset + length.AsUInt64());
-      after = std::string_view(text, input_.Read(text, sizeof text));
-    }
-    size_t word = std::min(after.find("endstream"), after.find("endobj"));
-    if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
-    if (after.size() < sizeof text) found_.unfinishedStream = std::min(found_.unfinishedStream, label.start);
+  if (!isLength) return KelRepairSkipToObjectEnd(tree_.dataOffset);
+  const uint64_t stated = tree_.dataOffset + length.AsUInt64();
+  char text[24];
+  std::string_view after;
+  if (rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
+    input_.SeekTo(stated);
+    after = std::string_view(text, input_.Read(text, sizeof text));
   }
-  return KelRepairSkipToObjectEnd(tree_.dataOffset);
+  const size_t word = std::min(after.find("endstream"), after.find("endobj"));
+  if (word != after.npos && after.find_first_not_of("\r\n\t ") == word && after[word + 3] == 's')
+    return stated + word;
+  if (word == after.npos && after.size() < sizeof text)
+    found_.unfinishedStream = std::min(found_.unfinishedStream, label.start);
+  const uint64_t end = KelRepairSkipToObjectEnd(tree_.dataOffset);
+  return end == tree_.dataOffset && word != after.npos ? stated + word : end;
 }
 
 /* Returns the file offset just past the "endstream" of the data that begins at offset `place`. If there is
@@ -149,6 +154,7 @@ uint64_t Scanner::readTrailer(uint64_t place) {
  * update deleted the object; otherwise freeUnlessHybrid decides. A record that holds the object's own offset,
  * and not the next free number, is marked as free by mistake. */
 void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t generation) {
+  found_.freed[number] = {table_, static_cast<uint16_t>(generation)};
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end() || object->second.offset == static_cast<uint64_t>(next)) return;
   if (generation == object->second.generation + 1)

@@ -22,12 +22,15 @@ struct KelFileScan {
   };
 
   HashMap<uint32_t, KelLabel> objects; /* by object number; the last definition wins */
-  Vector<Trailer> trailers;            /* in the order of the file */
-  /* The object numbers of the object streams, catalogs and encryption dictionaries, in the order of the
-   * file. */
+  /* The numbers that tables list as free -> the last such table's offset, and the number's next generation.
+   */
+  HashMap<uint32_t, KelLabel> freed;
+  Vector<Trailer> trailers; /* in the order of the file */
+  /* The object numbers of the object streams, catalogs and so on, in the order of the file. */
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;
+  Vector<uint32_t> infos;     /* information dictionaries, judged by their Producer */
   Vector<uint64_t> deflated;  /* file offsets of the data of the first few Flate streams */
   uint64_t lastStartxref = 0; /* file offset of the last keyword "startxref", or 0 */
   /* File offset of the first label whose stream the file's end breaks off. */

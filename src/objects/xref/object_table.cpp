@@ -145,6 +145,10 @@ KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t ge
   return entry;
 }
 
+void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry) {
+  if (entry->state == kelAtOffset && doc->mayRepair) unlessDamaged([&] { KelObjEntryLoad(entry); });
+}
+
 KelObjEntry* KelObjGetEntryAny(KelObj obj) {
   if (!KelObjHasEntry(obj)) return nullptr;
   KelDoc doc = KelDocFromIndex(obj.value);
@@ -162,6 +166,7 @@ KelObjEntry* KelDocFindEntry(KelDoc doc, KelObj obj) {
   } else {
     entry = KelDocLookupEntry(doc, doc->direct, number);
   }
+  if (entry->generation != obj.generation) KelObjCheckGeneration(doc, entry);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
 

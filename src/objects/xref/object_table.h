@@ -62,6 +62,9 @@ KelObjEntry* KelObjGetEntry(uint32_t idWord);
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 /* The entry that an object label names; raises when the generation differs. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
+/* For an entry whose generation is in doubt, with repair allowed: loads the object, which corrects what a
+ * damaged table says. */
+void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry);
 /* Returns the entry of an object, without loading the value. Null if the object needs no entry, does not
  * exist, or was destroyed. */
 KelObjEntry* KelObjGetEntryAny(KelObj obj);

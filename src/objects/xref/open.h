@@ -49,6 +49,9 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t off
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
+/* Returns the object number with which the label at a file offset begins; -1 when there is no number. */
+int64_t KelDocNumberAt(KelDoc doc, uint64_t offset);
+
 /* Opens the data of a stream that was parsed but not loaded as an object. Image filters are not allowed. */
 IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 

@@ -73,6 +73,8 @@ void Repair::run() {
   }
   dropDeleted();
   if (!takeRoot() && !findRoot()) takeTrailer();
+  if (KelObjIsNullValue(doc_->info) && !found_.infos.empty())
+    doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
   if (isEncrypted())
     doc_->labels = std::move(found_.objects); /* needed to read objects again once the key is known */
   doc_->trailerSize = doc_->indirect.size;
@@ -136,16 +138,19 @@ void Repair::indexXRefStream(uint64_t offset) {
 }
 
 /* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next
- * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). */
+ * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). There the last
+ * generation may only hide a member of an object stream from old readers. */
 void Repair::dropDeleted() {
-  if (!std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
-  for (const auto& [number, label] : freed_) {
+  const bool hasTables =
+      !std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; });
+  for (const auto& [number, label] : hasTables ? found_.freed : freed_) {
     if (number == 0 || number >= doc_->indirect.size) continue;
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
-    if (entry->state != kelAtOffset && entry->state != kelInObjStm) continue;
+    if (entry->state != kelInObjStm && (hasTables || entry->state != kelAtOffset)) continue;
     const uint64_t place =
         entry->state == kelAtOffset ? entry->place : found_.objects[entry->objStmNumber].offset;
-    const bool isDeleted = label.generation == entry->generation + 1 || label.generation == kelLastGeneration;
+    const bool isDeleted =
+        label.generation == entry->generation + 1 || (!hasTables && label.generation == kelLastGeneration);
     if (place > label.offset || !isDeleted) continue;
     KelDocFreeEntry(doc_, entry, true);
     entry->generation = entry->saveGeneration = label.generation;
@@ -221,21 +226,25 @@ void Repair::takeAnyID() {
     if (readTrailer(*trailer)) takeID();
 }
 
-/* Whether the file has several Flate streams, and none begins with a valid zlib header. */
+/* Whether fewer than half of the Flate streams begin with a valid zlib header. Random bytes do so now and
+ * then, and so does metadata that is not encrypted. A single stream proves nothing unless there is an
+ * encryption dictionary. */
 bool Repair::looksEncrypted() {
+  size_t valid = 0;
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
     int first = input_.GetByte(), second = input_.GetByte();
     /* A zlib header names method 8 in its low four bits, and its two bytes form a multiple of 31. */
-    if ((first & 15) == 8 && (first * 256 + second) % 31 == 0) return false;
+    valid += (first & 15) == 8 && (first * 256 + second) % 31 == 0;
   }
-  return found_.deflated.size() > 1;
+  const size_t count = found_.deflated.size();
+  return count > (found_.encryptDicts.empty() ? 1 : 0) && 2 * valid < count;
 }
 
 /* Sets the document's encryption dictionary from the last trailer that has Encrypt. When no trailer
- * survives, or that reference dangles, takes the last dictionary that the scan recognized by its keys.
- * Raises cannotRepair if an encrypted file has no such dictionary, or lacks the ID that the Standard
- * handler needs. */
+ * survives, or that entry is lost or dangles, takes the last dictionary that the scan recognized by its keys.
+ * Raises cannotRepair if an encrypted file has no such dictionary, or lacks the ID that the Standard handler
+ * needs. */
 void Repair::takeEncryption() {
   bool anyTrailer = false;
   auto encrypted = [&](auto& trailer) {
@@ -251,8 +260,12 @@ void Repair::takeEncryption() {
     takeAnyID();
     if (isDict(doc_->encrypt)) return;
   }
-  if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEncrypted()))) return;
-  require(!found_.encryptDicts.empty(), err::cannotRepair);
+  /* A trailer without Encrypt and a dictionary contradict each other, and without both nothing is known. Then
+   * the data decides. */
+  const bool hasDict = !found_.encryptDicts.empty();
+  if (!known && (anyTrailer == hasDict ? !looksEncrypted() : anyTrailer)) return;
+  require(hasDict, err::cannotRepair);
+  takeAnyID();
   doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
   KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);
   require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);

@@ -33,6 +33,7 @@ class KelXRefStreamSection final : public KelXRefSection {
   void readWidths();
   void readIndex();
   void decode();
+  bool isPlausible();
 
   Vector<uint8_t> widths_;
   Vector<Part> parts_;
@@ -106,7 +107,10 @@ void KelXRefStreamSection::decode() {
     records.resize(size + got);
     doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
-    if (got < more) break;
+    if (got < more) {
+      require(!source->broken, err::badXrefStream); /* the missing records were lost */
+      break;
+    }
     left -= more;
   }
   count = records.size() / entryLength;
@@ -118,6 +122,25 @@ void KelXRefStreamSection::decode() {
   data = BXVectorReadStmNew(std::move(records));
   entries = 0;
   prepared = true;
+  /* Some writers leave the checksum out. So without it, the data only counts as damaged if it has errors too.
+   */
+  const bool failsChecksum = doc->mayRepair && source->GetByte() < 0 && source->broken;
+  require(!failsChecksum || isPlausible(), err::badXrefStream);
+}
+
+/* Whether all records have known types, and those of objects in use lead to the labels of these objects. */
+bool KelXRefStreamSection::isPlausible() {
+  Vector<uint8_t> record(entryLength);
+  data->SeekTo(0);
+  for (const Part& part : parts_)
+    for (uint32_t n = 0; n < part.count; ++n) {
+      data->Read(record.data(), entryLength);
+      const KelXRefEntry entry = DecodeEntry(record.data());
+      const bool isInUse = entry.type == 1;
+      if (entry.type > 2 || (isInUse && KelDocNumberAt(doc, entry.second) != int64_t{part.first} + n))
+        return false;
+    }
+  return true;
 }
 
 KelXRefEntry KelXRefStreamSection::DecodeEntry(const uint8_t* record) const {

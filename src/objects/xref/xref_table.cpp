@@ -47,7 +47,6 @@ class KelXRefTableSection final : public KelXRefSection {
 
   uint64_t skipSpace();
   uint32_t measureRecord(uint64_t position);
-  int64_t numberAt(uint64_t offset);
   bool isMisnumbered();
 
   Vector<Part> parts_;
@@ -73,18 +72,6 @@ uint32_t KelXRefTableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
-/* Returns the object number with which the label at a file offset begins; -1 when there is no number. */
-int64_t KelXRefTableSection::numberAt(uint64_t offset) {
-  char text[32];
-  ObjParserToken number;
-  const BXErrorCode damage = unlessDamaged([&] {
-    const IOStmPositionScope scope(data, offset);
-    ObjParser parser(BXMemReadStmNew(text, data->Read(text, sizeof text)));
-    ObjParserNextToken(parser, number);
-  });
-  return !damage && number.isCount() ? number.integer : -1;
-}
-
 /* Whether the first subsection really begins with object 0, although its header gives another number: a
  * mistake of some producers. Its first record is then the free one of object 0. But an update can also begin
  * with a free object, which was deleted or lies in an object stream. The label of the first object in use
@@ -98,7 +85,7 @@ bool KelXRefTableSection::isMisnumbered() {
     const KelXRefEntry entry = DecodeEntry(record.data());
     if (entry.type == 0) continue;
     if (index == 0) return false;
-    const int64_t number = numberAt(entry.second);
+    const int64_t number = KelDocNumberAt(doc, entry.second);
     if (number == index) return true;
     if (number == int64_t{firstNumber} + index) return false;
     break;
@@ -185,6 +172,17 @@ KelXRefEntry KelXRefTableSection::DecodeEntry(const uint8_t* record) const {
 }
 
 }  // namespace
+
+int64_t KelDocNumberAt(KelDoc doc, uint64_t offset) {
+  char text[32];
+  ObjParserToken number;
+  const BXErrorCode damage = unlessDamaged([&] {
+    const IOStmPositionScope scope(doc->input, offset);
+    ObjParser parser(BXMemReadStmNew(text, doc->input->Read(text, sizeof text)));
+    ObjParserNextToken(parser, number);
+  });
+  return !damage && number.isCount() ? number.integer : -1;
+}
 
 std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {
   auto section = std::make_unique<KelXRefTableSection>(doc);

@@ -171,7 +171,7 @@ void profileDescription(const UMVProfile* profile, UMVString** text) {
 }
 
 void profilesMatch(const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
-  required(same) = a && b && a->equals(*b);
+  required(same) = required(a).equals(required(b));
 }
 
 void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {

@@ -99,11 +99,23 @@ void Face::chooseUnits() {
   if (FT_Set_Char_Size(face_, 0, usualUnits, pointsPerInch, pointsPerInch) == 0) unitsPerEm_ = usualUnits;
 }
 
+/* Returns the font in a web font (WOFF), which FreeType has unpacked to read it. */
+std::vector<uint8_t> Face::unpacked() {
+  constexpr FT_ULong wholeFont = 0;
+  FT_ULong size = 0;
+  if (FT_Load_Sfnt_Table(get(), wholeFont, 0, nullptr, &size) || size > largestProgram) return {};
+  std::vector<uint8_t> bytes(size);
+  if (FT_Load_Sfnt_Table(get(), wholeFont, 0, bytes.data(), &size)) return {};
+  return bytes;
+}
+
 const std::vector<uint8_t>& Face::program() {
   if (program_.empty() && !path.empty()) {
     if (!file_) file_ = MappedFile::open(path);
     if (file_ && file_->bytes.size() <= largestProgram)
       program_.assign(file_->bytes.begin(), file_->bytes.end());
+    const std::string_view start(reinterpret_cast<const char*>(program_.data()), program_.size());
+    if (start.starts_with("wOFF") || start.starts_with("wOF2")) program_ = unpacked();
   }
   return program_;
 }

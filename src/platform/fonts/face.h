@@ -55,7 +55,7 @@ class Face : tovk::NotCopied {
   char32_t characterOfGlyph(uint32_t glyph);
   const Layout& layout();
 
-  /* Returns the whole font program; a font file is read on the first call. */
+  /* Returns the whole font program, unpacked if it is a web font; a font file is read on the first call. */
   const std::vector<uint8_t>& program();
 
   std::string path;
@@ -70,6 +70,7 @@ class Face : tovk::NotCopied {
   /* Returns false, and stays closed, unless the program is a readable font with outlines. */
   bool openNow();
   void close();
+  std::vector<uint8_t> unpacked();
 
   std::vector<uint8_t> program_;
   MappedFileRef file_;

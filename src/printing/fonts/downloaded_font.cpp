@@ -78,12 +78,12 @@ void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* c
     if (sent_.insert(glyph).second) missing.push_back(glyph);
   if (defined_ && missing.empty()) return;
 
+  const auto undo = onFailure([&] {
+    for (const uint32_t glyph : missing) sent_.erase(glyph);
+  });
   TAVTakePendingError(); /* an earlier error must not be taken for the generator's */
   size_t memory = generator_->DownloadIncr({.glyphs = missing, .codes = codes});
-  if (TAVTakePendingError()) {
-    for (const uint32_t glyph : missing) sent_.erase(glyph);
-    BXRaise(err::fontDownloadFailed);
-  }
+  require(!TAVTakePendingError(), err::fontDownloadFailed);
   if (!defined_) {
     defined_ = context_.mark();
     if (memory <= smallestTrueFigure) memory += GVFontEstimatePrinterMemory(*font_, keying_, missing.size());

@@ -72,18 +72,14 @@ bool _t_PDPrintController::wantsTrappingHints() const {
   return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
 }
 
-void requirePrintable(PDDoc doc, const PrintParamsRec& params, bool clientDraws) {
-  PDDocCheckValid(doc);
-  int32_t operation = clientDraws ? kPDPermOprPrintLow : kPDPermOprPrintHigh;
-  if (params.emitDSC && params.epsMode) operation = kPDPermOprExport;
-  PDDocRequirePerm(doc, kPDPermObjDocument, operation);
-}
-
 namespace {
 
 void checkRequest(const PrintJob& job) {
   const PrintClientRec& client = job.client;
-  requirePrintable(client.doc, job.params, client.printPageProc);
+  PDDocCheckValid(client.doc);
+  int32_t operation = client.printPageProc ? kPDPermOprPrintLow : kPDPermOprPrintHigh;
+  if (job.params.emitDSC && job.params.epsMode) operation = kPDPermOprExport;
+  PDDocRequirePerm(client.doc, kPDPermObjDocument, operation);
   require(!job.params.emitDocStructure || (client.writeProc && client.downloadFontProc &&
                                            client.emitGlyphsProc && client.componentFontListProc));
 }

@@ -107,9 +107,6 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
  * of a page that was drawn only in part, but returns it: the job is complete. */
 [[nodiscard]] BXErrorCode printPages(PrintClientRec& client, const std::optional<graphics::Rect>& sheet = {});
 
-/* Raises if the document, or its security, does not allow such a job. */
-void requirePrintable(PDDoc doc, const PrintParamsRec& params, bool clientDraws);
-
 /* ---- The stages, in their order ---- */
 
 /* Fills the resource tree, and collects the fonts and inks of the job. */

@@ -8,6 +8,7 @@
 #include "printing/job/print_job.h"
 #include "printing/printers/eps_preview.h"
 #include "printing/printers/printer_job.h"
+#include "save/new_file.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -70,7 +71,7 @@ uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
   return quality >= 1 && quality <= 5 ? levels[quality - 1] : otherwise;
 }
 
-void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
+BXErrorCode WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   require(print.outStream && print.outStream->writes);
   PrintParamsRec params = paramsForFile(print);
   /* Buffers the PostScript of an EPS file with a preview, because the file's header must state the length
@@ -91,7 +92,7 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   if (postScript && file.lastPage >= 0)
     EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.lastPage), client);
   print.outStream->Flush();
-  raiseIf(pageFailure);
+  return pageFailure;
 }
 
 }  // namespace tovk
@@ -101,16 +102,14 @@ using namespace tovk;
 void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
   edge([&] {
     require(path);
-    requirePrintable(doc, PrintParamsInitDefaults(params), false); /* before an existing file is emptied */
-    const File file = File::Open(PathName(path, BXGetTempFileSys()), kBXFileWrite | kBXFileCreate);
-    BXFileSetEOF64(file.Get(), 0);
-    {
-      const IOStm stream = BXFileWriteStmNew(file.Get());
-      const TOVKPrintParamsRec print = {
-          .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
-      WinPrintFile(doc, completed(&print));
-    }
-    raiseIf(file->Close());
+    NewFile file(PathName(path, BXGetTempFileSys()));
+    const IOStm stream = BXFileWriteStmNew(file.Get());
+    const TOVKPrintParamsRec print = {
+        .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
+    const BXErrorCode pageFailure = WinPrintFile(doc, completed(&print));
+    stream->Finish();
+    file.TakePlace();
+    raiseIf(pageFailure);
   });
 }
 
@@ -127,7 +126,7 @@ BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {
     const TOVKPrintParamsRec print = completed(given);
     if (!isOn(print.printToFile)) return printOnPrinter(doc, print);
-    WinPrintFile(doc, print);
+    raiseIf(WinPrintFile(doc, print));
     if (!TOVK_HAS_FIELD(given, pageHeight)) return;
     given->pageWidth = print.pageWidth;
     given->pageHeight = print.pageHeight;

@@ -159,6 +159,7 @@ class PrinterPage {
     const BXErrorCode failure = unlessDamaged([&] { draw(recording, options_.flags); });
     require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
     raiseIf(failure); /* now that a page that is too complex shows what was drawn of it */
+    require(!recording->HasError(), err::drawingFailed);
   }
 
   /* Returns the height of a band in pixel rows: as many whole inches as fit the memory budget, but at

@@ -15,7 +15,7 @@ namespace tovk {
 /* Thrown inside the codec; the codec's entry points catch and return it. */
 enum class JBIG2Error {
   none = 0,
-  noMemory = 3, /* also thrown for a segment of an unknown type */
+  unknownType = 3,
   badFileHeader = 4,
   missingReference = 5,
   wrongReference = 6,

@@ -77,16 +77,15 @@ class Decoder {
     if (error_ == JBIG2Error::none) error_ = error;
   }
 
-  /* Runs `body` and records its error, so that the rest of the page can still be decoded. */
+  /* Runs `body` and records what damaged data causes, so that the rest of the page can still be decoded. */
   template <class F>
   void guarded(F&& body) {
     try {
       body();
     } catch (JBIG2Error error) {
       note(error);
-    } catch (const std::bad_alloc&) {
-      note(JBIG2Error::noMemory);
-    } catch (const _BXExceptionInfo&) {
+    } catch (const _BXExceptionInfo& error) {
+      if (!isDamage(error.code)) throw;
       note(JBIG2Error::damaged);
     }
   }

@@ -59,7 +59,7 @@ JBIG2Segment JBIG2ReadSegmentHeader(JBIG2Budget& budget, JBIG2ByteReader& in, bo
   segment.number = in.number(4);
   uint32_t flags = in.number(1);
   segment.type = flags & 0x3F;
-  require(isKnown(segment.type), JBIG2Error::noMemory);
+  require(isKnown(segment.type), JBIG2Error::unknownType);
   uint32_t count = referenceCount(in);
   const int size = segment.number <= 256 ? 1 : segment.number <= 65536 ? 2 : 4;
   require(count <= in.rest().size() / static_cast<size_t>(size), JBIG2Error::damaged);

@@ -120,7 +120,7 @@ void setPattern(IPMachine& machine, InstalledColor which, Operands operands) {
 void IPMachine::ResetColors() {
   IEGStateRec& state = changeState();
   for (IEColorRec* color : {&state.fill, &state.stroke})
-    *color = {.space = deviceColorSpace(1), .pattern = nullptr, .alpha = color->alpha};
+    if (!color->space) *color = {.space = deviceColorSpace(1), .pattern = nullptr, .alpha = color->alpha};
   state.ForgetInstalledColor();
 }
 

@@ -17,7 +17,8 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
   /* Copies the images to the surface without scaling. Spot inks that the surface lacks are multiplied into
-   * its process colors. */
+   * its process colors. Where there is none of an ink the paper shows, even if the ink's tint transform has
+   * another color for a tint of 0. */
   class Layers : public Shader {
    public:
     Layers(const CompositePaint& paint, const ShaderTarget& target)
@@ -41,9 +42,11 @@ std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const
       layer_.resize(static_cast<size_t>(width) * inks_);
       for (size_t i = 1; i < readers_.size(); ++i) {
         readers_[i].readColors(images_[i]->row(y), first, width, layer_.data(), alpha);
-        for (size_t k = 0; k < layer_.size(); ++k)
-          colors[k] = static_cast<uint8_t>(subtractive_ ? 255 - times(255 - colors[k], 255 - layer_[k])
-                                                        : times(colors[k], layer_[k]));
+        const uint8_t* tints = images_[i]->row(y) + (first - bounds_.x0);
+        for (int pixel = 0; pixel < width; ++pixel)
+          for (int k = pixel * inks_; tints[pixel] && k < (pixel + 1) * inks_; ++k)
+            colors[k] = static_cast<uint8_t>(subtractive_ ? 255 - times(255 - colors[k], 255 - layer_[k])
+                                                          : times(colors[k], layer_[k]));
       }
     }
 

@@ -197,8 +197,9 @@ class PictureMaker {
 /* Shades from an in-memory image whose samples map one-to-one to the pixels of the surface. */
 class UnscaledShader : public Shader {
  public:
-  UnscaledShader(ImageRef image, const ShaderTarget& target)
-      : image_(std::move(image)), reader_(*image_, target) {}
+  UnscaledShader(ImageRef image, const ShaderTarget& target, bool translucent)
+      : image_(std::move(image)), reader_(*image_, target), translucent_(translucent) {}
+  bool alphaIsShape() const override { return !translucent_; }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
     reader_.readColors(image_->row(y), x, count, colors, alpha);
   }
@@ -206,6 +207,7 @@ class UnscaledShader : public Shader {
  private:
   const ImageRef image_;
   SampleReader reader_;
+  const bool translucent_;
 };
 
 }  // namespace
@@ -219,8 +221,9 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   if (target.area.empty() || space->marksNothing()) return nullptr;
   const Matrix toSurface = matrix * target.matrix;
   const IntRect& all = picture->parts.bounds;
+  const bool translucent = space->HasAlpha() && !(flags & alphaIsShape);
   if (toSurface == Matrix{} && !picture->IsVirtual() && all.contains(target.area))
-    return std::make_unique<UnscaledShader>(picture, target);
+    return std::make_unique<UnscaledShader>(picture, target, translucent);
 
   const Matrix fromSquare{double(all.width()), 0, 0, double(all.height()), double(all.x0), double(all.y0)};
   const std::optional<Placement> placement = place(*picture, fromSquare * toSurface);
@@ -241,6 +244,7 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   auto shader = std::make_unique<PictureShader>(std::move(scaled), placement->toPicture,
                                                 smooth && !placement->onPixels);
   shader->endAt(rectOf({0, 0, placement->width, placement->height}));
+  shader->setTranslucent(translucent);
   return shader;
 }
 

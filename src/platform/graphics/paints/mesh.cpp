@@ -265,15 +265,16 @@ void fillInner(Point (&p)[4][4]) {
     for (int c : {1, 2}) inner(r, c);
 }
 
-Point onCurve(const Point* p, int stride, double t) {
+Point onCurve(const Point (&p)[4], double t) {
   const double s = 1 - t;
-  return p[0] * (s * s * s) + p[stride] * (3 * s * s * t) + p[2 * stride] * (3 * s * t * t) +
-         p[3 * stride] * (t * t * t);
+  return p[0] * (s * s * s) + p[1] * (3 * s * s * t) + p[2] * (3 * s * t * t) + p[3] * (t * t * t);
 }
 
 constexpr int leastCells = 4, mostCells = 40; /* along one side of a patch */
 constexpr int trianglesOfSmallPatch = 2 * leastCells * leastCells;
 
+/* Goes from [r][0] to [r][3] in strips: where a patch folds over itself, the part further along lies on top.
+ */
 void paintPatch(const Patch& patch, TrianglePainter& painter) {
   double reach = 0;
   for (int i = 1; i < 16; ++i) {
@@ -285,12 +286,12 @@ void paintPatch(const Patch& patch, TrianglePainter& painter) {
   const int cells = static_cast<int>(std::clamp(reach / 2, 1.0 * leastCells, 1.0 * mostCells));
   std::vector<Vertex> above(cells + 1), row(cells + 1);
   for (int i = 0; i <= cells; ++i) {
-    const double u = static_cast<double>(i) / cells;
+    const double v = static_cast<double>(i) / cells;
     Point curve[4];
-    for (int c = 0; c < 4; ++c) curve[c] = onCurve(&patch.points[0][c], 4, u);
+    for (int r = 0; r < 4; ++r) curve[r] = onCurve(patch.points[r], v);
     for (int j = 0; j <= cells; ++j) {
-      const double v = static_cast<double>(j) / cells;
-      row[j].at = onCurve(curve, 1, v);
+      const double u = static_cast<double>(j) / cells;
+      row[j].at = onCurve(curve, u);
       for (int k = 0; k < painter.components(); ++k) {
         const double start = patch.corners[0].color[k] * (1 - v) + patch.corners[1].color[k] * v;
         const double end = patch.corners[3].color[k] * (1 - v) + patch.corners[2].color[k] * v;

@@ -18,8 +18,11 @@ class Shader {
   /* Computes `count` pixels of the surface, from (x, y) rightward. `colors` receives one byte per ink for
    * each pixel, and `alpha` one opacity for each pixel. */
   virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
-  /* Returns the shape values (coverage) of a row, from the surface pixel at the given x and y rightward.
-   * Null means full coverage. */
+  /* Whether what is transparent in `row` is not covered at all, as beside a shading or a pattern cell. Only
+   * knockout groups tell that from a mark of no opacity. */
+  virtual bool alphaIsShape() const { return true; }
+  /* If it is not: returns the shape values (coverage) of a row, from the surface pixel at the given x and y
+   * rightward. Null means full coverage. */
   virtual const uint8_t* shape(int, int) const { return nullptr; }
 };
 

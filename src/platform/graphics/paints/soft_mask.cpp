@@ -42,14 +42,7 @@ class MaskShader : public Shader {
     if (parts.transfer) tabulate(*parts.transfer);
     const IntRect area = target.area & pixelsOf((parts.matrix * target.matrix).map(parts.box));
     if (area.empty()) return;
-
-    Surface surface = newSurface(area, inks, false);
-    if (!byAlpha_) {
-      surface.alpha = {}; /* no alpha plane: the backdrop makes the surface opaque */
-      for (int y = area.y0; y < area.y1; ++y)
-        repeatPixel(surface.at(surface.colors[0], area.x0, y), backdrop, inks.count(), area.width());
-    }
-    Replayer replayer(std::move(surface), target);
+    Replayer replayer(newSurface(area, inks, false), target);
     replayer.play(*parts.group, target.matrix);
     group_ = replayer.take();
   }
@@ -59,10 +52,15 @@ class MaskShader : public Shader {
     std::memset(values, outside_, count);
     if (const IntRect part = group_.bounds & IntRect{x, y, x + count, y + 1}; !part.empty()) {
       uint8_t* to = values + (part.x0 - x);
-      if (byAlpha_)
-        std::memcpy(to, group_.at(group_.alpha, part.x0, y), part.width());
-      else
+      const uint8_t* opacity = group_.at(group_.alpha, part.x0, y);
+      if (byAlpha_) {
+        std::memcpy(to, opacity, part.width());
+      } else {
+        /* The group is composited with the backdrop as a whole: its blend modes do not see the backdrop. */
         luminosities(group_.inks.space->family, group_.at(group_.colors[0], part.x0, y), to, part.width());
+        for (int i = 0; i < part.width(); ++i)
+          to[i] = static_cast<uint8_t>(times(to[i], opacity[i]) + times(outside_, 255 - opacity[i]));
+      }
     }
     if (transfer_)
       for (int i = 0; i < count; ++i) values[i] = (*transfer_)[values[i]];

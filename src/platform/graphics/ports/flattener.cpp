@@ -122,8 +122,7 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   return play(layers.above, target);
 }
 
-bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const IntRect& box,
-                                 double scale) const {
+bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const IntRect& box, double scale) {
   const std::vector<IntRect> outline = settings_->clipsPictures ? layers.outlineOf(box) : std::vector{box};
   if (outline.empty()) return true;
   ImageList plates = {blank(space_, box)};
@@ -133,7 +132,11 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
   if (!port) return false;
   port->SetMatrix({scale, 0, 0, scale, 0, 0});
   layers.pictured->PlayDisplayList(*port);
-  if (port->GetTAVError()) return false;
+  const int32_t error = port->GetTAVError().GetID();
+  if (error == err::tooComplex)
+    keepError([] { BXRaise(err::tooComplex); });
+  else if (port->HasError())
+    return false;
   for (const ImageRef& plate : plates) fade(*plate, *mask);
 
   PaintRef picture = CompositePaint::make(plates);

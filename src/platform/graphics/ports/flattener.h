@@ -21,14 +21,14 @@ class FlatteningPort : public DisplayListPort {
   bool IsSpotColorCs(const ColorSpace& space) override;
 
   /* Sends the flattened page to `target`. Returns false when drawing or the target fails, or `progress`
-   * cancels. */
+   * cancels. A page that is too complex is sent as far as it was drawn, and leaves an error on this port. */
   bool ShowPageB(Port& target, TAVProgress* progress);
 
   FlatteningPort(FlatSettingsRef settings, ColorSpaceRef space, const Rect& bounds)
       : settings_(std::move(settings)), space_(std::move(space)), bounds_(bounds) {}
 
  private:
-  bool sendPicture(Port& target, const PageLayers& layers, const IntRect& box, double scale) const;
+  bool sendPicture(Port& target, const PageLayers& layers, const IntRect& box, double scale);
 
   const FlatSettingsRef settings_;
   const ColorSpaceRef space_;

@@ -15,6 +15,8 @@ class PictureShader : public Shader {
   /* Makes everything outside `bounds` transparent, except for a margin for anti-aliased edges. `bounds` is
    * in pixels of the picture. */
   void endAt(const Rect& bounds) { ends_ = bounds; }
+  void setTranslucent(bool translucent) { translucent_ = translucent; }
+  bool alphaIsShape() const override { return !translucent_; }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 
  private:
@@ -36,6 +38,7 @@ class PictureShader : public Shader {
   const bool smooth_, repeats_;
   const bool rowForRow_;     /* each surface row is a plain copy of part of one picture row */
   std::optional<Rect> ends_; /* the bounds from endAt, in picture pixels */
+  bool translucent_ = false; /* transparent pixels are covered all the same */
 };
 
 }  // namespace tovk::graphics

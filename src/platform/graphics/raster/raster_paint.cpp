@@ -49,6 +49,7 @@ class GroupShader : public Shader {
       first += outputs;
     }
   }
+  bool alphaIsShape() const override { return false; }
   const uint8_t* shape(int x, int y) const override {
     return group_.shape ? group_.at(group_.shape, x, y) : nullptr;
   }
@@ -303,7 +304,10 @@ void RasterPort::paintPixels(int x, int y, int count, Shader* mask) {
   if (brush_->shader) {
     brush_->shader->row(x, y, count, colors_.data(), opacity);
     multiplyRow(opacity, shape, count);
-    if (const uint8_t* covered = brush_->shader->shape(x, y)) multiplyRow(shape, covered, count);
+    if (brush_->shader->alphaIsShape())
+      std::memcpy(shape, opacity, count);
+    else if (const uint8_t* covered = brush_->shader->shape(x, y))
+      multiplyRow(shape, covered, count);
     if (!brush_->transfer.empty()) transfer(brush_->transfer, colors_.data(), to.inks.count(), count);
   } else {
     std::memcpy(opacity, shape, count);

@@ -240,14 +240,17 @@ void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
 
 namespace {
 
-/* Returns the path in device space, snapped to the pixel grid for a stroke of `width` pixels. An odd width
- * puts the points on pixel centers, an even one on pixel borders. Returns nothing unless all lines are
- * horizontal or vertical. */
-std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double width) {
+/* Returns the path in device space, snapped to the pixel grid for strokes that are `pen` pixels wide: `pen.x`
+ * is the width of vertical lines, `pen.y` that of horizontal ones. An odd width puts the points on pixel
+ * centers, an even one on pixel borders. Returns nothing unless all lines are horizontal or vertical. */
+std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point pen) {
   if (!matrix.axisParallel()) return std::nullopt;
   Path snapped;
   snapped.append(path, matrix);
-  const double shift = static_cast<int64_t>(width) % 2 ? 0.5 : 0;
+  const auto snap = [](double place, double width) {
+    const double shift = static_cast<int64_t>(width) % 2 ? 0.5 : 0;
+    return std::floor(place - shift + 0.5) + shift;
+  };
   Point last;
   size_t at = 0;
   for (Path::Step step : snapped.steps) {
@@ -258,7 +261,7 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double
     if (step == Path::line && std::fabs(p.x - last.x) > 0.01 && std::fabs(p.y - last.y) > 0.01)
       return std::nullopt;
     last = p;
-    p = {std::floor(p.x - shift + 0.5) + shift, std::floor(p.y - shift + 0.5) + shift};
+    p = {snap(p.x, pen.x), snap(p.y, pen.y)};
   }
   return snapped;
 }
@@ -278,18 +281,26 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
   const bool whole = !isReplay && (s.strokeAdjust || options() & wholePixels);
-  if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
-  if (whole && line.width * scale < 1000) {
-    const double width = std::max(1.0, std::floor(line.width * scale + 0.5));
-    if (const std::optional<Path> snapped = onWholePixels(path, s.matrix, width)) {
-      line.width = width;
-      line.phase *= scale;
-      for (double& dash : line.dashes) dash *= scale;
-      stroke(*snapped, line, Matrix{}, area, tolerance, polygons_);
+  /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
+  Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
+  const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
+  if (isSquare) unit = {scale, scale};
+  if (whole && (isSquare || line.dashes.empty()) && line.width * std::max(unit.x, unit.y) < 1000) {
+    const auto wholeWidth = [&](double size) { return std::max(1.0, std::floor(line.width * size + 0.5)); };
+    const Point pen = {wholeWidth(unit.x), wholeWidth(unit.y)};
+    if (const std::optional<Path> snapped = onWholePixels(path, s.matrix, pen)) {
+      /* Stroked with a pen of width 1 that is stretched to `pen`. */
+      line.width = 1;
+      line.phase *= scale / pen.x;
+      for (double& dash : line.dashes) dash *= scale / pen.x;
+      Path unstretched;
+      unstretched.append(*snapped, {1 / pen.x, 0, 0, 1 / pen.y, 0, 0});
+      stroke(unstretched, line, {pen.x, 0, 0, pen.y, 0, 0}, area, tolerance, polygons_);
       rasterizer_.fill(polygons_, false, area, shape_);
       return harden(shape_);
     }
   }
+  if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
   stroke(path, line, s.matrix, area, tolerance, polygons_);
   rasterizer_.fill(polygons_, false, area, shape_);
   harden(shape_);
@@ -366,7 +377,7 @@ void RasterPort::DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags)
   keepError([&] {
     const PaintRef picture = ImagePaint::make(image, matrix, flags & ImagePaint::interpolate);
     if (flags & imageIsStencil)
-      SetAlphaServer(picture, Matrix{}, false);
+      SetAlphaServer(picture, Matrix{}, true);
     else
       SetColorServer(picture, Matrix{}, false);
     const IntRect& b = image->parts.bounds;

@@ -29,9 +29,12 @@ OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& i
   if (level == 1 || HasNoneColorant(*base) || (level == 2 && !base->isProcess())) space = base;
   const OutputColorSpace output = ChooseOutputColorSpace(port, space);
   if (output.convert) return output;
-  /* The procsets can drop None components only from 8-bit samples. */
+  /* The procsets can drop None components only from 8-bit samples. Ghostscript misreads smaller samples in
+   * Lab, and those of several components with a Decode array. */
+  const bool suitsSmallSamples = !HasNoneColorant(*space) && space->family != Space::lab &&
+                                 (image.components() == 1 || image.parts.decode.empty());
   const bool needsBytes =
-      level == 1 ? !isPlainGray(image) : HasNoneColorant(*space) && image.bitsPerComponent() != 8;
+      level == 1 ? !isPlainGray(image) : !suitsSmallSamples && image.bitsPerComponent() != 8;
   return {space != image.parts.space || space->HasAlpha() || needsBytes, output.writeSpace, space};
 }
 
