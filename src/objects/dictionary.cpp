@@ -286,11 +286,12 @@ Vector<DictEntry> dictEntries(KelObj obj) {
 
 bool KelDictIsWeakReferenceKey(KelObj dict, KelObj key) { return isWeak(dict, key); }
 
+/* `procedure` must not change the dictionary. */
 void KelDictEnum(KelObj obj, KelObjEnumProc procedure, void* clientData) {
   OpenDict dict(obj);
   auto marks = dict.doc->weakKeys.find(dict.entry->id);
   Set<KelKey> weak = marks == dict.doc->weakKeys.end() ? Set<KelKey>() : marks->second;
-  for (const KelDictItem& item : KelDictItems(obj))
+  for (const KelDictItem& item : dict.items.items())
     if (!weak.count(item.key)) procedure(item.value, kelNullObj, clientData);
 }
 

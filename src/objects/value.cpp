@@ -32,7 +32,8 @@ bool isExpected(KelInternalType type, KelInternalType expected) {
   return expected == kelAny || known == KelType(expected);
 }
 
-KelObjView look(KelObj obj, bool load) {
+/* Every access to an object comes through here. */
+[[gnu::always_inline]] inline KelObjView look(KelObj obj, bool load) {
   if (KelObjIsDirectScalar(obj)) return {KelInternalType(obj.type), obj, nullptr, nullptr};
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);

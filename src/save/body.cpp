@@ -181,10 +181,10 @@ void KelSaver::KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
-    KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+    const KelInternalType type = KelObjGetInternalType(KelObjFromEntry(entry));
     bool isEncrypt = doc_->save->newEncrypt.indirect && doc_->save->newEncrypt.value == entry->id;
     bool mayBe = KelObjEntryIsCompressible(entry) && !entry->saveGeneration && !isEncrypt;
-    if (mayBe && view.type != kelStream && view.type != kelNull) members.members.push_back(number);
+    if (mayBe && type != kelStream && type != kelNull) members.members.push_back(number);
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());

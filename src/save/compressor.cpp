@@ -59,12 +59,11 @@ void Compressor::follow(KelObj start, KelSaveGroup& group) {
       if (!KelObjGetEntryAny(obj) || !visit(numberOf(obj))) continue;
       group.members.push_back(numberOf(obj));
     }
-    KelType type = KelObjGetType(obj);
-    if (type == KelTypeArray) {
-      for (int32_t index = 0, count = KelArrayLength(obj); index < count; ++index)
-        push(KelArrayGet(obj, index));
-    } else if (type == KelTypeDict || type == KelTypeStream) {
-      for (const KelDictItem& item : KelDictItems(type == KelTypeStream ? KelStreamDict(obj) : obj))
+    const KelObjView view = KelObjResolve(obj, kelAny);
+    if (view.type == kelArray) {
+      for (KelObj value : static_cast<KelArrayValue*>(view.entry->record)->elements) push(value);
+    } else if (view.type == kelDict || view.type == kelStream) {
+      for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items())
         if (item.key != parent) push(item.value);
     }
   }

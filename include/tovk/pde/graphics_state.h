@@ -6,7 +6,7 @@
 
 /* PDEGraphicState.wasSetFlags. An element that was parsed from a form inherits what was not set from where
  * the form is painted; a bit beyond these tells such a state. What a new element does not set has the value
- * in its record, in a form too. */
+ * in its record, in a form too; only what its ExtGState leaves unset, such as the opacity, is inherited. */
 enum {
   kPDEFillColorSpaceWasSet = 0x001,
   kPDEFillColorValueWasSet = 0x002,

@@ -72,8 +72,8 @@ void setInteger(KelToken& token, std::string_view text) {
 
 /* Converts digits with at most one point. Short numbers are computed exactly, as a quotient of integers. */
 double decimal(std::string_view text) {
-  constexpr double powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
-                               1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+  static constexpr double powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                      1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
   if (text.size() <= 16) {
     uint64_t digits = 0;
     size_t point = text.size();

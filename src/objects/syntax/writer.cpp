@@ -194,7 +194,7 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
   KelDoc doc = view.doc;
   KelObjEntryLock lock(view.entry);
   /* The Contents of a signature dictionary (one with ByteRange) is never encrypted. */
-  bool isSignature = KelDictKnownKeyString(dict, "ByteRange");
+  bool isSignature = !doc->cryptContext.plain && KelDictKnownKeyString(dict, "ByteRange");
   const Set<KelKey>* weak = weakSlots(doc, doc->weakKeys, view.entry->id);
   for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
     if (weak && !item.value.indirect && weak->contains(item.key)) continue;

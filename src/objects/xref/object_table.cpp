@@ -29,7 +29,7 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   table.blocks[index].entries = std::move(entries);
 }
 
-/* Every access to an object comes through here. */
+/* Inline for KelDocFindEntry, through which every access to an object comes. */
 template <class Entry>
 [[gnu::always_inline]] inline Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table,
                                                        uint32_t number) {
@@ -170,8 +170,14 @@ KelObjEntry* KelObjGetEntryAny(KelObj obj) {
 
 KelObjEntry* KelDocFindEntry(KelDoc doc, KelObj obj) {
   uint32_t number = numberOf(obj);
-  if (obj.indirect && number >= doc->indirect.size) return nullptr;
-  KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
+  KelObjEntry* entry;
+  if (obj.indirect) {
+    if (number >= doc->indirect.size) return nullptr;
+    entry = KelDocLookupEntry(doc, doc->indirect, number);
+    if (entry->state == kelNotRead) KelDocLoadEntry(doc, asIndirect(entry));
+  } else {
+    entry = KelDocLookupEntry(doc, doc->direct, number);
+  }
   if (entry->generation != obj.generation) checkReference(doc, entry, obj.generation);
   return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
 }
