@@ -133,6 +133,22 @@ TEST(PageDrawing, InAKnockoutGroupMarksReplaceOnlyWhatTheyCover) {
   }
 }
 
+/* Small cells are drawn once, large ones at each place. */
+TEST(PageDrawing, InAKnockoutGroupTranslucentPatternCellsReplaceWhatTheyCover) {
+  for (const std::string size : {"20", "400"}) {
+    SCOPED_TRACE(size);
+    const std::string cell =
+        streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 " + size + " 20]/XStep " + size +
+                     "/YStep " + size + "/Resources<</ExtGState<</A<</ca .5>>>>>>",
+                 "/A gs 0 g" + fillRight);
+    DrawnPage page("0 0 20 20 re f /Pattern cs /P scn 0 0 20 20 re f", "/Pattern<</P 11 0 R>>", {cell},
+                   "/Group<</S/Transparency/K true>>");
+    const Picture picture = page.draw();
+    EXPECT_EQ(picture.at(5, 10), 0);
+    EXPECT_NEAR(picture.at(15, 10), 128, 1);
+  }
+}
+
 TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
   DrawnPage page("0 0 20 10 re f", "", {}, "/CropBox[0 0 10 20]");
   const Picture whole = page.draw();

@@ -18,11 +18,11 @@ class Shader {
   /* Computes `count` pixels of the surface, from (x, y) rightward. `colors` receives one byte per ink for
    * each pixel, and `alpha` one opacity for each pixel. */
   virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
-  /* Whether what is transparent in `row` is not covered at all, as beside a shading or a pattern cell. Only
-   * knockout groups tell that from a mark of no opacity. */
+  /* Whether what is transparent in `row` is not covered at all, as beside a shading. Only knockout groups
+   * tell that from a mark of no opacity. */
   virtual bool alphaIsShape() const { return true; }
-  /* If it is not: returns the shape values (coverage) of a row, from the surface pixel at the given x and y
-   * rightward. Null means full coverage. */
+  /* If it is not: returns the shape values (coverage) of the pixels that `row` has just computed, the first
+   * of which is at the given x and y. Null means full coverage. */
   virtual const uint8_t* shape(int, int) const { return nullptr; }
 };
 
@@ -42,6 +42,7 @@ struct ShaderTarget {
   bool smoothImages = true;
   bool smoothEdges = true; /* anti-alias the edges of shadings */
   bool background = true;  /* whether a shading's Background is painted; not for the sh operator */
+  bool wantsShape = false; /* the surface is that of a knockout group, or in one */
   std::shared_ptr<PaintBudget> budget; /* may be null; then nothing is replayed */
   int depth = 0;                       /* nesting depth of replayed pattern cells and mask groups */
 

@@ -42,7 +42,7 @@ std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRan
   constexpr double costOfCell = 8;
   const double calls = cells.count() * (static_cast<double>(parts.cell->size()) + costOfCell);
   if (calls == 0 || !mayReplay(target, cellIndex(calls), area)) return std::nullopt;
-  Replayer replayer(newSurface(area, target.inks, false), target);
+  Replayer replayer(newSurface(area, target.inks, target.wantsShape), target);
   if (parts.flags & PatternPaint::uncolored && parts.underlying)
     replayer.port().lockColor(parts.underlying, target.matrix);
   for (int64_t y = cells.y0; y <= cells.y1; ++y)
@@ -66,21 +66,27 @@ std::unique_ptr<Shader> cellByCell(const PatternPaint::Parts& parts, const Matri
 
 /* Scales `fine` down to `bounds`. Each result pixel is the mean of a block of `fine`, weighted by opacity. */
 Surface reduced(const Surface& fine, const IntRect& bounds) {
-  Surface coarse = newSurface(bounds, fine.inks, false);
+  Surface coarse = newSurface(bounds, fine.inks, static_cast<bool>(fine.shape));
   const int across = fine.bounds.width() / bounds.width(), down = fine.bounds.height() / bounds.height();
   const auto sumOver = [&](int x, int y, auto valueAt) {
     int sum = 0;
     for (int j = y * down; j < (y + 1) * down; ++j)
-      for (int i = x * across; i < (x + 1) * across; ++i) sum += *fine.at(fine.alpha, i, j) * valueAt(i, j);
+      for (int i = x * across; i < (x + 1) * across; ++i) sum += valueAt(i, j);
     return sum;
   };
+  const auto alphaAt = [&](int i, int j) { return *fine.at(fine.alpha, i, j); };
   for (int y = 0; y < bounds.y1; ++y)
     for (int x = 0; x < bounds.x1; ++x) {
-      const int opacity = sumOver(x, y, [](int, int) { return 1; });
+      const int opacity = sumOver(x, y, alphaAt);
       *coarse.at(coarse.alpha, x, y) = static_cast<uint8_t>(opacity / (across * down));
+      if (fine.shape) {
+        const int shape = sumOver(x, y, [&](int i, int j) { return *fine.at(fine.shape, i, j); });
+        *coarse.at(coarse.shape, x, y) = static_cast<uint8_t>(shape / (across * down));
+      }
       for (size_t plane = 0; opacity > 0 && plane < fine.colors.size(); ++plane)
         for (int c = 0; c < fine.colors[plane].components; ++c) {
-          const int sum = sumOver(x, y, [&](int i, int j) { return fine.at(fine.colors[plane], i, j)[c]; });
+          const int sum = sumOver(
+              x, y, [&](int i, int j) { return alphaAt(i, j) * fine.at(fine.colors[plane], i, j)[c]; });
           coarse.at(coarse.colors[plane], x, y)[c] = static_cast<uint8_t>((sum + opacity / 2) / opacity);
         }
     }
@@ -119,7 +125,8 @@ std::shared_ptr<const Surface> tileOf(const PatternPaint::Parts& parts, const In
                                       const ShaderTarget& target) {
   PatternTile& tile = *parts.tile;
   if (!tile.pixels || tile.pixels->bounds != bounds || tile.pixels->inks != target.inks ||
-      tile.options != target.options || !sameColor(tile.underlying, parts.underlying))
+      tile.options != target.options || !sameColor(tile.underlying, parts.underlying) ||
+      (target.wantsShape && !tile.pixels->shape))
     tile = {drawTile(parts, bounds, target), target.options, parts.underlying};
   return tile.pixels;
 }
@@ -142,7 +149,12 @@ class UprightTileShader : public Shader {
       gather(plane, x, y, count, colors, inks);
       colors += plane.components;
     }
+    if (!tile_->shape) return;
+    shape_.resize(count);
+    gather(tile_->shape, x, y, count, shape_.data(), 1);
   }
+  bool alphaIsShape() const override { return !tile_->shape; }
+  const uint8_t* shape(int, int) const override { return shape_.data(); }
 
  private:
   static int wrapped(double place, int size) {
@@ -167,6 +179,7 @@ class UprightTileShader : public Shader {
   const int left_;
   /* For each column of the area: the tile column it shows, or the tile row if `turned_`. */
   std::vector<int> alongRow_;
+  std::vector<uint8_t> shape_; /* of the last row */
 };
 
 class TurnedTileShader : public PictureShader {

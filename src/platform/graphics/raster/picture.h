@@ -16,7 +16,11 @@ class PictureShader : public Shader {
    * in pixels of the picture. */
   void endAt(const Rect& bounds) { ends_ = bounds; }
   void setTranslucent(bool translucent) { translucent_ = translucent; }
-  bool alphaIsShape() const override { return !translucent_; }
+  bool alphaIsShape() const override { return !translucent_ && !picture_.shape; }
+  /* Only a picture that lies on the surface pixel by pixel may have a shape. */
+  const uint8_t* shape(int x, int y) const override {
+    return picture_.shape ? picture_.at(picture_.shape, x, y) : nullptr;
+  }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 
  private:

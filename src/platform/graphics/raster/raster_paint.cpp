@@ -202,7 +202,8 @@ void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   if (paint.type == Paint::constant) return makeConstantBrush(static_cast<const ConstantPaint&>(paint));
 
   brush_->transfer = colorCache_->transferTables(s.transfer, target());
-  const ShaderTarget shaded = shaderTarget(target().inks, s.colorMatrix, needed);
+  ShaderTarget shaded = shaderTarget(target().inks, s.colorMatrix, needed);
+  shaded.wantsShape = target().knockout || target().shape;
   if (s.overprint) brush_->keep = ~paint.namedInks(shaded);
   brush_->shader = paint.shader(shaded);
   takeShaderError();
