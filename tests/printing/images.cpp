@@ -8,6 +8,7 @@
 #include "platform/jpx/encoder.h"
 #include "printing.h"
 #include "printing/error_codes.h"
+#include "printing/test_printer.h"
 #include "raises.h"
 #include "support/streams/kinds.h"
 
@@ -146,13 +147,38 @@ TEST(PrintImages, InJPEG2000ThatAreTooLargeToDecodeAreReportedAfterTheJob) {
       "/Subtype/Image/Width 16000/Height 16000/BitsPerComponent 8/ColorSpace/DeviceGray";
   const std::string image = pdfStream(entries + "/Filter/JPXDecode", coded + std::string(200000, 0));
   const std::string transparency = "/ExtGState<</H<</ca .5>>>>";
+  const TestPrinter printer("image/pwg-raster");
   for (const auto& [state, resources] : {std::pair{"", ""s}, {"", transparency}, {"/H gs ", transparency}}) {
     const TestDoc doc(pagesWith({state + "q 90 0 0 90 0 0 cm /I Do Q"s, "95 95 5 5 re f"},
                                 "/XObject<</I 3 0 R>>" + resources, {{3, image}}));
     TestJob job(doc);
     EXPECT_RAISE(err::drawingFailed, job.run());
     EXPECT_EQ(ghostscript(job.text).pages.at(1).at(97, 97)[0], 0);
+
+    const size_t earlier = printer.jobs().size();
+    TOVKPrintParamsRec request = {.size = sizeof request, .deviceName = printer.address(), .firstPage = -1};
+    EXPECT_EQ(TOVKPrintDoc(doc, &request), err::drawingFailed);
+    ASSERT_EQ(printer.jobs().size(), earlier + 1);
+    EXPECT_EQ(rasterPages(printer.jobs().back()).size(), 2u);
   }
+}
+
+/* The limit is met in the midst of an operator, after which no printer could go on. */
+TEST(PrintFunctions, BeyondALimitEndTheJobOnAFlattenedPageToo) {
+  const std::string samples = deflated(std::string(2049 * 2049, '\0'));
+  const std::string function = pdfStream(
+      "/FunctionType 0/Domain[0 1 0 1]/Range[0 1]/Size[2049 2049]/BitsPerSample 8/Filter/FlateDecode",
+      samples);
+  std::string marks, shadings;
+  Objects functions;
+  for (int i = 3; i < 7; ++i) {
+    const std::string number = std::to_string(i);
+    marks += "/S" + number + " sh ";
+    shadings += "/S" + number + "<</ShadingType 1/ColorSpace/DeviceGray/Function " + number + " 0 R>>";
+    functions[i] = function;
+  }
+  const TestDoc doc(pagesWith({marks}, "/ExtGState<</H<</ca .5>>>>/Shading<<" + shadings + ">>", functions));
+  EXPECT_RAISE(err::tooComplex, TestJob(doc).run());
 }
 
 TEST(PrintImages, InExternalFilesAreReadByThePrinterOnlyWhenItMay) {

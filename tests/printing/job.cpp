@@ -249,6 +249,21 @@ TEST(PrintJob, ReplacesAFileOnlyByACompleteOne) {
   params.refuseUnseparableImages = false;
   TOVKPrintDocToFile(doc, path, &params);
   EXPECT_TRUE(contentsOfFile(name).ends_with("%%EOF\r\n"));
+
+  /* A file that is open may be the document's own. */
+  std::ofstream(name) << "old";
+  const File open = File::Open(PathName(path, nullptr), kBXFileRead);
+  EXPECT_RAISE(err::fileInUse, TOVKPrintDocToFile(doc, path, &params));
+  open->Close();
+  EXPECT_EQ(contentsOfFile(name), "old");
+
+  static BXFileSysRec withoutRename = *BXGetDefaultFileSys();
+  withoutRename.replace = nullptr;
+  withoutRename.rename = nullptr;
+  BXSetTempFileSys(&withoutRename);
+  const auto restore = onExit([] { BXSetTempFileSys(nullptr); });
+  TOVKPrintDocToFile(doc, path, &params);
+  EXPECT_TRUE(contentsOfFile(name).ends_with("%%EOF\r\n"));
   BXFileSysReleasePathName(nullptr, path);
   std::remove(name.c_str());
 }

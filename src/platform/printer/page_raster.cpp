@@ -12,9 +12,9 @@ using graphics::ColorSpace;
 
 constexpr size_t bandBytes = 16 << 20;
 
-/* The band's space must be calibrated: device colors would be converted by the formulas of the PDF standard,
- * which make CMYK colors garish. */
-void play(const RasterSheet& sheet, graphics::Surface band) {
+/* Returns false if a limit kept something out. The band's space must be calibrated: device colors would be
+ * converted by the formulas of the PDF standard, which make CMYK colors garish. */
+bool play(const RasterSheet& sheet, graphics::Surface band) {
   const auto port = TAVMake<graphics::RasterPort>(std::move(band));
   const graphics::Rect printable =
       graphics::Matrix{sheet.xDPI / 72.0, 0, 0, sheet.yDPI / 72.0, 0, 0}.map(sheet.paper.printable);
@@ -23,12 +23,14 @@ void play(const RasterSheet& sheet, graphics::Surface band) {
   port->NewPath();
   port->Concat(sheet.marksToPixels);
   sheet.marks.PlayDisplayList(*port);
-  if (const CTAVError& failure = port->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
+  const auto failure = static_cast<BXErrorCode>(port->GetTAVError().GetID());
+  require(!port->HasError() || failure == err::tooComplex, failure);
+  return !port->HasError();
 }
 
-/* Calls take(row) for all rows from the top, drawing them band by band. */
+/* Calls take(row) for all rows from the top, drawing them band by band. Returns whether all is there. */
 template <class Take>
-void forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
+bool forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
   const int components = sheet.bitsPerPixel == 24 ? 3 : 1;
   const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(components);
   require(width > 0 && height > 0 && rowBytes <= limits::sampleRowBytes, err::outOfRange);
@@ -36,6 +38,7 @@ void forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
   const graphics::ColorSpaceRef space =
       ColorSpace::calibrated(components == 3 ? color::Profile::sRgb() : color::Profile::sGray());
   std::vector<uint8_t> pixels, bits;
+  bool isWhole = true;
   for (int top = 0; top < height; top += bandRows) {
     const int bottom = std::min(top + bandRows, height);
     pixels.assign(rowBytes * static_cast<size_t>(bandRows), 255);
@@ -43,13 +46,14 @@ void forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
     band.bounds = {0, top, width, bottom};
     band.inks.space = space;
     band.colors = {{pixels.data(), static_cast<ptrdiff_t>(rowBytes), components}};
-    play(sheet, std::move(band));
+    isWhole &= play(sheet, std::move(band));
     for (int y = top; y < bottom; ++y) {
       const std::span row(&pixels[static_cast<size_t>(y - top) * rowBytes], rowBytes);
       if (sheet.bitsPerPixel == 1) dither(row.data(), width, y, bits);
       take(sheet.bitsPerPixel == 1 ? std::span(bits) : row);
     }
   }
+  return isWhole;
 }
 
 /* Writes a row in RunLengthDecode format, as hexadecimal digits. Most of a page is long runs of white. */
@@ -91,7 +95,7 @@ void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits) {
   }
 }
 
-void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet) {
+bool writePostScriptImage(BXStmRec& target, const RasterSheet& sheet) {
   const int width = static_cast<int>(sheet.paper.width * sheet.xDPI / 72);
   const int height = static_cast<int>(sheet.paper.height * sheet.yDPI / 72);
   const bool colored = sheet.bitsPerPixel == 24;
@@ -107,8 +111,10 @@ void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet) {
             : sheet.bitsPerPixel == 1 ? "1 0"
                                       : "0 1");
   StmWriteCString(target, "image flushfile } exec\n");
-  forEachRow(sheet, width, height, [&](std::span<const uint8_t> row) { writeRuns(target, row); });
+  const bool isWhole =
+      forEachRow(sheet, width, height, [&](std::span<const uint8_t> row) { writeRuns(target, row); });
   StmWriteCString(target, "80>\ngrestore\n");
+  return isWhole;
 }
 
 PWGRasterWriter::PWGRasterWriter(IOStm target) : target_(std::move(target)) {
@@ -127,18 +133,18 @@ void PWGRasterWriter::check(bool succeeded) const {
   require(succeeded, writeError_ ? writeError_ : err::writeError);
 }
 
-void PWGRasterWriter::write(const RasterSheet& sheet) {
+bool PWGRasterWriter::write(const RasterSheet& sheet) {
   pwg_media_t* media = cups().pwgMediaForSize(cupsUnits(sheet.paper.width), cupsUnits(sheet.paper.height));
   const char* type = sheet.bitsPerPixel == 24 ? "srgb_8" : sheet.bitsPerPixel == 8 ? "sgray_8" : "black_1";
   cups_page_header2_t header;
   check(media &&
         cups().cupsRasterInitPWGHeader(&header, media, type, sheet.xDPI, sheet.yDPI, "one-sided", nullptr));
   check(cups().cupsRasterWriteHeader2(raster_, &header));
-  forEachRow(sheet, static_cast<int>(header.cupsWidth), static_cast<int>(header.cupsHeight),
-             [&](std::span<uint8_t> row) {
-               check(cups().cupsRasterWritePixels(raster_, row.data(), static_cast<unsigned>(row.size())) ==
-                     row.size());
-             });
+  return forEachRow(sheet, static_cast<int>(header.cupsWidth), static_cast<int>(header.cupsHeight),
+                    [&](std::span<uint8_t> row) {
+                      check(cups().cupsRasterWritePixels(raster_, row.data(),
+                                                         static_cast<unsigned>(row.size())) == row.size());
+                    });
 }
 
 }  // namespace tovk::printer

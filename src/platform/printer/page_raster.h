@@ -1,4 +1,5 @@
-/* Rasterizes a recorded page to a whole sheet, and writes it as a PostScript image or as PWG raster. */
+/* Rasterizes a recorded page to a whole sheet, and writes it as a PostScript image or as PWG raster. Both
+ * return false if a limit kept a part of the page out. */
 #pragma once
 
 #include "platform/graphics/ports/display_list.h"
@@ -21,14 +22,14 @@ struct RasterSheet {
 void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits);
 
 /* Writes the sheet as an image operator with its data, for LanguageLevel 2. */
-void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet);
+bool writePostScriptImage(BXStmRec& target, const RasterSheet& sheet);
 
 class PWGRasterWriter : tovk::NotCopied {
  public:
   explicit PWGRasterWriter(IOStm target);
   ~PWGRasterWriter();
 
-  void write(const RasterSheet& sheet);
+  bool write(const RasterSheet& sheet);
 
  private:
   void check(bool succeeded) const;

@@ -119,12 +119,13 @@ RasterSheet Printer::recordedSheet() const {
           toSheet * Matrix{x, 0, 0, y, 0, 0}};
 }
 
-void Printer::endPage() {
+bool Printer::endPage() {
   inPage_ = false;
   const auto dropMarks = onExit([&] { port_ = {}; });
   if (raster_) return raster_->write(recordedSheet());
-  if (port_) writePostScriptImage(spooled(), recordedSheet());
+  const bool isWhole = !port_ || writePostScriptImage(spooled(), recordedSheet());
   StmWriteCString(spooled(), "\nshowpage\n");
+  return isWhole;
 }
 
 void Printer::writeOutputFile(BXStmRec& document) const {

@@ -31,7 +31,8 @@ class Printer {
   /* Sets the paper size, in points, for pages started from now on. */
   void setPaper(double width, double height);
   void startPage();
-  void endPage();
+  /* Returns false if a limit kept a part of the page out. */
+  bool endPage();
   void endDoc();
   void abortDoc();
 

@@ -9,6 +9,7 @@
 #include "printing/printers/eps_preview.h"
 #include "printing/printers/printer_job.h"
 #include "save/new_file.h"
+#include "support/files/file_system.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -64,6 +65,19 @@ TOVKPrintParamsRec completed(const TOVKPrintParamsRec* given) {
   return print;
 }
 
+/* Raises if the file is there and cannot be written, or is open, as the document's own file is. */
+void requireWritable(const PathName& path) {
+  BXFile file = nullptr;
+  const BXErrorCode code = BXFileSysOpenFile64(path.GetFileSys(), path.Get(), kBXFileWrite, &file);
+  require(code == 0 || code == err::fileNotFound, code);
+  if (file) BXFileClose(file);
+}
+
+/* A client's file system for temporary files may do without. */
+bool canRename(BXFileSys fileSys) {
+  return procedureOf(fileSys, &BXFileSysRec::replace) || procedureOf(fileSys, &BXFileSysRec::rename);
+}
+
 }  // namespace
 
 uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
@@ -102,13 +116,30 @@ using namespace tovk;
 void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
   edge([&] {
     require(path);
-    NewFile file(PathName(path, BXGetTempFileSys()));
-    const IOStm stream = BXFileWriteStmNew(file.Get());
-    const TOVKPrintParamsRec print = {
-        .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
-    const BXErrorCode pageFailure = WinPrintFile(doc, completed(&print));
-    stream->Finish();
-    file.TakePlace();
+    const PathName target(path, BXGetTempFileSys());
+    requireWritable(target);
+    const auto printInto = [&](BXStmRec& stream) {
+      const TOVKPrintParamsRec print = {
+          .size = sizeof print, .printToFile = true, .params = params, .outStream = &stream};
+      return WinPrintFile(doc, completed(&print));
+    };
+    BXErrorCode pageFailure;
+    if (canRename(target.GetFileSys())) {
+      NewFile file(target);
+      const IOStm stream = BXFileWriteStmNew(file.Get());
+      pageFailure = printInto(*stream);
+      stream->Finish();
+      file.TakePlace();
+    } else {
+      ScratchStm job;
+      pageFailure = printInto(*job.Target());
+      const File file = File::Open(target, kBXFileWrite | kBXFileCreate);
+      BXFileSetEOF64(file.Get(), 0);
+      const IOStm stream = BXFileWriteStmNew(file.Get());
+      IOStmCopyBytes(toTheEnd, *job.Read(), stream.get());
+      stream->Finish();
+      raiseIf(file->Close());
+    }
     raiseIf(pageFailure);
   });
 }

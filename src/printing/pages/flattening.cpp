@@ -161,11 +161,9 @@ class PageFlattener {
     PrintPageIntoPort(page_, recording);
     const bool shown = recording->ShowPageB(port_, TAVMake<PrintProgress>(job_).get());
     require(!job_.cancelled, err::userCanceled);
-    const bool wasCutOff = port_.PeekRealError() == err::tooComplex;
-    if (wasCutOff) port_.GetRealError();
-    if (wasCutOff || recording->HasError()) job_.pageFailure = err::drawingFailed;
     port_.raisePendingError();
-    require(shown || wasCutOff, err::flatteningFailed);
+    require(shown, err::flatteningFailed);
+    if (recording->HasError()) job_.pageFailure = err::drawingFailed;
   }
 
   void flattenTiles(const CQELFlatteningPortManager& tiles) {

@@ -30,11 +30,13 @@ BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
   job.printer->startPage();
   BXNotifyDocWillPrintPage(job.doc, number, nullptr);
   AcquiredPDPage page;
-  const BXErrorCode error = attempt([&] {
+  BXErrorCode error = attempt([&] {
     PDDocReadAheadPages(job.doc, number, 1);
     WinRenderPage(job, page.Acquire(job.doc, number), optionsOf(job));
   });
-  const BXErrorCode printerError = job.aborted ? 0 : attempt([&] { job.printer->endPage(); });
+  bool isWhole = true;
+  const BXErrorCode printerError = job.aborted ? 0 : attempt([&] { isWhole = job.printer->endPage(); });
+  if (!isWhole && !error) error = err::drawingFailed;
   BXNotifyDocDidPrintPage(job.doc, number, nullptr, error ? error : printerError);
   raiseIf(printerError);
   return error;

@@ -94,7 +94,10 @@ ImageSource::ImageSource(PDPSPrintPortImpl& port, const PlacedImage& placed)
 const uint8_t* ImageSource::next() {
   const graphics::ImageRef& source = rows_.source();
   if (!source || grid_.height == source->height()) return nullptr;
-  const uint8_t* row = rows_.row(source->parts.bounds.y0 + grid_.height);
+  const uint8_t* row = nullptr;
+  const BXErrorCode error = attempt([&] { row = rows_.row(source->parts.bounds.y0 + grid_.height); });
+  require(error == 0 || error == err::tooComplex, error);
+  if (error) port_.job.pageFailure = err::drawingFailed;
   if (row && ++grid_.height % rowsBetweenCancelChecks == 0) port_.checkCancel();
   return row;
 }

@@ -22,7 +22,8 @@ std::vector<graphics::Interval> DefaultDecodeRanges(const graphics::ColorSpace& 
 /* Returns the image's Decode ranges, one per component, or the defaults if it has none. */
 std::vector<graphics::Interval> decodeOf(const graphics::Image& image);
 
-/* Reads raw sample rows. If the data is truncated the image ends there, as it does in rendering. */
+/* Reads raw sample rows. If the data is truncated the image ends there, as it does in rendering. It also ends
+ * where it is too large to decode, and then the page counts as printed in part. */
 class ImageSource {
  public:
   /* JPEG 2000 data are read at the lowest resolution that is still twice the printer's resolution. */
