@@ -491,9 +491,13 @@ TEST(PrintProcsets, DoWhatTheJobExpectsOfThem) {
 TEST(PrintEPS, HasItsMarksInsideItsBoundingBox) {
   const TestDoc doc(
       pagesWith({"-99 -99 999 999 re f", ""}, "", {}, "/MediaBox[-10 -20 50 80]/Rotate 270/UserUnit 2"));
+  DeviceMediaRec medium = {
+      .mediaWidth = 100, .mediaHeight = 100, .imageableWidth = 90, .imageableHeight = 90};
   for (const int level : {1, 3}) {
     PrintParamsRec params = paramsFor(level);
     params.epsMode = kPDPrintEPS;
+    params.tileMode = level == 1 ? kPDTileNever : kPDTileAlways;
+    params.deviceMedia = &medium;
     const std::string job = printed(doc, params);
     EXPECT_EQ(occurrences(job, "%%BoundingBox: -20 -40 180 80\r"), 1u);
     EXPECT_EQ(occurrences(job, "%%PageTrailer"), 1u);

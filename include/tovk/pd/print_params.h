@@ -163,8 +163,8 @@ typedef struct PrintParamsRec {
   /* If 0, the library writes nothing itself, and only calls the client's callbacks. */
   BXBool emitDocStructure;
   int32_t psLevel; /* the LanguageLevel, 1 to 3 */
-  /* An EPS file holds the first page of the first range. `scale` and `mirrorMode` have no effect on it, and
-   * its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. */
+  /* An EPS file holds the first page of the first range. `scale`, `mirrorMode` and `tileMode` do not count,
+   * and its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. */
   uint16_t epsMode;
 
   uint16_t fontPolicyBase13; /* Courier, Helvetica, Times and Symbol, when not embedded */

@@ -53,7 +53,10 @@ PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
   params.fontNameOption = false;
   params.trueTypeFlag = false;
   params.usePageMatrix = params.epsMode != 0;
-  if (params.epsMode) params.setPageSize = false;
+  if (params.epsMode) {
+    params.setPageSize = false;
+    params.tileMode = kPDTileNever;
+  }
   params.flattenerLevel = flattenerLevelOf(print.quality, params.flattenerLevel);
   return params;
 }
