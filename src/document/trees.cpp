@@ -241,14 +241,30 @@ void writeLimits(KelObj node, const Key& kind) {
   }
 }
 
-/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. They get them first:
- * the key must not go into an earlier kid, whose Limits would then hold keys of theirs. */
-int32_t scanKids(KelObj kids, const Key& key, const Visited& ancestors) {
+/* Whether the keys ascend from leaf to leaf, which a file may neglect. Only then can Limits lead to a key. */
+bool areLeavesInOrder(KelObj top, const Key& kind) {
+  KelObj highest = kelNullObj;
+  return walkTree(top, [&](KelObj node, Vector<KelObj>& kids) {
+    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids))) kids.push_back(kid);
+    const KelObj pairs = arrayOf(node, kind.pairsName());
+    if (pairCount(pairs) == 0) return true;
+    const KelObj lowest = endKeyOfUnsortedLeaf(pairs, kind, false);
+    if (!isNull(highest) && !(compareKeys(highest, lowest, kind) < 0)) return false;
+    highest = endKeyOfUnsortedLeaf(pairs, kind, true);
+    return true;
+  });
+}
+
+/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. They get them first
+ * if possible: the key must not go into an earlier kid, whose Limits would then hold keys of theirs. */
+int32_t scanKids(KelObj node, const Key& key, const Visited& ancestors) {
+  const KelObj kids = arrayOf(node, atoms::Kids);
+  const bool inOrder = areLeavesInOrder(node, key);
   int32_t chosen = 0;
   for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
     const KelObj kid = KelArrayGet(kids, i);
     require(!ancestors.contains(kid), err::objectSyntax);
-    if (isDict(kid) && limitsSide(kid, key) == Side::unknown) {
+    if (inOrder && isDict(kid) && limitsSide(kid, key) == Side::unknown) {
       sortPairs(arrayOf(kid, key.pairsName()), key);
       writeLimits(kid, key);
     }
@@ -269,7 +285,7 @@ Path pathTo(KelObj root, const Key& key) {
     KelObj kids = arrayOf(node, atoms::Kids);
     if (lengthOf(kids) == 0) return path;
     const KidSearch kid = searchKids(kids, key);
-    const int32_t chosen = kid.side == Side::unknown ? scanKids(kids, key, visited) : kid.index;
+    const int32_t chosen = kid.side == Side::unknown ? scanKids(node, key, visited) : kid.index;
     path.push_back({KelArrayGet(kids, chosen), chosen});
   }
 }

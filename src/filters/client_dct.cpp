@@ -1,6 +1,5 @@
 /* The DCT filters for plug-ins: converts between their records and those of the codec. */
 #include <algorithm>
-#include <iterator>
 
 #include "filters/client_filters.h"
 #include "filters/client_records.h"
@@ -33,10 +32,11 @@ DCTParams paramsOf(const DCTEncodeRec& record) {
   params.height = record.rows;
   params.components = record.colors;
   params.qFactor = record.qFactor;
-  std::transform(std::begin(record.hSamples), std::end(record.hSamples), params.h.begin(),
-                 [](uint16_t samples) { return checkedCast<uint8_t>(samples); });
-  std::transform(std::begin(record.vSamples), std::end(record.vSamples), params.v.begin(),
-                 [](uint16_t samples) { return checkedCast<uint8_t>(samples); });
+  const size_t used = record.hSamples[0] ? std::min<size_t>(record.colors, params.h.size()) : 0;
+  for (size_t i = 0; i < used; ++i) { /* the other entries may hold anything */
+    params.h[i] = checkedCast<uint8_t>(record.hSamples[i]);
+    params.v[i] = checkedCast<uint8_t>(record.vSamples[i]);
+  }
   params.color = static_cast<DCTColor>(record.colorTransform);
   if (record.hasDensity)
     params.notes.density = {static_cast<uint8_t>(record.densityUnit), record.xDensity, record.yDensity};

@@ -1,4 +1,6 @@
 /* Parsing and writing: what comes out, that it is stable, and what is refused. */
+#include <sys/resource.h>
+
 #include "page.h"
 
 using namespace tovk;
@@ -421,6 +423,23 @@ TEST(RoundTrip, ARepairKeepsSequencesBeyondTheNestingLimit) {
   const ContentPage page(repeated("/A BMC ", 1000) + "0 0 1 1 re f");
   EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()),
             repeated("/A BMC ", 1000) + "0 0 1 1 re f" + repeated(" EMC", 1000));
+}
+
+TEST(RoundTrip, NamesOfMissingFontsTakeNoMemory) {
+  const auto mostMemory = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+  };
+  const uint16_t on = 1, off = 0;
+  PDEPrefSet(BXAtomFromString("RepairContent"), &on);
+  const auto reset = onExit([&] { PDEPrefSet(BXAtomFromString("RepairContent"), &off); });
+  std::string content;
+  for (int i = 0; i < 2000000; ++i) content += "/" + std::to_string(i) + " 1 Tf ";
+  const ContentPage page(content);
+  const long before = mostMemory();
+  page.parse();
+  EXPECT_LT(mostMemory() - before, 20) << "MB";
 }
 
 /* With lists that were copied or compared from their start, this would take minutes and gigabytes. */

@@ -168,6 +168,13 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
         {8, "<</Names[(f) 1]/Limits[(f)(f)]>>"}},
        "abcdf",
        "e"},
+      {"leaves that overlap, without Limits",
+       {{3, "<</Kids[4 0 R 5 0 R 6 0 R]>>"},
+        {4, "<</Names[(c) 1 (g) 1]>>"},
+        {5, "<</Names[(a) 1 (f) 1]>>"},
+        {6, "<</Names[(b) 1 (h) 1]>>"}},
+       "abcfgh",
+       "x"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;

@@ -94,6 +94,7 @@ TEST(ClientFilters, DCT) {
   params.hSamples[0] = 257; /* not 1 */
   EXPECT_EQ(openEncoder(under, true, &params), nullptr);
   params.hSamples[0] = 0;
+  params.vSamples[3] = 999; /* unused */
   BXStm encoder = openEncoder(under, true, &params);
   ASSERT_TRUE(encoder);
   EXPECT_EQ(BXStmWrite(pixels.data(), 16 * 3, 8, encoder), 8);

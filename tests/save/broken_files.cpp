@@ -106,7 +106,17 @@ TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) 
       for (size_t at = lost.find("startxref"); at != lost.npos; at = lost.find("startxref")) lost[at] = '%';
       writeBytes(folder / "lost.pdf", lost);
       EXPECT_TRUE(describe(OpenDoc(open(folder / "lost.pdf", true, "secret")).kel()) == describe(doc.kel()));
-      if (flags == kPDSaveLinearized || compression) continue;
+      if (flags == kPDSaveLinearized) continue;
+      if (compression) {
+        /* The cross-reference stream, which alone tells where the catalog is, has lost its end. */
+        constexpr size_t lost = 12;
+        std::string torn = whole;
+        torn.erase(torn.rfind("\r\nendstream") - lost, lost);
+        writeBytes(folder / "torn.pdf", torn);
+        EXPECT_TRUE(describe(OpenDoc(open(folder / "torn.pdf", true, "secret")).kel()) ==
+                    describe(doc.kel()));
+        continue;
+      }
       /* The identifier's first string is whole, and enough. */
       writeBytes(folder / "cut.pdf", whole.substr(0, whole.find("><", whole.rfind("/ID[")) + 5));
       EXPECT_TRUE(describe(OpenDoc(open(folder / "cut.pdf", true, "secret")).kel()) == describe(doc.kel()));

@@ -313,13 +313,17 @@ TEST_F(LocalFiles, ANewFileTakesOverRightsAndLinks) {
   EXPECT_EQ(contents("target"), "new");
   EXPECT_EQ(rights("target"), 0640u);
   EXPECT_TRUE(fs::is_symlink(folder / "link"));
+  fs::create_symlink("link2", folder / "link1");
+  fs::create_symlink("later", folder / "link2");
+  EXPECT_EQ(save(nullptr, named(folder / "link1"), "new"), 0u);
+  EXPECT_EQ(contents("later"), "new");
 
   mode_t mask = umask(027);
   EXPECT_EQ(save(nullptr, named(folder / "fresh"), "new"), 0u);
   umask(mask);
   EXPECT_EQ(contents("fresh"), "new");
   EXPECT_EQ(rights("fresh"), 0640u);
-  EXPECT_EQ(names(), (std::set<std::string>{"target", "link", "fresh"}));
+  EXPECT_EQ(names(), (std::set<std::string>{"target", "link", "link1", "link2", "later", "fresh"}));
 }
 
 TEST_F(LocalFiles, AFileThatIsNotOursStaysAsItIs) {

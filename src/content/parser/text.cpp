@@ -18,17 +18,18 @@ void PDEContentParser::setFont(KelObj dict, double size) {
 
 void PDEContentParser::opFont() {
   const double size = operands_.popNumber();
-  const std::string_view name = operands_.popName();
-  PDEFont& font = fonts_[String(name)];
-  if (!font) {
-    const KelObj dict = resource(atoms::Font, name);
-    require(isDict(dict) || repairs_, err::namedResourceMissing);
-    setFont(isDict(dict) ? dict : substituteFont(), size);
-    font = state_.font;
-    font->isStandIn = !isDict(dict);
+  const String name(operands_.popName());
+  if (const auto known = fonts_.find(name); known != fonts_.end()) {
+    changeText(kPDEFontSizeWasSet).fontSize = size;
+    state_.font = known->second;
+    return;
   }
-  state_.font = font;
-  changeText(kPDEFontSizeWasSet).fontSize = size;
+  const KelObj dict = resource(atoms::Font, name);
+  require(isDict(dict) || repairs_, err::namedResourceMissing);
+  setFont(isDict(dict) ? dict : substituteFont(), size);
+  state_.font->isStandIn = !isDict(dict);
+  /* Not those that are missing, of which a file may use any number. */
+  if (isDict(dict)) fonts_.emplace(name, state_.font);
 }
 
 /* Returns a font that supplies metrics for text whose font is missing. Viewers still choose their own

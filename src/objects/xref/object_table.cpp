@@ -155,6 +155,7 @@ void KelObjCheckGeneration(KelDoc doc, KelObjEntry* entry) {
 static void checkReference(KelDoc doc, KelObjEntry* entry, uint16_t generation) {
   if (entry->state != kelAtOffset || !doc->mayRepair) return;
   KelIndirectEntry* object = asIndirect(entry);
+  if (object->generation != object->saveGeneration) return; /* a save has renumbered the objects */
   ObjTree tree;
   if (KelObjEntryPeek(object, tree) && tree.generation == generation)
     object->generation = object->saveGeneration = generation;

@@ -108,7 +108,7 @@ void KelXRefStreamSection::decode() {
     doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
     if (got < more) {
-      require(!source->broken, err::badXrefStream); /* the missing records were lost */
+      require(!source->broken || doc->repaired, err::badXrefStream); /* the missing records were lost */
       break;
     }
     left -= more;
@@ -123,8 +123,8 @@ void KelXRefStreamSection::decode() {
   entries = 0;
   prepared = true;
   /* Some writers leave the checksum out. So without it, the data only counts as damaged if it has errors too.
-   */
-  const bool failsChecksum = doc->mayRepair && source->GetByte() < 0 && source->broken;
+   * A repair takes what there is: only these records tell the members of encrypted object streams. */
+  const bool failsChecksum = doc->mayRepair && !doc->repaired && source->GetByte() < 0 && source->broken;
   require(!failsChecksum || isPlausible(), err::badXrefStream);
 }
 

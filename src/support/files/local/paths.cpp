@@ -60,7 +60,13 @@ BXPathName pathName(const Path& path) {
   return duplicate(text.c_str());
 }
 
-Path realPath(BXPathName path) { return physical(textOf(path)); }
+Path realPath(BXPathName path) {
+  Path real = physical(textOf(path));
+  std::error_code none;
+  while (std::filesystem::is_symlink(real, none)) /* a link to a file that is still to be made */
+    real = physical(real.parent_path() / std::filesystem::read_symlink(real, none));
+  return real;
+}
 
 BXPathName createPathName(BXAtom type, const void* data, const void* second) {
   const char* text = static_cast<const char*>(data);
