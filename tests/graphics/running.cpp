@@ -217,13 +217,17 @@ TEST(Running, FewBytesMayNotAskForMuchWork) {
   }
 }
 
+/* On a screen, a hundred kilobytes elsewhere in the file do not buy much more work. */
 TEST(Running, AnnotationsShareTheBudgetOfTheirPage) {
-  DrawnPage page(
-      "", "",
-      {formOf(repeated("0 0 20 20 re f ", 1 << 12)), "<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 11 0 R>>>>"},
-      "/Annots[" + repeated("12 0 R ", 24) + "]");
-  page.draw();
-  EXPECT_EQ(page.faults, std::vector{err::tooComplex});
+  for (const size_t unusedBytes : {0, 1 << 17}) {
+    DrawnPage page(
+        "", "",
+        {formOf(repeated("0 0 20 20 re f ", 1 << 12)), "<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 11 0 R>>>>",
+         streamOf("", std::string(unusedBytes, ' '))},
+        "/Annots[" + repeated("12 0 R ", 24) + "]");
+    page.draw();
+    EXPECT_EQ(page.faults, std::vector{err::tooComplex}) << unusedBytes;
+  }
 }
 
 TEST(Running, ADamagedStreamOfAnArrayCostsOnlyItself) {

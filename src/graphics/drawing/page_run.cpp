@@ -190,7 +190,7 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
   RunOptions options = given;
   if (!options.port) options.port = QELNewNullPort();
   require(static_cast<bool>(options.port), err::drawingFailed);
-  RunBudget budget(page->doc->kel);
+  RunBudget budget(page->doc->kel, options.printing() || options.flags & kPDDrawPrintColors);
   if (!content->box.empty())
     budget.page = std::min(budget.page, content->box.width() * content->box.height());
   options.budget = &budget;

@@ -16,7 +16,11 @@ double areaOf(const graphics::Rect& box) { return holdsNothing(box) ? 0 : box.wi
 
 }  // namespace
 
-RunBudget::RunBudget(KelDoc doc) : left_(static_cast<double>(KelDocLimit(doc, limits::pageWork))) {}
+RunBudget::RunBudget(KelDoc doc, bool printing) {
+  limits::Growing limit = limits::pageWork;
+  if (!printing) limit.perStoredByte /= cost::flatteningFactor;
+  left_ = static_cast<double>(KelDocLimit(doc, limit));
+}
 
 void IPMachine::spend(double units) {
   if (budget->spend(units)) return;

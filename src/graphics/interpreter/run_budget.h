@@ -59,7 +59,8 @@ inline double ofRunning(const CompiledContent& content) {
 
 class RunBudget {
  public:
-  explicit RunBudget(KelDoc doc);
+  /* Without `printing`, it grows less with the size of the document: see cost::flatteningFactor. */
+  explicit RunBudget(KelDoc doc, bool printing = false);
   /* Notes that the image is painted. Returns whether that is the first time on this page. */
   bool isFirst(KelObj image) { return images_.insert(KelObjIdentity(image)).second; }
   /* Returns false once the budget is used up. */

@@ -56,7 +56,7 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
 }
 
 void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target) {
-  RunBudget budget(page.content->doc->kel);
+  RunBudget budget(page.content->doc->kel, true);
   page.budget = &budget;
   {
     const SavedPortState saved(*target);
