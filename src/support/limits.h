@@ -76,7 +76,7 @@ inline constexpr Growing compiledContent = {1 << 27, 1 << 9, 1 << 30},
 inline constexpr size_t shownBytes = 1 << 20;     /* bytes shown by one text operator */
 inline constexpr size_t clippingGlyphs = 1 << 14; /* glyphs in the clip of one text object */
 /* Work for one page, in the cost units of graphics/interpreter/run_budget.h. */
-inline constexpr Growing pageWork = {1 << 29, 1 << 14, 1e15};
+inline constexpr Growing pageWork = {1 << 30, 1 << 14, 1e15};
 inline constexpr size_t pageCharacters = 1 << 21;       /* characters extracted from one page */
 inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded color profile */
 inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */
