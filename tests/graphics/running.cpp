@@ -182,7 +182,7 @@ std::string deflatedForm(const std::string& content) {
 
 /* All of this runs once. What counts is how much the file holds, and what the marks really cost. */
 TEST(Running, FewBytesMayNotAskForMuchWork) {
-  const std::string whole = " 0 0 20 20 re f ", lines = repeated("0 0 m 20 20 l S\n", 40000);
+  const std::string whole = " 0 0 20 20 re f ", lines = repeated("0 0 m 20 20 l S\n", 80000);
   const std::string slowShading =
       "/Shading<</S<</ShadingType 1/ColorSpace/DeviceGray/Matrix[20 0 0 20 0 0]/Function 12 0 R>>>>";
   const std::string slow =
@@ -197,7 +197,7 @@ TEST(Running, FewBytesMayNotAskForMuchWork) {
       {"long lines, written out", "/X Do", formX, {formOf(lines)}, false},
       {"short lines", "/X Do", formX, {deflatedForm(repeated("0 0 m 1 1 l S\n", 40000))}, false},
       {"inline images", "/X Do", formX, {deflatedForm(repeated("BI /W 1/H 1/BPC 8/CS/G ID a EI\n", 300000))}},
-      {"a slow blend mode", "/H gs" + repeated(whole, 200), "/ExtGState<</H<</BM/Hue>>>>", {}},
+      {"a slow blend mode", "/H gs" + repeated(whole, 400), "/ExtGState<</H<</BM/Hue>>>>", {}},
       {"a quick blend mode", "/H gs" + repeated(whole, 100), "/ExtGState<</H<</BM/Multiply>>>>", {}, false},
       {"a slow function", repeated("/S sh ", 10), slowShading, {"null", slow}},
       {"a slow function on small areas",
@@ -208,7 +208,7 @@ TEST(Running, FewBytesMayNotAskForMuchWork) {
       {"an image without data",
        "/X Do",
        formX,
-       {streamOf("/Subtype/Image/Width 30000/Height 30000/BitsPerComponent 8/ColorSpace/DeviceGray", "x")}},
+       {streamOf("/Subtype/Image/Width 40000/Height 40000/BitsPerComponent 8/ColorSpace/DeviceGray", "x")}},
   };
   for (const auto& test : cases) {
     DrawnPage page(test.content, test.resources, test.objects);

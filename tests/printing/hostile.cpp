@@ -292,7 +292,7 @@ TEST(HostilePrintFiles, AreSampledCoarselyWhereAFunctionTakesLong) {
 TEST(HostilePrintFiles, EndNoJobByOnePageThatIsTooComplex) {
   const std::string shade = "/F Do ";
   const TestDoc doc(pagesWith(
-      {"0 0 50 50 re f", "0 0 50 50 re f " + repeated(shade, 4000 * shade.size()), "0 0 50 50 re f"},
+      {"0 0 50 50 re f", "0 0 50 50 re f " + repeated(shade, 8000 * shade.size()), "0 0 50 50 re f"},
       "/XObject<</F 3 0 R>>",
       {{3, pdfStream("/Subtype/Form/BBox[0 0 100 100]/Resources<</Shading<</S 4 0 R>>>>", "/S sh")},
        {4,
