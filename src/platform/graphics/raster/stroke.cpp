@@ -111,11 +111,14 @@ class Outliner {
     const Point in = directions_[before] * way, out = directions_[after] * way;
     const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
     const double cosine = dot(in, out), sine = cross(in, out);
-    const Point tip = (sideIn + sideOut) * (1 / (1 + cosine)); /* where the two sides meet */
-    if (sine > 0 || (sine == 0 && (cosine > 0 || way < 0))) {
-      /* This is the inner side of the turn. If both edges are long enough, their borders meet at `tip`;
-       * otherwise the outline detours through `p`. */
-      const double reach = radius_ * sine / (1 + cosine);
+    const bool inner = sine > 0 || (sine == 0 && (cosine > 0 || way < 0));
+    /* The borders of the two edges meet at `tip`, so far from the corner along each edge: the tangent of half
+     * the turn. Its second form stays exact where a line goes back the way that it came. */
+    const double reach = radius_ * std::fabs(cosine > 0 ? sine / (1 + cosine) : (1 - cosine) / sine);
+    const Point tip = sideIn + in * (inner ? -reach : reach);
+    if (inner) {
+      /* If both edges are long enough, their borders meet on the inner side of the turn; otherwise the
+       * outline detours through `p`. */
       if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
       emit(p + sideIn);
       emit(p);
