@@ -159,6 +159,29 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
   }
 }
 
+TEST(Polygons, DrawNoCapWhereADashWouldOnlyBegin) {
+  LineStyle line;
+  line.width = 4;
+  line.cap = LineCap::round;
+  line.dashes = {10, 10};
+  for (const Point& end : {Point{100, 0}, Point{60, 80}, Point{-28, 96}}) {
+    Path path;
+    path.moveTo({});
+    path.lineTo(end);
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    for (const Point& point : outline.points) EXPECT_LE(dot(point, end) / 100, 92.001);
+  }
+  /* Only the first of two closing steps closes a path. */
+  line.phase = 15;
+  Path path;
+  path.rect(0, 0, 50, 50);
+  path.closePath();
+  Polygons outline;
+  stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+  for (const Point& point : outline.points) EXPECT_GE(std::hypot(point.x, point.y), 2.999);
+}
+
 TEST(ColorTransforms, GiveRowsTheColorsOfSinglePixels) {
   using color::Profile;
   const color::CalRgb wide{{0.9642f, 1, 0.8249f},
