@@ -11,7 +11,9 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr double finestPeriod = 0.1;   /* pixels; a shorter dash pattern is drawn solid */
+constexpr double finestPeriod = 0.1; /* pixels; a shorter dash pattern is drawn solid */
+constexpr double roundingError =
+    1e-8; /* dash patterns; a dash that ends so close to a line's end, ends there */
 constexpr double mostPeriods = 20000;  /* dash patterns along one line; with more it is drawn solid */
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
@@ -111,11 +113,14 @@ class Outliner {
     const Point in = directions_[before] * way, out = directions_[after] * way;
     const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
     const double cosine = dot(in, out), sine = cross(in, out);
-    const Point tip = (sideIn + sideOut) * (1 / (1 + cosine)); /* where the two sides meet */
-    if (sine > 0 || (sine == 0 && (cosine > 0 || way < 0))) {
-      /* This is the inner side of the turn. If both edges are long enough, their borders meet at `tip`;
-       * otherwise the outline detours through `p`. */
-      const double reach = radius_ * sine / (1 + cosine);
+    const bool inner = sine > 0 || (sine == 0 && (cosine > 0 || way < 0));
+    /* The borders of the two edges meet at `tip`, so far from the corner along each edge: the tangent of half
+     * the turn. Its second form stays exact where a line goes back the way that it came. */
+    const double reach = radius_ * std::fabs(cosine > 0 ? sine / (1 + cosine) : (1 - cosine) / sine);
+    const Point tip = sideIn + in * (inner ? -reach : reach);
+    if (inner) {
+      /* If both edges are long enough, their borders meet on the inner side of the turn; otherwise the
+       * outline detours through `p`. */
       if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
       emit(p + sideIn);
       emit(p);
@@ -176,6 +181,7 @@ class Dasher {
     } else if (closed && startsOn && on() && whole_) {
       return outliner_.chain(points, count, true); /* a single dash covers the whole path */
     }
+    if (!hasDirection(piece_)) piece_.clear(); /* a dash that would only begin where the path ends */
     finish();
     if (!first_.empty()) outliner_.chain(first_.data(), first_.size(), false);
   }
@@ -245,9 +251,9 @@ class Dasher {
       at = end;
       left_ = 0;
     }
-    while (at + left_ <= end && !outliner_.full()) {
-      at += left_;
-      const Point here = p + direction * at;
+    while (at + left_ <= end + roundingError * period_ && !outliner_.full()) {
+      at = std::min(at + left_, end);
+      const Point here = at < total ? p + direction * at : q;
       if (on()) {
         piece_.push_back(here);
         /* Give a dash of length 0 a tiny length, so that its caps know the direction of the line. */
