@@ -85,10 +85,25 @@ KidSearch searchKids(KelObj kids, const Key& key) {
   return {low > 0 ? Side::above : Side::below, std::max(high, 0)};
 }
 
-/* The index of the key-value pair for `key` in a leaf's Names or Nums array, or -1. The search is linear,
- * since files have unsorted leaves. */
+/* The index of the pair before which `key` belongs in a sorted leaf. */
+int32_t placeFor(KelObj pairs, const Key& key) {
+  int32_t low = 0, high = pairCount(pairs);
+  while (low < high) {
+    const int32_t middle = low + (high - low) / 2;
+    if (key.compare(KelArrayGet(pairs, 2 * middle)) > 0)
+      low = middle + 1;
+    else
+      high = middle;
+  }
+  return low;
+}
+
+/* The index of the key-value pair for `key` in a leaf's Names or Nums array, or -1. Some programs put all names
+ * into one leaf, so a binary search comes first; others do not sort them, hence the linear one. */
 int32_t pairFor(KelObj pairs, const Key& key) {
-  for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
+  const int32_t count = pairCount(pairs), place = placeFor(pairs, key);
+  if (place < count && key.compare(KelArrayGet(pairs, 2 * place)) == 0) return place;
+  for (int32_t i = 0; i < count; ++i)
     if (key.compare(KelArrayGet(pairs, 2 * i)) == 0) return i;
   return -1;
 }
@@ -178,19 +193,6 @@ void sortPairs(KelObj pairs, const Key& kind) {
   KelArraySetLength(pairs, 0);
   for (const Pair& pair : sorted)
     for (KelObj element : {pair.keyObj, pair.value}) KelArrayInsert(pairs, lengthOf(pairs), element);
-}
-
-/* The index of the pair before which `key` belongs in a sorted leaf. */
-int32_t placeFor(KelObj pairs, const Key& key) {
-  int32_t low = 0, high = pairCount(pairs);
-  while (low < high) {
-    const int32_t middle = low + (high - low) / 2;
-    if (key.compare(KelArrayGet(pairs, 2 * middle)) > 0)
-      low = middle + 1;
-    else
-      high = middle;
-  }
-  return low;
 }
 
 KelObj endKeyOfUnsortedLeaf(KelObj pairs, const Key& kind, bool last) {
