@@ -182,6 +182,23 @@ TEST(Polygons, DrawNoCapWhereADashWouldOnlyBegin) {
   for (const Point& point : outline.points) EXPECT_GE(std::hypot(point.x, point.y), 2.999);
 }
 
+TEST(Polygons, DrawNoJoinWhereADashBeginsOrEndsAtACorner) {
+  LineStyle line;
+  line.dashes = {4 / 3.0};
+  for (int at = 0; at < 100; ++at) {
+    const double left = at / 3.0, bottom = at / 7.0, right = left + 8 / 3.0, top = bottom + 4;
+    Path path;
+    path.rect(left, bottom, right, top);
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    for (const Point& point : outline.points) {
+      const bool beside = point.x < left - 0.1 || point.x > right + 0.1;
+      const bool beyond = point.y < bottom - 0.1 || point.y > top + 0.1;
+      EXPECT_FALSE(beside && beyond) << at;
+    }
+  }
+}
+
 TEST(ColorTransforms, GiveRowsTheColorsOfSinglePixels) {
   using color::Profile;
   const color::CalRgb wide{{0.9642f, 1, 0.8249f},

@@ -11,9 +11,8 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr double finestPeriod = 0.1; /* pixels; a shorter dash pattern is drawn solid */
-constexpr double roundingError =
-    1e-8; /* dash patterns; a dash that ends so close to a line's end, ends there */
+constexpr double finestPeriod = 0.1;   /* pixels; a shorter dash pattern is drawn solid */
+constexpr double roundingError = 1e-8; /* periods; a dash ends with its line if it ends this close to it */
 constexpr double mostPeriods = 20000;  /* dash patterns along one line; with more it is drawn solid */
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
@@ -251,8 +250,10 @@ class Dasher {
       at = end;
       left_ = 0;
     }
-    while (at + left_ <= end + roundingError * period_ && !outliner_.full()) {
-      at = std::min(at + left_, end);
+    const double slack = roundingError * period_;
+    while (at + left_ <= end + slack && !outliner_.full()) {
+      at += left_;
+      if (at > end - slack) at = end;
       const Point here = at < total ? p + direction * at : q;
       if (on()) {
         piece_.push_back(here);
