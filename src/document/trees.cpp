@@ -98,8 +98,8 @@ int32_t placeFor(KelObj pairs, const Key& key) {
   return low;
 }
 
-/* The index of the key-value pair for `key` in a leaf's Names or Nums array, or -1. Some programs put all names
- * into one leaf, so a binary search comes first; others do not sort them, hence the linear one. */
+/* The index of the key-value pair for `key` in a leaf's Names or Nums array, or -1. Some programs put all
+ * names into one leaf, so a binary search comes first; others do not sort them, hence the linear one. */
 int32_t pairFor(KelObj pairs, const Key& key) {
   const int32_t count = pairCount(pairs), place = placeFor(pairs, key);
   if (place < count && key.compare(KelArrayGet(pairs, 2 * place)) == 0) return place;
