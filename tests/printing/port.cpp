@@ -12,7 +12,7 @@ TEST(PrintPort, PaintsPathsAsTheyAreDrawn) {
   expectPrintsAsDrawn(TestDoc(pagesWith({
       "1 0 0 rg 0 0 1 RG 4 w 10 10 30 30 re B q 8 w 0 1 0 RG 60 10 m 90 40 l S Q 60 40 m 70 60 80 60 90 40 c "
       "S",
-      "6 w [10 10] 0 d 1 J 10 20 m 85 20 l S [0 0] 0 d 10 50 m 90 50 l S [] 0 d .5 M 10 70 m 50 90 l 90 70 l "
+      "6 w [10 10] 0 d 1 J 10 20 m 90 20 l S [0 0] 0 d 10 50 m 90 50 l S [] 0 d .5 M 10 70 m 50 90 l 90 70 l "
       "S",
       "10 10 80 80 re 30 30 40 40 re W* n .5 g 0 0 100 50 re f q 0 0 0 0 0 0 cm 0 0 99 99 re f Q 0 g 0 60 "
       "100 9 re f",
