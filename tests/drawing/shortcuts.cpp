@@ -142,8 +142,12 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
     const Point from{place(random), place(random)}, to{place(random), place(random)};
     Path path;
     path.moveTo(from);
-    path.lineTo(to);
-    path.lineTo(from + (to - from) * (place(random) / 100));
+    if (round % 2) {
+      path.curveTo(to, to, from);
+    } else {
+      path.lineTo(to);
+      path.lineTo(from + (to - from) * (place(random) / 100));
+    }
     LineStyle line;
     line.width = 6;
     line.join = static_cast<LineJoin>(round % 3);

@@ -17,6 +17,12 @@ constexpr double mostPeriods = 20000;  /* dash patterns along one line; with mor
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
+/* Whether the points differ by no more than rounding errors, so that the line between them has no direction.
+ */
+bool coincide(Point p, Point q) {
+  return std::fabs(p.x - q.x) + std::fabs(p.y - q.y) <= 1e-12 * (std::fabs(p.x) + std::fabs(p.y));
+}
+
 class Outliner {
  public:
   Outliner(const LineStyle& style, double width, const Matrix& matrix, double tolerance, Polygons& out)
@@ -32,8 +38,8 @@ class Outliner {
     if (full()) return;
     points_.clear();
     for (size_t i = 0; i < count; ++i)
-      if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
-    if (closed && points_.size() > 1 && points_.front() == points_.back()) points_.pop_back();
+      if (points_.empty() || !coincide(points_.back(), points[i])) points_.push_back(points[i]);
+    if (closed && points_.size() > 1 && coincide(points_.front(), points_.back())) points_.pop_back();
     if (points_.size() < 2) {
       if (count > 1 || closed) speck();
       return;
