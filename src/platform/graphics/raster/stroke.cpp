@@ -72,9 +72,10 @@ class Outliner {
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
-  /* A subpath of zero length: only its caps are drawn. */
+  /* A subpath of zero length, or a dash that only begins where its path ends. Round caps make it a dot;
+   * square ones cannot be placed without a direction. */
   void speck() {
-    if (style_.cap == LineCap::butt) return;
+    if (style_.cap != LineCap::round) return;
     cap(points_[0], {-1, 0});
     cap(points_[0], {1, 0});
     out_.endChain(true);
@@ -150,8 +151,7 @@ class Outliner {
   std::vector<double> lengths_;
 };
 
-/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
- * placed on it. */
+/* Whether the points are not all equal. */
 bool hasDirection(std::span<const Point> points) {
   return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
 }
@@ -186,7 +186,6 @@ class Dasher {
     } else if (closed && startsOn && on() && whole_) {
       return outliner_.chain(points, count, true); /* a single dash covers the whole path */
     }
-    if (!hasDirection(piece_)) piece_.clear(); /* a dash that would only begin where the path ends */
     finish();
     if (!first_.empty()) outliner_.chain(first_.data(), first_.size(), false);
   }
@@ -349,7 +348,6 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     const Point* points = chains.points.data() + start;
     const size_t count = chain.end - start;
     start = chain.end;
-    if (style.cap == LineCap::square && !hasDirection({points, count})) continue;
     if (period > 0)
       dasher.chain(points, count, chain.closed);
     else
