@@ -175,6 +175,18 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
         {6, "<</Names[(b) 1 (h) 1]>>"}},
        "abcfgh",
        "x"},
+      {"two such leaves",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"}, {4, "<</Names[(c) 1 (g) 1]>>"}, {5, "<</Names[(a) 1 (f) 1]>>"}},
+       "acfg",
+       "x"},
+      {"an empty leaf",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"},
+        {4, "<</Names[(a) 1]/Limits[(a)(a)]>>"},
+        {5, "<</Kids[6 0 R 7 0 R]/Limits[(d)(d)]>>"},
+        {6, "<</Names[(d) 1]/Limits[(d)(d)]>>"},
+        {7, "<</Names[]>>"}},
+       "ad",
+       "ef"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;
@@ -182,7 +194,8 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
     objects[2] = "<</Kids[]/Count 0>>";
     TestDoc doc(objects);
     const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
-    PDNameTreePut(tree, nameKey(doc, test.added), KelNewInteger(PDDocGetKelDoc(doc), false, 1));
+    for (char name : std::string(test.added))
+      PDNameTreePut(tree, nameKey(doc, {name}), KelNewInteger(PDDocGetKelDoc(doc), false, 1));
     for (char name : std::string(test.names) + test.added)
       EXPECT_TRUE(PDNameTreeGet(tree, &name, 1, nullptr)) << test.what << ": " << name;
   }
