@@ -1,6 +1,7 @@
 /* The quick ways of the raster port must give what the plain ones would. */
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <random>
 
 #include "platform/graphics/raster/glyph_cache.h"
@@ -160,6 +161,29 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
       EXPECT_LE(std::fabs(aside), 3.001) << "round " << round;
       EXPECT_TRUE(along >= -0.001 && along <= length + 3.001) << "round " << round;
     }
+  }
+}
+
+/* Covered twice, its smoothed edges would look thicker. */
+TEST(Polygons, CoverAClosedLineOnce) {
+  LineStyle line;
+  line.width = 2;
+  for (int degrees = 0; degrees < 360; ++degrees) {
+    const double angle = degrees * std::numbers::pi / 180;
+    Path path;
+    path.moveTo({10, 20});
+    path.lineTo({10 + 50 * std::cos(angle), 20 + 50 * std::sin(angle)});
+    path.closePath();
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    double area = 0;
+    uint32_t start = 0;
+    for (const Polygons::Chain& chain : outline.chains) {
+      for (uint32_t i = start; i < chain.end; ++i)
+        area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : start]) / 2;
+      start = chain.end;
+    }
+    EXPECT_NEAR(std::fabs(area), 100, 0.001) << degrees;
   }
 }
 

@@ -55,6 +55,7 @@ class Outliner {
     if (closed) {
       for (size_t i = 0; i < edges; ++i) corner(points_[i], (i + edges - 1) % edges, i, 1);
       out_.endChain(true);
+      if (edges == 2) return; /* there and back: this outline has both sides of the line */
       for (size_t i = edges; i-- > 0;) corner(points_[i], i, (i + edges - 1) % edges, -1);
     } else {
       cap(points_[0], directions_[0] * -1);
