@@ -231,7 +231,7 @@ TOVK_API int64_t KelStreamLength64(KelObj stream);
 TOVK_API int32_t KelStreamPos(KelObj stream);
 /* Like KelStreamPos, but with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
-/* Opens the data for reading, in a KelStmMode. Close the result with BXStmClose, before the document. */
+/* Opens the data for reading, in a KelStmMode. BXStmClose it before the document is fully saved or closed. */
 TOVK_API BXStm KelStreamOpenStm(KelObj stream, uint32_t mode);
 
 /* ---- Any object ---- */

@@ -206,6 +206,30 @@ TEST(UpdateFile, IsRefusedWhenItIsNone) {
   EXPECT_EQ(opened.integer(4), 11);
 }
 
+/* Whoever loads the objects of a table moves the file's position while the table is read. */
+TEST(Revisions, MayHaveThousandsOfObjects) {
+  constexpr int32_t last = 3000;
+  const auto addNumbers = [](TestFile& file, int32_t plus) {
+    for (int32_t number = 3; number <= last; ++number) file.add(std::to_string(number + plus));
+  };
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>");
+  const size_t first = file.end("/Root 1 0 R");
+  addNumbers(file, 1);
+  file.end("/Root 1 0 R/Prev " + std::to_string(first), 3);
+  OpenedText opened(file.text, false);
+  KelDocDropRevisions(opened.doc, opened.doc->file, 1)->commit();
+  EXPECT_EQ(opened.integer(last), last + 1);
+
+  TestFile update;
+  update.text = "%PDFUpdate-1.6\n";
+  update.offsets = {0, 0};
+  addNumbers(update, 2);
+  update.end("/Root 1 0 R", 3);
+  EXPECT_TRUE(merge(opened.doc, update.text));
+  EXPECT_EQ(opened.integer(last), last + 2);
+}
+
 /* The document's first revision lacks its "%%EOF", and the update has one for a table at the same offset. */
 TEST(UpdateFile, DoesNotEndARevisionOfTheDocument) {
   std::string text = ThreeRevisions().text;

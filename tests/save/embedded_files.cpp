@@ -103,6 +103,30 @@ TEST(EmbeddedFiles, KeepTheOwnersPasswordWhenTheUsersChanges) {
   EXPECT_EQ(attachmentOf(doc), secret);
 }
 
+/* The document itself needs no password, but what an update file has is read at once. */
+TEST(EmbeddedFiles, ComeWithAnUpdateFile) {
+  const Folder folder;
+  const Path path(folder / "file.pdf"), update(folder / "update.pdf");
+  OpenDoc doc(newDocWithFile());
+  protectFiles(doc, "key", kPDCryptAES, true);
+  save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt);
+  const KelObj stream = KelDictGetKeyString(KelDictGetKeyString(filesOf(doc), "EF"), "F");
+  const BXStm data = BXMemStmRdOpen("new", 3);
+  KelStreamSetData(stream, data, 0, true, KelStreamDict(stream), kelNullObj, -1);
+  BXStmClose(data);
+  save(doc, folder / "update.pdf", kPDSaveUpdateFile);
+  doc.close();
+
+  PDDocOpenParams params = {};
+  params.size = sizeof params;
+  params.path = path;
+  params.updatePath = update;
+  params.authorize = [](PDDoc opened, void*) -> BXBool {
+    return (PDDocAuthorize(opened, kPDPermOpen, "key") & kPDPermOpen) != 0;
+  };
+  EXPECT_EQ(attachmentOf(OpenDoc(PDDocOpenWithParams(&params))), "new");
+}
+
 /* A stream that names the file's crypt filter is readable in files that have none, or another. */
 TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
   Folder folder;

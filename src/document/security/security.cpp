@@ -136,6 +136,8 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
     require(authorize && authorize(doc, clientData) &&
                 (doc->security.permissionWord & (kPDPermOpen | kPDPermOwner)) != 0,
             err::passwordNeeded);
+  } else if (doc->updatePath && authorize && !PDDocMayUseCryptFilters(doc)) {
+    authorize(doc, clientData); /* the data in an update file is read at once, and so are embedded files */
   }
   takeKey(*doc, *handler->record, encrypt);
 }

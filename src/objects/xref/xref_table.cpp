@@ -137,10 +137,10 @@ bool KelXRefTableSection::Enumerate(KelXRefSink& sink) {
   for (const Part& part : parts_) {
     if (part.count && !sink.Subsection(part.first, part.count)) return false;
     if (std::exchange(first, false) && !sink.FirstEntryAt(entries)) return false;
-    data->SeekTo(part.position);
     for (uint32_t done = 0; done < part.count;) {
       uint32_t count = std::min(part.count - done, 1000u);
       size_t size = size_t{entryLength} * count;
+      data->SeekTo(part.position + uint64_t{entryLength} * done); /* the sink may have read objects */
       require(data->Read(records.data(), size) == size, err::badXrefEntry);
       for (uint32_t n = 0; n < count; ++n, ++done) {
         if (!sink.deliver(part.first + done, DecodeEntry(&records[size_t{entryLength} * n]))) return false;
