@@ -388,9 +388,37 @@ void PDTreeRemove(KelObj root, const Key& key) {
   writeLimitsAlong(path, key);
 }
 
+void appendOwn(KelObj array, KelObj element) {
+  if (!isNull(KelObjGetContainer(element))) element = KelObjCopy(element, KelObjGetDoc(array), false);
+  KelArrayInsert(array, KelArrayLength(array), element);
+}
+
 }  // namespace
 
-void PDTreePut(KelObj tree, KelObj key, KelObj value) { put(tree, Key(key), key, value); }
+void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs) {
+  constexpr size_t perNode = fullNode * 3 / 4; /* pairs of a leaf, or kids of another node */
+  const KelDoc doc = KelObjGetDoc(tree);
+  const KelObj content = KelNewArray(doc, false, perNode);
+  if (pairs.size() <= perNode) {
+    for (const DictEntry& pair : pairs)
+      for (KelObj element : {pair.key, pair.value}) appendOwn(content, element);
+    KelDictPut(tree, pairsName, content);
+    return KelDictRemove(tree, atoms::Kids);
+  }
+  size_t perKid = perNode;
+  while (perKid * perNode < pairs.size()) perKid *= perNode;
+  while (!pairs.empty()) {
+    const auto below = pairs.first(std::min(perKid, pairs.size()));
+    const KelObj kid = KelNewDict(doc, true, 0), limits = KelNewArray(doc, false, 2);
+    PDTreeFill(kid, pairsName, below);
+    for (const DictEntry& end : {below.front(), below.back()}) appendOwn(limits, end.key);
+    KelDictPut(kid, atoms::Limits, limits);
+    appendOwn(content, kid);
+    pairs = pairs.subspan(below.size());
+  }
+  KelDictPut(tree, atoms::Kids, content);
+  KelDictRemove(tree, pairsName);
+}
 
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
   Vector<KelObj> stack = {tree};

@@ -322,6 +322,19 @@ TEST(PageLabels, AreReadInLinearTime) {
   EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
 }
 
+/* As scanned books have them: a tree of three levels. */
+TEST(PageLabels, OfEachPageStayWithIt) {
+  constexpr int pages = 3000;
+  PDDoc doc = newDocWithPages(pages);
+  for (int i = 0; i < pages; ++i) PDDocSetPageLabel(doc, i, PDPageLabelNew(doc, atoms::D, "p", 1, 2 * i + 1));
+  PDDocDeletePages(doc, 100, 199, nullptr, nullptr);
+  for (int i = 0; i < pages - 100; ++i)
+    ASSERT_EQ(labelOf(doc, i), "p" + std::to_string(2 * (i < 100 ? i : i + 100) + 1));
+  PDDocSetPageLabel(doc, 1234, PDPageLabelNew(doc, BXAtomNull, "x", 1, 1));
+  EXPECT_EQ(PDDocFindPageNumForLabel(doc, "x"), 1234);
+  PDDocClose(doc);
+}
+
 TEST(PageLabels, TellWhatTheyWereMadeOf) {
   PDDoc doc = newDocWithPages(1);
   const PDPageLabel label = PDPageLabelNew(doc, atoms::r, "p", 1, 4),

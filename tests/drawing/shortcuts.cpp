@@ -142,8 +142,12 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
     const Point from{place(random), place(random)}, to{place(random), place(random)};
     Path path;
     path.moveTo(from);
-    path.lineTo(to);
-    path.lineTo(from + (to - from) * (place(random) / 100));
+    if (round % 2) {
+      path.curveTo(to, to, from);
+    } else {
+      path.lineTo(to);
+      path.lineTo(from + (to - from) * (place(random) / 100));
+    }
     LineStyle line;
     line.width = 6;
     line.join = static_cast<LineJoin>(round % 3);
@@ -159,10 +163,10 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
   }
 }
 
-TEST(Polygons, DrawNoCapWhereADashWouldOnlyBegin) {
+TEST(Polygons, DrawNoSquareCapWhereADashWouldOnlyBegin) {
   LineStyle line;
   line.width = 4;
-  line.cap = LineCap::round;
+  line.cap = LineCap::square;
   line.dashes = {10, 10};
   for (const Point& end : {Point{100, 0}, Point{60, 80}, Point{-28, 96}}) {
     Path path;
@@ -174,6 +178,7 @@ TEST(Polygons, DrawNoCapWhereADashWouldOnlyBegin) {
   }
   /* Only the first of two closing steps closes a path. */
   line.phase = 15;
+  line.cap = LineCap::round;
   Path path;
   path.rect(0, 0, 50, 50);
   path.closePath();

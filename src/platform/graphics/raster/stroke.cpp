@@ -17,6 +17,12 @@ constexpr double mostPeriods = 20000;  /* dash patterns along one line; with mor
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
+/* Whether the points differ by no more than rounding errors, so that the line between them has no direction.
+ */
+bool coincide(Point p, Point q) {
+  return std::fabs(p.x - q.x) + std::fabs(p.y - q.y) <= 1e-12 * (std::fabs(p.x) + std::fabs(p.y));
+}
+
 class Outliner {
  public:
   Outliner(const LineStyle& style, double width, const Matrix& matrix, double tolerance, Polygons& out)
@@ -32,8 +38,8 @@ class Outliner {
     if (full()) return;
     points_.clear();
     for (size_t i = 0; i < count; ++i)
-      if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
-    if (closed && points_.size() > 1 && points_.front() == points_.back()) points_.pop_back();
+      if (points_.empty() || !coincide(points_.back(), points[i])) points_.push_back(points[i]);
+    if (closed && points_.size() > 1 && coincide(points_.front(), points_.back())) points_.pop_back();
     if (points_.size() < 2) {
       if (count > 1 || closed) speck();
       return;
@@ -66,9 +72,10 @@ class Outliner {
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
-  /* A subpath of zero length: only its caps are drawn. */
+  /* A subpath of zero length, or a dash that only begins where its path ends. Round caps make it a dot;
+   * square ones cannot be placed without a direction. */
   void speck() {
-    if (style_.cap == LineCap::butt) return;
+    if (style_.cap != LineCap::round) return;
     cap(points_[0], {-1, 0});
     cap(points_[0], {1, 0});
     out_.endChain(true);
@@ -144,8 +151,7 @@ class Outliner {
   std::vector<double> lengths_;
 };
 
-/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
- * placed on it. */
+/* Whether the points are not all equal. */
 bool hasDirection(std::span<const Point> points) {
   return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
 }
@@ -180,7 +186,6 @@ class Dasher {
     } else if (closed && startsOn && on() && whole_) {
       return outliner_.chain(points, count, true); /* a single dash covers the whole path */
     }
-    if (!hasDirection(piece_)) piece_.clear(); /* a dash that would only begin where the path ends */
     finish();
     if (!first_.empty()) outliner_.chain(first_.data(), first_.size(), false);
   }
@@ -343,7 +348,6 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     const Point* points = chains.points.data() + start;
     const size_t count = chain.end - start;
     start = chain.end;
-    if (style.cap == LineCap::square && !hasDirection({points, count})) continue;
     if (period > 0)
       dasher.chain(points, count, chain.closed);
     else
