@@ -97,6 +97,20 @@ TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {
   EXPECT_EQ(occurrences(contentsOfFile(file), "%%EOF"), 1u);
 }
 
+TEST(Printers, AreToldIfThePagesMustStayInOrder) {
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  TestDoc doc(pagesWith({marks, marks}, resources));
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  PrintParamsRec params = paramsFor(3);
+  request.params = &params;
+  for (const bool keepsFonts : {false, true}) {
+    params.useGlobalVM = keepsFonts; /* a page then needs the fonts of earlier ones */
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    EXPECT_EQ(occurrences(contentsOfFile(file), "\n%%PageOrder: Special"), keepsFonts ? 1u : 0u);
+  }
+}
+
 TEST(Printers, AnyOtherGetsRaster) {
   const TestPrinter printer("image/pwg-raster");
   TestDoc doc(pagesWith({marks, translucent}, resources));

@@ -55,7 +55,7 @@ std::unique_ptr<Printer> Printer::open(const char* name, const char* outputFile,
   return printer;
 }
 
-void Printer::startDoc(const char* title, Pages pages) {
+void Printer::startDoc(const char* title, Pages pages, bool keepsOrder) {
   title_ = title && *title ? title : "Document";
   pages_ = pages;
   spool_.emplace();
@@ -64,8 +64,8 @@ void Printer::startDoc(const char* title, Pages pages) {
     return;
   }
   StmPrintf(spooled(),
-            "%%!PS-Adobe-3.0\n%%%%Title: %s\n%%%%Pages: (atend)\n%%%%EndComments\n%%%%BeginProlog\n",
-            asCommentText(title_).c_str());
+            "%%!PS-Adobe-3.0\n%%%%Title: %s\n%%%%Pages: (atend)\n%s%%%%EndComments\n%%%%BeginProlog\n",
+            asCommentText(title_).c_str(), keepsOrder ? "%%PageOrder: Special\n" : "");
 }
 
 void Printer::setPaper(double width, double height) {

@@ -27,7 +27,8 @@ class Printer {
   const Capabilities& capabilities() const { return capabilities_; }
   const PrinterSettings& settings() const { return settings_; }
 
-  void startDoc(const char* title, Pages pages);
+  /* With `keepsOrder`, the document asks print queues not to reorder its pages. */
+  void startDoc(const char* title, Pages pages, bool keepsOrder = false);
   /* Sets the paper size, in points, for pages started from now on. */
   void setPaper(double width, double height);
   void startPage();

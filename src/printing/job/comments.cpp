@@ -72,12 +72,6 @@ const char* listName(bool supplied) {
   return supplied ? "DocumentSuppliedResources" : "DocumentNeededResources";
 }
 
-/* Whether pages use fonts or resources that an earlier page has defined. A print queue must not reorder or
- * leave out such pages. */
-bool pagesNeedTheirOrder(const PrintParamsRec& params) {
-  return usesGlobalVM(params) || (!params.epsMode && params.resourcePolicy == kPDSendInPageSetup);
-}
-
 bool procsetsAreSupplied(const PrintJob& job) { return job.params.procsetPolicy != kPDSendNever; }
 
 void listProcsets(PrintJob& job) {
@@ -92,6 +86,10 @@ void listProcsets(PrintJob& job) {
 }
 
 }  // namespace
+
+bool pagesNeedTheirOrder(const PrintParamsRec& params) {
+  return usesGlobalVM(params) || (!params.epsMode && params.resourcePolicy == kPDSendInPageSetup);
+}
 
 String timeText(const BXTimeRec& time) {
   char text[32];

@@ -2,9 +2,13 @@
 #pragma once
 
 #include "printing/port/output.h"
-#include "tovk/pd/types.h"
+#include "tovk/pd/print_params.h"
 
 namespace tovk {
+
+/* Whether pages use fonts or resources that an earlier page has defined. A print queue must not reorder or
+ * leave out such pages. */
+bool pagesNeedTheirOrder(const PrintParamsRec& params);
 
 /* These two format a time as "13:05:09" and a date as "12/31/04", whatever the locale. */
 String timeText(const BXTimeRec& time);

@@ -2,6 +2,7 @@
  * driver (printer::Printer) writes. */
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
+#include "printing/job/comments.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
 #include "printing/job/print_job.h"
@@ -165,7 +166,8 @@ DeviceMediaRec mediaOf(const printer::Printer& printer, const DeviceMediaRec* gi
 
 void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
   const LibraryFontProcs fontProcs(client);
-  job.printer->startDoc(job.request.docName, printer::Printer::Pages::asPostScript);
+  job.printer->startDoc(job.request.docName, printer::Printer::Pages::asPostScript,
+                        pagesNeedTheirOrder(*client.params));
   auto abort = onFailure([&] { job.printer->abortDoc(); });
   const BXErrorCode pageFailure = printPages(client);
   require(!job.aborted, err::userCanceled);
