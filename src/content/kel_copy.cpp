@@ -99,6 +99,12 @@ void PDEWriterCopyMap::PDEWriterCopyMapPut(KelObj source, KelObj copy) const {
     static_cast<PDEResource*>(object)->noteCopy(source, copy);
 }
 
+KelObj PDEWriterCopyMap::indirectCopyOf(KelObj dict) {
+  KelObj& copy = copies_.ofDirect.try_emplace(KelObjIdentity(dict), kelNullObj).first->second;
+  if (isNull(copy)) copy = PDEKelCopyRecursive(target_, dict, true);
+  return copy;
+}
+
 KelObj PDEKelCopyShared(KelDoc target, KelObj source) {
   if (PDEKelObjGetDoc(source) == target) return source;
   const PDEWriterCopyMap map(target);

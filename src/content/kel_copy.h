@@ -25,6 +25,9 @@ class PDEWriterCopyMap : NotCopied {
   KelObj PDEWriterCopyMapLookup(KelObj source) const;
   void PDEWriterCopyMapPut(KelObj source, KelObj copy) const;
 
+  /* Returns an indirect copy of a direct dictionary: the same one each time. */
+  KelObj indirectCopyOf(KelObj dict);
+
   KelDoc target() const { return target_; }
   /* The lender for the resource dictionary with this identity; null until the caller sets it. */
   std::shared_ptr<ResourceLender>& lenderFor(uint64_t resources) { return copies_.lenders[resources]; }
@@ -36,6 +39,7 @@ class PDEWriterCopyMap : NotCopied {
     HashMap<uint64_t, KelObj> byIdentity; /* keyed by KelObjIdentity of the source */
     Vector<std::pair<KelObj, KelObj>> groups;
     HashMap<uint64_t, std::shared_ptr<ResourceLender>> lenders;
+    HashMap<uint64_t, KelObj> ofDirect; /* for indirectCopyOf, keyed like byIdentity */
   };
 
   KelDoc target_;

@@ -50,8 +50,10 @@ ResourceChain PDEResource::resources() const {
   return chain;
 }
 
+/* All resources that are written together share one dictionary: a page can have thousands of forms. */
 KelObj PDEResource::neededResources(KelObj inherited, KelDoc target) const {
-  return PDEResourceValueForDoc(target, inherited);
+  if (inherited.indirect) return PDEKelCopyShared(target, inherited);
+  return PDEWriterCopyMap(target).indirectCopyOf(inherited);
 }
 
 PDERef<PDEKelObj> PDEKelObjCreate(KelObj obj) {

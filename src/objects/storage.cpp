@@ -97,7 +97,7 @@ void forEachEntry(KelDoc doc, const UsedBlock& used, F&& procedure) {
 
 /* Unloads values until `wanted` bytes are freed. They leave memory only after all have been written to the
  * temporary file. */
-int64_t purge(KelDoc doc, int64_t wanted) {
+void purge(KelDoc doc, int64_t wanted) {
   Vector<UsedBlock> blocks = listUsedBlocks(doc);
   int64_t found = 0;
   size_t count = 0;
@@ -108,14 +108,13 @@ int64_t purge(KelDoc doc, int64_t wanted) {
       found += entry->record->memorySize();
     });
   }
-  if (!found) return 0;
+  if (!found) return;
   KelDocFlushTemp(doc);
   for (size_t n = 0; n < count; ++n) {
     forEachEntry(doc, blocks[n], [](KelObjEntry* entry) {
       if (entry->state == kelSaved && KelObjEntryCanLeaveMemory(entry)) KelObjEntryDropSaved(entry);
     });
   }
-  return found;
 }
 
 }  // namespace
@@ -169,10 +168,9 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
   if (doc->storage <= limit + margin / 2 || doc->storage <= doc->purgeFailedAt) return;
 
   KelSuspendScope suspend;
-  int64_t freed = 0;
-  ignoreErrors([&] { freed = purge(doc, doc->storage - (limit - margin)); });
-  /* If nothing could be unloaded, do not try again until much more has been loaded. */
-  doc->purgeFailedAt = freed ? 0 : doc->storage + margin / 4;
+  ignoreErrors([&] { purge(doc, doc->storage - (limit - margin)); });
+  /* If too little could be unloaded, do not try again until much more has been loaded. */
+  doc->purgeFailedAt = doc->storage > limit ? doc->storage + margin / 4 : 0;
 }
 
 }  // namespace tovk

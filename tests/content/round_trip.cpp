@@ -304,6 +304,18 @@ TEST(RoundTrip, SoftMasksAndAppearancesKeepTheResourcesThatTheyBorrowed) {
   }
 }
 
+/* A page can have thousands of forms, and a copy for each would take quadratic time and space. */
+TEST(RoundTrip, FormsShareTheResourcesThatTheyBorrowed) {
+  const ContentPage page("/Fm Do /Other Do", "/Im Do");
+  const KelObj form = page.object(ContentPage::form), other = KelObjCopy(form, page.kel(), true);
+  const KelObj resources =
+      KelDictGet(KelDictGet(page.object(ContentPage::pageObject), atoms::Parent), atoms::Resources);
+  KelDictPutKeyString(KelDictGet(resources, atoms::XObject), "Other", other);
+  writeBack(page);
+  EXPECT_TRUE(isDict(KelDictGet(form, atoms::Resources)));
+  EXPECT_TRUE(KelObjEqual(KelDictGet(form, atoms::Resources), KelDictGet(other, atoms::Resources)));
+}
+
 TEST(RoundTrip, AFormInsideAnAppearanceKeepsTheResourcesThatItBorrowed) {
   constexpr int32_t streamWithResources = 13;
   const ContentPage page("", "/Im Do /Spot cs /Mask Do /Fm Do");

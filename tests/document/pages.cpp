@@ -72,6 +72,23 @@ TEST(Pages, AHandleFollowsItsPage) {
   EXPECT_RAISE(err::badParameter, PDPageGetNumber(held));
 }
 
+/* The positions of a huge node's kids are noted, and notes go out of date. */
+TEST(Pages, AFlatTreeTellsTheirNumbers) {
+  std::map<int, std::string> objects = {{1, catalog}};
+  std::string kids;
+  for (int number = 3; number < 1203; ++number) {
+    kids += std::to_string(number) + " 0 R ";
+    objects[number] = "<</Type/Page/Parent 2 0 R>>";
+  }
+  objects[2] = "<</Type/Pages/Count 1200/Kids[" + kids + "]>>";
+  TestDoc doc(objects);
+  for (const int deleted : {0, 1, 2}) {
+    for (int index = 0; index < PDDocGetNumPages(doc); ++index)
+      ASSERT_EQ(PDPageNumFromKelObj(PDDocGetPageObjByNum(doc, index)), index) << deleted;
+    PDDocDeletePages(doc, 600, 600, nullptr, nullptr);
+  }
+}
+
 struct TreeCase {
   const char* what;
   std::map<int, std::string> objects;

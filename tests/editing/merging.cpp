@@ -247,6 +247,32 @@ TEST(Merging, ALargePageListedManyTimesIsRefused) {
   EXPECT_EQ(PDDocGetNumPages(target), 1);
 }
 
+/* The places of the many kids are noted at the first page that is copied. */
+TEST(Merging, PagesBringTheirShareOfALongElement) {
+  Objects objects = withPages("/StructTreeRoot 10 0 R", {"", "/StructParents 1"},
+                              {{10,
+                                "<</Type/StructTreeRoot/K 20 0 R"
+                                "/ParentTree<</Nums[1[800 0 R 103 0 R 20 0 R]]>>>>"}});
+  std::string kids = "null ";
+  for (int i = 0; i < 1200; ++i) {
+    const bool isOnSecondPage = i == 3 || i == 700;
+    objects[100 + i] = "<</S/P/P 20 0 R/Pg " + std::string(isOnSecondPage ? "4" : "3") + " 0 R/K 0/T(" +
+                       std::to_string(i) + ")>>";
+    kids += std::to_string(100 + i) + " 0 R ";
+    if (i == 500) kids += "<</Type/MCR/Pg 4 0 R/MCID 2>>";
+  }
+  objects[20] = "<</S/Sect/P 10 0 R/K[" + kids + "]>>";
+  const TestDoc source(objects);
+  const TestDoc target(withPages("", {""}));
+  for (const int page : {1, 2}) {
+    insertPages(target, source, 1, 1);
+    const std::string name = "Pg=p" + std::to_string(page);
+    const KelObj top = at(target.catalog(), "StructTreeRoot/K");
+    EXPECT_EQ(show(at(isArray(top) ? KelArrayGet(top, page - 1) : top, "K")),
+              "[<K=0 " + name + " S=P T=(3)> <MCID=2 " + name + "> <K=0 " + name + " S=P T=(700)>]");
+  }
+}
+
 Objects taggedTable(const std::string& role, const std::string& cell = "") {
   return withPages(
       "/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},
@@ -276,6 +302,9 @@ TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
   EXPECT_TRUE(
       KelObjEqual(findInParentTree(onPage(target, 1, "Annots/0"), atoms::StructParent), at(root, "K/1/K")));
   EXPECT_TRUE(PDDocIsTagged(target));
+  insertPages(target, source);
+  EXPECT_EQ(show(at(root, "IDTree/Names/4")), "(h+2)");
+  EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Cell+3=TD Same=P>");
   insertPages(target, TestDoc(withPages("", {""})));
   EXPECT_FALSE(PDDocIsTagged(target));
 }

@@ -29,6 +29,9 @@ struct TreeState : DocumentPart {
   HashMap<uint64_t, int32_t> uses; /* Valid if `exact`: how often each page object occurs in the tree. */
   /* By node, for nodes with many kids: the number of leading kids known to hold one page each. */
   HashMap<uint64_t, int32_t> singlePages;
+  /* Where positionOf may find the kids of huge nodes, and how many kids it has passed since it noted that. */
+  HashMap<uint64_t, int32_t> positions;
+  int64_t passed = 0;
 };
 
 PDDocRec& documentOf(KelObj node) { return *PDDocFromKelDoc(KelObjGetDoc(node)); }
@@ -275,19 +278,39 @@ KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
 
 namespace {
 
+/* Returns the index of `kid` in `kids`, or their number if it is not among them. Some files have one node for
+ * all pages, and thousands of links to them. So the positions in a huge node are noted after some searches; a
+ * note may be out of date, and is checked. */
+int32_t positionOf(KelObj kid, KelObj kids, TreeState& state) {
+  constexpr int64_t searchesBeforeNotes = 16;
+  const int32_t length = lengthOf(kids);
+  const auto isAt = [&](int32_t index) { return same(KelArrayGet(kids, index), kid); };
+  if (const auto noted = state.positions.find(KelObjIdentity(kid));
+      noted != state.positions.end() && noted->second < length && isAt(noted->second))
+    return noted->second;
+  int32_t position = 0;
+  while (position < length && !isAt(position)) ++position;
+  if (length < hugeNode) return position;
+  state.passed += position;
+  if (state.passed < searchesBeforeNotes * length) return position;
+  state.passed = 0;
+  for (int32_t i = length; i-- > 0;) state.positions[KelObjIdentity(KelArrayGet(kids, i))] = i;
+  return position;
+}
+
 /* Counts the pages before `page` by following Parent. Returns -1 if the chain does not lead to `root`. */
 int32_t countPagesBefore(KelObj page, KelObj root) {
   int64_t before = 0;
   KelObj node = page;
   Visited visited;
+  TreeState& state = stateOf(documentOf(root));
   while (!same(node, root)) {
     KelObj parent = KelDictGet(node, atoms::Parent);
     if (!isDict(parent)) return -1;
     require(visited.first(parent), err::badPageTree);
     KelObj kids = kidsOf(parent);
     const int32_t length = lengthOf(kids);
-    int32_t position = 0;
-    while (position < length && !same(KelArrayGet(kids, position), node)) ++position;
+    const int32_t position = positionOf(node, kids, state);
     const int32_t single = std::min(position, leadingSinglePages(parent, position));
     before += single;
     for (int32_t i = single; i < position; ++i) before += PDPageTreeNodeCount(KelArrayGet(kids, i));

@@ -6,13 +6,19 @@
 
 namespace tovk {
 
+bool hasCalculationOrder(KelObj form) { return isArray(arrayOf(form, atoms::CO)); }
+
+bool hasCalculateAction(KelObj field) {
+  return isDict(field) && !isNull(entryOf(dictOf(field, atoms::AA), atoms::C));
+}
+
 Vector<KelObj> calculationOrder(KelObj form) {
-  if (const KelObj order = arrayOf(form, atoms::CO); isArray(order)) return itemsOf(order);
+  if (hasCalculationOrder(form)) return itemsOf(arrayOf(form, atoms::CO));
   Vector<KelObj> fields;
   walkTree(entryOf(form, atoms::Fields), [&](KelObj node, Vector<KelObj>& next) {
     for (KelObj field : elementsOf(node)) next.push_back(field);
     if (!isDict(node)) return true;
-    if (!isNull(entryOf(dictOf(node, atoms::AA), atoms::C))) fields.push_back(node);
+    if (hasCalculateAction(node)) fields.push_back(node);
     next.push_back(KelDictGet(node, atoms::Kids));
     return true;
   });

@@ -5,6 +5,10 @@
 
 namespace tovk {
 
+/* Whether the form has a CO array. Without one, calculationOrder goes through all fields. */
+bool hasCalculationOrder(KelObj form);
+bool hasCalculateAction(KelObj field);
+
 /* Returns the fields in CO. Without CO, returns the fields that have a calculate action, in tree order. */
 Vector<KelObj> calculationOrder(KelObj form);
 

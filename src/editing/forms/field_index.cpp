@@ -31,16 +31,17 @@ void FormFieldIndex::addField(const Level& parent, int32_t position, Vector<Leve
   for (const String& name : readNames(field)) record = &FormFieldRecRegister(*record, name);
   assign(field, *record);
 
-  const InheritedValues values = parent.values.with(field);
+  /* Only called where they are needed: a field can have thousands of widgets. */
+  const auto values = [&] { return parent.values.with(field); };
   if (record != parent.record) {
     parent.record->hasNamedKids = true;
-    if (!record->exists()) *record = {field, parent.dict, parent.kids, position, values};
+    if (!record->exists()) *record = {field, parent.dict, parent.kids, position, values()};
   }
   const KelObj kids = entryOf(field, atoms::Kids);
-  if (lengthOf(kids) > 0) return pending.push_back({field, kids, record, values});
+  if (lengthOf(kids) > 0) return pending.push_back({field, kids, record, values()});
   record->hasWidgets |= nameOf(field, atoms::Subtype) == atoms::Widget;
-  if (record->fieldType == BXAtomNull && isName(values[FieldKey::FT]))
-    record->fieldType = KelNameValue(values[FieldKey::FT]);
+  if (record->fieldType != BXAtomNull) return;
+  if (const KelObj type = values()[FieldKey::FT]; isName(type)) record->fieldType = KelNameValue(type);
 }
 
 void FormFieldIndex::countNameBytes(uint64_t bytes) {

@@ -27,6 +27,8 @@ void removeWidgets(PDDoc doc, int32_t first, int32_t count, const Visited& widge
 /* Returns the target's copies of the source's calculated fields, in calculation order; null for those not
  * copied. */
 Vector<KelObj> arrivingCalculations(const PDMergeCtx& context, KelObj sourceForm) {
+  const auto isCalculated = [](const ObjectPair& pair) { return hasCalculateAction(pair.source); };
+  if (!hasCalculationOrder(sourceForm) && std::ranges::none_of(context.copies(), isCalculated)) return {};
   Vector<KelObj> fields = calculationOrder(sourceForm);
   for (KelObj& field : fields) field = context.PDMergeLookupCopy(field);
   return fields;
@@ -45,7 +47,8 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   const InheritedValues defaults = resources.inheritedValues();
 
   FormFieldIndex index(form);
-  const Vector<KelObj> ownCalculations = calculationOrder(form);
+  Vector<KelObj> ownCalculations;
+  if (hasCalculationOrder(form) || !calculations.empty()) ownCalculations = calculationOrder(form);
   FieldJoiner joiner(context.target, form, index);
   for (KelObj root : makeFieldTrees(widgets)) {
     resources.renameFontsIn(root);

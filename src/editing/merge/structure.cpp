@@ -3,6 +3,7 @@
 #include "editing/merge/structure.h"
 
 #include "document/structure/parent_tree.h"
+#include "document/until_change.h"
 #include "editing/merge/structure_names.h"
 #include "support/limits.h"
 #include "tovk/pds/elements.h"
@@ -32,6 +33,32 @@ void putItems(KelObj dict, BXAtom key, const Vector<KelObj>& items) {
   for (KelObj item : items) append(array, item);
 }
 
+/* Where the kids in a K array are. */
+struct KidPlaces {
+  HashMap<uint64_t, int32_t> elements; /* by identity */
+  Vector<int32_t> others;
+};
+/* For the elements of the source with a long K, by identity. A book can have all its paragraphs in one
+ * element, and a client may copy its pages one by one. */
+struct SourceKids {
+  HashMap<uint64_t, KidPlaces> places;
+};
+constexpr int32_t manyKids = 1000;
+
+KidPlaces findKidPlaces(KelObj kids) {
+  KidPlaces places;
+  for (int32_t index = 0; index < lengthOf(kids); ++index) {
+    const KelObj kid = KelArrayGet(kids, index);
+    if (isNull(kid)) continue;
+    const BXAtom type = isDict(kid) ? nameOf(kid, atoms::Type) : BXAtomNull;
+    if (kid.indirect && isDict(kid) && (type == BXAtomNull || type == atoms::StructElem))
+      places.elements.try_emplace(KelObjIdentity(kid), index);
+    else
+      places.others.push_back(index);
+  }
+  return places;
+}
+
 class StructureMerge {
  public:
   StructureMerge(PDMergeCtx& context, KelObj sourceRoot, KelObj targetRoot)
@@ -39,7 +66,7 @@ class StructureMerge {
         doc_(context.target->kel),
         sourceRoot_(sourceRoot),
         targetRoot_(targetRoot),
-        names_(sourceRoot, targetRoot) {}
+        names_(context.target, sourceRoot, targetRoot) {}
 
   void PDStructMergeIntoExisting() {
     findOwners();
@@ -96,7 +123,8 @@ class StructureMerge {
   }
 
   void PDStructMergeMarkNeeded(KelObj element) {
-    while (isDict(element) && neededElements.first(element)) element = KelDictGet(element, atoms::P);
+    for (; isDict(element) && neededElements.first(element); element = KelDictGet(element, atoms::P))
+      needed_.push_back(KelObjIdentity(element));
   }
 
   bool PDStructMergeIsKept(KelObj element) const {
@@ -160,11 +188,34 @@ class StructureMerge {
     copyId(element);
     KelDictPut(element.copy, atoms::Pg, context_.PDMergeLookupCopy(KelDictGet(element.source, atoms::Pg)));
     Vector<KelObj> kids;
-    for (KelObj kid : countedItems(KelDictGet(element.source, atoms::K))) {
+    for (KelObj kid : candidatesIn(element.source)) {
       const KelObj copy = PDStructMergeCopyKid(kid, element);
       if (!isNull(copy)) kids.push_back(copy);
     }
     putItems(element.copy, atoms::K, kids);
+  }
+
+  /* Returns the kids of an element, if there are many without most of those that are not needed. */
+  Vector<KelObj> candidatesIn(KelObj element) {
+    const KelObj kids = KelDictGet(element, atoms::K);
+    if (context_.wholeDocument || !isArray(kids) || lengthOf(kids) < manyKids) return countedItems(kids);
+    auto& known = UntilChange<SourceKids>::of(context_.source).places;
+    const uint64_t key = KelObjIdentity(kids.indirect ? kids : element);
+    auto found = known.find(key);
+    if (found == known.end()) {
+      countWork(static_cast<size_t>(lengthOf(kids)));
+      found = known.emplace(key, findKidPlaces(kids)).first;
+    }
+    const KidPlaces& places = found->second;
+    countWork(places.others.size() + needed_.size());
+    Vector<int32_t> indexes = places.others;
+    for (const uint64_t needed : needed_)
+      if (const auto place = places.elements.find(needed); place != places.elements.end())
+        indexes.push_back(place->second);
+    std::ranges::sort(indexes);
+    Vector<KelObj> candidates;
+    for (const int32_t index : indexes) candidates.push_back(KelArrayGet(kids, index));
+    return candidates;
   }
 
   /* Returns the attribute objects or class names under `key` whose revision number equals the element's R.
@@ -274,6 +325,7 @@ class StructureMerge {
   KelObj sourceRoot_, targetRoot_;
   StructureNames names_;
   Visited neededElements;
+  Vector<uint64_t> needed_;             /* their identities */
   HashMap<uint64_t, KelObj> elementMap; /* the copies, keyed by the identity of the source element */
   Vector<Element> unfilled_;
   Vector<OwnedObject> owned_;
