@@ -182,6 +182,7 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
                {trueType, codePage(932), -1, -1},
                {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
                {cjk, cmap("UniJIS-UTF16-H"), 0, 1},
+               {cjk, cmap("UniJIS-UTF8-H"), -1, -1}, /* not one of the PDF standard */
                {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
                {mincho.get(), cmap("GBK-EUC-H"), -1, -1},
                {cid.get(), base(nullptr), -1, -1},

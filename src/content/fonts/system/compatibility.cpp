@@ -84,7 +84,7 @@ std::optional<uint32_t> flagsForOtherMultiByte(const PDSysFontRec& font, const P
 Verdict verifyTrueType(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
   const CIDSystemInfo& collection = encoding.collection;
   if (encoding.differences) return unusable;
-  if (collection.registry == BXAtomNull) return usable;
+  if (collection.registry == BXAtomNull) return usableIf(!encoding.isMultiByte);
   if (collection.registry != atoms::Adobe) return unusable;
   return usableIf(encoding.isIdentity() || hasScriptOf(font, encoding), usableWhenEmbedded);
 }
