@@ -11,6 +11,9 @@
  * procedure NULL, and functions that need it then fail with kBXErrNotImplemented. What a procedure has to do
  * is said at the function with nearly the same name, here or in tovk/bx/files.h.
  *
+ * To open documents, a file system needs open, close, setPos, getEOF, read, copyPathName and disposePathName;
+ * to save them, also flush, getPos, setEOF, write, remove, rename, isSameFile and getTempPathName.
+ *
  * A path name is an opaque handle of the file system that made it, and is released there. Strings that these
  * functions return are freed with BXfree. Those that return a BXErrorCode return 0 for success. */
 typedef struct BXFileSysRec BXFileSysRec;

@@ -32,7 +32,7 @@ typedef struct PDDocCreateParams {
 typedef BXBool (*PDAuthProc)(PDDoc doc, void* clientData);
 
 enum {
-  kPDDocOpenRepair = 0x1, /* rebuild damaged cross-reference data */
+  kPDDocOpenRepair = 0x1, /* as `repair` of PDDocOpen */
   /* Streams may take their data from other files that the document names, in its own folder and below.
    * Without this flag such streams are empty. Set it only for documents that may read those files: what is in
    * them shows on pages, and a save can copy it into the document. */
@@ -59,9 +59,10 @@ TOVK_API PDDoc PDDocCreate(void);
 TOVK_API PDDoc PDDocCreateWithParams(const PDDocCreateParams* params);
 /* Opens the file at `path`, which the caller still owns; a NULL `fileSys` is the default one. `authorize` is
  * called when the file needs a password, and may be NULL. With `repair`, damaged cross-reference data is
- * rebuilt. A file that is open already gives the same document again, which then needs one more PDDocClose.
- * Raises kBXErrFileNotFound and the other errors of files, kBXErrDamaged, kBXErrNoPages,
- * kBXErrPasswordNeeded, and kBXErrNewerEncryption for AES-256. */
+ * rebuilt, and damaged objects are read as far as they make sense. Without it, such an object raises when it
+ * is first needed, which may be in a save. A file that is open already gives the same document again, which
+ * then needs one more PDDocClose. Raises kBXErrFileNotFound and the other errors of files, kBXErrDamaged,
+ * kBXErrNoPages, kBXErrPasswordNeeded, and kBXErrNewerEncryption for AES-256. */
 TOVK_API PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, BXBool repair);
 /* As PDDocOpen, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData,

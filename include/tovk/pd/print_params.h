@@ -182,7 +182,7 @@ typedef struct PrintParamsRec {
 
   BXBool pageSaveRestore;    /* wrap each page in save and restore, and end it with showpage */
   BXBool trueTypeFlag;       /* only shown in the comment that lists the job's settings */
-  BXBool setPageSize;        /* ask for a medium of the page's size */
+  BXBool setPageSize;        /* ask for a medium of the size of the page's MediaBox */
   BXBool emitDSC;            /* write the comments of the Document Structuring Conventions (DSC) */
   BXBool emitPDFVars;        /* open and initialize the procsets' dictionaries */
   BXBool separationsEPS;     /* write a LanguageLevel 1 EPS file that separating programs understand */

@@ -14,7 +14,9 @@ TOVK_API PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* res
 TOVK_API PDEForm PDEFormCreateClone(PDEForm form);
 /* Stores the stream of the form XObject. */
 TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
-/* Returns the form's elements, parsed on first use. The caller releases the result.
+/* Returns the form's elements, parsed on first use. The caller releases the result. Raises for a damaged
+ * form: see the preference RepairContent (PDEPrefGet). In a damaged file a form can contain itself, so limit
+ * the depth of a walk.
  *
  * The elements are in the form's own space. Its Matrix entry, and then the matrix of the form element, lead
  * to the content that the form is in:
