@@ -6,6 +6,7 @@
 #include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/syntax/parsed_value.h"
+#include "support/limits.h"
 
 namespace tovk {
 
@@ -118,6 +119,8 @@ void setLength(OpenArray& array, uint32_t length) {
 
 void put(OpenArray& array, uint32_t index, KelObj element) {
   if (index < array.length() && sameBits(array.elements[index], element)) return;
+  /* An array that no reader takes back is a mistake, such as 0x7FFFFFFF for "at the end". */
+  require(index <= array.length() || index < limits::parsedValues, err::arrayBounds);
   array.makeRoom(size_t{index} + 1);
   /* Make the array the new value's container, which may raise, before releasing the old value. */
   array.adopt(element);

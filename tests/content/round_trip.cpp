@@ -476,6 +476,15 @@ TEST(Streaming, AReaderFeedsAWriter) {
   while (const ElementRef element = own(PDEReaderGetNextElem(reader))) {
     types.push_back(element->type);
     PDEWriterPut(writer, element.get());
+    /* A dump also shows the content in which the reader keeps what it has not handed out yet. */
+    PDELogDump(
+        [](PDEObject object, const char*, void*) {
+          if (PDEObjectGetType(object) != kPDEContent) return;
+          const auto content = reinterpret_cast<PDEContent>(object);
+          for (int32_t index = 0; index < PDEContentGetNumElems(content); ++index)
+            EXPECT_TRUE(PDEContentGetElem(content, index));
+        },
+        nullptr);
   }
   PDEReaderClose(reader);
   PDEWriterClose(writer);

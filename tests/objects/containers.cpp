@@ -157,6 +157,7 @@ TEST(Array, PutGrowsAndInsertAppends) {
   EXPECT_EQ(contentsOf(array), "4");
   EXPECT_TRUE(KelObjEqual(KelArrayGet(array, -1), KelNewNull()));
   EXPECT_RAISE(err::arrayBounds, KelArrayPut(array, -1, doc.integer(1)));
+  EXPECT_RAISE(err::arrayBounds, KelArrayPut(array, 0x7FFFFFFF, doc.integer(1)));
   EXPECT_RAISE(err::arrayBounds, KelNewArray(doc, false, -1));
 }
 

@@ -15,13 +15,18 @@ struct PDEReaderRec final : PDEObjectRec {
   void documentCloses() override { parser.reset(); }
 
   bool hasMore() {
-    if (handedOut < waiting->elements.size()) return true;
-    waiting->elements.clear();
-    handedOut = 0;
+    if (!waiting->elements.empty()) return true;
     if (!parser) return false;
     const auto fail = onFailure([&] { close(); });
     if (parser->PDEContentParserStep()) parser.reset();
     return !waiting->elements.empty();
+  }
+
+  PDEElementRec* next() {
+    if (!hasMore()) return nullptr;
+    ElementRef element = std::move(waiting->elements.front());
+    waiting->elements.erase(waiting->elements.begin());
+    return element.detach();
   }
 
   void close() {
@@ -29,9 +34,7 @@ struct PDEReaderRec final : PDEObjectRec {
     waiting->elements.clear();
   }
 
-  /* The elements of the last parsing step. The client has already taken the first `handedOut` of them. */
-  const ContentRef waiting = newContent();
-  size_t handedOut = 0;
+  const ContentRef waiting = newContent();  /* what is left of the elements of the last parsing step */
   std::unique_ptr<PDEContentParser> parser; /* null when nothing more can be read */
 };
 
@@ -52,9 +55,7 @@ BXBool PDEReaderHasMoreElements(PDEReader reader) {
 }
 
 PDEElement PDEReaderGetNextElem(PDEReader reader) {
-  return edge([&] {
-    return checked(reader).hasMore() ? reader->waiting->elements[reader->handedOut++].detach() : nullptr;
-  });
+  return edge([&] { return checked(reader).next(); });
 }
 
 void PDEReaderClose(PDEReader reader) {
