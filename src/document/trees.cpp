@@ -177,49 +177,47 @@ bool isSorted(KelObj pairs, const Key& kind) {
   return true;
 }
 
-/* Sorts the key-value pairs of a leaf, which may be unsorted in a file: the leaf's Limits are taken from its
- * first and last pair, and must cover all its keys. Pairs whose key is of another type than `kind` go. */
-void sortPairs(KelObj pairs, const Key& kind) {
-  if (isSorted(pairs, kind)) return;
+/* Sorts the pairs of leaves, given by their Names or Nums arrays, over these leaves. Of pairs with equal keys
+ * the first stays, and pairs whose key is of another type than `kind` go. No array grows, so that a lack of
+ * memory cannot lose anything halfway. */
+void sortPairs(const Vector<KelObj>& leaves, const Key& kind) {
   struct Pair {
     Key key;
     KelObj keyObj, value;
   };
   Vector<Pair> sorted;
-  for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
-    if (const KelObj key = KelArrayGet(pairs, 2 * i); kind.fits(key))
-      sorted.push_back({Key(key), key, KelArrayGet(pairs, 2 * i + 1)});
+  Vector<int32_t> lengths;
+  for (KelObj pairs : leaves) {
+    lengths.push_back(2 * pairCount(pairs));
+    for (int32_t i = 0; i < lengths.back(); i += 2)
+      if (const KelObj key = KelArrayGet(pairs, i); kind.fits(key))
+        sorted.push_back({Key(key), key, KelArrayGet(pairs, i + 1)});
+  }
   std::stable_sort(sorted.begin(), sorted.end(), [](const Pair& a, const Pair& b) { return a.key < b.key; });
-  KelArraySetLength(pairs, 0);
-  for (const Pair& pair : sorted)
-    for (KelObj element : {pair.keyObj, pair.value}) KelArrayInsert(pairs, lengthOf(pairs), element);
+  const auto isSame = [](const Pair& a, const Pair& b) { return (a.key <=> b.key) == 0; };
+  sorted.erase(std::unique(sorted.begin(), sorted.end(), isSame), sorted.end());
+
+  for (KelObj pairs : leaves) KelArraySetLength(pairs, 0);
+  auto next = sorted.begin();
+  for (size_t leaf = 0; leaf < leaves.size(); ++leaf)
+    for (; next != sorted.end() && lengthOf(leaves[leaf]) < lengths[leaf]; ++next)
+      for (KelObj element : {next->keyObj, next->value})
+        KelArrayInsert(leaves[leaf], lengthOf(leaves[leaf]), element);
 }
 
-KelObj endKeyOfUnsortedLeaf(KelObj pairs, const Key& kind, bool last) {
-  KelObj end = KelArrayGet(pairs, 0);
-  for (int32_t i = 1, count = pairCount(pairs); i < count; ++i) {
-    const KelObj key = KelArrayGet(pairs, 2 * i);
-    if (last ? compareKeys(key, end, kind) > 0 : compareKeys(key, end, kind) < 0) end = key;
-  }
-  return end;
+/* Sorts a leaf, which a file may have unsorted: its Limits are taken from its first and last pair. */
+void sortLeaf(KelObj pairs, const Key& kind) {
+  if (!isSorted(pairs, kind)) sortPairs({pairs}, kind);
 }
 
-/* The first or last key below a node, whose own Limits do not count; the null object when there is none. If
- * the node is a leaf, it must be sorted. */
-KelObj endKey(KelObj top, const Key& kind, bool last) {
-  if (const KelObj pairs = arrayOf(top, kind.pairsName()); pairCount(pairs) > 0)
-    return KelArrayGet(pairs, last ? 2 * pairCount(pairs) - 2 : 0);
-  Visited visited;
-  for (KelObj node = top; isDict(node) && visited.first(node);) {
-    const KelObj limits = sameBits(node, top) ? kelNullObj : arrayOf(node, atoms::Limits);
-    if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
-    const KelObj pairs = arrayOf(node, kind.pairsName());
-    if (pairCount(pairs) > 0) return endKeyOfUnsortedLeaf(pairs, kind, last);
-    const KelObj kids = arrayOf(node, atoms::Kids);
-    if (lengthOf(kids) == 0) break;
-    node = KelArrayGet(kids, last ? lengthOf(kids) - 1 : 0);
-  }
-  return KelNewNull();
+/* The first or last key of a sorted leaf, or of a node whose kids have Limits; the null object when there is
+ * none. */
+KelObj endKey(KelObj node, const Key& kind, bool last) {
+  const KelObj kids = arrayOf(node, atoms::Kids), pairs = arrayOf(node, kind.pairsName());
+  if (const int32_t count = lengthOf(kids))
+    return KelArrayGet(arrayOf(KelArrayGet(kids, last ? count - 1 : 0), atoms::Limits), last ? 1 : 0);
+  const int32_t count = pairCount(pairs);
+  return count == 0 ? KelNewNull() : KelArrayGet(pairs, last ? 2 * count - 2 : 0);
 }
 
 KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
@@ -228,7 +226,7 @@ KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : 
  * gets thousands of names would hold as many strings that nothing refers to. */
 void writeLimits(KelObj node, const Key& kind) {
   const KelObj ends[] = {endKey(node, kind, false), endKey(node, kind, true)};
-  if (isNull(ends[0])) return KelDictRemove(node, atoms::Limits);
+  if (isNull(ends[0]) || isNull(ends[1])) return KelDictRemove(node, atoms::Limits);
   const KelDoc doc = KelObjGetDoc(node);
   KelObj limits = KelDictGet(node, atoms::Limits);
   if (limits.indirect || lengthOf(limits) != 2) {
@@ -243,53 +241,55 @@ void writeLimits(KelObj node, const Key& kind) {
   }
 }
 
-/* Whether the keys ascend from leaf to leaf, which a file may neglect. Only then can Limits lead to a key. */
-bool areLeavesInOrder(KelObj top, const Key& kind) {
-  KelObj highest = kelNullObj;
-  return walkTree(top, [&](KelObj node, Vector<KelObj>& kids) {
-    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids))) kids.push_back(kid);
-    const KelObj pairs = arrayOf(node, kind.pairsName());
-    if (pairCount(pairs) == 0) return true;
-    const KelObj lowest = endKeyOfUnsortedLeaf(pairs, kind, false);
-    if (!isNull(highest) && !(compareKeys(highest, lowest, kind) < 0)) return false;
-    highest = endKeyOfUnsortedLeaf(pairs, kind, true);
+/* Lets Limits lead to every key, which a file may neglect: afterwards keys ascend from leaf to leaf, each
+ * node below the root has Limits, and empty nodes are gone. Does nothing if a node has two parents. */
+void makeSearchable(KelObj root, const Key& kind) {
+  Vector<KelObj> nodes, leaves;
+  size_t links = 1;
+  walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+    nodes.push_back(node);
+    if (const KelObj pairs = arrayOf(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
+    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
+      if (isDict(kid)) kids.push_back(kid);
+    links += kids.size();
     return true;
   });
-}
-
-/* Chooses the kid for `key` by linear search, for when some kids have no usable Limits. They get them first
- * if possible: the key must not go into an earlier kid, whose Limits would then hold keys of theirs. */
-int32_t scanKids(KelObj node, const Key& key, const Visited& ancestors) {
-  const KelObj kids = arrayOf(node, atoms::Kids);
-  const bool inOrder = areLeavesInOrder(node, key);
-  int32_t chosen = 0;
-  for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
-    const KelObj kid = KelArrayGet(kids, i);
-    require(!ancestors.contains(kid), err::objectSyntax);
-    if (inOrder && isDict(kid) && limitsSide(kid, key) == Side::unknown) {
-      sortPairs(arrayOf(kid, key.pairsName()), key);
-      writeLimits(kid, key);
-    }
-    const Side side = limitsSide(kid, key);
-    if (side == Side::inside) return i;
-    if (side == Side::above) chosen = i;
+  if (nodes.size() != links) return;
+  sortPairs(leaves, kind);
+  for (size_t i = nodes.size(); i-- > 0;) {
+    const KelObj kids = arrayOf(nodes[i], atoms::Kids);
+    for (int32_t kid = lengthOf(kids); kid-- > 0;)
+      if (lengthOf(arrayOf(KelArrayGet(kids, kid), atoms::Limits)) == 0) KelArrayRemoveNth(kids, kid);
+    if (i > 0) writeLimits(nodes[i], kind);
   }
-  return chosen;
 }
 
-/* Returns the path to the leaf where a new key belongs. */
-Path pathTo(KelObj root, const Key& key) {
+/* The path to the leaf where a key belongs; empty if Limits are missing or overlap on the way. */
+Path searchPath(KelObj root, const Key& key) {
   Path path = {{root, 0}};
   Visited visited;
   for (;;) {
-    KelObj node = path.back().node;
-    require(isDict(node) && visited.first(node), err::objectSyntax);
-    KelObj kids = arrayOf(node, atoms::Kids);
-    if (lengthOf(kids) == 0) return path;
-    const KidSearch kid = searchKids(kids, key);
-    const int32_t chosen = kid.side == Side::unknown ? scanKids(node, key, visited) : kid.index;
+    const KelObj node = path.back().node;
+    if (!isDict(node) || !visited.first(node)) return {};
+    const KelObj kids = arrayOf(node, atoms::Kids);
+    const int32_t last = lengthOf(kids) - 1;
+    if (last < 0) return path;
+    const int32_t chosen = searchKids(kids, key).index;
+    const auto side = [&](int32_t kid) { return limitsSide(KelArrayGet(kids, kid), key); };
+    if (side(0) == Side::unknown || side(chosen) == Side::unknown || side(last) == Side::unknown ||
+        (chosen > 0 && side(chosen - 1) != Side::above) || (chosen < last && side(chosen + 1) != Side::below))
+      return {};
     path.push_back({KelArrayGet(kids, chosen), chosen});
   }
+}
+
+Path pathTo(KelObj root, const Key& key) {
+  Path path = searchPath(root, key);
+  if (!path.empty()) return path;
+  makeSearchable(root, key);
+  path = searchPath(root, key);
+  require(!path.empty(), err::objectSyntax);
+  return path;
 }
 
 /* Moves the elements of the node's array `arrayName`, from index `first` on, into a new node. Returns the
@@ -352,7 +352,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayOf(leaf, key.pairsName());
   }
-  sortPairs(pairs, key);
+  sortLeaf(pairs, key);
   const int32_t place = placeFor(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
   {
@@ -367,13 +367,18 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
 
 void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
-  Found found = find(root, key);
+  Found found = {searchPath(root, key)};
+  if (!found.path.empty()) found.pair = pairFor(arrayOf(found.path.back().node, key.pairsName()), key);
+  if (found.pair < 0 && find(root, key).pair >= 0) {
+    makeSearchable(root, key);
+    found = find(root, key);
+  }
   if (found.pair < 0) return;
   Path& path = found.path;
   KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
   KelArrayRemoveNth(pairs, 2 * found.pair);
-  sortPairs(pairs, key);
+  sortLeaf(pairs, key);
   while (path.size() > 1 && pairCount(arrayOf(path.back().node, key.pairsName())) == 0 &&
          lengthOf(arrayOf(path.back().node, atoms::Kids)) == 0) {
     int32_t index = path.back().index;
@@ -383,9 +388,37 @@ void PDTreeRemove(KelObj root, const Key& key) {
   writeLimitsAlong(path, key);
 }
 
+void appendOwn(KelObj array, KelObj element) {
+  if (!isNull(KelObjGetContainer(element))) element = KelObjCopy(element, KelObjGetDoc(array), false);
+  KelArrayInsert(array, KelArrayLength(array), element);
+}
+
 }  // namespace
 
-void PDTreePut(KelObj tree, KelObj key, KelObj value) { put(tree, Key(key), key, value); }
+void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs) {
+  constexpr size_t perNode = fullNode * 3 / 4; /* pairs of a leaf, or kids of another node */
+  const KelDoc doc = KelObjGetDoc(tree);
+  const KelObj content = KelNewArray(doc, false, perNode);
+  if (pairs.size() <= perNode) {
+    for (const DictEntry& pair : pairs)
+      for (KelObj element : {pair.key, pair.value}) appendOwn(content, element);
+    KelDictPut(tree, pairsName, content);
+    return KelDictRemove(tree, atoms::Kids);
+  }
+  size_t perKid = perNode;
+  while (perKid * perNode < pairs.size()) perKid *= perNode;
+  while (!pairs.empty()) {
+    const auto below = pairs.first(std::min(perKid, pairs.size()));
+    const KelObj kid = KelNewDict(doc, true, 0), limits = KelNewArray(doc, false, 2);
+    PDTreeFill(kid, pairsName, below);
+    for (const DictEntry& end : {below.front(), below.back()}) appendOwn(limits, end.key);
+    KelDictPut(kid, atoms::Limits, limits);
+    appendOwn(content, kid);
+    pairs = pairs.subspan(below.size());
+  }
+  KelDictPut(tree, atoms::Kids, content);
+  KelDictRemove(tree, pairsName);
+}
 
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
   Vector<KelObj> stack = {tree};

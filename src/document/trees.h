@@ -2,12 +2,17 @@
  * type of the key selects the kind. */
 #pragma once
 
+#include <span>
+
+#include "objects/dictionary.h"
 #include "tovk/pd/trees.h"
 
 namespace tovk {
 
-/* Stores `value` under `key`, a string or an integer, replacing any earlier value. Sends no notification. */
-void PDTreePut(KelObj tree, KelObj key, KelObj value);
+/* Replaces what the tree holds by `pairs`, whose keys must ascend, and sends no notification. `pairsName` is
+ * Names or Nums. Direct objects that have a container are copied, so that the old nodes stay whole. If it
+ * fails, the tree keeps what it had. */
+void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs);
 /* Calls `procedure` for each pair in tree order. Returns false if `procedure` stopped the enumeration. */
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData);
 

@@ -175,6 +175,18 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
         {6, "<</Names[(b) 1 (h) 1]>>"}},
        "abcfgh",
        "x"},
+      {"two such leaves",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"}, {4, "<</Names[(c) 1 (g) 1]>>"}, {5, "<</Names[(a) 1 (f) 1]>>"}},
+       "acfg",
+       "x"},
+      {"an empty leaf",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"},
+        {4, "<</Names[(a) 1]/Limits[(a)(a)]>>"},
+        {5, "<</Kids[6 0 R 7 0 R]/Limits[(d)(d)]>>"},
+        {6, "<</Names[(d) 1]/Limits[(d)(d)]>>"},
+        {7, "<</Names[]>>"}},
+       "ad",
+       "ef"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;
@@ -182,7 +194,8 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
     objects[2] = "<</Kids[]/Count 0>>";
     TestDoc doc(objects);
     const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
-    PDNameTreePut(tree, nameKey(doc, test.added), KelNewInteger(PDDocGetKelDoc(doc), false, 1));
+    for (char name : std::string(test.added))
+      PDNameTreePut(tree, nameKey(doc, {name}), KelNewInteger(PDDocGetKelDoc(doc), false, 1));
     for (char name : std::string(test.names) + test.added)
       EXPECT_TRUE(PDNameTreeGet(tree, &name, 1, nullptr)) << test.what << ": " << name;
   }
@@ -307,6 +320,19 @@ TEST(PageLabels, AreReadInLinearTime) {
   const clock_t start = clock();
   for (int i = 0; i < pages; ++i) ASSERT_EQ(labelOf(doc, i), "f" + std::to_string(i));
   EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
+}
+
+/* As scanned books have them: a tree of three levels. */
+TEST(PageLabels, OfEachPageStayWithIt) {
+  constexpr int pages = 3000;
+  PDDoc doc = newDocWithPages(pages);
+  for (int i = 0; i < pages; ++i) PDDocSetPageLabel(doc, i, PDPageLabelNew(doc, atoms::D, "p", 1, 2 * i + 1));
+  PDDocDeletePages(doc, 100, 199, nullptr, nullptr);
+  for (int i = 0; i < pages - 100; ++i)
+    ASSERT_EQ(labelOf(doc, i), "p" + std::to_string(2 * (i < 100 ? i : i + 100) + 1));
+  PDDocSetPageLabel(doc, 1234, PDPageLabelNew(doc, BXAtomNull, "x", 1, 1));
+  EXPECT_EQ(PDDocFindPageNumForLabel(doc, "x"), 1234);
+  PDDocClose(doc);
 }
 
 TEST(PageLabels, TellWhatTheyWereMadeOf) {

@@ -135,6 +135,75 @@ TEST(Polygons, LeaveOutOnlyWhatCannotBeSeen) {
   EXPECT_LT(10 * kept, all);
 }
 
+TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> place(0, 100);
+  for (int round = 0; round < 300; ++round) {
+    const Point from{place(random), place(random)}, to{place(random), place(random)};
+    Path path;
+    path.moveTo(from);
+    if (round % 2) {
+      path.curveTo(to, to, from);
+    } else {
+      path.lineTo(to);
+      path.lineTo(from + (to - from) * (place(random) / 100));
+    }
+    LineStyle line;
+    line.width = 6;
+    line.join = static_cast<LineJoin>(round % 3);
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 300, 300}, 0.1, outline);
+    const Point way = to - from;
+    const double length = std::hypot(way.x, way.y);
+    for (const Point& point : outline.points) {
+      const double aside = cross(way, point - from) / length, along = dot(way, point - from) / length;
+      EXPECT_LE(std::fabs(aside), 3.001) << "round " << round;
+      EXPECT_TRUE(along >= -0.001 && along <= length + 3.001) << "round " << round;
+    }
+  }
+}
+
+TEST(Polygons, DrawNoSquareCapWhereADashWouldOnlyBegin) {
+  LineStyle line;
+  line.width = 4;
+  line.cap = LineCap::square;
+  line.dashes = {10, 10};
+  for (const Point& end : {Point{100, 0}, Point{60, 80}, Point{-28, 96}}) {
+    Path path;
+    path.moveTo({});
+    path.lineTo(end);
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    for (const Point& point : outline.points) EXPECT_LE(dot(point, end) / 100, 92.001);
+  }
+  /* Only the first of two closing steps closes a path. */
+  line.phase = 15;
+  line.cap = LineCap::round;
+  Path path;
+  path.rect(0, 0, 50, 50);
+  path.closePath();
+  Polygons outline;
+  stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+  for (const Point& point : outline.points) EXPECT_GE(std::hypot(point.x, point.y), 2.999);
+}
+
+TEST(Polygons, DrawNoJoinWhereADashBeginsOrEndsAtACorner) {
+  LineStyle line;
+  line.dashes = {4 / 3.0};
+  for (int at = 0; at < 100; ++at) {
+    const double left = at / 3.0, bottom = at / 7.0, right = left + 8 / 3.0, top = bottom + 4;
+    Path path;
+    path.rect(left, bottom, right, top);
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    for (const Point& point : outline.points) {
+      const bool beside = point.x < left - 0.1 || point.x > right + 0.1;
+      const bool beyond = point.y < bottom - 0.1 || point.y > top + 0.1;
+      EXPECT_FALSE(beside && beyond) << at;
+    }
+  }
+}
+
 TEST(ColorTransforms, GiveRowsTheColorsOfSinglePixels) {
   using color::Profile;
   const color::CalRgb wide{{0.9642f, 1, 0.8249f},

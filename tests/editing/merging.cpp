@@ -302,6 +302,9 @@ TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
   EXPECT_TRUE(
       KelObjEqual(findInParentTree(onPage(target, 1, "Annots/0"), atoms::StructParent), at(root, "K/1/K")));
   EXPECT_TRUE(PDDocIsTagged(target));
+  insertPages(target, source);
+  EXPECT_EQ(show(at(root, "IDTree/Names/4")), "(h+2)");
+  EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Cell+3=TD Same=P>");
   insertPages(target, TestDoc(withPages("", {""})));
   EXPECT_FALSE(PDDocIsTagged(target));
 }

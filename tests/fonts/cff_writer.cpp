@@ -203,12 +203,14 @@ Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view ma
 TEST(CffFonts, GlyphsKeepTheirSize) {
   const std::string one = "\x8c\x8b\x8b\x8c\x8b\x8b\x0c\x07",
                     thousandth = "\x1e\xa0\x01\xff\x8b\x8b\x1e\xa0\x01\xff\x8b\x8b\x0c\x07",
-                    half = "\x1e\x5c\x4f\x8b\x8b\x1e\x5c\x4f\x8b\x8b\x0c\x07";
+                    half = "\x1e\x5c\x4f\x8b\x8b\x1e\x5c\x4f\x8b\x8b\x0c\x07",
+                    halfOfOne = "\x1e\xa5\xff\x8b\x8b\x1e\xa5\xff\x8b\x8b\x0c\x07";
   struct {
     std::string top, part;
     double size;
-  } cases[] = {{"", "", 0.5},     {one, thousandth, 0.5}, {thousandth, one, 0.5}, {thousandth, "", 0.5},
-               {one, half, 0.25}, {half, "", 0.25},       {"", half, 0.25}};
+  } cases[] = {
+      {"", "", 0.5},     {one, thousandth, 0.5}, {thousandth, one, 0.5}, {thousandth, "", 0.5},
+      {one, half, 0.25}, {half, "", 0.25},       {"", half, 0.25},       {halfOfOne, thousandth, 0.25}};
   for (const auto& test : cases) {
     const Vector<uint8_t> font = makeFontWithCIDs(test.top, test.part),
                           subset = CffSubset(*CffReadStartFont(font), {}, true);

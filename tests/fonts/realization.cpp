@@ -131,10 +131,15 @@ TEST(EmbeddedFonts, AType1ProgramNeedsNeitherLengthsNorTrailer) {
 TEST(EmbeddedFonts, ADamagedOrIgnoredProgramIsSubstituted) {
   const std::string entries = "/Subtype/Type1/BaseFont/Face/FirstChar 65/LastChar 65/Widths[900]" +
                               descriptor(32, "/FontFile3 4 0 R");
-  const FontDoc damaged(entries, {{4, streamOf("no font")}});
-  EXPECT_EQ(characterShown(damaged, "A"), U'A');
-  EXPECT_EQ(damaged.notes(), Notes{err::cannotExtractFont});
-  EXPECT_EQ(PDFontRealize(damaged.font()), PDFontRealize(damaged.font()));
+  std::vector<uint8_t> withoutGlyphs = makeTrueType({});
+  constexpr std::string_view maxp = "maxp";
+  *std::ranges::search(withoutGlyphs, maxp).begin() = 'x';
+  for (const std::string& program : {streamOf("no font"), programOf(withoutGlyphs)}) {
+    const FontDoc damaged(entries, {{4, program}});
+    EXPECT_EQ(characterShown(damaged, "A"), U'A');
+    EXPECT_EQ(damaged.notes(), Notes{err::cannotExtractFont});
+    EXPECT_EQ(PDFontRealize(damaged.font()), PDFontRealize(damaged.font()));
+  }
 
   const FontDoc late(entries, {{4, programOf(makeFont())}});
   PDFontSetEmbeddedFlag(late.font(), true);

@@ -605,6 +605,8 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"the trailer breaks off", standard, trailer + reference + "/Info [", 0, true, true},
       {"the reference is wrong", standard, trailer + "/Encrypt 9 0 R>>", 0, true, true},
       {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
+      {"the reference leads nowhere, but the data is plain",
+       streamOf("/Filter/FlateDecode", deflated("text")), trailer + "/Encrypt 9 0 R>>", 0, false, true},
       {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
       {"the trailer breaks off before, and the data looks encrypted",
        standard + "\nendobj\n8 0 obj\n" + streamOf("/Filter/FlateDecode", "1234"), trailer + "/Enc", 0, true,
@@ -629,6 +631,27 @@ TEST(Repair, FindsOutAboutAnEncryption) {
     EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(opened.doc)) == KelTypeDict, item.encrypted);
     EXPECT_EQ(KelDocGetID(opened.doc, nullptr, nullptr, nullptr, nullptr) != 0, item.hasID);
   }
+}
+
+TEST(Open, LosesNoEncryptionToTheTable) {
+  TestFile file = sample().add("<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>");
+  const std::string text = finished(file, "/Root 1 0 R/Encrypt 4 0 R/ID[(first)(second)]"),
+                    hidden = replaced(text, "n \ntrailer", "f \ntrailer");
+  EXPECT_EQ(openCode(text, false), 0);
+  EXPECT_EQ(openCode(hidden, false), err::needsRepair);
+  EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(hidden).doc)), KelTypeDict);
+}
+
+/* Programs that copy what an object stream extends keep an old one, whose numbers mean other objects now. */
+TEST(Repair, OldObjectStreamsHideNothing) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 2/First 8", "3 0 6 2 7 8"));
+  std::string records;
+  for (size_t offset : file.offsets) records += record(1, offset, 0);
+  file.add(streamOf("/Type/XRef/Size 5/Index[1 4]/W[1 2 1]/Root 1 0 R", records));
+  const OpenedText opened(file.text + "startxref\n9\n%%EOF");
+  EXPECT_EQ(opened.integer(3), 30);
+  EXPECT_EQ(opened.integer(6), 8);
 }
 
 TEST(Repair, OtherKindsOfFile) {

@@ -232,11 +232,13 @@ TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
   file.add("<</Length 5>>stream\nabcdefgh\nendstream").add("<</Length 8>>stream\nabcdefgh\nendstream");
+  file.add("<</Length 4>>stream\nabcd\nend?tream").add("<</Length 4>>stream\nefgh\nendstream");
   file.end("/Root 1 0 R");
   OpenedText opened(file.text, true);
   EXPECT_FALSE(KelDocWasRepaired(opened.doc));
   EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 3)), "abcdefgh\n");
   EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 4)), "abcdefgh");
+  EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 5)), "abcd"); /* and takes nothing of the next stream */
 }
 
 /* Many streams with wrong lengths may all end at one far "endstream". */

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <random>
+
 #include "objects/error_codes.h"
 #include "raises.h"
 #include "support/streams/kinds.h"
@@ -115,7 +118,16 @@ TEST(Tokenizer, DoesNotDependOnTheBuffer) {
       return 1;
     }
   };
-  const auto text = "12 0 obj<</Name#41 (a\\101\r\n)/R -1.25/L[1 2 R]>>% x\nstream"sv;
+  std::string text = "12 0 obj<</Name#41 (a\\101\r\n)/R -1.25/L[1 2 R]>>% x\n";
+  std::mt19937 random;
+  for (int n = 0; n < 5000; ++n) {
+    text += std::array{"", "-", "+"}[random() % 3];
+    const size_t digits = random() % 19, point = random() % 24;
+    for (size_t i = 0; i <= digits; ++i)
+      text.append(i == point ? "." : "").push_back("0123456789"[random() % 10]);
+    text += std::array{" ", "\n", "/", "%\n"}[random() % 4];
+  }
+  text += "stream";
   std::string_view rest = text;
   BXProcStmRdExRec procedures = {};
   procedures.size = sizeof procedures;

@@ -115,6 +115,15 @@ TEST(PrintJob, EndsEarlyAsTheClientAsks) {
          };
        },
        "draws cancelled "},
+      {[](PrintClientRec& c) {
+         c.params->fontPolicyBase13 = kPDSendAtFirstUse; /* flushes the output before the font */
+         c.pageSetupEndProc = [](BXStm, int32_t, PrintClientRec* client) { note(client, "draws"); };
+         c.writeProc = [](const char*, int32_t count, PrintClientRec* client) {
+           require(TestJob::of(client).log.empty(), kPDPrintRaiseToCancel);
+           return count;
+         };
+       },
+       "draws cancelled "},
       {[](PrintClientRec& c) { c.pageSetupEndProc = [](auto...) { BXRaise(kPDPrintRaiseToCancel); }; },
        "cancelled "},
       /* raised while the text is written */

@@ -136,12 +136,20 @@ TEST(PrintPages, EachPrintsAloneWhenCutOutByTheComments) {
                               goldInk + "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
   for (const int level : {2, 3}) {
     std::string job = printed(doc, paramsFor(level));
+    EXPECT_EQ(occurrences(job, "%%PageOrder: "), 0u);
     const Picture second = ghostscript(job).pages.at(1);
     const size_t first = job.find("%%Page: ");
     job.erase(first, job.find("%%Page: ", first + 1) - first);
     const Printout alone = ghostscript(job);
     ASSERT_TRUE(alone.ok) << alone.messages;
     EXPECT_EQ(alone.pages, std::vector{second});
+
+    /* With these settings, a page defines what later pages use. */
+    PrintParamsRec once = paramsFor(level), global = paramsFor(level);
+    once.resourcePolicy = kPDSendInPageSetup;
+    global.useGlobalVM = true;
+    for (const PrintParamsRec& params : {once, global})
+      EXPECT_EQ(occurrences(printed(doc, params), "%%PageOrder: Special\r"), 1u);
   }
 }
 

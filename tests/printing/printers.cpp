@@ -1,4 +1,7 @@
 /* Jobs for real printers, and the previews of EPS files. */
+#include <sys/resource.h>
+
+#include <csignal>
 #include <fstream>
 #include <thread>
 
@@ -72,6 +75,26 @@ TEST(Printers, APostScriptPrinterGetsPostScript) {
   const Printout images = ghostscript(contentsOfFile(file));
   ASSERT_TRUE(images.ok) << images.messages;
   expectSheets(images.pages, doc, {0}, unevenMargins);
+}
+
+TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  std::ofstream(file) << "old";
+  TestDoc doc(pagesWith({marks}, resources));
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  rlimit before = {};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit none = {0, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &none);
+  const BXErrorCode error = TOVKPrintDoc(doc, &request);
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_NE(error, 0u);
+  EXPECT_EQ(contentsOfFile(file), "old");
+  EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(occurrences(contentsOfFile(file), "%%EOF"), 1u);
 }
 
 TEST(Printers, AnyOtherGetsRaster) {

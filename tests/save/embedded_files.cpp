@@ -74,6 +74,35 @@ TEST(EmbeddedFiles, MayBeEncipheredAlone) {
   }
 }
 
+TEST(EmbeddedFiles, KeepTheOwnersPasswordWhenTheUsersChanges) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  const auto setPassword = [](PDDoc doc, bool owner, const char* password) {
+    StdSecData data = *static_cast<StdSecData*>(PDDocGetNewSecurityData(doc));
+    data.newUserPassword = !owner;
+    data.newOwnerPassword = owner;
+    (owner ? data.hasOwnerPassword : data.hasUserPassword) = 1;
+    strcpy(owner ? data.ownerPassword : data.userPassword, password);
+    PDDocSetNewSecurityData(doc, &data);
+  };
+  {
+    const OpenDoc doc(newDocWithFile());
+    protectFiles(doc, "key", kPDCryptAES, true);
+    setPassword(doc, true, "owner");
+    save(doc, path);
+  }
+  {
+    const OpenDoc doc(path);
+    EXPECT_NE(PDDocAuthorize(doc, kPDPermOwner, "owner") & kPDPermOwner, 0u);
+    setPassword(doc, false, "other");
+    save(doc, "");
+  }
+  const OpenDoc doc(path);
+  EXPECT_EQ(PDDocAuthorize(doc, kPDPermOwner, "other") & kPDPermOwner, 0u);
+  EXPECT_NE(PDDocAuthorize(doc, kPDPermOwner, "owner") & kPDPermOwner, 0u);
+  EXPECT_EQ(attachmentOf(doc), secret);
+}
+
 /* A stream that names the file's crypt filter is readable in files that have none, or another. */
 TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
   Folder folder;

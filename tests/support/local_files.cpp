@@ -8,11 +8,11 @@
 #include <thread>
 
 #include "raises.h"
-#include "save/new_file.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
+#include "support/files/new_file.h"
 #include "support/memory.h"
 #include "support/os/file.h"
 #include "support/strings.h"

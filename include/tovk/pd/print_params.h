@@ -54,7 +54,7 @@ enum {
   /* A font is sent when text first uses it; at LanguageLevel 1, with each page. For fonts only. */
   kPDSendAtFirstUse = 3,
   /* A font is sent with each page that uses it. Any other resource is sent with the first such page, and
-   * removed after the last. */
+   * removed after the last, so a print queue must not reorder the pages. */
   kPDSendInPageSetup = 4
 };
 
@@ -229,7 +229,7 @@ typedef struct PrintParamsRec {
   BXBool useVMPerPage;    /* download each glyph only when it is first used */
   BXBool simulateOverprint;
   int32_t flattenOption;
-  BXBool useGlobalVM;   /* define fonts in global VM, so that they outlive their page */
+  BXBool useGlobalVM;   /* define fonts in global VM, for all later pages, which must stay in order */
   BXBool crdWorkaround; /* disable setcolorrendering */
   uint32_t reserved3;
   /* When a job asks for a medium (`setPageSize`), the library stores its size in points here, in the job's

@@ -207,8 +207,9 @@ typedef struct TOVKPrintParamsRec {
   /* The remaining fields are for printers. With `printToFile`, only `quality` is used. On a printer,
    * shrinkToFit, printAnnots, psLevel, binaryOK, emitHalftones, reverseOrder, outputMode and
    * simulateOverprint replace the settings of `params`, even if they are 0. */
-  const char* docName;    /* the job's title */
-  const char* outputFile; /* a file that receives the job instead of the printer, or NULL */
+  const char* docName; /* the job's title */
+  /* A file that receives the job instead of the printer, or NULL. It is replaced when the job is complete. */
+  const char* outputFile;
   /* A queue, or an ipp:// or ipps:// address. NULL means the default queue. If `outputFile` is set, NULL
    * means a PostScript printer with Letter paper, and no print server is contacted. */
   const char* deviceName;

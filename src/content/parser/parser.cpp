@@ -22,6 +22,9 @@ constexpr uint32_t pack(std::string_view name) {
   return packed;
 }
 
+/* Scatters packed names over 256 slots. */
+constexpr uint8_t slotOf(uint32_t packed) { return static_cast<uint8_t>(packed * 0x9E3779B1 >> 24); }
+
 /* Returns the mode of a Tr operand; any other number means to fill. */
 TextRenderMode renderModeOf(int32_t operand) {
   return operand >= 0 && operand <= static_cast<int>(TextRenderMode::clip)
@@ -45,98 +48,102 @@ struct PDEContentParser::Operator {
 
 const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_view name) {
   using P = PDEContentParser&;
-  static constexpr auto operators =
-      [] {
-        // clang-format off
-    std::array table = {
-      Operator{"m",   [](P p) { p.PDEParserAddPathSegment(kPDEMoveTo); }},
-      Operator{"l",   [](P p) { p.PDEParserAddPathSegment(kPDELineTo); }},
-      Operator{"c",   [](P p) { p.PDEParserAddPathSegment(kPDECurveTo); }},
-      Operator{"v",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToV); }},
-      Operator{"y",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToY); }},
-      Operator{"re",  [](P p) { p.PDEParserAddPathSegment(kPDERect); }},
-      Operator{"h",   [](P p) { p.PDEParserAddPathSegment(kPDEClosePath); }},
-      Operator{"S",   [](P p) { p.PDEParserPaintPath(kPDEStroke); }},
-      Operator{"s",   [](P p) { p.closeAndPaint(kPDEStroke); }},
-      Operator{"f",   [](P p) { p.PDEParserPaintPath(kPDEFill); }},
-      Operator{"F",   [](P p) { p.closeAndPaint(kPDEFill); }},
-      Operator{"f*",  [](P p) { p.PDEParserPaintPath(kPDEEoFill); }},
-      Operator{"B",   [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEFill); }},
-      Operator{"B*",  [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEEoFill); }},
-      Operator{"b",   [](P p) { p.closeAndPaint(kPDEStroke | kPDEFill); }},
-      Operator{"b*",  [](P p) { p.closeAndPaint(kPDEStroke | kPDEEoFill); }},
-      Operator{"n",   [](P p) { p.PDEParserPaintPath(kPDEInvisible); }},
-      Operator{"W",   [](P p) { p.path_.clipOp = kPDEFill; }},
-      Operator{"W*",  [](P p) { p.path_.clipOp = kPDEEoFill; }},
+  // clang-format off
+  static constexpr std::array operators = {
+    Operator{"m",   [](P p) { p.PDEParserAddPathSegment(kPDEMoveTo); }},
+    Operator{"l",   [](P p) { p.PDEParserAddPathSegment(kPDELineTo); }},
+    Operator{"c",   [](P p) { p.PDEParserAddPathSegment(kPDECurveTo); }},
+    Operator{"v",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToV); }},
+    Operator{"y",   [](P p) { p.PDEParserAddPathSegment(kPDECurveToY); }},
+    Operator{"re",  [](P p) { p.PDEParserAddPathSegment(kPDERect); }},
+    Operator{"h",   [](P p) { p.PDEParserAddPathSegment(kPDEClosePath); }},
+    Operator{"S",   [](P p) { p.PDEParserPaintPath(kPDEStroke); }},
+    Operator{"s",   [](P p) { p.closeAndPaint(kPDEStroke); }},
+    Operator{"f",   [](P p) { p.PDEParserPaintPath(kPDEFill); }},
+    Operator{"F",   [](P p) { p.closeAndPaint(kPDEFill); }},
+    Operator{"f*",  [](P p) { p.PDEParserPaintPath(kPDEEoFill); }},
+    Operator{"B",   [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEFill); }},
+    Operator{"B*",  [](P p) { p.PDEParserPaintPath(kPDEStroke | kPDEEoFill); }},
+    Operator{"b",   [](P p) { p.closeAndPaint(kPDEStroke | kPDEFill); }},
+    Operator{"b*",  [](P p) { p.closeAndPaint(kPDEStroke | kPDEEoFill); }},
+    Operator{"n",   [](P p) { p.PDEParserPaintPath(kPDEInvisible); }},
+    Operator{"W",   [](P p) { p.path_.clipOp = kPDEFill; }},
+    Operator{"W*",  [](P p) { p.path_.clipOp = kPDEEoFill; }},
 
-      Operator{"q",   [](P p) { p.opSave(); }},
-      Operator{"Q",   [](P p) { p.opRestore(); }},
-      Operator{"cm",  [](P p) { p.state_.ctm = p.operands_.popMatrix() * p.state_.ctm; }},
-      Operator{"w",   [](P p) { p.opLineWidth(); }},
-      Operator{"J",   [](P p) { p.changeGraphics(kPDELineCapWasSet).lineCap = p.operands_.popInteger(); }},
-      Operator{"j",   [](P p) { p.changeGraphics(kPDELineJoinWasSet).lineJoin = p.operands_.popInteger(); }},
-      Operator{"M",   [](P p) { p.changeGraphics(kPDEMiterLimitWasSet).miterLimit = p.operands_.popFixed(); }},
-      Operator{"i",   [](P p) { p.changeGraphics(kPDEFlatnessWasSet).flatness = p.operands_.popFixed(); }},
-      Operator{"ri",  [](P p) { p.changeGraphics(kPDERenderIntentWasSet).renderIntent = atomFromText(p.operands_.popName()); }},
-      Operator{"d",   [](P p) { p.opDash(); }},
-      Operator{"gs",  [](P p) { p.opExtGState(); }},
+    Operator{"q",   [](P p) { p.opSave(); }},
+    Operator{"Q",   [](P p) { p.opRestore(); }},
+    Operator{"cm",  [](P p) { p.state_.ctm = p.operands_.popMatrix() * p.state_.ctm; }},
+    Operator{"w",   [](P p) { p.opLineWidth(); }},
+    Operator{"J",   [](P p) { p.changeGraphics(kPDELineCapWasSet).lineCap = p.operands_.popInteger(); }},
+    Operator{"j",   [](P p) { p.changeGraphics(kPDELineJoinWasSet).lineJoin = p.operands_.popInteger(); }},
+    Operator{"M",   [](P p) { p.changeGraphics(kPDEMiterLimitWasSet).miterLimit = p.operands_.popFixed(); }},
+    Operator{"i",   [](P p) { p.changeGraphics(kPDEFlatnessWasSet).flatness = p.operands_.popFixed(); }},
+    Operator{"ri",  [](P p) { p.changeGraphics(kPDERenderIntentWasSet).renderIntent = atomFromText(p.operands_.popName()); }},
+    Operator{"d",   [](P p) { p.opDash(); }},
+    Operator{"gs",  [](P p) { p.opExtGState(); }},
 
-      Operator{"cs",  [](P p) { p.setColorSpace(fill, p.colorSpace(p.operands_.popName())); }},
-      Operator{"CS",  [](P p) { p.setColorSpace(stroke, p.colorSpace(p.operands_.popName())); }},
-      Operator{"sc",  [](P p) { p.setColor(fill); }},
-      Operator{"scn", [](P p) { p.setColor(fill); }},
-      Operator{"SC",  [](P p) { p.setColor(stroke); }},
-      Operator{"SCN", [](P p) { p.setColor(stroke); }},
-      Operator{"g",   [](P p) { p.setDeviceColor(fill, atoms::DeviceGray); }},
-      Operator{"G",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceGray); }},
-      Operator{"rg",  [](P p) { p.setDeviceColor(fill, atoms::DeviceRGB); }},
-      Operator{"RG",  [](P p) { p.setDeviceColor(stroke, atoms::DeviceRGB); }},
-      Operator{"k",   [](P p) { p.setDeviceColor(fill, atoms::DeviceCMYK); }},
-      Operator{"K",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceCMYK); }},
+    Operator{"cs",  [](P p) { p.setColorSpace(fill, p.colorSpace(p.operands_.popName())); }},
+    Operator{"CS",  [](P p) { p.setColorSpace(stroke, p.colorSpace(p.operands_.popName())); }},
+    Operator{"sc",  [](P p) { p.setColor(fill); }},
+    Operator{"scn", [](P p) { p.setColor(fill); }},
+    Operator{"SC",  [](P p) { p.setColor(stroke); }},
+    Operator{"SCN", [](P p) { p.setColor(stroke); }},
+    Operator{"g",   [](P p) { p.setDeviceColor(fill, atoms::DeviceGray); }},
+    Operator{"G",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceGray); }},
+    Operator{"rg",  [](P p) { p.setDeviceColor(fill, atoms::DeviceRGB); }},
+    Operator{"RG",  [](P p) { p.setDeviceColor(stroke, atoms::DeviceRGB); }},
+    Operator{"k",   [](P p) { p.setDeviceColor(fill, atoms::DeviceCMYK); }},
+    Operator{"K",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceCMYK); }},
 
-      Operator{"BT",  [](P p) { p.opBeginText(); }},
-      Operator{"ET",  [](P p) { p.opEndText(); }},
-      Operator{"Tc",  [](P p) { p.changeText(kPDECharSpacingWasSet).charSpacing = p.operands_.popNumber(); }},
-      Operator{"Tw",  [](P p) { p.changeText(kPDEWordSpacingWasSet).wordSpacing = p.operands_.popNumber(); }},
-      Operator{"Tz",  [](P p) { p.changeText(kPDEHScaleWasSet).hScale = p.operands_.popNumber(); }},
-      Operator{"Ts",  [](P p) { p.changeText(kPDETextRiseWasSet).textRise = p.operands_.popNumber(); }},
-      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = renderModeOf(p.operands_.popInteger()); }},
-      Operator{"TL",  [](P p) { p.state_.leading = p.operands_.popNumber(); }},
-      Operator{"Tf",  [](P p) { p.opFont(); }},
-      Operator{"Td",  [](P p) { p.moveLine(p.operands_.popPoint()); }},
-      Operator{"TD",  [](P p) { p.opMoveSetLeading(); }},
-      Operator{"Tm",  [](P p) { p.setTextMatrix(p.operands_.popMatrix()); }},
-      Operator{"T*",  [](P p) { p.moveLine({0, -p.state_.leading}); }},
-      Operator{"Tj",  [](P p) { p.PDEParserShowText(p.operands_.popString()); }},
-      Operator{"TJ",  [](P p) { p.opShowArray(); }},
-      Operator{"'",   [](P p) { p.opShowOnNextLine(); }},
-      Operator{"\"",  [](P p) { p.opShowWithSpacing(); }},
-      Operator{"d0",  [](P p) { p.setGlyphMetrics(kPDESetCharWidth, 2); }},
-      Operator{"d1",  [](P p) { p.setGlyphMetrics(kPDESetCacheDevice, 6); }},
+    Operator{"BT",  [](P p) { p.opBeginText(); }},
+    Operator{"ET",  [](P p) { p.opEndText(); }},
+    Operator{"Tc",  [](P p) { p.changeText(kPDECharSpacingWasSet).charSpacing = p.operands_.popNumber(); }},
+    Operator{"Tw",  [](P p) { p.changeText(kPDEWordSpacingWasSet).wordSpacing = p.operands_.popNumber(); }},
+    Operator{"Tz",  [](P p) { p.changeText(kPDEHScaleWasSet).hScale = p.operands_.popNumber(); }},
+    Operator{"Ts",  [](P p) { p.changeText(kPDETextRiseWasSet).textRise = p.operands_.popNumber(); }},
+    Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = renderModeOf(p.operands_.popInteger()); }},
+    Operator{"TL",  [](P p) { p.state_.leading = p.operands_.popNumber(); }},
+    Operator{"Tf",  [](P p) { p.opFont(); }},
+    Operator{"Td",  [](P p) { p.moveLine(p.operands_.popPoint()); }},
+    Operator{"TD",  [](P p) { p.opMoveSetLeading(); }},
+    Operator{"Tm",  [](P p) { p.setTextMatrix(p.operands_.popMatrix()); }},
+    Operator{"T*",  [](P p) { p.moveLine({0, -p.state_.leading}); }},
+    Operator{"Tj",  [](P p) { p.PDEParserShowText(p.operands_.popString()); }},
+    Operator{"TJ",  [](P p) { p.opShowArray(); }},
+    Operator{"'",   [](P p) { p.opShowOnNextLine(); }},
+    Operator{"\"",  [](P p) { p.opShowWithSpacing(); }},
+    Operator{"d0",  [](P p) { p.setGlyphMetrics(kPDESetCharWidth, 2); }},
+    Operator{"d1",  [](P p) { p.setGlyphMetrics(kPDESetCacheDevice, 6); }},
 
-      Operator{"Do",  [](P p) { p.opXObject(); }},
-      Operator{"sh",  [](P p) { p.opShading(); }},
-      Operator{"BI",  [](P p) { p.opInlineImage(); }},
-      Operator{"PS",  [](P p) { p.opPostScript(); }},
+    Operator{"Do",  [](P p) { p.opXObject(); }},
+    Operator{"sh",  [](P p) { p.opShading(); }},
+    Operator{"BI",  [](P p) { p.opInlineImage(); }},
+    Operator{"PS",  [](P p) { p.opPostScript(); }},
 
-      Operator{"BMC", [](P p) { p.beginSequence(none); }},
-      Operator{"BDC", [](P p) { p.beginSequence(given); }},
-      Operator{"EMC", [](P p) { p.opEndSequence(); }},
-      Operator{"MP",  [](P p) { p.addPlace(none); }},
-      Operator{"DP",  [](P p) { p.addPlace(given); }},
-      Operator{"BX",  [](P p) { p.opBeginCompatibility(); }},
-      Operator{"EX",  [](P p) { p.opEndCompatibility(); }},
-    };
-        // clang-format on
-        std::sort(table.begin(), table.end(),
-                  [](const Operator& a, const Operator& b) { return a.name < b.name; });
-        return table;
-      }();
+    Operator{"BMC", [](P p) { p.beginSequence(none); }},
+    Operator{"BDC", [](P p) { p.beginSequence(given); }},
+    Operator{"EMC", [](P p) { p.opEndSequence(); }},
+    Operator{"MP",  [](P p) { p.addPlace(none); }},
+    Operator{"DP",  [](P p) { p.addPlace(given); }},
+    Operator{"BX",  [](P p) { p.opBeginCompatibility(); }},
+    Operator{"EX",  [](P p) { p.opEndCompatibility(); }},
+  };
+  // clang-format on
+  /* An operator's place in the table, plus 1, lies in the slot of its name or in the next free one. */
+  static constexpr auto slots = [] {
+    std::array<uint8_t, 256> filled = {};
+    for (size_t i = 0; i < operators.size(); ++i) {
+      uint8_t slot = slotOf(operators[i].name);
+      while (filled[slot]) ++slot;
+      filled[slot] = static_cast<uint8_t>(i + 1);
+    }
+    return filled;
+  }();
   if (name.size() > longestOperator) return nullptr;
   const uint32_t packed = pack(name);
-  const auto found = std::partition_point(operators.begin(), operators.end(),
-                                          [&](const Operator& known) { return known.name < packed; });
-  return found != operators.end() && found->name == packed ? &*found : nullptr;
+  for (uint8_t slot = slotOf(packed); slots[slot]; ++slot)
+    if (const Operator& known = operators[slots[slot] - 1u]; known.name == packed) return &known;
+  return nullptr;
 }
 
 PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, ParseMode mode)

@@ -64,10 +64,13 @@ KelObj placeable(PDDocRec& doc, KelObj label) {
 
 /* Replaces the PageLabels tree. The old tree stays if anything fails. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
-  KelObj tree = PDNumTreeNew(&doc);
+  Vector<DictEntry> pairs;
   for (const Range& range : ranges) {
-    PDTreePut(tree, KelNewInteger(doc.kel, false, range.first), placeable(doc, range.label));
+    if (!pairs.empty() && KelIntegerValue(pairs.back().key) == range.first) pairs.pop_back();
+    pairs.push_back({KelNewInteger(doc.kel, false, range.first), range.label});
   }
+  const KelObj tree = PDNumTreeNew(&doc);
+  PDTreeFill(tree, atoms::Nums, pairs);
   KelDictPut(doc.catalog, atoms::PageLabels, tree);
 }
 

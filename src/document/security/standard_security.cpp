@@ -248,7 +248,7 @@ uint32_t authorize(Record& record, const char* given, uint32_t mode) {
     auto user = entries.tryOwner(candidate);
     if (!user && useStored) user = entries.tryOwner(candidate = stored(record.userPassword));
     if (user) {
-      if (result) record.hasOwnerPassword = 0; /* the user password is the owner password too */
+      record.hasOwnerPassword = candidate != *user; /* else the user's password is the owner's too */
       result |= mode;
       store(record.ownerPassword, candidate);
       store(record.userPassword, *user);

@@ -66,7 +66,7 @@ class StructureMerge {
         doc_(context.target->kel),
         sourceRoot_(sourceRoot),
         targetRoot_(targetRoot),
-        names_(sourceRoot, targetRoot) {}
+        names_(context.target, sourceRoot, targetRoot) {}
 
   void PDStructMergeIntoExisting() {
     findOwners();

@@ -1,5 +1,6 @@
 #include "editing/merge/structure_names.h"
 
+#include "document/document.h"
 #include "document/structure/checks.h"
 #include "editing/free_numbers.h"
 #include "objects/walks/copy.h"
@@ -14,12 +15,18 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
   return hasSuffix ? name.substr(0, plus) : name;
 }
 
-/* Returns a free name of the form name+1, name+2 ... `lastNumbers` has the last number used for each stem
- * (such as "name+"); the search resumes after that number. */
+/* The last number used for each stem, such as "name+". The outer key is RoleMap, ClassMap or IDTree. Many
+ * files use the same names, so each search resumes where the last one ended, also that of an earlier
+ * insertion. */
+struct LastNumbers : DocumentPart {
+  Map<BXAtom, Map<String, int64_t>> byMap;
+};
+
+/* Returns a free name of the form name+1, name+2 ... for an entry of `mapKey`. */
 template <class IsTaken>
-String numberedName(std::string_view name, Map<String, int64_t>& lastNumbers, IsTaken&& isTaken) {
+String numberedName(std::string_view name, PDDoc target, BXAtom mapKey, IsTaken&& isTaken) {
   const String stem = String(PDStructStripNumberSuffix(name)) + '+';
-  int64_t& last = lastNumbers[stem];
+  int64_t& last = documentPart<LastNumbers>(*target).byMap[mapKey][stem];
   last = findFreeNumber(last + 1, [&](int64_t number) { return isTaken(stem + toString(number)); });
   return stem + toString(last);
 }
@@ -45,8 +52,8 @@ constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
 
 }  // namespace
 
-StructureNames::StructureNames(KelObj sourceRoot, KelObj targetRoot)
-    : sourceRoot_(sourceRoot), targetRoot_(targetRoot) {
+StructureNames::StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoot)
+    : target_(target), sourceRoot_(sourceRoot), targetRoot_(targetRoot) {
   resolveRoles();
   resolveClasses();
   for (const DictEntry& entry : treeEntries(dictOf(sourceRoot, atoms::IDTree)))
@@ -91,7 +98,7 @@ BXAtom StructureNames::renamed(const Renames& renames, BXAtom name) {
 
 BXAtom StructureNames::PDStructMergeNewName(BXAtom name, BXAtom mapKey) {
   const BXAtom result =
-      atomFromText(numberedName(BXAtomGetString(name), lastNumbers_[mapKey], [&](const String& candidate) {
+      atomFromText(numberedName(BXAtomGetString(name), target_, mapKey, [&](const String& candidate) {
         const BXAtom atom = atomFromText(candidate);
         return usedNames_.contains(atom) || mapHas(targetRoot_, mapKey, atom) ||
                mapHas(sourceRoot_, mapKey, atom);
@@ -105,9 +112,8 @@ const String& StructureNames::PDStructMergeNewId(const String& id) {
   const auto isTaken = [&](const String& other) {
     return usedIds.contains(other) || sourceIds_.contains(other) || hasId(targetRoot_, other);
   };
-  const String newId = hasId(targetRoot_, id) || usedIds.contains(id)
-                           ? numberedName(id, lastNumbers_[atoms::IDTree], isTaken)
-                           : id;
+  const String newId =
+      hasId(targetRoot_, id) || usedIds.contains(id) ? numberedName(id, target_, atoms::IDTree, isTaken) : id;
   usedIds.insert(newId);
   return idRenames.emplace(id, newId).first->second;
 }

@@ -10,7 +10,7 @@ namespace tovk {
 class StructureNames {
  public:
   /* Computes the new role and class names. Raises badStructure for a RoleMap value that is not a name. */
-  StructureNames(KelObj sourceRoot, KelObj targetRoot);
+  StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoot);
 
   BXAtom role(BXAtom name) const { return renamed(roleRenames, name); }
   BXAtom className(BXAtom name) const { return renamed(classRenames, name); }
@@ -33,14 +33,13 @@ class StructureNames {
   BXAtom PDStructMergeNewName(BXAtom name, BXAtom mapKey);
   void renameHeaders(KelObj attributes);
 
+  const PDDoc target_;
   KelObj sourceRoot_, targetRoot_;
   Renames roleRenames, classRenames;
   Set<BXAtom> usedNames_;
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
-  /* The last suffix number used. The outer key is RoleMap, ClassMap or IDTree; the inner key is the name. */
-  Map<BXAtom, Map<String, int64_t>> lastNumbers_;
   Visited renamedHeaders_;
   HashMap<uint64_t, KelObj> attributeCopies_; /* keyed by the identity of the source's attribute object */
 };

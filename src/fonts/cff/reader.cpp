@@ -138,12 +138,14 @@ class CffReader {
     ByteReader reader(data_, fdArray_);
     const CffIndex dicts(reader);
     requireFont(dicts.size() >= 1 && dicts.size() <= mostFontDicts);
+    /* Without a matrix of its own, a Font DICT would have only the one at the top, and not the default. */
+    const bool topHasMatrix = !top_.FontMatrix.empty() && top_.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0};
     for (size_t i = 0; i < dicts.size(); ++i) {
       FontFDDict fd;
       privateSeen_ = false;
       CffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
         if (op == cffFontMatrix)
-          fd.FontMatrix = emptyIfDefault(matrixOf(operands));
+          fd.FontMatrix = topHasMatrix ? matrixOf(operands) : emptyIfDefault(matrixOf(operands));
         else
           readFontDictEntry(fd, op, operands);
       });

@@ -18,12 +18,17 @@ KelStreamRec& recordOf(KelObj stream) {
 
 /* ---- Streams of a file ---- */
 
+/* Whether "endstream" or "endobj" follows, or a damaged "endstream" before "endobj". */
 bool isEndOfStream(BXStmRec& source, uint64_t place) {
+  constexpr std::string_view blanks("\0\t\n\f\r ", 6), endstream = "endstream", endobj = "endobj";
   char text[32];
   source.SeekTo(place);
   std::string_view after(text, source.Read(text, sizeof text));
-  after.remove_prefix(std::min(after.find_first_not_of(std::string_view("\0\t\n\f\r ", 6)), after.size()));
-  return after.starts_with("endstream") || after.starts_with("endobj");
+  after.remove_prefix(std::min(after.find_first_not_of(blanks), after.size()));
+  if (after.starts_with(endstream) || after.starts_with(endobj)) return true;
+  const size_t next = after.find_first_not_of(blanks, endstream.size());
+  return after.find_first_of(blanks) == endstream.size() && next < after.size() &&
+         after.substr(next).starts_with(endobj);
 }
 
 /* Returns the length of a stream's data. With repair allowed, Length is checked, because a save would lose

@@ -70,25 +70,39 @@ void setInteger(KelToken& token, std::string_view text) {
   token.integer = static_cast<int64_t>(negative ? 0 - value : value);
 }
 
-/* Converts digits with at most one point. Short numbers are computed exactly, as a quotient of integers. */
-double decimal(std::string_view text) {
-  static constexpr double powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
-                                      1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
-  if (text.size() <= 16) {
-    uint64_t digits = 0;
-    size_t point = text.size();
-    for (size_t n = 0; n < text.size(); ++n) {
-      if (text[n] == '.') {
-        point = n + 1;
-      } else {
-        digits = digits * 10 + static_cast<uint64_t>(text[n] - '0');
-      }
-    }
-    return static_cast<double>(digits) / powers[text.size() - point];
+/* Reads a number of up to 15 digits that lies in the stream's buffer together with the byte that ends it, as
+ * nearly all do. Its value is exact: an integer, or a quotient of two. Returns false, and reads nothing, for
+ * any other token. */
+bool readShortNumber(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t size) {
+  static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                      1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+  const bool negative = data[0] == '-';
+  const size_t start = negative || data[0] == '+';
+  size_t n = start, fraction = 0; /* `fraction` is where the digits after the point begin */
+  uint64_t digits = 0;
+  for (; n < size; ++n) {
+    if (BXisdigit(data[n]))
+      digits = digits * 10 + static_cast<uint64_t>(data[n] - '0');
+    else if (data[n] == '.' && fraction == 0)
+      fraction = n + 1;
+    else
+      break;
   }
-  double value = 0;
-  std::from_chars(text.data(), text.data() + text.size(), value);
-  return value;
+  const size_t count = n - start - (fraction > 0);
+  if (count == 0 || count >= std::size(powers) || n == size) return false;
+  const uint8_t end = classesOf(data[n]);
+  if (!(end & kelEndsToken)) return false;
+  if (fraction > 0) {
+    const double value = static_cast<double>(digits) / powers[n - fraction];
+    token.type = KelTokenReal;
+    token.real = negative ? -value : value;
+  } else {
+    const auto value = static_cast<int64_t>(digits);
+    token.integer = negative ? -value : value;
+    token.type = std::in_range<int32_t>(token.integer) ? KelTokenInteger : KelTokenInteger64;
+  }
+  stream.Consume(n + (end & kelWhiteSpace ? 1 : 0));
+  return true;
 }
 
 void requireOrGuess(KelToken& token, bool isWellFormed, BXErrorCode otherwise) {
@@ -109,7 +123,8 @@ void setReal(KelToken& token, std::string_view text) {
   /* Some producers put a minus sign after the fraction. */
   requireOrGuess(token, end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
   require(point - start <= 308, err::unknownToken);
-  double value = decimal(text.substr(start, end - start));
+  double value = 0;
+  std::from_chars(text.data() + start, text.data() + end, value);
   token.type = KelTokenReal;
   token.real = text[0] == '-' ? -value : value;
 }
@@ -304,7 +319,8 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   if (size == 0) return passed;
   int c = *data;
   if (!(classesOf(c) & kelDelimiter)) {
-    readRegular(stream, token, data, size);
+    const bool isRead = classesOf(c) & kelRealPart && readShortNumber(stream, token, data, size);
+    if (!isRead) readRegular(stream, token, data, size);
     return passed;
   }
   stream.Consume(1);

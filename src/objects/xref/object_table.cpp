@@ -93,7 +93,8 @@ const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
   require(length > 0, err::badXrefEntry);
   uint64_t position = base + uint64_t{number} * length;
   if (position < lazy.start || position + length > lazy.end) {
-    uint32_t records = std::max(doc->blockSize / length, 1u);
+    /* The records of a cross-reference stream are in memory already. */
+    const uint32_t records = lazy.section->IsStream() ? 1 : std::max(doc->blockSize / length, 1u);
     lazy.window.resize(size_t{records} * length);
     lazy.end = lazy.start = position - uint64_t{number % records} * length;
     IOStmPositionScope scope(lazy.section->data, lazy.start);

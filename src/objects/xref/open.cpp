@@ -253,6 +253,8 @@ void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* 
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   LoadChain(section);
   takeRoots(doc, trailer); /* after LoadChain, which may find more objects than Size says */
+  /* Without its encryption dictionary, the document would seem plain, and a save would keep garbage. */
+  require(!trailer.Get("Encrypt").IsNotNull() || isDict(doc->encrypt), err::needsRepair);
   if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
   /* Cross-reference streams need PDF 1.5, whatever the header says. */

@@ -33,6 +33,7 @@ class Repair {
   bool isEncrypted() const { return !KelObjIsNullValue(doc_->encrypt); }
 
   void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
+  void placeAlone(uint32_t number, uint64_t offset, uint64_t section);
   void indexObjStm(uint32_t number);
   void indexXRefStream(uint64_t offset);
   void dropDeleted();
@@ -41,7 +42,7 @@ class Repair {
   bool readBrokenTrailer(uint64_t offset);
   void takeID();
   void takeAnyID();
-  bool looksEncrypted();
+  size_t plainStreams();
   void takeEncryption();
   bool isCatalog(KelObj root);
   bool takeRoot();
@@ -98,6 +99,17 @@ void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t in
   entry->state = kelInObjStm;
 }
 
+/* For an object that the cross-reference stream at the offset `section` has on its own, at `offset`. Some
+ * programs keep an old object stream in a new file, which then seems to have the object too. */
+void Repair::placeAlone(uint32_t number, uint64_t offset, uint64_t section) {
+  if (number >= doc_->indirect.size) return;
+  const KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
+  if (entry->state != kelInObjStm || found_.objects[entry->objStmNumber].offset > section) return;
+  const auto label = found_.objects.find(number);
+  if (label != found_.objects.end() && label->second.offset == offset)
+    KelRepairSetEntryAt(doc_, number, label->second);
+}
+
 /* Enters the members of an object stream in the table, from the pairs of number and offset at its
  * beginning. */
 void Repair::indexObjStm(uint32_t number) {
@@ -114,12 +126,16 @@ void Repair::indexObjStm(uint32_t number) {
   }
 }
 
-/* Cross-reference streams tell which objects were deleted. In an encrypted file they also tell the members of
- * the object streams, which cannot be read yet. */
+/* Cross-reference streams tell which objects were deleted or taken out of object streams. In an encrypted
+ * file they also tell the members of the object streams, which cannot be read yet. */
 void Repair::indexXRefStream(uint64_t offset) {
   class Sink final : public KelXRefSink {
    public:
     Sink(Repair& repair, uint64_t section) : repair_(repair), section_(section) {}
+    bool InUse(uint32_t number, uint64_t place, uint16_t) override {
+      repair_.placeAlone(number, place, section_);
+      return true;
+    }
     bool Free(uint32_t number, uint32_t, uint16_t generation) override {
       repair_.freed_[number] = {section_, generation};
       return true;
@@ -226,10 +242,9 @@ void Repair::takeAnyID() {
     if (readTrailer(*trailer)) takeID();
 }
 
-/* Whether fewer than half of the Flate streams begin with a valid zlib header. Random bytes do so now and
- * then, and so does metadata that is not encrypted. A single stream proves nothing unless there is an
- * encryption dictionary. */
-bool Repair::looksEncrypted() {
+/* How many of the Flate streams begin with a valid zlib header. Random bytes do so now and then, and so does
+ * metadata that is not encrypted. */
+size_t Repair::plainStreams() {
   size_t valid = 0;
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
@@ -237,8 +252,7 @@ bool Repair::looksEncrypted() {
     /* A zlib header names method 8 in its low four bits, and its two bytes form a multiple of 31. */
     valid += (first & 15) == 8 && (first * 256 + second) % 31 == 0;
   }
-  const size_t count = found_.deflated.size();
-  return count > (found_.encryptDicts.empty() ? 1 : 0) && 2 * valid < count;
+  return valid;
 }
 
 /* Sets the document's encryption dictionary from the last trailer that has Encrypt. When no trailer
@@ -260,10 +274,18 @@ void Repair::takeEncryption() {
     takeAnyID();
     if (isDict(doc_->encrypt)) return;
   }
-  /* A trailer without Encrypt and a dictionary contradict each other, and without both nothing is known. Then
-   * the data decides. */
+  /* Trailer and dictionary contradict each other, or nothing is known. Then the data decides. A single stream
+   * proves nothing without a dictionary. */
   const bool hasDict = !found_.encryptDicts.empty();
-  if (!known && (anyTrailer == hasDict ? !looksEncrypted() : anyTrailer)) return;
+  const size_t streams = found_.deflated.size();
+  const bool looksPlain = 2 * plainStreams() >= streams;
+  const bool isPlain = known                   ? !hasDict && streams > 0 && looksPlain
+                       : anyTrailer != hasDict ? anyTrailer
+                                               : looksPlain || (!hasDict && streams == 1);
+  if (isPlain) {
+    doc_->encrypt = kelNullObj;
+    return;
+  }
   require(hasDict, err::cannotRepair);
   takeAnyID();
   doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));

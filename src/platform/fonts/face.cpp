@@ -74,7 +74,7 @@ bool Face::openNow() {
     return false;
   }
   FT_Reference_Library(library_ = library);
-  if (!FT_IS_SCALABLE(face_) || face_->units_per_EM == 0) {
+  if (!FT_IS_SCALABLE(face_) || face_->units_per_EM == 0 || face_->num_glyphs <= 0) {
     close();
     return false;
   }

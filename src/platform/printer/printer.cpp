@@ -1,6 +1,6 @@
 #include "platform/printer/printer.h"
 
-#include "support/files/file_classes.h"
+#include "support/files/new_file.h"
 #include "support/streams/tokens.h"
 
 namespace tovk::printer {
@@ -130,14 +130,12 @@ bool Printer::endPage() {
 
 void Printer::writeOutputFile(BXStmRec& document) const {
   const PathName path(BXPathFromPlatformPath(outputFile_.c_str()), nullptr, false, true);
-  const File file = File::Open(path, kBXFileWrite | kBXFileCreate);
-  if (BXFileGetEOF64(file.Get()) > 0) BXFileSetEOF64(file.Get(), 0);
-  {
-    const IOStm target = BXFileWriteStmNew(file.Get());
-    IOStmCopyBytes(toTheEnd, document, target.get());
-    target->Finish();
-  }
-  raiseIf(file->Close());
+  requireWritable(path);
+  NewFile file(path);
+  const IOStm target = BXFileWriteStmNew(file.Get());
+  IOStmCopyBytes(toTheEnd, document, target.get());
+  target->Finish();
+  file.TakePlace();
 }
 
 void Printer::endDoc() {

@@ -3,6 +3,7 @@
 
 #include "document/document.h"
 #include "graphics/interpreter/bounds.h"
+#include "printing/job/global_vm.h"
 #include "printing/job/placement.h"
 #include "printing/job/print_job.h"
 #include "support/notifications.h"
@@ -71,6 +72,12 @@ const char* listName(bool supplied) {
   return supplied ? "DocumentSuppliedResources" : "DocumentNeededResources";
 }
 
+/* Whether pages use fonts or resources that an earlier page has defined. A print queue must not reorder or
+ * leave out such pages. */
+bool pagesNeedTheirOrder(const PrintParamsRec& params) {
+  return usesGlobalVM(params) || (!params.epsMode && params.resourcePolicy == kPDSendInPageSetup);
+}
+
 bool procsetsAreSupplied(const PrintJob& job) { return job.params.procsetPolicy != kPDSendNever; }
 
 void listProcsets(PrintJob& job) {
@@ -125,6 +132,7 @@ BXTimeRec PrintJobEmitHeader(PrintJob& job) {
   job.boundingBox = boxOfAllPages(job);
   writeBoundingBox(out, "", params.epsMode ? job.boundingBox : movedIntoFirstQuadrant(job.boundingBox));
   out.print("%%%%Pages: %d\n", params.epsMode ? 0 : job.pages.size() * params.copies);
+  if (pagesNeedTheirOrder(params)) out.print("%%%%PageOrder: Special\n");
   out.print("%%%%DocumentProcessColors: (atend)\n");
   job.colors.writeCustomColors(out, job.client.plateList);
   for (const bool supplied : {false, true}) {

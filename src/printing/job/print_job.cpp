@@ -186,7 +186,8 @@ void run(PrintJob& job) {
     PSEmitTrailer(job);
   }
   job.fonts.PrintJobReportFontWarnings();
-  if (job.stream) job.stream->Flush();
+  /* If the client's `writeProc` cancelled the job by raising, the stream takes nothing more. */
+  if (job.stream && !(job.cancelled && job.stream->broken)) job.stream->Flush();
 }
 
 }  // namespace

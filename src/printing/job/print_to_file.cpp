@@ -8,8 +8,8 @@
 #include "printing/job/print_job.h"
 #include "printing/printers/eps_preview.h"
 #include "printing/printers/printer_job.h"
-#include "save/new_file.h"
 #include "support/files/file_system.h"
+#include "support/files/new_file.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -66,14 +66,6 @@ TOVKPrintParamsRec completed(const TOVKPrintParamsRec* given) {
   if (!print.pageWidth) print.pageWidth = letterWidth;
   if (!print.pageHeight) print.pageHeight = letterHeight;
   return print;
-}
-
-/* Raises if the file is there and cannot be written, or is open, as the document's own file is. */
-void requireWritable(const PathName& path) {
-  BXFile file = nullptr;
-  const BXErrorCode code = BXFileSysOpenFile64(path.GetFileSys(), path.Get(), kBXFileWrite, &file);
-  require(code == 0 || code == err::fileNotFound, code);
-  if (file) BXFileClose(file);
 }
 
 /* A client's file system for temporary files may do without. */

@@ -59,7 +59,8 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
              bool withTangents) {
   const Point* p = path.points.data();
   Point start, current;
-  bool open = false; /* whether `start` has been added to the chain */
+  bool open = false;   /* whether `start` has been added to the chain */
+  bool closed = false; /* whether the last step closed a chain, so that another one closes nothing */
   auto begin = [&] {
     if (!open) out.points.push_back(start);
     open = true;
@@ -72,7 +73,8 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
       to[i] = matrix.map(*p++);
       sound &= bringNear(to[i]);
     }
-    if (!sound) continue;
+    if (!sound || (step == Path::close && closed)) continue;
+    closed = step == Path::close;
     switch (step) {
       case Path::move:
         out.endChain(false);

@@ -12,9 +12,16 @@ namespace tovk::graphics {
 namespace {
 
 constexpr double finestPeriod = 0.1;   /* pixels; a shorter dash pattern is drawn solid */
+constexpr double roundingError = 1e-8; /* periods; a dash ends with its line if it ends this close to it */
 constexpr double mostPeriods = 20000;  /* dash patterns along one line; with more it is drawn solid */
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
+
+/* Whether the points differ by no more than rounding errors, so that the line between them has no direction.
+ */
+bool coincide(Point p, Point q) {
+  return std::fabs(p.x - q.x) + std::fabs(p.y - q.y) <= 1e-12 * (std::fabs(p.x) + std::fabs(p.y));
+}
 
 class Outliner {
  public:
@@ -31,8 +38,8 @@ class Outliner {
     if (full()) return;
     points_.clear();
     for (size_t i = 0; i < count; ++i)
-      if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
-    if (closed && points_.size() > 1 && points_.front() == points_.back()) points_.pop_back();
+      if (points_.empty() || !coincide(points_.back(), points[i])) points_.push_back(points[i]);
+    if (closed && points_.size() > 1 && coincide(points_.front(), points_.back())) points_.pop_back();
     if (points_.size() < 2) {
       if (count > 1 || closed) speck();
       return;
@@ -65,9 +72,10 @@ class Outliner {
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
-  /* A subpath of zero length: only its caps are drawn. */
+  /* A subpath of zero length, or a dash that only begins where its path ends. Round caps make it a dot;
+   * square ones cannot be placed without a direction. */
   void speck() {
-    if (style_.cap == LineCap::butt) return;
+    if (style_.cap != LineCap::round) return;
     cap(points_[0], {-1, 0});
     cap(points_[0], {1, 0});
     out_.endChain(true);
@@ -111,11 +119,14 @@ class Outliner {
     const Point in = directions_[before] * way, out = directions_[after] * way;
     const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
     const double cosine = dot(in, out), sine = cross(in, out);
-    const Point tip = (sideIn + sideOut) * (1 / (1 + cosine)); /* where the two sides meet */
-    if (sine > 0 || (sine == 0 && (cosine > 0 || way < 0))) {
-      /* This is the inner side of the turn. If both edges are long enough, their borders meet at `tip`;
-       * otherwise the outline detours through `p`. */
-      const double reach = radius_ * sine / (1 + cosine);
+    const bool inner = sine > 0 || (sine == 0 && (cosine > 0 || way < 0));
+    /* The borders of the two edges meet at `tip`, so far from the corner along each edge: the tangent of half
+     * the turn. Its second form stays exact where a line goes back the way that it came. */
+    const double reach = radius_ * std::fabs(cosine > 0 ? sine / (1 + cosine) : (1 - cosine) / sine);
+    const Point tip = sideIn + in * (inner ? -reach : reach);
+    if (inner) {
+      /* If both edges are long enough, their borders meet on the inner side of the turn; otherwise the
+       * outline detours through `p`. */
       if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
       emit(p + sideIn);
       emit(p);
@@ -140,8 +151,7 @@ class Outliner {
   std::vector<double> lengths_;
 };
 
-/* Whether the points are not all equal. A subpath of length 0 has no direction, so square caps cannot be
- * placed on it. */
+/* Whether the points are not all equal. */
 bool hasDirection(std::span<const Point> points) {
   return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
 }
@@ -245,9 +255,11 @@ class Dasher {
       at = end;
       left_ = 0;
     }
-    while (at + left_ <= end && !outliner_.full()) {
+    const double slack = roundingError * period_;
+    while (at + left_ <= end + slack && !outliner_.full()) {
       at += left_;
-      const Point here = p + direction * at;
+      if (at > end - slack) at = end;
+      const Point here = at < total ? p + direction * at : q;
       if (on()) {
         piece_.push_back(here);
         /* Give a dash of length 0 a tiny length, so that its caps know the direction of the line. */
@@ -336,7 +348,6 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     const Point* points = chains.points.data() + start;
     const size_t count = chain.end - start;
     start = chain.end;
-    if (style.cap == LineCap::square && !hasDirection({points, count})) continue;
     if (period > 0)
       dasher.chain(points, count, chain.closed);
     else

@@ -7,6 +7,9 @@
 
 namespace tovk {
 
+/* Raises if there is a file that cannot be written, or that is open. NewFile would replace even that one. */
+void requireWritable(const PathName& target);
+
 class NewFile : NotCopied {
  public:
   explicit NewFile(PathName target);

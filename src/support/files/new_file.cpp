@@ -1,4 +1,4 @@
-#include "save/new_file.h"
+#include "support/files/new_file.h"
 
 #include "support/errors.h"
 #include "support/files/error_codes.h"
@@ -7,6 +7,13 @@
 #include "support/thread_block.h"
 
 namespace tovk {
+
+void requireWritable(const PathName& target) {
+  BXFile file = nullptr;
+  const BXErrorCode code = BXFileSysOpenFile64(target.GetFileSys(), target.Get(), kBXFileWrite, &file);
+  require(code == 0 || code == err::fileNotFound, code);
+  if (file) BXFileClose(file);
+}
 
 NewFile::NewFile(PathName target) : target_(std::move(target)) {
   const BXFileSys fileSys = orDefault(target_.GetFileSys());
