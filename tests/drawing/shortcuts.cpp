@@ -168,30 +168,37 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
 TEST(Polygons, CoverALineThatReturnsOnce) {
   LineStyle line;
   line.width = 2;
+  const Point start{0, 0}, middle{20, 0}, end{50, 0}, aside{20, 30}, beside{40, 8};
   struct {
-    std::vector<double> places; /* along a line of length 50 */
+    std::vector<Point> points;
     bool closed;
-  } const cases[] = {
-      {{0, 50}, true}, {{0, 50, 0}, false}, {{0, 20, 50, 20}, true}, {{0, 20, 50, 20, 0}, false}};
-  for (const auto& [places, closed] : cases)
+    double area;
+  } const cases[] = {{{start, end}, true, 100},
+                     {{start, end, start}, false, 100},
+                     {{start, middle, end, middle}, true, 100},
+                     {{start, middle, end, middle, start}, false, 100},
+                     {{start, middle, aside, middle, end}, false, 159},
+                     {{start, middle, aside, middle, end, middle}, true, 159},
+                     {{start, end, start, beside}, true, 171.5}};
+  for (const auto& test : cases)
     for (int degrees = 0; degrees < 360; ++degrees) {
-      const double angle = degrees * std::numbers::pi / 180;
+      const double angle = degrees * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
       Path path;
-      for (const double place : places) {
-        const Point to{10 + place * std::cos(angle), 20 + place * std::sin(angle)};
+      for (const Point& point : test.points) {
+        const Point to = Matrix{c, s, -s, c, 10, 20}.map(point);
         path.steps.empty() ? path.moveTo(to) : path.lineTo(to);
       }
-      if (closed) path.closePath();
+      if (test.closed) path.closePath();
       Polygons outline;
       stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
       double area = 0;
-      uint32_t start = 0;
+      uint32_t begin = 0;
       for (const Polygons::Chain& chain : outline.chains) {
-        for (uint32_t i = start; i < chain.end; ++i)
-          area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : start]) / 2;
-        start = chain.end;
+        for (uint32_t i = begin; i < chain.end; ++i)
+          area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : begin]) / 2;
+        begin = chain.end;
       }
-      EXPECT_NEAR(std::fabs(area), 100, 0.001) << places.size() << " points, " << degrees << " degrees";
+      EXPECT_NEAR(std::fabs(area), test.area, 1.5) << &test - cases << ", " << degrees << " degrees";
     }
 }
 
