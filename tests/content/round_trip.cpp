@@ -493,6 +493,18 @@ TEST(Streaming, AReaderFeedsAWriter) {
   EXPECT_EQ(oneLine(dataOf(KelDictGet(page.object(ContentPage::pageObject), atoms::Contents))), whole);
 }
 
+/* What stands in a sequence before its first mark is all parsed in one step. */
+TEST(Streaming, AStepWithManyElementsTakesLinearTime) {
+  const ContentPage page("/A BMC " + repeated("/B MP ", 300000) + "0 0 1 1 re f EMC");
+  const PDEReader reader = PDEReaderCreateFromPDPage(page.page);
+  const clock_t start = clock();
+  int elements = 0;
+  while (own(PDEReaderGetNextElem(reader))) ++elements;
+  PDEReaderClose(reader);
+  EXPECT_EQ(elements, 300003);
+  EXPECT_LT(clock() - start, 10 * CLOCKS_PER_SEC);
+}
+
 TEST(Streaming, AReaderReportsAnErrorOnceAndSurvivesItsDocument) {
   ContentPage page("0 0 1 1 re f 1 2 w 0 0 1 1 re f");
   const PDEReader failing = PDEReaderCreateFromPDPage(page.page), late = PDEReaderCreateFromPDPage(page.page);

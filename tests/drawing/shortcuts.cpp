@@ -165,26 +165,34 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
 }
 
 /* Covered twice, its smoothed edges would look thicker. */
-TEST(Polygons, CoverAClosedLineOnce) {
+TEST(Polygons, CoverALineThatReturnsOnce) {
   LineStyle line;
   line.width = 2;
-  for (int degrees = 0; degrees < 360; ++degrees) {
-    const double angle = degrees * std::numbers::pi / 180;
-    Path path;
-    path.moveTo({10, 20});
-    path.lineTo({10 + 50 * std::cos(angle), 20 + 50 * std::sin(angle)});
-    path.closePath();
-    Polygons outline;
-    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
-    double area = 0;
-    uint32_t start = 0;
-    for (const Polygons::Chain& chain : outline.chains) {
-      for (uint32_t i = start; i < chain.end; ++i)
-        area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : start]) / 2;
-      start = chain.end;
+  struct {
+    std::vector<double> places; /* along a line of length 50 */
+    bool closed;
+  } const cases[] = {
+      {{0, 50}, true}, {{0, 50, 0}, false}, {{0, 20, 50, 20}, true}, {{0, 20, 50, 20, 0}, false}};
+  for (const auto& [places, closed] : cases)
+    for (int degrees = 0; degrees < 360; ++degrees) {
+      const double angle = degrees * std::numbers::pi / 180;
+      Path path;
+      for (const double place : places) {
+        const Point to{10 + place * std::cos(angle), 20 + place * std::sin(angle)};
+        path.steps.empty() ? path.moveTo(to) : path.lineTo(to);
+      }
+      if (closed) path.closePath();
+      Polygons outline;
+      stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+      double area = 0;
+      uint32_t start = 0;
+      for (const Polygons::Chain& chain : outline.chains) {
+        for (uint32_t i = start; i < chain.end; ++i)
+          area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : start]) / 2;
+        start = chain.end;
+      }
+      EXPECT_NEAR(std::fabs(area), 100, 0.001) << places.size() << " points, " << degrees << " degrees";
     }
-    EXPECT_NEAR(std::fabs(area), 100, 0.001) << degrees;
-  }
 }
 
 TEST(Polygons, DrawNoSquareCapWhereADashWouldOnlyBegin) {

@@ -1,4 +1,6 @@
 /* PDEReader: the parser in stepwise mode. */
+#include <algorithm>
+
 #include "content/doc_data.h"
 #include "content/parser/parser.h"
 #include "document/document.h"
@@ -19,13 +21,14 @@ struct PDEReaderRec final : PDEObjectRec {
     if (!parser) return false;
     const auto fail = onFailure([&] { close(); });
     if (parser->PDEContentParserStep()) parser.reset();
+    std::ranges::reverse(waiting->elements);
     return !waiting->elements.empty();
   }
 
   PDEElementRec* next() {
     if (!hasMore()) return nullptr;
-    ElementRef element = std::move(waiting->elements.front());
-    waiting->elements.erase(waiting->elements.begin());
+    ElementRef element = std::move(waiting->elements.back());
+    waiting->elements.pop_back();
     return element.detach();
   }
 
@@ -34,7 +37,9 @@ struct PDEReaderRec final : PDEObjectRec {
     waiting->elements.clear();
   }
 
-  const ContentRef waiting = newContent();  /* what is left of the elements of the last parsing step */
+  /* What is left of the elements of the last parsing step, which can be very many. The next one is at the
+   * end, where it is quickly removed. */
+  const ContentRef waiting = newContent();
   std::unique_ptr<PDEContentParser> parser; /* null when nothing more can be read */
 };
 

@@ -52,16 +52,21 @@ class Outliner {
       lengths_[i] = length(along);
       directions_[i] = along * (1 / lengths_[i]);
     }
+    /* Where a path goes back the way that it came, its left side is an outline of the whole stroke. The right
+     * side would cover the stroke again, and its smoothed edges would look thicker. */
+    const bool leftSideOnly = returns(edges);
     if (closed) {
       for (size_t i = 0; i < edges; ++i) corner(points_[i], (i + edges - 1) % edges, i, 1);
       out_.endChain(true);
-      if (edges == 2) return; /* there and back: this outline has both sides of the line */
+      if (leftSideOnly) return;
       for (size_t i = edges; i-- > 0;) corner(points_[i], i, (i + edges - 1) % edges, -1);
     } else {
       cap(points_[0], directions_[0] * -1);
       for (size_t i = 1; i < edges; ++i) corner(points_[i], i - 1, i, 1);
-      cap(points_[edges], directions_[edges - 1]);
-      for (size_t i = edges; i-- > 1;) corner(points_[i], i, i - 1, -1);
+      if (!leftSideOnly) {
+        cap(points_[edges], directions_[edges - 1]);
+        for (size_t i = edges; i-- > 1;) corner(points_[i], i, i - 1, -1);
+      }
     }
     out_.endChain(true);
   }
@@ -72,6 +77,12 @@ class Outliner {
     if (bringNear(p)) out_.points.push_back(p);
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
+  /* Whether the path goes to some point and back through the same points. */
+  bool returns(size_t edges) const {
+    for (size_t i = 0; i <= edges / 2; ++i)
+      if (!(points_[i] == points_[(edges - i) % points_.size()])) return false;
+    return true;
+  }
 
   /* A subpath of zero length, or a dash that only begins where its path ends. Round caps make it a dot;
    * square ones cannot be placed without a direction. */
