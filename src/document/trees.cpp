@@ -260,8 +260,13 @@ void makeSearchable(KelObj root, const Key& kind) {
   sortPairs(leaves, kind);
   for (size_t i = nodes.size(); i-- > 0;) {
     const KelObj kids = arrayOf(nodes[i], atoms::Kids);
-    for (int32_t kid = lengthOf(kids); kid-- > 0;)
-      if (lengthOf(arrayOf(KelArrayGet(kids, kid), atoms::Limits)) == 0) KelArrayRemoveNth(kids, kid);
+    Vector<KelObj> kept; /* the array is written anew, since a hostile file has a million empty nodes */
+    for (KelObj kid : elementsOf(kids))
+      if (lengthOf(arrayOf(kid, atoms::Limits)) > 0) kept.push_back(kid);
+    if (kept.size() < static_cast<size_t>(lengthOf(kids))) {
+      KelArraySetLength(kids, 0);
+      for (KelObj kid : kept) KelArrayInsert(kids, lengthOf(kids), kid);
+    }
     if (i > 0) writeLimits(nodes[i], kind);
   }
 }
