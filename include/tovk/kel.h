@@ -180,7 +180,7 @@ TOVK_API KelObj KelArrayGet(KelObj array, int32_t index);
  * kBXErrArrayBounds for an index that is negative or beyond four million, and kBXErrHasContainer as
  * KelDictPut does. */
 TOVK_API void KelArrayPut(KelObj array, int32_t index, KelObj value);
-/* Inserts before `index`, or appends when that is beyond the end. Raises as KelArrayPut does. */
+/* Inserts before `index`, or appends when that is beyond the end, however far. Raises as KelArrayPut does. */
 TOVK_API void KelArrayInsert(KelObj array, int32_t index, KelObj value);
 /* Removes the first element that is KelObjEqual to the value, if there is one. */
 TOVK_API void KelArrayRemove(KelObj array, KelObj value);
@@ -232,7 +232,7 @@ TOVK_API int64_t KelStreamLength64(KelObj stream);
 TOVK_API int32_t KelStreamPos(KelObj stream);
 /* Like KelStreamPos, but with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
-/* Opens the data for reading, in a KelStmMode. BXStmClose it before the document is fully saved or closed. */
+/* Opens the data for reading, in a KelStmMode. Close it (BXStmClose) before a full save and PDDocClose. */
 TOVK_API BXStm KelStreamOpenStm(KelObj stream, uint32_t mode);
 
 /* ---- Any object ---- */

@@ -60,8 +60,8 @@ typedef int32_t (*PrintWriteProc)(const char* bytes, int32_t count, PrintClientR
  * without an error. */
 enum {
   kPDPrintRaiseToCancel = 0, /* ends the job as cancelled */
-  /* Ends the job normally, with its trailer. Callbacks for fonts, glyphs and OPI must not raise it: while the
-   * library writes the page's content, it is an error like any other. */
+  /* Ends the job normally, with its trailer. `writeProc` and the callbacks for fonts, glyphs and OPI must not
+   * raise it: while the library writes the page's content, it is an error like any other. */
   kPDPrintRaiseToStop = 93
 };
 

@@ -16,8 +16,7 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
 }
 
 /* The last number used for each stem, such as "name+". The outer key is RoleMap, ClassMap or IDTree. Many
- * files use the same names, so each search resumes where the last one ended, also that of an earlier
- * insertion. */
+ * files use the same names, so each search resumes where the last one ended, even in an earlier insertion. */
 struct LastNumbers : DocumentPart {
   Map<BXAtom, Map<String, int64_t>> byMap;
 };
