@@ -90,6 +90,7 @@ void readFile(PDDocRec& doc, bool repair, F unlock) {
   uint64_t firstSection = startReadingAhead(doc);
   KelDocOpen(doc.kel, nullptr, repair, firstSection);
   unlock();
+  KelDocFinishRepair(doc.kel);
   bool updated = false;
   if (doc.updatePath) {
     KelDocSetDirty(doc.kel, false);

@@ -100,6 +100,8 @@ struct KelDocument {
   KnownEndstreams endstreams;
   /* Object labels by number, from a scan of the file; filled by KelDocFindLabel. */
   std::optional<HashMap<uint32_t, KelLabel>> labels;
+  /* What the scan for a repair found, if the repair has to wait for the key: see KelDocFinishRepair. */
+  std::optional<KelFileScan> unfinishedRepair;
   uint64_t wastedBytes = 0; /* bytes spent on reading damaged objects; limited by KelReadScope */
 
   /* The cross-reference section whose records are read on demand, and the buffered part of it. */

@@ -124,6 +124,55 @@ TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) 
   }
 }
 
+/* Without cross-reference data, only the object streams tell where the catalog and the pages are. */
+TEST(BrokenFiles, EncryptedObjectStreamsAreReadOnceTheKeyIsKnown) {
+  static PDCryptHandlerRec client = {};
+  client.size = sizeof client;
+  client.authorize = [](PDDoc, const void* password, uint32_t) {
+    return password && !strcmp(static_cast<const char*>(password), "secret") ? ~0u : 0;
+  };
+  client.newCryptData = [](PDDoc, uint8_t** key, int32_t* length) {
+    *key = static_cast<uint8_t*>(BXcalloc(1, static_cast<size_t>(*length = 16)));
+  };
+  client.fillEncryptDict = [](PDDoc doc, KelObj dict) {
+    KelDictPut(dict, atoms::V, KelNewInteger(doc->kel, false, 2));
+    KelDictPutKeyString(dict, "Recipients", KelNewArray(doc->kel, false, 0));
+  };
+  PDRegisterCryptHandler(&client, "OfAClient");
+  for (const char* handler : {"Standard", "OfAClient"}) {
+    for (uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+      SCOPED_TRACE(testing::Message() << handler << ", flags " << flags);
+      const Folder folder;
+      const std::string path = folder / "file.pdf";
+      const OpenDoc doc(newSample());
+      PDDocSetNewCryptHandler(doc, BXAtomFromString(handler));
+      if (!strcmp(handler, "Standard")) {
+        auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+        data->newUserPassword = data->hasUserPassword = 1;
+        strcpy(data->userPassword, "secret");
+        PDDocSetNewSecurityData(doc, data);
+      }
+      save(doc, path, flags, kPDSaveCompressAll);
+      const std::string whole = bytesOf(path);
+      for (const bool losesLabels : {false, true}) {
+        SCOPED_TRACE(losesLabels);
+        std::string damaged = whole;
+        for (size_t at = damaged.find("/XRef"); at != damaged.npos; at = damaged.find("/XRef", at)) {
+          if (losesLabels) damaged[damaged.rfind("obj", at)] = '?';
+          at = damaged.find("stream", at) + 8;
+          std::fill(damaged.begin() + at, damaged.begin() + damaged.find("endstream", at), ' ');
+        }
+        writeBytes(path, damaged);
+        EXPECT_RAISE(err::passwordNeeded, open(path, true, "wrong"));
+        const OpenDoc opened(open(path, true, "secret"));
+        EXPECT_TRUE(describe(opened.kel()) == describe(doc.kel()));
+        save(opened, "", 0);
+        EXPECT_TRUE(describe(OpenDoc(open(path, false, "secret")).kel()) == describe(doc.kel()));
+      }
+    }
+  }
+}
+
 /* Whether the table or the object's label is wrong, and before anything else has read the object. */
 TEST(BrokenFiles, AWrongGenerationLosesNoObject) {
   const Folder folder;

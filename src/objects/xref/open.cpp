@@ -295,7 +295,7 @@ void repair(KelDoc doc, const KelHeaderInfo& header) {
   doc->repaired = true;
   const BXErrorCode damage = unlessDamaged([&] {
     KelDocRepair(doc);
-    require(KelObjNeedsKey(doc, doc->root) || isDict(doc->root), err::cannotRepair);
+    require(doc->unfinishedRepair || isDict(doc->root), err::cannotRepair);
     settleVersion(doc, header);
   });
   require(!damage, err::cannotRepair);
@@ -448,6 +448,7 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     doc->ownedFile = file;
     doc->readsOtherFiles = params->flags & KelDocOpenExternalStreams;
     KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
+    require(!doc->unfinishedRepair || !KelObjIsNullValue(doc->root), err::cannotRepair);
     return doc;
   });
 }

@@ -68,6 +68,9 @@ bool KelObjNeedsKey(KelDoc doc, KelObj obj);
 
 /* Rebuilds the object table by scanning the file for labels. */
 void KelDocRepair(KelDoc doc);
+/* Call when the key of an encrypted document is set. If the document was repaired and has object streams,
+ * which only the key makes readable, this rebuilds the table with their members, and finds the catalog. */
+void KelDocFinishRepair(KelDoc doc);
 /* Links the free numbers in increasing order. */
 void KelRepairRebuildFreeList(KelDoc doc);
 

@@ -1,10 +1,15 @@
 /* Repair: rebuilds the table and the trailer of a file whose cross-reference data is unusable.
  *
  * The labels in the file locate the objects, and the object streams add their members. The last trailer
- * that leads to a catalog defines the document; without one, any catalog will do. */
+ * that leads to a catalog defines the document; without one, any catalog will do.
+ *
+ * The object streams of an encrypted file cannot be read before its key is known. Such a file is repaired
+ * twice: first as far as its encryption dictionary and identifier, which lead to the key, then with it. */
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/streams/stream.h"
+#include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
@@ -26,11 +31,13 @@ void KelRepairSetEntryAt(KelDoc doc, uint32_t number, const KelLabel& label) {
 
 class Repair {
  public:
-  explicit Repair(KelDoc doc) : doc_(doc), input_(*doc->input), found_(KelScanFile(doc)) {}
+  Repair(KelDoc doc, KelFileScan found, bool hasKey)
+      : doc_(doc), input_(*doc->input), found_(std::move(found)), hasKey_(hasKey) {}
   void run();
 
  private:
   bool isEncrypted() const { return !KelObjIsNullValue(doc_->encrypt); }
+  bool isLocked() const { return isEncrypted() && !hasKey_; }
 
   void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
   void placeAlone(uint32_t number, uint64_t offset, uint64_t section);
@@ -42,6 +49,7 @@ class Repair {
   bool readBrokenTrailer(uint64_t offset);
   void takeID();
   void takeAnyID();
+  void searchID();
   size_t plainStreams();
   void takeEncryption();
   bool isCatalog(KelObj root);
@@ -52,6 +60,7 @@ class Repair {
   KelDoc doc_;
   BXStmRec& input_;
   KelFileScan found_;
+  const bool hasKey_; /* the document has the key of its encryption, if it needs one */
   ObjTree tree_;
   /* The numbers that cross-reference streams list as free -> the last such stream's offset, and the number's
    * next generation. */
@@ -65,7 +74,8 @@ void Repair::run() {
   doc_->lazy = {};
   for (const auto& [number, label] : found_.objects) KelRepairSetEntryAt(doc_, number, label);
   takeEncryption();
-  if (!isEncrypted()) {
+  if (isEncrypted()) doc_->labels = found_.objects; /* to read objects again when a key is set */
+  if (!isLocked()) {
     for (uint32_t number : found_.objStms)
       KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
   }
@@ -73,11 +83,11 @@ void Repair::run() {
     if (trailer.isStream) KelTryToRead(doc_, trailer.offset, [&] { indexXRefStream(trailer.offset); });
   }
   dropDeleted();
-  if (!takeRoot() && !findRoot()) takeTrailer();
+  const bool isUnfinished = isLocked() && !found_.objStms.empty();
+  if (!takeRoot() && !findRoot() && !isUnfinished) takeTrailer();
   if (KelObjIsNullValue(doc_->info) && !found_.infos.empty())
     doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
-  if (isEncrypted())
-    doc_->labels = std::move(found_.objects); /* needed to read objects again once the key is known */
+  if (isUnfinished) doc_->unfinishedRepair = std::move(found_);
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
 }
@@ -85,7 +95,7 @@ void Repair::run() {
 /* ---- Objects ---- */
 
 /* Records that object `number` is in an object stream, unless the file defines that number again after the
- * stream. */
+ * stream, or it is the encryption dictionary, which must be readable without a key. */
 void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index) {
   auto objStm = found_.objects.find(objStmNumber), object = found_.objects.find(number);
   if (number == 0 || number > limits::objectNumber || objStm == found_.objects.end()) return;
@@ -93,6 +103,9 @@ void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t in
   if (object != found_.objects.end() && object->second.offset >= place) return;
   KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
   if (entry->state == kelInObjStm && found_.objects[entry->objStmNumber].offset > place) return;
+  if (entry->id == doc_->encrypt.value) return;
+  KelObjEntryDiscardValue(entry); /* a reference to the object may have been followed already */
+  entry->type = kelAny;
   entry->generation = entry->saveGeneration = 0;
   entry->objStmNumber = objStmNumber;
   entry->objStmIndex = index;
@@ -116,7 +129,9 @@ void Repair::indexObjStm(uint32_t number) {
   ObjParser parser(doc_->input, found_.objects[number].offset);
   ObjParserReadIndirectObject(parser, tree_);
   uint32_t count = tree_.value().Get("N").AsUInt32();
-  ObjParser pairs(KelOpenParsedStream(doc_, tree_));
+  ObjParser pairs(isEncrypted() ? KelStreamGetDataStm(KelDocGetObjByID(doc_, static_cast<int32_t>(number)),
+                                                      KelStmModeDecodedOwnData)
+                                : KelOpenParsedStream(doc_, tree_));
   ObjParserToken object, offset;
   for (uint32_t index = 0; index < count && pairsLeft_ > 0; ++index, --pairsLeft_) {
     ObjParserNextToken(pairs, object);
@@ -141,7 +156,7 @@ void Repair::indexXRefStream(uint64_t offset) {
       return true;
     }
     bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
-      if (repair_.isEncrypted()) repair_.placeCompressed(number, objStmNumber, index);
+      if (repair_.isLocked()) repair_.placeCompressed(number, objStmNumber, index);
       return true;
     }
     bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
@@ -242,6 +257,19 @@ void Repair::takeAnyID() {
     if (readTrailer(*trailer)) takeID();
 }
 
+/* For an encrypted file without a readable trailer: takes the last pair of strings with the key ID. It may be
+ * in a cross-reference stream whose label or end is lost. */
+void Repair::searchID() {
+  KeywordSearch search(input_);
+  for (uint64_t place = 0; (place = search.findEnd("/ID", place)) != 0;) {
+    KelTryToRead(doc_, place, [&] {
+      ObjParser parser(doc_->input, place);
+      ObjParserReadObject(parser, tree_);
+      KelDocSetIDFromParsed(doc_, tree_.value());
+    });
+  }
+}
+
 /* How many of the Flate streams begin with a valid zlib header. Random bytes do so now and then, and so does
  * metadata that is not encrypted. */
 size_t Repair::plainStreams() {
@@ -288,6 +316,7 @@ void Repair::takeEncryption() {
   }
   require(hasDict, err::cannotRepair);
   takeAnyID();
+  if (doc_->permanentID.empty()) searchID();
   doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
   KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);
   require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);
@@ -299,7 +328,7 @@ bool Repair::isCatalog(KelObj root) {
   bool is = false;
   KelTryToRead(doc_, kelCountedElsewhere, [&] {
     if (!root.indirect) return;
-    is = KelObjNeedsKey(doc_, root);
+    is = !hasKey_ && KelObjNeedsKey(doc_, root);
     if (is || !isDict(root)) return;
     KelObj type = KelDictGet(root, atoms::Type);
     is = (isName(type) && KelNameValue(type) == atoms::Catalog) || isDict(KelDictGet(root, atoms::Pages));
@@ -341,7 +370,7 @@ bool Repair::findRoot() {
     return true;
   }
   Set<uint32_t> unreadable;
-  return !isEncrypted() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+  return !isLocked() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
     if (!entry->objStmNumber || unreadable.count(entry->objStmNumber)) return true;
     doc_->root = KelObjFromEntry(entry);
     if (isCatalog(doc_->root)) return false;
@@ -353,7 +382,16 @@ bool Repair::findRoot() {
 
 }  // namespace
 
-void KelDocRepair(KelDoc doc) { Repair(doc).run(); }
+void KelDocRepair(KelDoc doc) { Repair(doc, KelScanFile(doc), false).run(); }
+
+void KelDocFinishRepair(KelDoc doc) {
+  if (!doc->unfinishedRepair) return;
+  KelFileScan found = std::move(*doc->unfinishedRepair);
+  KelCryptFilters crypt = std::move(doc->crypt);
+  KelDocReinit(doc);
+  doc->crypt = std::move(crypt);
+  Repair(doc, std::move(found), true).run();
+}
 
 /* Links only the entries that exist: blocks of the table that were never looked up are empty. */
 void KelRepairRebuildFreeList(KelDoc doc) {
