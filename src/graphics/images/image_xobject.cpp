@@ -185,12 +185,17 @@ void ImageXObject::followJPEGHeader() {
 ImageXObject::ImageXObject(const ImageSourceLayout& colors) {
   require(colors.jpx.has_value(), err::badImage);
   const JPXStream data = colors.openJPX();
-  require(JP2KFilterSelectTransparency(*data), err::badImage);
+  ImageDataConverterRef converter;
+  require(JP2KFilterSelectTransparency(*data, converter), err::badImage);
   streamObject = colors.object;
-  sourceBitsPerComponent = data->format().bits;
+  sourceBitsPerComponent = 8;
   geometry = colors.geometry.withSamples(sourceBitsPerComponent, 1);
   colorSpace = deviceColorSpace(1);
-  layout_ = {.object = streamObject, .geometry = geometry, .jpx = data->format(), .opacityOnly = true};
+  layout_ = {.object = streamObject,
+             .geometry = geometry,
+             .converter = converter,
+             .jpx = data->format(),
+             .opacityOnly = true};
   ReadDecode(kelNullObj);
 }
 
