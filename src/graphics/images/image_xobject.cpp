@@ -136,9 +136,10 @@ void ImageXObject::readPlainLayout(Role role) {
   sourceBitsPerComponent = 1;
   if (!imageMask) {
     followJPEGHeader();
+    sourceBitsPerComponent = sampleBitsOf(lastFilterOf(streamObject));
     const KelObj bits = imageEntry(streamObject, atoms::BitsPerComponent);
-    require(colorSpace && (sourceBitsPerComponent == 8 || !isNull(bits)), err::badImage);
-    if (sourceBitsPerComponent != 8) sourceBitsPerComponent = KelIntegerValuePositive(bits);
+    require(colorSpace && (sourceBitsPerComponent > 0 || !isNull(bits)), err::badImage);
+    if (sourceBitsPerComponent == 0) sourceBitsPerComponent = KelIntegerValuePositive(bits);
   }
   const int components = imageMask ? 1 : colorSpace->components();
   geometry = {geometry.width, geometry.height, sourceBitsPerComponent, components};
@@ -168,7 +169,6 @@ void ImageXObject::followJPEGHeader() {
   layout_.geometry.height = geometry.height;
   const auto header = DCTDecodeFilterInfo(*layout_.OpenDataStream());
   if (!header) return;
-  sourceBitsPerComponent = 8;
   const int width = static_cast<int>(header->width), components = static_cast<int>(header->components);
   if (width != geometry.width) {
     noteDamage(err::badImage);

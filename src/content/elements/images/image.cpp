@@ -6,6 +6,7 @@
 #include "content/kel_copy.h"
 #include "objects/accessors.h"
 #include "objects/images/inline_image.h"
+#include "objects/streams/filters.h"
 #include "support/streams/kinds.h"
 
 using namespace tovk;
@@ -115,6 +116,13 @@ bool PDEImageRec::isMask() const {
   return attrs ? attrs->flags & kPDEImageIsMask : asBoolean(entry(atoms::ImageMask)).value_or(false);
 }
 
+int32_t PDEImageRec::storedBits() const {
+  if (isMask()) return 1;
+  const PDEFilters own = filters();
+  const int32_t delivered = own.empty() ? 0 : sampleBitsOf(own.back().name);
+  return delivered ? delivered : integerEntry(atoms::BitsPerComponent);
+}
+
 PDEFilters PDEImageRec::filters() const {
   if (clientFilters) return PDEKelStreamGetFilters(clientFilters->kelObj());
   return filtersOf(entry(atoms::Filter), entry(atoms::DecodeParms));
@@ -171,7 +179,7 @@ PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
   if (image.storedSpace() && image.storedSpace()->family == atoms::Indexed) attrs.flags |= kPDEImageIsIndexed;
   attrs.width = image.integerEntry(atoms::Width);
   attrs.height = image.integerEntry(atoms::Height);
-  attrs.bitsPerComponent = image.isMask() ? 1 : image.integerEntry(atoms::BitsPerComponent);
+  attrs.bitsPerComponent = image.storedBits();
   attrs.intent = nameOf(image.kelObj(), atoms::Intent);
   takeDecode(image.entry(atoms::Decode), attrs);
   return attrs;

@@ -28,9 +28,7 @@ class HighBytes final : public BufferIOStm {
   IOStm source_;
 };
 
-bool PDEImageIs16Bit(PDEImageRec& image) {
-  return image.integerEntry(atoms::BitsPerComponent) > 8 && !image.jpx();
-}
+bool PDEImageIs16Bit(PDEImageRec& image) { return image.storedBits() > 8 && !image.jpx(); }
 
 IOStm openDecoded(PDEImageRec& image) {
   if (const JPXImageSource* source = image.jpx()) return BXVectorReadStmNew(source->samples(image.kelObj()));
