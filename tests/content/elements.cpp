@@ -308,6 +308,25 @@ TEST(Images, ThoseInJPEGOrJBIG2TakeNewSamplesWithoutLoss) {
   }
 }
 
+TEST(Images, JPEGDataKnowsItsSizeBetterThanTheDictionary) {
+  const ContentPage page("");
+  const KelObj params = KelNewDict(page.kel(), false, 0), dict = KelNewDict(page.kel(), false, 0);
+  const std::pair<const char*, int32_t> size[] = {{"Columns", 16}, {"Rows", 2}, {"Colors", 1}};
+  for (const auto& [key, value] : size)
+    KelDictPutKeyString(params, key, KelNewInteger(nullptr, false, value));
+  for (const BXAtom key : {atoms::Width, atoms::Height})
+    KelDictPut(dict, key, KelNewInteger(nullptr, false, 4));
+  KelDictPut(dict, atoms::ColorSpace, nameObj(atoms::DeviceGray));
+  const std::string old(32, 'A'), fresh(32, 'B');
+  const KelObj stream = newStream(dict, {{.encodeParms = params, .name = atoms::DCTDecode}},
+                                  BXMemReadStmNew(old.data(), old.size()), StreamData::decoded);
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  EXPECT_EQ(samplesOf(image.get()).size(), old.size());
+  PDEImageSetData(image.get(), 0, fresh.data(), 0);
+  EXPECT_EQ(samplesOf(image.get()), fresh);
+  EXPECT_EQ(KelIntegerValue(KelDictGet(stream, atoms::Width)), 16);
+}
+
 TEST(Images, NewOnesAreWrittenAndReadBack) {
   const ContentPage page("");
   const PDEFilterArray hex = {1, {{.name = atoms::ASCIIHexDecode}}};

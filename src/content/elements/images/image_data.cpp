@@ -75,14 +75,14 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
     const KelObj space = KelDictGet(dict, atoms::ColorSpace);
     if (isNull(space) || familyOf(space) == atoms::Indexed) KelDictRemove(dict, atoms::Decode);
     PDEImageSetColorSpace(&image, ColorSpaceRef(image.decodedSpace()).get());
-    putInteger(dict, atoms::Width, geometry.width);
-    putInteger(dict, atoms::Height, geometry.height);
     putFilters(dict, {{.name = atoms::FlateDecode}});
   } else if (PDEImageIs16Bit(image)) {
     putFilters(dict, contentFiltersOf(dict));
   } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
   }
+  putInteger(dict, atoms::Width, geometry.width);
+  putInteger(dict, atoms::Height, geometry.height);
   putInteger(dict, atoms::BitsPerComponent, geometry.bitsPerComponent);
 }
 
