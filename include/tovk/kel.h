@@ -177,7 +177,8 @@ TOVK_API int32_t KelArrayLength(KelObj array);
 /* The element at an index from 0; the null object out of range. */
 TOVK_API KelObj KelArrayGet(KelObj array, int32_t index);
 /* Sets an element. The array grows, with null objects, when the index is beyond its end. Raises
- * kBXErrArrayBounds for a negative index, and kBXErrHasContainer as KelDictPut does. */
+ * kBXErrArrayBounds for an index that is negative or beyond four million, and kBXErrHasContainer as
+ * KelDictPut does. */
 TOVK_API void KelArrayPut(KelObj array, int32_t index, KelObj value);
 /* Inserts before `index`, or appends when that is beyond the end. Raises as KelArrayPut does. */
 TOVK_API void KelArrayInsert(KelObj array, int32_t index, KelObj value);

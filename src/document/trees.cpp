@@ -214,8 +214,10 @@ void sortLeaf(KelObj pairs, const Key& kind) {
  * none. */
 KelObj endKey(KelObj node, const Key& kind, bool last) {
   const KelObj kids = arrayOf(node, atoms::Kids), pairs = arrayOf(node, kind.pairsName());
-  if (const int32_t count = lengthOf(kids))
-    return KelArrayGet(arrayOf(KelArrayGet(kids, last ? count - 1 : 0), atoms::Limits), last ? 1 : 0);
+  if (const int32_t count = lengthOf(kids)) {
+    const KelObj limits = arrayOf(KelArrayGet(kids, last ? count - 1 : 0), atoms::Limits);
+    return isNull(limits) ? limits : KelArrayGet(limits, last ? 1 : 0);
+  }
   const int32_t count = pairCount(pairs);
   return count == 0 ? KelNewNull() : KelArrayGet(pairs, last ? 2 * count - 2 : 0);
 }
@@ -258,8 +260,13 @@ void makeSearchable(KelObj root, const Key& kind) {
   sortPairs(leaves, kind);
   for (size_t i = nodes.size(); i-- > 0;) {
     const KelObj kids = arrayOf(nodes[i], atoms::Kids);
-    for (int32_t kid = lengthOf(kids); kid-- > 0;)
-      if (lengthOf(arrayOf(KelArrayGet(kids, kid), atoms::Limits)) == 0) KelArrayRemoveNth(kids, kid);
+    Vector<KelObj> kept; /* the array is written anew, since a hostile file has a million empty nodes */
+    for (KelObj kid : elementsOf(kids))
+      if (lengthOf(arrayOf(kid, atoms::Limits)) > 0) kept.push_back(kid);
+    if (kept.size() < static_cast<size_t>(lengthOf(kids))) {
+      KelArraySetLength(kids, 0);
+      for (KelObj kid : kept) KelArrayInsert(kids, lengthOf(kids), kid);
+    }
     if (i > 0) writeLimits(nodes[i], kind);
   }
 }
@@ -363,17 +370,16 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   if (pairCount(pairs) <= fullNode) return;
   splitFull(path, key);
   writeLimitsAlong(path, key);
+  /* A half has no Limits if the kid at its end has none. */
+  if (searchPath(root, key).empty()) makeSearchable(root, key);
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
-  Found found = {searchPath(root, key)};
-  if (!found.path.empty()) found.pair = pairFor(arrayOf(found.path.back().node, key.pairsName()), key);
-  if (found.pair < 0 && find(root, key).pair >= 0) {
-    makeSearchable(root, key);
-    found = find(root, key);
-  }
+  Found found = find(root, key);
   if (found.pair < 0) return;
+  /* Where a file neglects its Limits, they stay: new ones could hide the names of other nodes. */
+  const bool hasLimits = !searchPath(root, key).empty();
   Path& path = found.path;
   KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
@@ -385,7 +391,7 @@ void PDTreeRemove(KelObj root, const Key& key) {
     path.pop_back();
     KelArrayRemoveNth(arrayOf(path.back().node, atoms::Kids), index);
   }
-  writeLimitsAlong(path, key);
+  if (hasLimits) writeLimitsAlong(path, key);
 }
 
 void appendOwn(KelObj array, KelObj element) {

@@ -234,6 +234,59 @@ TEST(Trees, FindEverythingAfterTheRootIsSplit) {
   for (int number : numbers) EXPECT_TRUE(PDNumTreeGet(tree, number, nullptr)) << number;
 }
 
+/* The root is split before a leaf whose Limits the file lacks. */
+TEST(Trees, LoseNothingWhenTheRootIsSplitAtAnOddLeaf) {
+  constexpr int full = 64, odd = full / 2;
+  for (const bool isEmpty : {false, true}) {
+    std::map<int, std::string> objects = {{1, "<</Pages 2 0 R/PageLabels 3 0 R>>"},
+                                          {2, "<</Kids[]/Count 0>>"}};
+    std::vector<int> numbers;
+    std::string kids;
+    for (int leaf = 0; leaf < full; ++leaf) {
+      const int object = 4 + leaf, first = 100 * leaf;
+      std::string pairs;
+      for (int i = 0; i < (leaf == full - 1 ? full : leaf == odd && isEmpty ? 0 : 1); ++i) {
+        numbers.push_back(first + i);
+        pairs += std::to_string(first + i) + " 0 ";
+      }
+      objects[object] = "<</Nums[" + pairs + "]";
+      if (leaf != odd)
+        objects[object] += "/Limits[" + std::to_string(first) + " " + std::to_string(numbers.back()) + "]";
+      objects[object] += ">>";
+      kids += std::to_string(object) + " 0 R ";
+    }
+    objects[3] = "<</Kids[" + kids + "]>>";
+    TestDoc doc(objects);
+    const PDNumTree tree = KelDictGet(doc.catalog(), atoms::PageLabels);
+    numbers.push_back(100 * full);
+    PDNumTreePut(tree, numbers.back(), KelNewInteger(PDDocGetKelDoc(doc), false, 0));
+    for (int number : numbers) EXPECT_TRUE(PDNumTreeGet(tree, number, nullptr)) << number;
+  }
+}
+
+TEST(Trees, ListEveryNameToAProcedureThatRemovesIt) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Kids[4 0 R 5 0 R]>>"},
+               {4, "<</Names[(c) 1 (g) 1]>>"},
+               {5, "<</Names[(a) 1 (f) 1]>>"}});
+  struct Removal {
+    PDNameTree tree;
+    std::string removed;
+  } removal = {PDDocGetNameTree(doc, atoms::Dests), ""};
+  const auto remove = [](KelObj key, KelObj, void* data) -> BXBool {
+    auto& [tree, removed] = *static_cast<Removal*>(data);
+    const std::string name(KelStringValue(key, nullptr), 1);
+    PDNameTreeRemove(tree, name.data(), 1);
+    removed += name;
+    return true;
+  };
+  PDNameTreeEnum(removal.tree, remove, &removal);
+  EXPECT_EQ(removal.removed, "cgaf");
+  EXPECT_TRUE(PDNameTreeEnum(
+      removal.tree, [](KelObj, KelObj, void*) -> BXBool { return false; }, nullptr));
+}
+
 /* Looks up the names from 0 to `count`, which needs right Limits, and compares them with a list of all. */
 std::map<int, int> valuesIn(PDNameTree tree, int count) {
   std::map<int, int> found;

@@ -273,6 +273,26 @@ TEST(Merging, PagesBringTheirShareOfALongElement) {
   }
 }
 
+/* As in a book of tables. Each element has a thousand marks, most of them on the other page. */
+TEST(Merging, PagesBringThousandsOfLongElements) {
+  constexpr int elements = 4200;
+  std::string references, marks;
+  Objects objects = withPages("/StructTreeRoot 10 0 R", {"/StructParents 0", ""});
+  for (int i = 0; i < elements; ++i) {
+    objects[100 + i] = "<</S/P/P 10 0 R/Pg 4 0 R/K 11 0 R>>";
+    references += std::to_string(100 + i) + " 0 R ";
+  }
+  for (int i = 0; i < 1000; ++i) marks += " 0";
+  objects[10] = "<</Type/StructTreeRoot/K[" + references + "]/ParentTree<</Nums[0[" + references + "]]>>>>";
+  objects[11] = "[<</Type/MCR/Pg 3 0 R/MCID 7>>" + marks + "]";
+  const TestDoc source(objects);
+  const TestDoc target(withPages("", {""}));
+  insertPages(target, source, 0, 1);
+  const KelObj copies = at(target.catalog(), "StructTreeRoot/K");
+  ASSERT_EQ(KelArrayLength(copies), elements);
+  EXPECT_EQ(show(at(KelArrayGet(copies, elements - 1), "K/MCID")), "7");
+}
+
 Objects taggedTable(const std::string& role, const std::string& cell = "") {
   return withPages(
       "/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},

@@ -43,7 +43,7 @@ struct KidPlaces {
 struct SourceKids {
   HashMap<uint64_t, KidPlaces> places;
 };
-constexpr int32_t manyKids = 1000;
+constexpr size_t manyKids = 1000;
 
 KidPlaces findKidPlaces(KelObj kids) {
   KidPlaces places;
@@ -195,15 +195,17 @@ class StructureMerge {
     putItems(element.copy, atoms::K, kids);
   }
 
-  /* Returns the kids of an element, if there are many without most of those that are not needed. */
+  /* Returns the kids of an element. Where few elements are needed of a long K, leaves out most others. */
   Vector<KelObj> candidatesIn(KelObj element) {
     const KelObj kids = KelDictGet(element, atoms::K);
-    if (context_.wholeDocument || !isArray(kids) || lengthOf(kids) < manyKids) return countedItems(kids);
+    const size_t count = static_cast<size_t>(lengthOf(kids));
+    if (context_.wholeDocument || !isArray(kids) || count < std::max(manyKids, needed_.size()))
+      return countedItems(kids);
     auto& known = UntilChange<SourceKids>::of(context_.source).places;
     const uint64_t key = KelObjIdentity(kids.indirect ? kids : element);
     auto found = known.find(key);
     if (found == known.end()) {
-      countWork(static_cast<size_t>(lengthOf(kids)));
+      countWork(count);
       found = known.emplace(key, findKidPlaces(kids)).first;
     }
     const KidPlaces& places = found->second;

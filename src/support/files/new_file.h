@@ -1,6 +1,6 @@
-/* A temporary file next to a target, which replaces the target when it is complete, and has no name before if
- * the file system can do that. Until then, and after
- * any failure but err::fileCutOff, the target is untouched. */
+/* A temporary file next to a target, which replaces the target when it is complete. Before that it has no
+ * name, if the file system can do so. Until then, and after any failure but err::fileCutOff, the target is
+ * untouched. */
 #pragma once
 
 #include "support/files/file_classes.h"
