@@ -275,23 +275,56 @@ std::string samplesOf(PDEImage image) {
   return samples;
 }
 
+KelObj rangeOf(KelDoc doc, int32_t low, int32_t high) {
+  const KelObj range = KelNewArray(doc, false, 0);
+  for (const int32_t limit : {low, high})
+    KelArrayPut(range, lengthOf(range), KelNewInteger(nullptr, false, limit));
+  return range;
+}
+
 TEST(Images, SixteenBitsAreReadAndReplacedAsEight) {
   const ContentPage page("/Im Do");
+  const KelObj stream = page.object(ContentPage::image);
+  KelDictPut(stream, atoms::Mask, rangeOf(page.kel(), 0x4100, 0x42FF)); /* what is masked stays masked */
   const ContentRef content = page.parse();
   EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(content, 0)), "AB");
   PDEImageSetData(elementAt<PDEImageRec>(content, 0), 0, "CD", 0);
   EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(page.parse(), 0)), "CD");
+  EXPECT_EQ(KelIntegerValue(KelArrayGet(KelDictGet(stream, atoms::Mask), 0)), 0x41);
+  EXPECT_EQ(KelIntegerValue(KelArrayGet(KelDictGet(stream, atoms::Mask), 1)), 0x42);
 }
 
 TEST(Images, ThoseInJPEGOrJBIG2TakeNewSamplesWithoutLoss) {
-  for (const BXAtom filter : {atoms::DCTDecode, atoms::JBIG2Decode}) {
+  const std::pair<BXAtom, int32_t> cases[] = {
+      {atoms::DCTDecode, 8}, {atoms::DCT, 8}, {atoms::JBIG2Decode, 1}};
+  for (const auto& [filter, bits] : cases) {
     const PDEFilterArray filters = {1, {{.name = filter}}};
-    const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 16, .height = 1, .bitsPerComponent = 1};
+    const PDEImageAttrs attrs = {
+        .flags = kPDEImageExternal, .width = 16 / bits, .height = 1, .bitsPerComponent = bits};
     const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, kPDEImageEncodedData,
                                           deviceGray(), nullptr, &filters, nullptr, "old", 3));
     PDEImageSetData(image.get(), 0, "CD", 0);
     EXPECT_EQ(samplesOf(image.get()), "CD");
   }
+}
+
+TEST(Images, JPEGDataKnowsItsSizeBetterThanTheDictionary) {
+  const ContentPage page("");
+  const KelObj params = KelNewDict(page.kel(), false, 0), dict = KelNewDict(page.kel(), false, 0);
+  const std::pair<const char*, int32_t> size[] = {{"Columns", 16}, {"Rows", 2}, {"Colors", 1}};
+  for (const auto& [key, value] : size)
+    KelDictPutKeyString(params, key, KelNewInteger(nullptr, false, value));
+  for (const BXAtom key : {atoms::Width, atoms::Height})
+    KelDictPut(dict, key, KelNewInteger(nullptr, false, 4));
+  KelDictPut(dict, atoms::ColorSpace, nameObj(atoms::DeviceGray));
+  const std::string old(32, 'A'), fresh(32, 'B');
+  const KelObj stream = newStream(dict, {{.encodeParms = params, .name = atoms::DCTDecode}},
+                                  BXMemReadStmNew(old.data(), old.size()), StreamData::decoded);
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  EXPECT_EQ(samplesOf(image.get()).size(), old.size());
+  PDEImageSetData(image.get(), 0, fresh.data(), 0);
+  EXPECT_EQ(samplesOf(image.get()), fresh);
+  EXPECT_EQ(KelIntegerValue(KelDictGet(stream, atoms::Width)), 16);
 }
 
 TEST(Images, NewOnesAreWrittenAndReadBack) {
@@ -384,10 +417,13 @@ TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(selfDescribed.get())), 1);
   EXPECT_EQ(samplesOf(selfDescribed.get()).size(), 2u);
 
+  KelDictPut(stream, atoms::Decode,
+             rangeOf(page.kel(), 1, 0)); /* ignored, as the data defines its own colors */
   KelDictPut(stream, atoms::SMaskInData, KelNewInteger(nullptr, false, 1));
   PDEImageSetData(selfDescribed.get(), 0, "CD", 0);
   EXPECT_EQ(samplesOf(selfDescribed.get()), "CD");
   EXPECT_FALSE(KelDictKnown(stream, atoms::SMaskInData)); /* the new data has no alpha channel */
+  EXPECT_FALSE(KelDictKnown(stream, atoms::Decode));      /* it would count now */
 }
 
 TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {

@@ -214,6 +214,23 @@ TEST(Images, FollowTheHeaderOfJPEGData) {
   EXPECT_EQ(indexed.faults, std::vector{err::badImage});
 }
 
+TEST(Images, TakeTheirDepthFromAFilterThatFixesIt) {
+  /* Group 4 data of one white row, which BlackIs1 turns into zeros. */
+  const std::string filters = "[/AHx/CCF]", parms = "[null<</K -1/Columns 16/BlackIs1 true>>]",
+                    row = "80080080>";
+  for (const char* depth : {"", "/BitsPerComponent 8"}) {
+    const std::string entries = "/Width 16/Height 1/ColorSpace/DeviceGray" + std::string(depth);
+    ImagePage xobject({imageOf(entries + "/Filter" + filters + "/DecodeParms" + parms, row)});
+    ImagePage inlined({imageOf("", "")},
+                      "BI " + entries + "/F" + filters + "/DP" + parms + " ID " + row + " EI");
+    for (ImagePage* page : {&xobject, &inlined}) {
+      page->draw();
+      EXPECT_TRUE(page->faults.empty());
+      page->expectNear(10, 10, black);
+    }
+  }
+}
+
 TEST(Images, MakeUpForGapsInAJPEGHeader) {
   /* One gray block: no height, no Huffman tables, and a quantizer of 0. Its first coefficient is 63 x 8. */
   const std::string jpeg = "FFD8 FFDB0043 00 08" + std::string(2 * 63, '0') +

@@ -56,6 +56,14 @@ jpx::Palette paletteOf(int entries, int depth) {
   return palette;
 }
 
+/* The same, half opaque at index 1 and transparent at the last one. */
+jpx::Palette paletteWithOpacity() {
+  jpx::Palette palette = paletteOf(16, 8);
+  palette.depths.push_back(8);
+  palette.columns.emplace_back(16)[1] = 128;
+  return palette;
+}
+
 std::vector<jpx::Channel> withOpacity(jpx::Channel::Type type) {
   return {
       {0, jpx::Channel::color, 1}, {1, jpx::Channel::color, 2}, {2, jpx::Channel::color, 3}, {3, type, 0}};
@@ -102,6 +110,12 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
        {8, {255, 0, 0, 128}, {0, 0, 255, 0}, sRgbSpace, {}, withOpacity(Channel::opacity)},
        0xFF7F7F,
        white},
+      {"opacity in the palette",
+       "/SMaskInData 1",
+       {4, {1}, {15}, sRgbSpace, paletteWithOpacity(), withOpacity(Channel::opacity)},
+       0xFF7F7F,
+       white},
+      {"the same, not asked for or declared", "", {4, {1}, {15}, sRgbSpace, paletteWithOpacity()}, red, blue},
       {"opacity that is not asked for", "", {8, {255, 0, 0, 128}, {0, 0, 255, 0}, sRgbSpace}, red, blue},
       {"premultiplied",
        "/SMaskInData 2",

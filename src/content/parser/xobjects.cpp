@@ -77,7 +77,7 @@ ImageGeometry PDEContentParser::describeInlineImage(PDEImageRec& image) {
   else
     image.colorSpace = ColorSpaceRef(colorSpace(KelNameGetString(space)));
   require(image.colorSpace->family != atoms::Pattern, err::badImage);
-  return {width, height, image.integerEntry(atoms::BitsPerComponent), image.colorSpace->components()};
+  return {width, height, image.storedBits(), image.colorSpace->components()};
 }
 
 void PDEContentParser::opInlineImage() {

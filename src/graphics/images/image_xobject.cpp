@@ -136,9 +136,10 @@ void ImageXObject::readPlainLayout(Role role) {
   sourceBitsPerComponent = 1;
   if (!imageMask) {
     followJPEGHeader();
+    sourceBitsPerComponent = sampleBitsOf(lastFilterOf(streamObject));
     const KelObj bits = imageEntry(streamObject, atoms::BitsPerComponent);
-    require(colorSpace && (sourceBitsPerComponent == 8 || !isNull(bits)), err::badImage);
-    if (sourceBitsPerComponent != 8) sourceBitsPerComponent = KelIntegerValuePositive(bits);
+    require(colorSpace && (sourceBitsPerComponent > 0 || !isNull(bits)), err::badImage);
+    if (sourceBitsPerComponent == 0) sourceBitsPerComponent = KelIntegerValuePositive(bits);
   }
   const int components = imageMask ? 1 : colorSpace->components();
   geometry = {geometry.width, geometry.height, sourceBitsPerComponent, components};
@@ -168,7 +169,6 @@ void ImageXObject::followJPEGHeader() {
   layout_.geometry.height = geometry.height;
   const auto header = DCTDecodeFilterInfo(*layout_.OpenDataStream());
   if (!header) return;
-  sourceBitsPerComponent = 8;
   const int width = static_cast<int>(header->width), components = static_cast<int>(header->components);
   if (width != geometry.width) {
     noteDamage(err::badImage);
@@ -185,12 +185,17 @@ void ImageXObject::followJPEGHeader() {
 ImageXObject::ImageXObject(const ImageSourceLayout& colors) {
   require(colors.jpx.has_value(), err::badImage);
   const JPXStream data = colors.openJPX();
-  require(JP2KFilterSelectTransparency(*data), err::badImage);
+  ImageDataConverterRef converter;
+  require(JP2KFilterSelectTransparency(*data, converter), err::badImage);
   streamObject = colors.object;
-  sourceBitsPerComponent = data->format().bits;
+  sourceBitsPerComponent = 8;
   geometry = colors.geometry.withSamples(sourceBitsPerComponent, 1);
   colorSpace = deviceColorSpace(1);
-  layout_ = {.object = streamObject, .geometry = geometry, .jpx = data->format(), .opacityOnly = true};
+  layout_ = {.object = streamObject,
+             .geometry = geometry,
+             .converter = converter,
+             .jpx = data->format(),
+             .opacityOnly = true};
   ReadDecode(kelNullObj);
 }
 

@@ -68,7 +68,7 @@ int channelsOf(const jpx::ColorSpec& spec) {
 const jpx::ColorSpec* JP2KImageDataReadColorSpecs(JPXDecodeStream& image) {
   return image.decoder().header().bestColor([&](const jpx::ColorSpec& spec) {
     const int needed = channelsOf(spec), surplus = JP2KImageGetChannels(image) - needed;
-    return needed > 0 && (surplus == 0 || (surplus == 1 && !JP2KImageDataHasPalette(image)));
+    return needed > 0 && (surplus == 0 || surplus == 1);
   });
 }
 
@@ -117,13 +117,13 @@ JPXColors colorsOfProfile(JPXDecodeStream& image, const CQELColorProfile& profil
   return {.converter = std::make_shared<MetaImageConverter>(profile, working)};
 }
 
-/* Returns the first `columns` columns of the palette, interleaved by entry, as 8-bit samples or with
- * `deep` as 16-bit samples. */
-Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool deep) {
+/* Returns `columns` columns of the palette from column `first` on, interleaved by entry, as 8-bit samples or
+ * with `deep` as 16-bit samples. */
+Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool deep, size_t first = 0) {
   require(palette.entries > 0, err::badColorSpace);
   Vector<uint8_t> samples;
   for (int entry = 0; entry < palette.entries; ++entry)
-    for (size_t column = 0; column < columns; ++column) {
+    for (size_t column = first; column < first + columns; ++column) {
       const uint32_t highest = (1u << std::min(palette.depths[column], 16)) - 1;
       const uint32_t value = std::min<uint32_t>(palette.columns[column][entry], highest) * 0xFFFF / highest;
       samples.push_back(static_cast<uint8_t>(value >> 8));
@@ -160,10 +160,25 @@ void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
         static_cast<int>(8 * colors.converter->inputPixelBytes / image.format().components.size());
 }
 
-/* Returns the number of color channels, without an undeclared opacity channel. */
+/* Returns the number of color channels, without an opacity channel that comes last. */
 int colorChannelsOf(JPXDecodeStream& image) {
   const jpx::ColorSpec* spec = JP2KImageDataReadColorSpecs(image);
   return spec ? channelsOf(*spec) : JP2KImageGetChannels(image);
+}
+
+/* Makes `image` deliver indexes, and returns the converter that looks up their opacity in the palette; null
+ * when the palette has none. */
+ImageDataConverterRef opacityFromPalette(JPXDecodeStream& image) {
+  const std::vector<jpx::Channel>& channels = image.decoder().header().channels;
+  const int columns = JP2KImageGetChannels(image);
+  int opacity = channels.empty() && columns > colorChannelsOf(image) ? columns - 1 : columns;
+  for (const jpx::Channel& channel : channels)
+    if ((channel.type == jpx::Channel::opacity || channel.type == jpx::Channel::premultipliedOpacity) &&
+        channel.association == 0)
+      opacity = channel.number;
+  if (opacity >= columns) return nullptr;
+  image.format().bits = 16;
+  return std::make_shared<LargePaletteConverter>(paletteSamples(paletteOf(image), 1, false, opacity), 1);
 }
 
 }  // namespace
@@ -191,7 +206,11 @@ jpx::Box JP2KImageGetResBox(JPXDecodeStream& image) {
   return image.decoder().GetImageResolutionBoundingBox(image.level());
 }
 
-bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
+bool JP2KFilterSelectTransparency(JPXDecodeStream& image, ImageDataConverterRef& converter) {
+  if (JP2KImageDataHasPalette(image)) {
+    converter = opacityFromPalette(image);
+    return converter != nullptr;
+  }
   const jpx::Decoder& decoder = image.decoder();
   const int components = static_cast<int>(decoder.depths().size());
   std::optional<int> opacity = decoder.GetGlobalTransparencyChannelNum();
@@ -207,7 +226,7 @@ std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const 
   JPXColors colors = spec->method == jpx::ColorMethod::enumerated
                          ? colorsOfEnumerated(image, *spec, working)
                          : colorsOfProfile(image, profileFromData(spec->icc), working);
-  finishColors(image, JP2KImageGetChannels(image), colors);
+  finishColors(image, channelsOf(*spec), colors);
   return colors;
 }
 

@@ -27,8 +27,9 @@ int JP2KImageGetMaxBitDepth(JPXDecodeStream& image);
 int JP2KImageGetChannels(JPXDecodeStream& image);
 /* Returns the bounds of the image in pixels of the resolution level that the stream delivers. */
 jpx::Box JP2KImageGetResBox(JPXDecodeStream& image);
-/* Makes the stream deliver the opacity channel alone, in 8 bits. Returns false when there is none. */
-bool JP2KFilterSelectTransparency(JPXDecodeStream& image);
+/* Makes the stream deliver the opacity channel alone, in 8 bits; if the palette holds it, `converter` is set
+ * and makes it from the indexes. Returns false when there is none. */
+bool JP2KFilterSelectTransparency(JPXDecodeStream& image, ImageDataConverterRef& converter);
 
 /* How the samples of an image become colors. */
 struct JPXColors {

@@ -242,6 +242,13 @@ BXAtom inlineDeviceSpace(KelObj name) {
   }
 }
 
+int32_t inlineSampleBits(KelObj dict) {
+  KelObj filter = inlineImageEntry(dict, atoms::Filter);
+  if (isArray(filter) && lengthOf(filter) > 0) filter = KelArrayGet(filter, lengthOf(filter) - 1);
+  const int32_t delivered = isName(filter) ? sampleBitsOf(KelNameValue(filter)) : 0;
+  return delivered ? delivered : KelIntegerValuePositive(inlineImageEntry(dict, atoms::BitsPerComponent));
+}
+
 ImageGeometry inlineImageGeometry(KelObj dict, KelObj resources) {
   const int32_t width = sizeEntry(dict, atoms::Width);
   const int32_t height = sizeEntry(dict, atoms::Height);
@@ -252,7 +259,7 @@ ImageGeometry inlineImageGeometry(KelObj dict, KelObj resources) {
     require(isNull(space) || inlineDeviceSpace(space) == atoms::DeviceGray, err::badImage);
     return {width, height, 1, 1};
   }
-  const int32_t bits = KelIntegerValuePositive(depth);
+  const int32_t bits = inlineSampleBits(dict);
   require(bits <= 8, err::badImage);
   return {width, height, bits, inlineComponents(space, resources)};
 }

@@ -111,4 +111,14 @@ const KelFilterRec* KelStandardFilter(BXAtom name) {
   return nullptr;
 }
 
+int32_t sampleBitsOf(BXAtom filter) {
+  const KelFilterRec* standard = KelStandardFilter(filter);
+  switch (standard ? standard->name : BXAtomNull) {
+    case atoms::DCTDecode: return 8;
+    case atoms::CCITTFaxDecode:
+    case atoms::JBIG2Decode: return 1;
+    default: return 0;
+  }
+}
+
 }  // namespace tovk

@@ -50,5 +50,8 @@ bool KelContentsHideRest(KelObj contents);
 
 /* The standard filter of a full or abbreviated name, or null. */
 const KelFilterRec* KelStandardFilter(BXAtom name);
+/* Returns the bits per component that an image filter always delivers, whatever the image's dictionary says;
+ * 0 for a filter that leaves it to the dictionary. */
+int32_t sampleBitsOf(BXAtom filter);
 
 }  // namespace tovk

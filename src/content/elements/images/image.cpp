@@ -4,8 +4,11 @@
 #include "content/doc_data.h"
 #include "content/elements/images/jpx_source.h"
 #include "content/kel_copy.h"
+#include "filters/image_filters.h"
 #include "objects/accessors.h"
 #include "objects/images/inline_image.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
 #include "support/streams/kinds.h"
 
 using namespace tovk;
@@ -31,6 +34,19 @@ bool PDEImageIsJPX(const PDEImageRec& image) {
   return !filters.empty() && filters.back().name == atoms::JPXDecode;
 }
 
+/* Where JPEG data is not as wide as the dictionary says, its rows would be garbled, so its own size counts.
+ */
+void takeSizeOfJPEG(PDEImageRec& image, PDEImageAttrs& attrs) {
+  const PDEFilters filters = image.filters();
+  if (!image.xObject || filters.empty()) return;
+  if (KelStandardFilter(filters.back().name) != KelStandardFilter(atoms::DCTDecode)) return;
+  const IOStm data = KelStreamGetDataStm(image.kelObj(), KelStmModeDecodedOwnData);
+  const auto header = DCTDecodeFilterInfo(*data);
+  if (!header || static_cast<int32_t>(header->width) == attrs.width) return;
+  attrs.width = static_cast<int32_t>(header->width);
+  attrs.height = static_cast<int32_t>(header->height);
+}
+
 /* Corrects the size in `attrs`, which is the one that the dictionary states, to that of the samples that
  * clients get. */
 void PDEImageReadSize(PDEImageRec& image, PDEImageAttrs& attrs) {
@@ -40,6 +56,8 @@ void PDEImageReadSize(PDEImageRec& image, PDEImageAttrs& attrs) {
     attrs.width = source->geometry.width;
     attrs.height = source->geometry.height;
     attrs.bitsPerComponent = source->geometry.bitsPerComponent;
+  } else {
+    takeSizeOfJPEG(image, attrs);
   }
   require(attrs.width > 0 && attrs.height > 0, err::badImage);
 }
@@ -115,6 +133,13 @@ bool PDEImageRec::isMask() const {
   return attrs ? attrs->flags & kPDEImageIsMask : asBoolean(entry(atoms::ImageMask)).value_or(false);
 }
 
+int32_t PDEImageRec::storedBits() const {
+  if (isMask()) return 1;
+  const PDEFilters own = filters();
+  const int32_t delivered = own.empty() ? 0 : sampleBitsOf(own.back().name);
+  return delivered ? delivered : integerEntry(atoms::BitsPerComponent);
+}
+
 PDEFilters PDEImageRec::filters() const {
   if (clientFilters) return PDEKelStreamGetFilters(clientFilters->kelObj());
   return filtersOf(entry(atoms::Filter), entry(atoms::DecodeParms));
@@ -171,7 +196,7 @@ PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
   if (image.storedSpace() && image.storedSpace()->family == atoms::Indexed) attrs.flags |= kPDEImageIsIndexed;
   attrs.width = image.integerEntry(atoms::Width);
   attrs.height = image.integerEntry(atoms::Height);
-  attrs.bitsPerComponent = image.isMask() ? 1 : image.integerEntry(atoms::BitsPerComponent);
+  attrs.bitsPerComponent = image.storedBits();
   attrs.intent = nameOf(image.kelObj(), atoms::Intent);
   takeDecode(image.entry(atoms::Decode), attrs);
   return attrs;

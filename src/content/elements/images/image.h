@@ -36,6 +36,9 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
    * producers write sizes that way. */
   int32_t integerEntry(BXAtom key) const;
   bool isMask() const;
+  /* Returns the bits per component of the stored samples, or 0 when the dictionary should tell and does not.
+   */
+  int32_t storedBits() const;
   const PDEImageAttrs& attributes();
   /* Returns the color space given by the dictionary or the client. Null for an image mask, and when only
    * the JPEG 2000 data specifies a color space. */

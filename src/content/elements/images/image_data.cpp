@@ -3,6 +3,7 @@
 
 #include "content/elements/images/image.h"
 #include "content/elements/images/jpx_source.h"
+#include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
@@ -27,9 +28,7 @@ class HighBytes final : public BufferIOStm {
   IOStm source_;
 };
 
-bool PDEImageIs16Bit(PDEImageRec& image) {
-  return image.integerEntry(atoms::BitsPerComponent) > 8 && !image.jpx();
-}
+bool PDEImageIs16Bit(PDEImageRec& image) { return image.storedBits() > 8 && !image.jpx(); }
 
 IOStm openDecoded(PDEImageRec& image) {
   if (const JPXImageSource* source = image.jpx()) return BXVectorReadStmNew(source->samples(image.kelObj()));
@@ -40,8 +39,9 @@ IOStm openDecoded(PDEImageRec& image) {
 /* Whether the filter cannot be reused to encode new data: the DCT, JBIG2 and JPEG 2000 encoders need
  * parameters that a stream's dictionary does not keep, and DCT would alter the samples. */
 bool needsEncodeParms(const PDEFilterSpec& filter) {
-  return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode ||
-         filter.name == atoms::JPXDecode;
+  const KelFilterRec* standard = KelStandardFilter(filter.name);
+  return standard && (standard->name == atoms::DCTDecode || standard->name == atoms::JBIG2Decode ||
+                      standard->name == atoms::JPXDecode);
 }
 
 /* Calls `replace`, which replaces the image's data. Damaged JPEG 2000 data does not get in the way. */
@@ -54,22 +54,35 @@ void withDamagedDataIgnored(PDEImageRec& image, Replace replace) {
   replace();
 }
 
+/* Makes a color key (a Mask array) for 16-bit samples fit 8-bit ones. */
+void narrowColorKey(KelObj dict) {
+  const KelObj old = KelDictGet(dict, atoms::Mask);
+  if (!isArray(old)) return;
+  const KelObj narrow = KelNewArray(KelObjGetDoc(dict), false, 0);
+  for (const KelObj limit : elementsOf(old))
+    KelArrayPut(narrow, lengthOf(narrow), KelNewInteger(nullptr, false, asInteger(limit).value_or(0) >> 8));
+  KelDictPut(dict, atoms::Mask, narrow);
+}
+
 /* Updates `dict` to describe new decoded data from a client. That data has the format in which clients
  * read the samples, which for JPEG 2000 and 16-bit images differs from the stored format. */
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
-  if (image.jpx()) {
+  const JPXImageSource* jpx = image.jpx();
+  if (jpx ? jpx->isDeep : PDEImageIs16Bit(image)) narrowColorKey(dict);
+  if (jpx) {
+    /* Decode did not count for data that defines its own colors, nor for indexes. */
+    const KelObj space = KelDictGet(dict, atoms::ColorSpace);
+    if (isNull(space) || familyOf(space) == atoms::Indexed) KelDictRemove(dict, atoms::Decode);
     PDEImageSetColorSpace(&image, ColorSpaceRef(image.decodedSpace()).get());
-    putInteger(dict, atoms::Width, geometry.width);
-    putInteger(dict, atoms::Height, geometry.height);
     putFilters(dict, {{.name = atoms::FlateDecode}});
   } else if (PDEImageIs16Bit(image)) {
     putFilters(dict, contentFiltersOf(dict));
   } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
-  } else {
-    return;
   }
+  putInteger(dict, atoms::Width, geometry.width);
+  putInteger(dict, atoms::Height, geometry.height);
   putInteger(dict, atoms::BitsPerComponent, geometry.bitsPerComponent);
 }
 
@@ -80,8 +93,9 @@ void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filte
   const KelObj before = KelObjCopy(dict, image.xObject->doc(), false);
   const auto undo = onFailure([&] {
     for (BXAtom key : {atoms::Filter, atoms::DecodeParms, atoms::BitsPerComponent, atoms::Width,
-                       atoms::Height, atoms::SMaskInData})
-      KelDictPut(dict, key, KelObjCopy(KelDictGet(before, key), image.xObject->doc(), false));
+                       atoms::Height, atoms::SMaskInData, atoms::Decode, atoms::Mask})
+      if (const KelObj old = KelDictGet(before, key); !isStream(old))
+        KelDictPut(dict, key, KelObjCopy(old, image.xObject->doc(), false));
   });
   if (encode) describeDeliveredForm(image, dict);
   const PDEFilters used = filters ? filtersOf(filters) : image.filters();
