@@ -13,6 +13,15 @@ PDDoc open(const std::string& path, bool repair, const char* password = nullptr)
   return PDDocOpenEx(Path(path), nullptr, authorize, const_cast<char*>(password), repair);
 }
 
+/* The next save encrypts the document with the user's password "secret". */
+void encrypt(PDDoc doc) {
+  PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+  auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+  data->newUserPassword = data->hasUserPassword = 1;
+  strcpy(data->userPassword, "secret");
+  PDDocSetNewSecurityData(doc, data);
+}
+
 /* As after the end of a program that was writing an update. */
 TEST(BrokenFiles, AnUpdateThatBreaksOffChangesNothing) {
   for (uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
@@ -95,11 +104,7 @@ TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) 
       SCOPED_TRACE(testing::Message() << "flags " << flags << ", compression " << compression);
       const Folder folder;
       const OpenDoc doc(newSample());
-      PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
-      auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
-      data->newUserPassword = data->hasUserPassword = 1;
-      strcpy(data->userPassword, "secret");
-      PDDocSetNewSecurityData(doc, data);
+      encrypt(doc);
       save(doc, folder / "file.pdf", flags, compression);
       const std::string whole = bytesOf(folder / "file.pdf");
       std::string lost = whole;
@@ -145,12 +150,10 @@ TEST(BrokenFiles, EncryptedObjectStreamsAreReadOnceTheKeyIsKnown) {
       const Folder folder;
       const std::string path = folder / "file.pdf";
       const OpenDoc doc(newSample());
-      PDDocSetNewCryptHandler(doc, BXAtomFromString(handler));
-      if (!strcmp(handler, "Standard")) {
-        auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
-        data->newUserPassword = data->hasUserPassword = 1;
-        strcpy(data->userPassword, "secret");
-        PDDocSetNewSecurityData(doc, data);
+      if (strcmp(handler, "Standard") != 0) {
+        PDDocSetNewCryptHandler(doc, BXAtomFromString(handler));
+      } else {
+        encrypt(doc);
       }
       save(doc, path, flags, kPDSaveCompressAll);
       const std::string whole = bytesOf(path);
@@ -171,6 +174,28 @@ TEST(BrokenFiles, EncryptedObjectStreamsAreReadOnceTheKeyIsKnown) {
       }
     }
   }
+}
+
+/* The catalog is only known from the trailer: its type is damaged, and its page tree is encrypted. */
+TEST(BrokenFiles, EncryptedOnesOpenAsBareObjectsWithoutAKey) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  const OpenDoc doc(newSample());
+  encrypt(doc);
+  KelObjSetCompressibility(KelDocGetRoot(doc.kel()), false);
+  save(doc, path, kPDSaveFull, kPDSaveCompressAll);
+  std::string damaged = bytesOf(path);
+  damaged[damaged.find("/Catalog") + 1] = '?';
+  damaged[damaged.rfind("startxref")] = '?';
+  writeBytes(path, damaged);
+  const Path name(path);
+  KelDocOpenParams params = {};
+  params.size = sizeof params;
+  params.flags = KelDocOpenRepair;
+  params.path = name;
+  const KelDoc bare = KelDocOpenWithParams(&params);
+  EXPECT_EQ(KelObjGetType(KelDocGetRoot(bare)), KelTypeDict);
+  KelDocClose(bare);
 }
 
 /* Whether the table or the object's label is wrong, and before anything else has read the object. */

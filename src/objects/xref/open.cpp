@@ -290,12 +290,15 @@ void KelDocLoadXrefOrRepair(KelDoc doc, const KelHeaderInfo& header, uint64_t xr
   orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
 }
 
+/* Whether the catalog is there, or in an object stream that only the key makes readable. */
+bool hasCatalog(KelDoc doc) { return KelObjNeedsKey(doc, doc->root) || isDict(doc->root); }
+
 void repair(KelDoc doc, const KelHeaderInfo& header) {
   doc->version = doc->fileVersion = header.version;
   doc->repaired = true;
   const BXErrorCode damage = unlessDamaged([&] {
     KelDocRepair(doc);
-    require(doc->unfinishedRepair || isDict(doc->root), err::cannotRepair);
+    require(doc->unfinishedRepair || hasCatalog(doc), err::cannotRepair);
     settleVersion(doc, header);
   });
   require(!damage, err::cannotRepair);
@@ -448,7 +451,7 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     doc->ownedFile = file;
     doc->readsOtherFiles = params->flags & KelDocOpenExternalStreams;
     KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
-    require(!doc->unfinishedRepair || !KelObjIsNullValue(doc->root), err::cannotRepair);
+    require(!doc->unfinishedRepair || hasCatalog(doc), err::cannotRepair);
     return doc;
   });
 }

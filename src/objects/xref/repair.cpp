@@ -55,7 +55,7 @@ class Repair {
   bool isCatalog(KelObj root);
   bool takeRoot();
   bool findRoot();
-  void takeTrailer();
+  bool takeTrailer();
 
   KelDoc doc_;
   BXStmRec& input_;
@@ -84,7 +84,7 @@ void Repair::run() {
   }
   dropDeleted();
   const bool isUnfinished = isLocked() && !found_.objStms.empty();
-  if (!takeRoot() && !findRoot() && !isUnfinished) takeTrailer();
+  require(takeRoot() || findRoot() || takeTrailer() || isUnfinished, err::cannotRepair);
   if (KelObjIsNullValue(doc_->info) && !found_.infos.empty())
     doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
   if (isUnfinished) doc_->unfinishedRepair = std::move(found_);
@@ -354,12 +354,13 @@ bool Repair::takeRoot() {
 }
 
 /* Takes Root and Info from the last readable trailer, for files that have a trailer but no catalog. */
-void Repair::takeTrailer() {
+bool Repair::takeTrailer() {
   auto readable = [&](auto& trailer) { return readTrailer(trailer); };
   auto& trailers = found_.trailers;
-  require(std::find_if(trailers.rbegin(), trailers.rend(), readable) != trailers.rend(), err::cannotRepair);
+  if (std::find_if(trailers.rbegin(), trailers.rend(), readable) == trailers.rend()) return false;
   doc_->root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
   doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
+  return true;
 }
 
 /* Finds a catalog in a file that has lost its trailer: the last one that the scan saw, or else one in an
