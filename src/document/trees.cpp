@@ -244,15 +244,17 @@ void writeLimits(KelObj node, const Key& kind) {
 }
 
 /* Lets Limits lead to every key, which a file may neglect: afterwards keys ascend from leaf to leaf, each
- * node below the root has Limits, and empty nodes are gone. Does nothing if a node has two parents. */
+ * node below the root has Limits, and empty nodes are gone. A node that its parent lists twice stays once.
+ * Does nothing if a node has two parents. */
 void makeSearchable(KelObj root, const Key& kind) {
   Vector<KelObj> nodes, leaves;
   size_t links = 1;
   walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
     nodes.push_back(node);
     if (const KelObj pairs = arrayOf(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
+    Visited listed;
     for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
-      if (isDict(kid)) kids.push_back(kid);
+      if (isDict(kid) && listed.first(kid)) kids.push_back(kid);
     links += kids.size();
     return true;
   });
@@ -261,8 +263,9 @@ void makeSearchable(KelObj root, const Key& kind) {
   for (size_t i = nodes.size(); i-- > 0;) {
     const KelObj kids = arrayOf(nodes[i], atoms::Kids);
     Vector<KelObj> kept; /* the array is written anew, since a hostile file has a million empty nodes */
+    Visited listed;
     for (KelObj kid : elementsOf(kids))
-      if (lengthOf(arrayOf(kid, atoms::Limits)) > 0) kept.push_back(kid);
+      if (lengthOf(arrayOf(kid, atoms::Limits)) > 0 && listed.first(kid)) kept.push_back(kid);
     if (kept.size() < static_cast<size_t>(lengthOf(kids))) {
       KelArraySetLength(kids, 0);
       for (KelObj kid : kept) KelArrayInsert(kids, lengthOf(kids), kid);

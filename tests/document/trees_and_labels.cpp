@@ -187,6 +187,10 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
         {7, "<</Names[]>>"}},
        "ad",
        "ef"},
+      {"a leaf that is listed twice",
+       {{3, "<</Kids[4 0 R 4 0 R]>>"}, {4, "<</Names[(b) 1 (d) 1]/Limits[(b)(d)]>>"}},
+       "bd",
+       "ace"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;
