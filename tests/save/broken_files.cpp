@@ -198,6 +198,16 @@ TEST(BrokenFiles, EncryptedOnesOpenAsBareObjectsWithoutAKey) {
   KelDocClose(bare);
 }
 
+/* Reading each of them to its end would take minutes. */
+TEST(BrokenFiles, IdentifiersInsideEachOtherAreReadOnce) {
+  const Folder folder;
+  std::string text = "%PDF-1.5\n9 0 obj\n<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>\nendobj\n";
+  constexpr size_t count = 200'000;
+  for (size_t i = 0; i < count; ++i) text += "/ID(";
+  writeBytes(folder / "file.pdf", text + std::string(count, ')'));
+  EXPECT_RAISE(err::damaged, open(folder / "file.pdf", true));
+}
+
 /* Whether the table or the object's label is wrong, and before anything else has read the object. */
 TEST(BrokenFiles, AWrongGenerationLosesNoObject) {
   const Folder folder;

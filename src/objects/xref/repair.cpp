@@ -258,7 +258,8 @@ void Repair::takeAnyID() {
 }
 
 /* For an encrypted file without a readable trailer: takes the last pair of strings with the key ID. It may be
- * in a cross-reference stream whose label or end is lost. */
+ * in a cross-reference stream whose label or end is lost. The search goes on behind each value, since a
+ * hostile file has thousands inside each other. */
 void Repair::searchID() {
   KeywordSearch search(input_);
   for (uint64_t place = 0; (place = search.findEnd("/ID", place)) != 0;) {
@@ -266,6 +267,7 @@ void Repair::searchID() {
       ObjParser parser(doc_->input, place);
       ObjParserReadObject(parser, tree_);
       KelDocSetIDFromParsed(doc_, tree_.value());
+      place = ObjParserTell(parser);
     });
   }
 }
