@@ -205,21 +205,27 @@ void sortPairs(const Vector<KelObj>& leaves, const Key& kind) {
         KelArrayInsert(leaves[leaf], lengthOf(leaves[leaf]), element);
 }
 
-/* Sorts a leaf, which a file may have unsorted: its Limits are taken from its first and last pair. */
-void sortLeaf(KelObj pairs, const Key& kind) {
+/* Sorts the pairs of a node, which a file may have unsorted: its Limits are taken from its first and last
+ * pair. */
+void sortNode(KelObj pairs, const Key& kind) {
   if (!isSorted(pairs, kind)) sortPairs({pairs}, kind);
 }
 
-/* The first or last key of a sorted leaf, or of a node whose kids have Limits; the null object when there is
- * none. */
+/* The first or last key of a node whose pairs are sorted and whose kids have Limits; the null object when
+ * there is none. A file may have pairs in a node with kids, too. */
 KelObj endKey(KelObj node, const Key& kind, bool last) {
   const KelObj kids = arrayOf(node, atoms::Kids), pairs = arrayOf(node, kind.pairsName());
+  KelObj end = kelNullObj;
   if (const int32_t count = lengthOf(kids)) {
     const KelObj limits = arrayOf(KelArrayGet(kids, last ? count - 1 : 0), atoms::Limits);
-    return isNull(limits) ? limits : KelArrayGet(limits, last ? 1 : 0);
+    if (isNull(limits)) return limits;
+    end = KelArrayGet(limits, last ? 1 : 0);
   }
   const int32_t count = pairCount(pairs);
-  return count == 0 ? KelNewNull() : KelArrayGet(pairs, last ? 2 * count - 2 : 0);
+  if (count == 0) return end;
+  const KelObj own = KelArrayGet(pairs, last ? 2 * count - 2 : 0);
+  const std::partial_ordering order = compareKeys(own, end, kind);
+  return isNull(end) || (last ? order > 0 : order < 0) ? own : end;
 }
 
 KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
@@ -344,7 +350,9 @@ void splitFull(Path& path, const Key& kind) {
 
 void writeLimitsAlong(const Path& path, const Key& kind) {
   for (size_t level = path.size(); level-- > 1;) {
-    if (isDict(path[level].node)) writeLimits(path[level].node, kind);
+    if (!isDict(path[level].node)) continue;
+    if (level + 1 < path.size()) sortNode(arrayOf(path[level].node, kind.pairsName()), kind);
+    writeLimits(path[level].node, kind);
   }
 }
 
@@ -362,7 +370,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayOf(leaf, key.pairsName());
   }
-  sortLeaf(pairs, key);
+  sortNode(pairs, key);
   const int32_t place = placeFor(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
   {
@@ -387,7 +395,7 @@ void PDTreeRemove(KelObj root, const Key& key) {
   KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
   KelArrayRemoveNth(pairs, 2 * found.pair);
-  sortLeaf(pairs, key);
+  sortNode(pairs, key);
   while (path.size() > 1 && pairCount(arrayOf(path.back().node, key.pairsName())) == 0 &&
          lengthOf(arrayOf(path.back().node, atoms::Kids)) == 0) {
     int32_t index = path.back().index;

@@ -191,6 +191,13 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
        {{3, "<</Kids[4 0 R 4 0 R]>>"}, {4, "<</Names[(b) 1 (d) 1]/Limits[(b)(d)]>>"}},
        "bd",
        "ace"},
+      {"names in a node with kids",
+       {{3, "<</Kids[4 0 R 6 0 R]>>"},
+        {4, "<</Names[(b) 1 (a) 1]/Kids[5 0 R]/Limits[(a)(d)]>>"},
+        {5, "<</Names[(d) 1]/Limits[(d)(d)]>>"},
+        {6, "<</Names[(f) 1]/Limits[(f)(f)]>>"}},
+       "abdf",
+       "ceg"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;
