@@ -45,9 +45,9 @@ TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize,
                                  const PDEFilterArray* filters, BXStm dataStream, const void* data,
                                  int32_t encodedLength);
 
-/* Stores the attributes of the image, with the size of its decoded data, which JPEG and JPEG 2000 data tell
- * better than the dictionary. They are read once: later changes of the dictionary from outside are not seen.
- */
+/* Stores the attributes of the image. Where JPEG or JPEG 2000 data has another width than the dictionary
+ * says, the width and height are those of the data. The attributes are read once: later changes of the
+ * dictionary from outside are not seen. */
 TOVK_API void PDEImageGetAttrs(PDEImage image, PDEImageAttrs* attrs, uint32_t size);
 /* Whether the image is an XObject. */
 TOVK_API BXBool PDEImageIsKelObj(PDEImage image);
