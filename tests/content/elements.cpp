@@ -327,6 +327,35 @@ TEST(Images, JPEGDataKnowsItsSizeBetterThanTheDictionary) {
   EXPECT_EQ(KelIntegerValue(KelDictGet(stream, atoms::Width)), 16);
 }
 
+TEST(Images, NewDataFitsTheSizeThatAClientHasPutIntoTheDictionary) {
+  const ContentPage page("");
+  for (const BXAtom filter : {atoms::FlateDecode, atoms::DCTDecode}) {
+    const PDEFilterArray filters = {1, {{.name = filter}}};
+    const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 4, .height = 2, .bitsPerComponent = 8};
+    const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, kPDEImageEncodedData,
+                                          deviceGray(), nullptr, &filters, nullptr, "old", 3));
+    EXPECT_EQ(PDEImageGetDataLen(image.get()), 8);
+    const KelObj dict = KelStreamDict(image->kelObj());
+    KelDictPut(dict, atoms::Width, KelNewInteger(nullptr, false, 2));
+    KelDictPut(dict, atoms::Height, KelNewInteger(nullptr, false, 1));
+    PDEImageSetDataStm(image.get(), 0, nullptr, BXMemStmRdOpen("CD", 2));
+    EXPECT_EQ(samplesOf(image.get()), "CD");
+  }
+}
+
+TEST(Images, KeepTheirStatedSizeWhenJPEGDataCannotBeOpened) {
+  const ContentPage page("");
+  const PDEFilterArray filters = {1, {{.name = atoms::DCTDecode}}};
+  const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 2, .height = 1, .bitsPerComponent = 8};
+  const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, kPDEImageEncodedData,
+                                        deviceGray(), nullptr, &filters, nullptr, "old", 3));
+  const KelObj names = KelNewArray(KelObjGetDoc(image->kelObj()), false, 0);
+  KelArrayPut(names, 0, nameObj(BXAtomFromString("Unknown")));
+  KelArrayPut(names, 1, nameObj(atoms::DCTDecode));
+  KelDictPut(KelStreamDict(image->kelObj()), atoms::Filter, names);
+  EXPECT_EQ(PDEImageGetDataLen(image.get()), 2);
+}
+
 TEST(Images, NewOnesAreWrittenAndReadBack) {
   const ContentPage page("");
   const PDEFilterArray hex = {1, {{.name = atoms::ASCIIHexDecode}}};

@@ -202,6 +202,27 @@ TEST(Polygons, CoverALineThatReturnsOnce) {
     }
 }
 
+TEST(Polygons, HaveEveryJoinWhereALineReturnsSeveralTimes) {
+  const LineStyle line = {.width = 8};
+  const auto boundsOf = [&](std::initializer_list<Point> ends) {
+    const Point hub{36, 40};
+    Path path;
+    path.moveTo(hub);
+    for (const Point& end : ends) {
+      path.lineTo(end);
+      path.lineTo(hub);
+    }
+    path.closePath();
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 200, 200}, 0.1, outline);
+    return outline.bounds();
+  };
+  const Point a{16, 16}, b{32, 20}, c{20, 16};
+  const Rect there = boundsOf({a, b, c}), back = boundsOf({c, b, a});
+  EXPECT_NEAR(there.x1, back.x1, 0.01);
+  EXPECT_NEAR(there.y1, back.y1, 0.01);
+}
+
 TEST(Polygons, DrawNoSquareCapWhereADashWouldOnlyBegin) {
   LineStyle line;
   line.width = 4;

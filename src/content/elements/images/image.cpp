@@ -40,9 +40,11 @@ void takeSizeOfJPEG(PDEImageRec& image, PDEImageAttrs& attrs) {
   const PDEFilters filters = image.filters();
   if (!image.xObject || filters.empty()) return;
   if (KelStandardFilter(filters.back().name) != KelStandardFilter(atoms::DCTDecode)) return;
-  const IOStm data = KelStreamGetDataStm(image.kelObj(), KelStmModeDecodedOwnData);
-  const auto header = DCTDecodeFilterInfo(*data);
-  if (!header || static_cast<int32_t>(header->width) == attrs.width) return;
+  std::optional<DCTDecodeInfo> header;
+  unlessDamaged(
+      [&] { header = DCTDecodeFilterInfo(*KelStreamGetDataStm(image.kelObj(), KelStmModeDecodedOwnData)); });
+  image.hasSizeOfData = header && static_cast<int32_t>(header->width) != attrs.width;
+  if (!image.hasSizeOfData) return;
   attrs.width = static_cast<int32_t>(header->width);
   attrs.height = static_cast<int32_t>(header->height);
 }

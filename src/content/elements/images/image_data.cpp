@@ -65,7 +65,8 @@ void narrowColorKey(KelObj dict) {
 }
 
 /* Updates `dict` to describe new decoded data from a client. That data has the format in which clients
- * read the samples, which for JPEG 2000 and 16-bit images differs from the stored format. */
+ * read the samples, which for JPEG 2000 and 16-bit images differs from the stored format. Entries that were
+ * right stay, since the client may have changed them to describe the new data. */
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   const JPXImageSource* jpx = image.jpx();
@@ -80,9 +81,13 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
     putFilters(dict, contentFiltersOf(dict));
   } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
+  } else if (KelDictKnown(dict, atoms::BitsPerComponent)) {
+    return;
   }
-  putInteger(dict, atoms::Width, geometry.width);
-  putInteger(dict, atoms::Height, geometry.height);
+  if (jpx || image.hasSizeOfData) {
+    putInteger(dict, atoms::Width, geometry.width);
+    putInteger(dict, atoms::Height, geometry.height);
+  }
   putInteger(dict, atoms::BitsPerComponent, geometry.bitsPerComponent);
 }
 
