@@ -168,18 +168,14 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
 TEST(Polygons, CoverALineThatReturnsOnce) {
   LineStyle line;
   line.width = 2;
-  const Point start{0, 0}, middle{20, 0}, end{50, 0}, aside{20, 30}, beside{40, 8};
+  const Point start{0, 0}, middle{20, 0}, end{50, 0};
   struct {
     std::vector<Point> points;
     bool closed;
-    double area;
-  } const cases[] = {{{start, end}, true, 100},
-                     {{start, end, start}, false, 100},
-                     {{start, middle, end, middle}, true, 100},
-                     {{start, middle, end, middle, start}, false, 100},
-                     {{start, middle, aside, middle, end}, false, 159},
-                     {{start, middle, aside, middle, end, middle}, true, 159},
-                     {{start, end, start, beside}, true, 171.5}};
+  } const cases[] = {{{start, end}, true},
+                     {{start, end, start}, false},
+                     {{start, middle, end, middle}, true},
+                     {{start, middle, end, middle, start}, false}};
   for (const auto& test : cases)
     for (int degrees = 0; degrees < 360; ++degrees) {
       const double angle = degrees * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
@@ -198,7 +194,7 @@ TEST(Polygons, CoverALineThatReturnsOnce) {
           area += cross(outline.points[i], outline.points[i + 1 < chain.end ? i + 1 : begin]) / 2;
         begin = chain.end;
       }
-      EXPECT_NEAR(std::fabs(area), test.area, 1.5) << &test - cases << ", " << degrees << " degrees";
+      EXPECT_NEAR(std::fabs(area), 100, 0.001) << &test - cases << ", " << degrees << " degrees";
     }
 }
 

@@ -52,27 +52,23 @@ class Outliner {
       lengths_[i] = length(along);
       directions_[i] = along * (1 / lengths_[i]);
     }
-    findWayBack(edges, closed);
-    const bool leftSideOnly = edges > 1 && (closed ? firstVisit_ : wayBack_)[edges] == 0;
-
-    if (!closed) cap(points_[0], directions_[0] * -1);
-    for (size_t i = closed ? 0 : 1; i < edges; ++i) corner(points_[i], (i + edges - 1) % edges, i, 1);
-    if (closed || leftSideOnly) out_.endChain(true);
-    if (leftSideOnly) return addMissingJoins(edges, closed);
-
-    if (!closed) cap(points_[edges], directions_[edges - 1]);
-    for (size_t i = edges; i > 0; i = wayBack_[i]) {
-      const size_t next = wayBack_[i];
-      if (next + 1 < i) {
-        const Point side = leftOf(directions_[next]) * radius_;
-        emit(points_[next] + side);
-        emit(points_[next] - side);
+    /* Where a path goes back the way that it came, its left side is an outline of the whole stroke. The right
+     * side would cover the stroke again, and its smoothed edges would look thicker. */
+    const bool leftSideOnly = returns(edges);
+    if (closed) {
+      for (size_t i = 0; i < edges; ++i) corner(points_[i], (i + edges - 1) % edges, i, 1);
+      out_.endChain(true);
+      if (leftSideOnly) return;
+      for (size_t i = edges; i-- > 0;) corner(points_[i], i, (i + edges - 1) % edges, -1);
+    } else {
+      cap(points_[0], directions_[0] * -1);
+      for (size_t i = 1; i < edges; ++i) corner(points_[i], i - 1, i, 1);
+      if (!leftSideOnly) {
+        cap(points_[edges], directions_[edges - 1]);
+        for (size_t i = edges; i-- > 1;) corner(points_[i], i, i - 1, -1);
       }
-      if (next > 0 || closed) corner(points_[next], next, (next + edges - 1) % edges, -1);
-      if (!hasJoin_.empty()) hasJoin_[next] = true;
     }
     out_.endChain(true);
-    addMissingJoins(edges, closed);
   }
 
  private:
@@ -81,48 +77,11 @@ class Outliner {
     if (bringNear(p)) out_.points.push_back(p);
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
-
-  /* Sets `wayBack_`: for each point, the one that comes next on the right side, which is outlined backwards.
-   *
-   * Where a path goes somewhere and returns through the same points, the left sides of both ways make up the
-   * whole outline. The right side leaves out that part: it would cover the stroke again, and smoothed edges
-   * would look thicker. `firstVisit_` tells where the path came to the point from which it only went and
-   * returned since.
-   *
-   * A corner that is passed again on the way back has both sides of its join then. `hasJoin_` tells which
-   * corners do; it is empty when the path never returns. */
-  void findWayBack(size_t edges, bool closed) {
-    wayBack_.assign(edges + 1, 0);
-    firstVisit_.assign(edges + 1, 0);
-    hasJoin_.clear();
-    const size_t count = points_.size();
-    for (size_t i = 1; i <= edges; ++i) {
-      const size_t turn = firstVisit_[i - 1];
-      const bool returns = turn > 0 && points_[turn - 1] == points_[i % count];
-      wayBack_[i] = returns ? turn - 1 : i - 1;
-      firstVisit_[i] = returns ? firstVisit_[turn - 1] : i;
-      if (!returns) continue;
-      hasJoin_.resize(edges);
-      const bool bothAreCorners = closed || (turn > 1 && i < edges);
-      if (bothAreCorners && points_[(turn + count - 2) % count] == points_[(i + 1) % count])
-        hasJoin_[turn - 1] = hasJoin_[i % count] = true;
-    }
-  }
-
-  /* Adds the joins on the right side of corners that neither the right side nor the way back passes: those
-   * where a path goes out and returns several times. Round joins are covered by the left sides around them.
-   */
-  void addMissingJoins(size_t edges, bool closed) {
-    if (style_.join == LineJoin::round) return;
-    for (size_t i = closed ? 0 : 1; i < hasJoin_.size(); ++i) {
-      const size_t before = (i + edges - 1) % edges;
-      if (hasJoin_[i] || !(cross(directions_[before], directions_[i]) > 0)) continue;
-      emit(points_[i]);
-      emit(points_[i] - leftOf(directions_[i]) * radius_);
-      corner(points_[i], i, before, -1);
-      emit(points_[i] - leftOf(directions_[before]) * radius_);
-      out_.endChain(true);
-    }
+  /* Whether the path goes to some point and back through the same points. */
+  bool returns(size_t edges) const {
+    for (size_t i = 0; i <= edges / 2; ++i)
+      if (!(points_[i] == points_[(edges - i) % points_.size()])) return false;
+    return true;
   }
 
   /* A subpath of zero length, or a dash that only begins where its path ends. Round caps make it a dot;
@@ -202,8 +161,6 @@ class Outliner {
   Polygons& out_;
   std::vector<Point> points_, directions_;
   std::vector<double> lengths_;
-  std::vector<size_t> wayBack_, firstVisit_;
-  std::vector<bool> hasJoin_;
 };
 
 /* Whether the points are not all equal. */
