@@ -57,8 +57,7 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   tovk::Vector<uint8_t> inlineData;
   bool isEncoded = false; /* `inlineData` is still encoded by the filters */
   std::optional<PDEImageAttrs> attrs;
-  bool hasSizeOfData =
-      false; /* `attrs` has the size from JPEG data, not the one that the dictionary states */
+  bool hasSizeOfData = false; /* `attrs` has the size of the JPEG data, and not that of the dictionary */
   tovk::ColorSpaceRef colorSpace;
   tovk::GStateRef maskPaint; /* supplies the fill color of an image mask */
   std::shared_ptr<tovk::JPXImageSource> jpxSource;
