@@ -76,8 +76,15 @@ std::string_view extensionOf(std::string_view name) {
 
 KelObj entry(KelObj dict, const char* key) { return entryOf(dict, atomFromText(key)); }
 
+/* The entry F of a file specification or of its EF dictionary. Some files have only UF, the same in Unicode.
+ */
+KelObj entryF(KelObj dict) {
+  const KelObj old = entry(dict, "F");
+  return isNull(old) ? entry(dict, "UF") : old;
+}
+
 KelObj embeddedStream(PDFileSpec spec) {
-  KelObj stream = entry(entry(spec, "EF"), "F");
+  KelObj stream = entryF(entry(spec, "EF"));
   return isStream(stream) ? stream : KelNewNull();
 }
 
@@ -89,9 +96,9 @@ KelObj requiredStream(PDFileSpec spec) {
 
 String stringOf(KelObj obj) { return String(stringBytes(obj)); }
 
-/* Returns the text string F of a file specification in UTF-8. */
+/* Returns the file name of a file specification in UTF-8. */
 String nameInUTF8(std::string_view name) { return BXTextToUnicodeString(fileNameText(name).get()); }
-String fileNameOf(PDFileSpec spec) { return nameInUTF8(stringOf(entry(spec, "F"))); }
+String fileNameOf(PDFileSpec spec) { return nameInUTF8(stringOf(entryF(spec))); }
 
 char* copyOf(std::string_view text) {
   char* copy = static_cast<char*>(BXmallocOrRaise(text.size() + 1));
@@ -386,11 +393,11 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
 }
 
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
-  return edge([&]() -> char* { return isString(entry(spec, "F")) ? copyOf(fileNameOf(spec)) : nullptr; });
+  return edge([&]() -> char* { return isString(entryF(spec)) ? copyOf(fileNameOf(spec)) : nullptr; });
 }
 
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
-  return edge([&]() -> BXText { return fileNameText(stringOf(entry(spec, "F"))).release(); });
+  return edge([&]() -> BXText { return fileNameText(stringOf(entryF(spec))).release(); });
 }
 
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
@@ -455,7 +462,7 @@ KelObj PDFileSpecIsEmbeddable(KelObj spec) {
       std::string_view name = atomText(KelNameValue(type));
       require(name == "F" || name == "Filespec" || name == "FileSpec");
     }
-    for (const char* key : {"F", "Mac", "DOS", "Unix"}) {
+    for (const char* key : {"F", "UF", "Mac", "DOS", "Unix"}) {
       if (KelDictKnownKeyString(spec, key)) return spec;
     }
     BXRaise(err::badParameter);
@@ -463,7 +470,7 @@ KelObj PDFileSpecIsEmbeddable(KelObj spec) {
 }
 
 bool PDFileSpecHasEmbeddedStream(KelObj spec) {
-  return edge([&]() -> bool { return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0; });
+  return edge([&]() -> bool { return KelObjIsIndirect(entryF(entry(spec, "EF"))) != 0; });
 }
 
 static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {

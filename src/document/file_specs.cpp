@@ -51,7 +51,8 @@ KelObj pathString(KelDoc doc, PDFileSpec spec) {
   if (isString(spec)) return spec;
   KelObj path = KelNewNull();
   if (namedFileSys(spec) == BXAtomNull) path = KelDictGet(spec, BXFileSysGetName(fileSysOf(doc)));
-  if (!isString(path)) path = KelDictGet(spec, atoms::F);
+  for (BXAtom key : {atoms::F, atomFromText("UF")})
+    if (!isString(path)) path = KelDictGet(spec, key);
   return isString(path) ? path : KelNewNull();
 }
 

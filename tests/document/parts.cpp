@@ -194,6 +194,20 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   PDDocClose(doc);
 }
 
+TEST(EmbeddedFiles, MayHaveOnlyUnicodeNames) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</EmbeddedFiles<</Names[(x)3 0 R]>>>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Type/Filespec/UF<FEFF4E2D002E007400780074>/EF<</UF 4 0 R>>>>"},
+               {4, "<</Length 0/Params<</Size 7>>>>stream\n\nendstream"}});
+  const CPDFileAttachmentOpenParams target = {"x"};
+  const PDFileSpec spec = PDFileAttachmentFindTarget(doc, &target);
+  EXPECT_STREQ(Owned<char>(PDFileAttachmentGetFileName(spec)).get(), "\u4E2D.txt");
+  EXPECT_STREQ(Owned<char>(PDFileAttachmentGetMIMEType(spec)).get(), "text/plain");
+  EXPECT_EQ(PDFileAttachmentGetSize(spec), 7);
+  EXPECT_TRUE(PDFileSpecHasEmbeddedStream(spec));
+  EXPECT_GT(PDFileSpecGetDIPath(spec, nullptr, 0), 0);
+}
+
 TEST(EmbeddedFiles, TellHowFarTheyAre) {
   struct Seen {
     int32_t duration = 0, last = 0, reports = 0;

@@ -49,7 +49,8 @@ typedef struct PDDocOpenParams {
   void* clientData;
   BXFileSys updateFileSys; /* the file system of `updatePath`; NULL: the default one */
   /* NULL, or the path of an update file (kPDSaveUpdateFile), whose changes are applied to the document. The
-   * file need not exist yet. A damaged one raises kBXErrDamaged. */
+   * file need not exist yet. A damaged one raises kBXErrDamaged. Ignored if the document is open already: it
+   * is returned as it is. */
   BXPathName updatePath;
 } PDDocOpenParams;
 
