@@ -48,7 +48,9 @@ bool needsEncodeParms(const PDEFilterSpec& filter) {
 template <class Replace>
 void withDamagedDataIgnored(PDEImageRec& image, Replace replace) {
   image.ignoresJPX = unlessDamaged([&] { image.jpx(); }) != 0;
+  image.isReplaced = true;
   const auto end = onExit([&] {
+    image.isReplaced = false;
     if (std::exchange(image.ignoresJPX, false)) image.attrs.reset();
   });
   replace();
@@ -81,6 +83,7 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
     putFilters(dict, contentFiltersOf(dict));
   } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
+    if (image.hasSpaceOfData) PDEImageSetColorSpace(&image, ColorSpaceRef(image.colorSpace).get());
   } else if (KelDictKnown(dict, atoms::BitsPerComponent)) {
     return;
   }
