@@ -25,6 +25,8 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   const std::string job = printed(doc, params);
   EXPECT_EQ(occurrences(job, "%Tile 9 End"), 3u);
   EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.005);
+  tiles.tileSize = 1;
+  EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {

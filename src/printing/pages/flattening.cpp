@@ -1,6 +1,7 @@
 /* Transparency flattening. A page with transparency or simulated overprint is recorded first; the
  * flattener then sends opaque objects unchanged and rasterizes the rest. */
 #include <algorithm>
+#include <cmath>
 
 #include "document/preferences.h"
 #include "frame/bindings/qel_records.h"
@@ -8,6 +9,7 @@
 #include "graphics/color/monitor.h"
 #include "graphics/resources/shown_resources.h"
 #include "objects/type_tests.h"
+#include "platform/graphics/limits.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
 #include "printing/pages/page.h"
@@ -111,9 +113,15 @@ class PageFlattener {
 
     const graphics::Rect area = markedArea(page_);
     if (area.empty()) return;
-    const int columns = tilesAlong(area.width()), rows = tilesAlong(area.height());
-    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
-      return flattenTiles(QELNewFlatteningPortManager(settings(), page_.outputIntent, area, columns, rows));
+    const double surface = area.width() * area.height();
+    const int columns = tilesAlong(area.width(), surface), rows = tilesAlong(area.height(), surface);
+    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles) {
+      const CQELFlatSettings forTiles = settings();
+      /* The tiles share the pixels that a whole page may have. */
+      const double pixelsPerPoint = std::sqrt(graphics::limits::flattenedPixels / surface);
+      forTiles->resolution = std::min(forTiles->resolution, static_cast<float>(72 * pixelsPerPoint));
+      return flattenTiles(QELNewFlatteningPortManager(forTiles, page_.outputIntent, area, columns, rows));
+    }
     writeSettingsComment();
     flatten(QELNewFlatPort(settings(), page_.outputIntent, area));
   }
@@ -129,11 +137,14 @@ class PageFlattener {
     return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   }
 
-  int tilesAlong(double length) const {
-    constexpr double mostTiles = 1000;
+  /* Returns the number of tiles along a side of a page with an area of `surface` square points. Each tile
+   * takes another run of the page, so tiles are larger than wanted where there would be too many. */
+  int tilesAlong(double length, double surface) const {
+    constexpr double mostTiles = 4096, mostAlong = 1000;
     const FlattenerSettingsRec& preset = job_.flattener;
     if (preset.tilingMode != kPDFlattenInTiles || preset.tileSize == 0) return 1;
-    return static_cast<int>(std::clamp(length / preset.tileSize, 1.0, mostTiles));
+    const double tileSize = std::max<double>(preset.tileSize, std::sqrt(surface / mostTiles));
+    return static_cast<int>(std::clamp(length / tileSize, 1.0, mostAlong));
   }
 
   CQELFlatSettings settings() {
