@@ -29,6 +29,13 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
+TEST(PrintTransparency, MarksOfAKnockoutPageReplaceEachOther) {
+  const TestDoc doc(pagesWith({"/H gs 0 g 10 10 60 60 re f 1 0 0 rg 30 30 60 60 re f"}, halfOpaque, {},
+                              "/Group<</S/Transparency/K true>>"));
+  EXPECT_EQ(drawn(doc).at(50, 50), drawn(doc).at(80, 80));
+  expectPrintsAsDrawn(doc);
+}
+
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
   const TestDoc doc(
       pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /H gs 1 0 0 0 k 50 0 50 100 re f"},
