@@ -247,6 +247,14 @@ TEST(Text, RunsAreObjectsOfTheirOwn) {
   EXPECT_EQ(PDETextItemGetTextLen(item.get()), 4);
 }
 
+TEST(Text, InAFontWithoutWidthsIsMeasuredAsItIsDrawn) {
+  const ContentPage page("BT /Bare 10 Tf (AAA)Tj ET");
+  const ContentRef content = page.parse();
+  BXFixedPoint advance;
+  PDETextGetAdvanceWidth(elementAt<PDETextRec>(content, 0), kPDETextRun, 0, &advance);
+  EXPECT_NEAR(BXFixedToDouble(advance.h), 3 * 0.667, 0.001); /* in Helvetica */
+}
+
 TEST(Fonts, AttributesAndWidths) {
   const ContentPage page("");
   const auto fontOf = [&](int32_t number) {
