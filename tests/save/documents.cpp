@@ -811,6 +811,33 @@ TEST(Save, AChangedObjectStreamKeepsItsMembers) {
   EXPECT_EQ(describe(OpenDoc(path).kel()), expected);
 }
 
+/* The groups for object streams leave out parents, and count weak references. A save keeps what only a parent
+ * leads to, and drops what only a weak reference leads to; also when nothing of the document is loaded. */
+TEST(Save, CompressionKeepsWhatTheDocumentRefersTo) {
+  const Folder folder;
+  {
+    const OpenDoc doc(newSample());
+    const KelObj item = KelNewDict(doc.kel(), true, 1), parent = KelNewDict(doc.kel(), true, 1);
+    KelDictPutKeyString(PDDoc(doc)->catalog, "Item", item);
+    KelDictPutKeyString(item, "Parent", parent);
+    KelDictPutKeyString(parent, "Text", KelNewString(doc.kel(), true, "only here", 9));
+    save(doc, folder / "0.pdf", kPDSaveFull, kPDSaveCompressAll);
+  }
+  const auto isKept = [](const OpenDoc& doc) {
+    const KelObj item = KelDictGetKeyString(PDDoc(doc)->catalog, "Item");
+    return KelObjGetType(item) == KelTypeDict &&
+           KelDictKnownKeyString(KelDictGetKeyString(item, "Parent"), "Text");
+  };
+  const std::string contents = describe(OpenDoc(folder / "0.pdf").kel());
+  save(OpenDoc(folder / "0.pdf"), folder / "1.pdf", kPDSaveFull, kPDSaveCompressAll);
+  const OpenDoc copy(folder / "1.pdf");
+  EXPECT_TRUE(describe(copy.kel()) == contents);
+  EXPECT_TRUE(isKept(copy));
+  KelDictSetWeakReference(PDDoc(copy)->catalog, "Item", true);
+  save(copy, folder / "2.pdf", kPDSaveFull, kPDSaveCompressAll);
+  EXPECT_FALSE(isKept(OpenDoc(folder / "2.pdf")));
+}
+
 TEST(Save, DropsADirectValueUnderAWeakKey) {
   const Folder folder;
   const OpenDoc doc(newSample(1));
