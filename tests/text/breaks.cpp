@@ -105,6 +105,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
+               {"/U 10 Tf <05D305D205BE05D105D0> Tj", "\u05D0\u05D1\u05BE\u05D2\u05D3"},
                {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
               {.fonts = "/W<</Type/Font/Subtype/Type0/BaseFont/W/Encoding/Identity-H/ToUnicode 6 0 R"
                         "/DescendantFonts[5 0 R]>>"});
