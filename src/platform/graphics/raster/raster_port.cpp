@@ -268,7 +268,7 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point 
 
 }  // namespace
 
-void RasterPort::strokeShape(const Path& path, const IntRect& area) {
+void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts) {
   const DrawingState& s = state();
   const double tolerance = toleranceOf(s.flatness);
   polygons_.clear();
@@ -280,7 +280,7 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
-  const bool whole = !isReplay && (s.strokeAdjust || options() & wholePixels);
+  const bool whole = adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
@@ -321,7 +321,7 @@ void RasterPort::fillPath(bool evenOdd) {
 
 void RasterPort::Stroke() {
   keepError([&] {
-    strokeShape(state().path, areaToShape());
+    strokeShape(state().path, areaToShape(), true);
     paint(shape_);
   });
   NewPath();
@@ -361,7 +361,7 @@ bool RasterPort::touches(const IntRect& box, bool evenOdd, bool stroked) {
   keepError([&] {
     const ClipArea& clip = state().clip;
     if (stroked)
-      strokeShape(state().path, box & clip.box);
+      strokeShape(state().path, box & clip.box, true);
     else
       pathShape(evenOdd, box & clip.box);
     any = !(clip.shape ? intersection(shape_, *clip.shape) : shape_).empty();
