@@ -196,6 +196,12 @@ TEST(PageDrawing, AStretchedPenDrawsUprightAndLevelLinesOfDifferentWidths) {
   }
 }
 
+TEST(PageDrawing, AQuarterTurnNeedNotBeExact) {
+  const std::string frame = " 20 0 cm .3 w 3.1 2.2 12.2 9.1 re S";
+  EXPECT_EQ(DrawnPage(".00000000001 1 -1 .00000000001" + frame).draw(80).pixels,
+            DrawnPage("0 1 -1 0" + frame).draw(80).pixels);
+}
+
 /* All lines of an "H" are upright or level, as those of a table are, but it must look like the letters beside
  * it. */
 TEST(PageDrawing, StrokedLettersKeepTheirWeight) {

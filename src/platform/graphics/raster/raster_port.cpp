@@ -244,7 +244,10 @@ namespace {
  * is the width of vertical lines, `pen.y` that of horizontal ones. An odd width puts the points on pixel
  * centers, an even one on pixel borders. Returns nothing unless all lines are horizontal or vertical. */
 std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point pen) {
-  if (!matrix.axisParallel()) return std::nullopt;
+  /* Programs that turn by 90 degrees often write a cosine that is not quite 0. */
+  const double slant =
+      std::min(std::fabs(matrix.b) + std::fabs(matrix.c), std::fabs(matrix.a) + std::fabs(matrix.d));
+  if (!(slant <= 1e-6 * matrix.scale())) return std::nullopt;
   Path snapped;
   snapped.append(path, matrix);
   const auto snap = [](double place, double width) {
