@@ -24,7 +24,7 @@ class BlendingDetector : public ResourceEnumerator {
     using graphics::BlendMode;
     const KelObj entry = entryOf(state, atoms::BM);
     const BlendMode mode = isNull(entry) ? BlendMode::normal : EffectiveBlendMode(entry);
-    if (mode != BlendMode::normal && mode != BlendMode::multiply && mode != BlendMode::darken) stopped = true;
+    if (mode != BlendMode::normal && mode != BlendMode::multiply) stopped = true;
   }
 };
 
