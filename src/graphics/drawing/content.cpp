@@ -16,7 +16,7 @@ class BlendingDetector : public ResourceEnumerator {
   using ResourceEnumerator::ResourceEnumerator;
 
   std::span<const BXAtom> GetCategories() const override {
-    static constexpr BXAtom categories[] = {atoms::ExtGState, atoms::XObject};
+    static constexpr BXAtom categories[] = {atoms::ExtGState, atoms::XObject, atoms::Font};
     return categories;
   }
   void EnumImage(KelObj) override {}
