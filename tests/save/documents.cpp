@@ -410,7 +410,7 @@ TEST(Save, StreamsThatAreNotEncryptedSaySo) {
 
 TEST(Save, MetadataMayStayInClear) {
   Folder folder;
-  std::string path = folder / "file.pdf";
+  std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
   OpenDoc doc(newSample());
   PDDocSetInfo(doc, "Title", "for everybody", 13);
   protect(doc, "user", "owner", 4, 16);
@@ -419,11 +419,17 @@ TEST(Save, MetadataMayStayInClear) {
   data.encryptMetadata = 0;
   PDDocSetNewSecurityData(doc, &data);
   save(doc, path);
-  EXPECT_NE(bytesOf(path).find("for everybody</"), std::string::npos);
-  EXPECT_EQ(bytesOf(path).find("(page 0)"), std::string::npos);
-  OpenDoc again(path, "user");
-  TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
-  EXPECT_FALSE(BXTextIsEmpty(text.get()));
+  std::string bytes = bytesOf(path);
+  EXPECT_NE(bytes.find("for everybody</"), std::string::npos);
+  EXPECT_EQ(bytes.find("(page 0)"), std::string::npos);
+  const std::string filter = "/Filter/Crypt"; /* some programs leave it out */
+  ASSERT_NE(bytes.find(filter), std::string::npos);
+  writeBytes(copy, bytes.replace(bytes.find(filter), filter.size(), filter.size(), ' '));
+  for (const std::string& file : {path, copy}) {
+    OpenDoc again(file, "user");
+    TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
+    EXPECT_FALSE(BXTextIsEmpty(text.get())) << file;
+  }
 }
 
 /* Numbers of the new file and of the document are different things: none of its streams is taken for the
