@@ -24,6 +24,7 @@ void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   const KelDoc doc = KelObjGetDoc(stream);
   const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelToken token;
+  token.acceptsLongNames = token.guesses = true; /* viewers go on behind a malformed token too */
   for (KelReadToken(*content, true, token); token.type != KelTokenNone; KelReadToken(*content, true, token)) {
     if (token.type == KelTokenWord && token.text.starts_with('/')) names.insert(token.text.substr(1));
     if (!token.is("BI")) continue;

@@ -261,7 +261,8 @@ TEST(RoundTrip, RoundingDoesNotAddUpOverLines) {
 }
 
 TEST(RoundTrip, ParsingChangesNoObjectAndWritingGivesResourcesToWhatBorrowedThem) {
-  const ContentPage page("/Thick gs /Half gs /P <</MCID 0>> BDC /Fm Do BT /T3 9 Tf (a)Tj ET EMC", "/Im Do");
+  const ContentPage page("/Thick gs /Half gs /P <</MCID 0>> BDC /Fm Do BT /T3 9 Tf (a)Tj ET EMC",
+                         "1.2.3 w <6x> /Im Do");
   const ContentRef content = page.parse();
   EXPECT_FALSE(PDDocGetFlags(page.doc) & kPDDocModified);
   EXPECT_FALSE(KelDictKnown(page.object(ContentPage::form), atoms::Resources));
