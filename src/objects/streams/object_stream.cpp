@@ -143,9 +143,9 @@ uint64_t endOf(const ObjectStreamCache::Stream& stream, const Member& member) {
   return next < stream.members.size() ? stream.members[next].place : stream.data->Length();
 }
 
-/* Calls read(parser, stream) with the parser at the entry's object, in the cached data of its object
- * stream. Returns false when the stream cannot be cached or the object is not at the index that the
- * cross-reference data gives. */
+/* Calls read(parser, stream, end) with the parser at the entry's object, in the cached data of its object
+ * stream, and `end` where the next one begins. Returns false when the stream cannot be cached or the object
+ * is not at the index that the cross-reference data gives. */
 template <class Read>
 bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   KelDoc doc = entry->doc();
@@ -154,11 +154,51 @@ bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   if (!member) return false;
   ObjParser parser(stream->data, member->place);
   KelReadScope scope(doc, *stream->data, member->place);
-  read(parser, *stream);
-  /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
   const uint64_t end = endOf(*stream, *member);
+  read(parser, *stream, end);
+  /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
   if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member->place);
   return true;
+}
+
+KelObj objStmOf(const KelIndirectEntry* entry) {
+  return KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber));
+}
+
+void setLoaded(KelIndirectEntry* entry, KelObjCollection collection) {
+  entry->state = kelLoaded;
+  KelObjAddToCollection(collection, KelObjFromEntry(entry));
+}
+
+/* Calls `load` for every member that is not loaded yet. */
+void loadWaitingMembers(KelObj stream, void (*load)(KelIndirectEntry* entry, ObjParser& parser, bool bare)) {
+  const KelStreamRec& record = KelObjStmGetRec(stream);
+  const KelObjView view = KelObjResolve(stream, kelStream);
+  KelObjEntryLock lock(view.entry);
+  KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
+  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  KelReadScope scope(view.doc, *data, 0);
+  ObjParser parser(data);
+  BXErrorCode failure = 0;
+  bool loaded = false;
+  const Vector<Member> list = KelObjStmReadHeader(parser, record.dictionary);
+  Vector<Member> members = list;
+  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
+  for (const Member& member : members) {
+    KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
+    if (!entry) continue;
+    const auto next = std::ranges::upper_bound(members, member.place, {}, &Member::place);
+    BXErrorCode code = attempt([&] {
+      ObjParser parser(
+          makeStream<MemberIOStm>(data, member.place, next == members.end() ? toTheEnd : next->place));
+      load(entry, parser, true);
+      setLoaded(entry, collection);
+    });
+    loaded |= code == 0;
+    if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
+  }
+  raiseIf(failure);
+  require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
 }
 
 }  // namespace
@@ -198,16 +238,27 @@ void ObjectStreamCache::makeRoom(uint64_t bytes) {
 
 void KelObjStmLoadMember(KelIndirectEntry* entry) {
   const bool loaded =
-      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream) {
+      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream, uint64_t) {
         KelObjEntryLoadFromParser(entry, parser, true);
-        entry->state = kelLoaded;
-        KelObjAddToCollection(stream.collection, KelObjFromEntry(entry));
+        setLoaded(entry, stream.collection);
       });
-  if (!loaded) KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber)));
+  if (!loaded) KelObjStmLoadAll(objStmOf(entry));
+}
+
+void KelObjStmSalvageMember(KelIndirectEntry* entry) {
+  const bool loaded =
+      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream, uint64_t end) {
+        const uint64_t place = ObjParserTell(parser);
+        ObjParser member(makeStream<MemberIOStm>(stream.data, place, end > place ? end : toTheEnd));
+        KelObjEntrySalvageFromParser(entry, member, true);
+        setLoaded(entry, stream.collection);
+      });
+  if (!loaded) loadWaitingMembers(objStmOf(entry), KelObjEntrySalvageFromParser);
 }
 
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree) {
-  return readCachedMember(entry, [&](ObjParser& parser, const auto&) { ObjParserReadObject(parser, tree); });
+  return readCachedMember(
+      entry, [&](ObjParser& parser, const auto&, uint64_t) { ObjParserReadObject(parser, tree); });
 }
 
 std::string_view KelObjStmMemberText(const KelIndirectEntry* entry) {
@@ -221,35 +272,6 @@ std::string_view KelObjStmMemberText(const KelIndirectEntry* entry) {
       .substr(0, std::max(endOf(*stream, *member), member->place) - member->place);
 }
 
-void KelObjStmLoadAll(KelObj stream) {
-  const KelStreamRec& record = KelObjStmGetRec(stream);
-  const KelObjView view = KelObjResolve(stream, kelStream);
-  KelObjEntryLock lock(view.entry);
-  KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
-  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-  KelReadScope scope(view.doc, *data, 0);
-  ObjParser parser(data);
-  BXErrorCode failure = 0;
-  bool loaded = false;
-  const Vector<Member> list = KelObjStmReadHeader(parser, record.dictionary);
-  Vector<Member> members = list;
-  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
-  for (const Member& member : members) {
-    KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
-    if (!entry) continue;
-    const auto next = std::ranges::upper_bound(members, member.place, {}, &Member::place);
-    BXErrorCode code = attempt([&] {
-      ObjParser parser(
-          makeStream<MemberIOStm>(data, member.place, next == members.end() ? toTheEnd : next->place));
-      KelObjEntryLoadFromParser(entry, parser, true);
-      entry->state = kelLoaded;
-      KelObjAddToCollection(collection, KelObjFromEntry(entry));
-    });
-    loaded |= code == 0;
-    if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
-  }
-  raiseIf(failure);
-  require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
-}
+void KelObjStmLoadAll(KelObj stream) { loadWaitingMembers(stream, KelObjEntryLoadFromParser); }
 
 }  // namespace tovk

@@ -87,6 +87,8 @@ struct ObjParser;
 /* Loads an entry's value from the parser's position. `bare`: the object has no label, as in an object
  * stream. */
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
+/* Like KelObjEntryLoadFromParser, but loads as much of a damaged object as can be read. */
+void KelObjEntrySalvageFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
 /* Loads an entry's value from the offset entry->place in the document's file. */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry);
 /* Like KelObjEntryLoadFromFile, but loads as much of a damaged object as can be read. */
