@@ -6,6 +6,7 @@
 #include "document/catalog.h"
 #include "document/document.h"
 #include "objects/array.h"
+#include "objects/entries.h"
 #include "objects/error_codes.h"
 #include "objects/lifetime.h"
 #include "objects/strings.h"
@@ -484,7 +485,7 @@ void PDTreeRemove(KelObj root, const Key& key) {
 
 void appendOwn(KelObj array, KelObj element) {
   if (!isNull(KelObjGetContainer(element))) element = KelObjCopy(element, KelObjGetDoc(array), false);
-  KelArrayInsert(array, KelArrayLength(array), element);
+  append(array, element);
 }
 
 }  // namespace

@@ -33,6 +33,8 @@ class KelDictValue final : public KelValueRec {
   size_t size() const { return items_.size(); }
   KelObj* find(KelKey key);
   void put(KelKey key, KelObj value);
+  /* Makes room for `count` entries in all. */
+  void reserve(size_t count) { items_.reserve(count); }
   void remove(KelKey key);
   /* The entries in enumeration order. Valid until the dictionary changes. */
   const Vector<KelDictItem>& items();

@@ -342,7 +342,6 @@ inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
-IOStm KelDocGetTempReadStm(KelDoc doc);
 /* Returns the stream that writes the temporary storage. It is always at the end: writers append and never
  * seek. */
 IOStm KelDocGetTempWriteStm(KelDoc doc);

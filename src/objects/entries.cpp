@@ -27,7 +27,8 @@ void putBoolean(KelObj dict, BXAtom key, bool value) {
   KelDictPut(dict, key, KelNewBoolean(nullptr, false, value));
 }
 
-void append(KelObj array, KelObj value) { KelArrayPut(array, KelArrayLength(array), value); }
+/* KelArrayInsert takes any index beyond the last for the end. */
+void append(KelObj array, KelObj value) { KelArrayInsert(array, INT32_MAX, value); }
 
 KelObj ensureDict(KelObj dict, BXAtom key) {
   KelObj entry = KelDictGet(dict, key);

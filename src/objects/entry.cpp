@@ -53,9 +53,8 @@ void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
   /* The document keeps this stream open, since the next value to restore often lies right after this one. */
-  IOStm saved = KelDocGetTempReadStm(doc);
-  saved->SeekTo(entry->place);
-  record->restore(*saved);
+  doc->tempRead->SeekTo(entry->place);
+  record->restore(*doc->tempRead);
   entry->record = record.release();
   entry->state = kelSaved;
   KelValueRecAddStorage(entry);

@@ -3,20 +3,23 @@
 #include <array>
 
 #include "objects/document.h"
-#include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
 
 /* Reads the temporary file. The values of one object lie in several places, which are read in turn, so the
- * blocks that were read last stay in memory. The file only grows. */
-class TempReadStm final : public BufferIOStm {
+ * blocks that were read last stay in memory. The file only grows. This stream cannot step back over the start
+ * of a block; values are only read forward. */
+class TempReadStm final : public BXStmRec {
  public:
-  explicit TempReadStm(BXFile file) : BufferIOStm(smallestBuffer), file_(file) {}
+  explicit TempReadStm(BXFile file) : file_(file) {}
   bool CanSeek() const override { return true; }
   void SeekTo(uint64_t target) override {
-    if (!SeekInBuffer(target)) Restart(target);
+    if (SeekInBuffer(target)) return;
+    base = position = readLimit = nullptr;
+    offset = target;
+    ended = false;
   }
 
  private:
@@ -26,17 +29,19 @@ class TempReadStm final : public BufferIOStm {
     Vector<uint8_t> bytes; /* fewer than `blockSize` where the file ended */
   };
 
-  size_t Pull(uint8_t* data, size_t room) override {
+  /* Makes the block at `offset` the stream's buffer. */
+  bool Fill() override {
     const size_t skip = offset % blockSize;
-    const Block& block = blockAt(offset - skip, skip);
-    if (block.bytes.size() <= skip) return 0;
-    const size_t count = std::min(room, block.bytes.size() - skip);
-    std::copy_n(block.bytes.data() + skip, count, data);
-    return count;
+    Vector<uint8_t>& bytes = blockAt(offset - skip, skip).bytes;
+    if (bytes.size() <= skip) return false;
+    base = bytes.data();
+    position = base + skip;
+    readLimit = base + bytes.size();
+    return true;
   }
 
   /* Returns the block that begins at `start`, with more than `wanted` bytes if the file has them. */
-  const Block& blockAt(uint64_t start, size_t wanted) {
+  Block& blockAt(uint64_t start, size_t wanted) {
     const auto oldest = std::prev(blocks_.end());
     const auto found = std::find_if(blocks_.begin(), oldest, [&](auto& each) { return each.start == start; });
     std::rotate(blocks_.begin(), found, std::next(found));
@@ -118,11 +123,6 @@ void purge(KelDoc doc, int64_t wanted) {
 }
 
 }  // namespace
-
-IOStm KelDocGetTempReadStm(KelDoc doc) {
-  KelDocOpenTempStorage(doc);
-  return doc->tempRead;
-}
 
 uint64_t KelDocLimit(KelDoc doc, const limits::Growing& limit) {
   if (!doc) return static_cast<uint64_t>(limit.most);

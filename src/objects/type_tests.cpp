@@ -3,12 +3,12 @@
 namespace tovk {
 
 bool isNumber(KelObj obj) {
-  const KelType type = KelObjGetType(obj);
+  const KelType type = typeOf(obj);
   return type == KelTypeInteger || type == KelTypeReal;
 }
 
 bool isDictOrStream(KelObj obj) {
-  const KelType type = KelObjGetType(obj);
+  const KelType type = typeOf(obj);
   return type == KelTypeDict || type == KelTypeStream;
 }
 
@@ -18,7 +18,7 @@ KelObj entryOf(KelObj container, BXAtom key) {
 
 KelObj entryOf(KelObj container, BXAtom key, KelType type) {
   const KelObj entry = entryOf(container, key);
-  return KelObjGetType(entry) == type ? entry : kelNullObj;
+  return typeOf(entry) == type ? entry : kelNullObj;
 }
 
 BXAtom nameOf(KelObj container, BXAtom key) {
@@ -27,7 +27,7 @@ BXAtom nameOf(KelObj container, BXAtom key) {
 }
 
 std::optional<double> asNumber(KelObj obj) {
-  switch (KelObjGetType(obj)) {
+  switch (typeOf(obj)) {
     case KelTypeInteger: return static_cast<double>(KelInteger64Value(obj));
     case KelTypeReal: return KelFloatValue(obj);
     default: return std::nullopt;

@@ -11,14 +11,14 @@
 
 namespace tovk {
 
-inline bool isNull(KelObj obj) { return KelObjGetType(obj) == KelTypeNull; }
-inline bool isBoolean(KelObj obj) { return KelObjGetType(obj) == KelTypeBoolean; }
-inline bool isInteger(KelObj obj) { return KelObjGetType(obj) == KelTypeInteger; }
-inline bool isName(KelObj obj) { return KelObjGetType(obj) == KelTypeName; }
-inline bool isString(KelObj obj) { return KelObjGetType(obj) == KelTypeString; }
-inline bool isArray(KelObj obj) { return KelObjGetType(obj) == KelTypeArray; }
-inline bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
-inline bool isStream(KelObj obj) { return KelObjGetType(obj) == KelTypeStream; }
+inline bool isNull(KelObj obj) { return typeOf(obj) == KelTypeNull; }
+inline bool isBoolean(KelObj obj) { return typeOf(obj) == KelTypeBoolean; }
+inline bool isInteger(KelObj obj) { return typeOf(obj) == KelTypeInteger; }
+inline bool isName(KelObj obj) { return typeOf(obj) == KelTypeName; }
+inline bool isString(KelObj obj) { return typeOf(obj) == KelTypeString; }
+inline bool isArray(KelObj obj) { return typeOf(obj) == KelTypeArray; }
+inline bool isDict(KelObj obj) { return typeOf(obj) == KelTypeDict; }
+inline bool isStream(KelObj obj) { return typeOf(obj) == KelTypeStream; }
 /* An integer or a real. */
 bool isNumber(KelObj obj);
 bool isDictOrStream(KelObj obj);

@@ -87,7 +87,11 @@ KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load = true)
 
 /* Like KelObjGetType, but tells kelInteger64 and kelLongName apart from kelInteger and kelName. */
 KelInternalType KelObjGetInternalType(KelObj obj);
-inline bool KelObjIsNull(KelObj obj) { return KelObjGetType(obj) == KelTypeNull; }
+/* Like KelObjGetType, but quicker, for the library's own code. */
+inline KelType typeOf(KelObj obj) {
+  return publicType(KelObjIsDirectScalar(obj) ? KelInternalType(obj.type) : KelObjGetInternalType(obj));
+}
+inline bool KelObjIsNull(KelObj obj) { return typeOf(obj) == KelTypeNull; }
 
 /* Compares the bits of two KelObj values, without loading anything: a strict order for sets and maps. */
 int KelObjCompareValues(const KelObj* a, const KelObj* b);

@@ -101,6 +101,7 @@ KelObj PDMergeCtx::copyAnew(KelObj obj) {
 }
 
 KelObj PDMergeCtx::copy(KelObj obj) {
+  if (KelObjIsDirectScalar(obj)) return obj;
   KelObj known = kelNullObj;
   if (isNull(obj)) return known;
   if (obj.indirect && PDMergeCopyFilter(obj, kelNullObj, kelNullObj, &known) != kelCopyObject) return known;

@@ -29,6 +29,7 @@ void fillDict(KelObj dict, const Vector<DictEntry>& entries) {
   const KelObjEntryLock lock(entry);
   KelDictValue& value = KelObjEntryGetDictValue(entry);
   const KelValueSizeTracker size(entry->doc(), value);
+  value.reserve(entries.size());
   for (auto [key, item] : entries) {
     KelObjAdoptIntoContainer(&item, dict, true);
     value.put(KelNameObjGetStringAtom(entry->doc(), key), item);

@@ -10,9 +10,9 @@ namespace {
 /* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
 template <class Entry>
 void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
-  uint32_t number = index * table.perBlock();
+  uint32_t number = index * table.perBlock;
   /* Beyond the highest number, an entry's number would not fit into its ID word. */
-  Vector<Entry> entries(std::min(table.perBlock(), limits::objectNumber + 1 - number));
+  Vector<Entry> entries(std::min(table.perBlock, limits::objectNumber + 1 - number));
   for (Entry& entry : entries) {
     entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
     if constexpr (KelObjTable<Entry>::isIndirect) {
@@ -112,7 +112,7 @@ uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number) {
   while (number < table.size && number >= doc->lazy.count) {
     uint32_t block = table.blockOf(number);
     if (!table.blocks[block].entries.empty()) break;
-    number = (block + 1) * table.perBlock();
+    number = (block + 1) * table.perBlock;
   }
   return number;
 }

@@ -39,12 +39,12 @@ struct KelObjTable {
   /* `smallBlocks` is for a file that is slow or arrives in pieces. */
   explicit KelObjTable(bool smallBlocks) : shift(smallBlocks ? 3 : isIndirect ? 5 : 6), blocks(1) {}
 
-  uint32_t perBlock() const { return 1U << shift; }
   uint32_t blockOf(uint32_t number) const { return number >> shift; }
-  uint32_t indexInBlock(uint32_t number) const { return number & (perBlock() - 1); }
+  uint32_t indexInBlock(uint32_t number) const { return number & (perBlock - 1); }
 
-  /* A block has 2 to this power entries, since every access to an object finds its entry here. */
+  /* A block has a power of two of entries, since every access to an object finds its entry here. */
   uint32_t shift;
+  uint32_t perBlock = 1U << shift;
   uint32_t size = 1; /* one more than the highest number; entry 0 is reserved */
   Vector<KelObjBlock<Entry>> blocks;
 };
