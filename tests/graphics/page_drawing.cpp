@@ -100,6 +100,22 @@ TEST(PageDrawing, APlacedPageDoesNotBlendWithWhatLiesBelow) {
   EXPECT_NEAR(page.draw(20, kPDDrawPlaced).at(5, 10), 128, 1);
 }
 
+/* The page is a group of its own, which goes onto the white paper as a whole. */
+TEST(PageDrawing, BlendModesDoNotSeeThePaper) {
+  for (const auto& [mode, gray] : {std::pair("Multiply", 76), {"Darken", 76}, {"Difference", 153}}) {
+    DrawnPage page("/A gs 0 g" + fillLeft + " /M gs .6 g" + fillLeft,
+                   "/ExtGState<</A<</ca .5>>/M<</ca 1/BM/" + std::string(mode) + ">>>>");
+    EXPECT_NEAR(page.draw().at(5, 10), gray, 2) << mode;
+  }
+  DrawnPage glyph(
+      "BT /T 20 Tf (A)Tj ET", "/Font<</T 11 0 R>>",
+      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65"
+       "/Widths[1]/Encoding<</Differences[65/a]>>/CharProcs<</a 12 0 R>>"
+       "/Resources<</ExtGState<</D<</BM/Difference>>>>>>>>",
+       streamOf("", "1 0 d0 /D gs .4 g 0 0 1 1 re f")});
+  EXPECT_NEAR(glyph.draw().at(5, 10), 102, 2);
+}
+
 TEST(PageDrawing, AGroupInAKnockoutPageStaysOneObject) {
   DrawnPage page("/X Do", "/XObject<</X 11 0 R>>/ExtGState<</A<</ca .5>>>>",
                  {formOf("/A gs" + fillLeft + fillLeft, "/Group<</S/Transparency>>")},
