@@ -43,6 +43,19 @@ TEST(Breaks, Formulas) {
         << index;
 }
 
+/* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
+TEST(Breaks, FormulasInFontsWithSmallBoxes) {
+  for (const std::string box : {"[0 -15 495 704]", "[0 -239 187 129]"})
+    EXPECT_EQ(
+        textOfPage(
+            "/S 12 Tf (H) Tj -5.3 Ts /S 10 Tf (2) Tj 0 Ts /S 12 Tf (O) Tj",
+            {.fonts = "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor"
+                      "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" +
+                      box + ">>>>"}),
+        "H2O")
+        << box;
+}
+
 /* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
 TEST(Breaks, AccentsJoinTheirLetters) {
   expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},

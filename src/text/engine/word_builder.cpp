@@ -20,13 +20,15 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
-/* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
- * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
- * takes it for a line of its own. `gap` is the distance between the two runs. */
+/* Whether `run` goes on where `last` ends, and much of the smaller of the two is beside the other: as the 2
+ * in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines takes it
+ * for a line of its own. Lines of one size may overlap by more, in fonts with tall boxes. `gap` is the
+ * distance between the two runs. */
 bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
-  return last.hasDirectionOf(run) && shared >= std::min(last.height(), run.height()) / 2 &&
-         std::abs(gap) < std::max(last.height(), run.height()) / 4;
+  const auto [smaller, larger] = std::minmax({last.height(), run.height()});
+  const float least = smaller < 0.9f * larger ? smaller / 4 : smaller / 2;
+  return last.hasDirectionOf(run) && shared >= least && std::abs(gap) < larger / 4;
 }
 
 }  // namespace

@@ -70,7 +70,8 @@ PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
 }
 
 /* Sets ascent and descent from the font's bounding box. In many fonts a few tall glyphs make that box
- * several lines high, so an implausible height is replaced by defaults. */
+ * several lines high, and some programs write one of a fraction of the real size, so an implausible height is
+ * replaced by defaults. */
 void PDWordFontInfo::readExtent() {
   const FloatRect box = PDFontGetFloatBBox(font_);
   const bool vertical = font_->wMode != 0;
@@ -82,7 +83,7 @@ void PDWordFontInfo::readExtent() {
     const float widest = std::ranges::max(PDFontGetFixedWidths(font_));
     if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
   }
-  if (const float height = ascent - descent; height > em / 4 && height <= 2 * em) return;
+  if (const float height = ascent - descent; height > em / 2 && height <= 2 * em) return;
   ascent = vertical ? em / 2 : em;
   descent = vertical ? -em / 2 : -em / 4;
 }
