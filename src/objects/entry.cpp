@@ -75,6 +75,7 @@ bool isSyntaxError(BXErrorCode code) {
 void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isSyntaxError(code), code);
   if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntrySalvage(entry); });
+  if (entry->state == kelInObjStm) code = attempt([&] { KelObjStmSalvageMember(entry); });
   if (!code) return;
   require(isSyntaxError(code), code);
   KelObjEntryDiscardValue(entry);

@@ -212,6 +212,22 @@ TEST(PageDrawing, AStretchedPenDrawsUprightAndLevelLinesOfDifferentWidths) {
   }
 }
 
+TEST(PageDrawing, AQuarterTurnNeedNotBeExact) {
+  const std::string frame = " 20 0 cm .3 w 3.1 2.2 12.2 9.1 re S";
+  EXPECT_EQ(DrawnPage(".00000000001 1 -1 .00000000001" + frame).draw(80).pixels,
+            DrawnPage("0 1 -1 0" + frame).draw(80).pixels);
+}
+
+/* All lines of an "H" are upright or level, as those of a table are, but it must look like the letters beside
+ * it. */
+TEST(PageDrawing, StrokedLettersKeepTheirWeight) {
+  for (const char* letter : {"O", "H"}) {
+    const Picture picture =
+        DrawnPage("BT /H 20 Tf 1 Tr .1 w 2 3 Td (" + std::string(letter) + ")Tj ET").draw(60);
+    EXPECT_NEAR(*std::ranges::min_element(picture.pixels), 170, 30) << letter;
+  }
+}
+
 TEST(PageDrawing, OverprintShowsOnlyInItsPreview) {
   DrawnPage page("0 0 0 1 k 0 0 20 20 re f /O gs 0 0 .2 0 k" + fillLeft,
                  "/ExtGState<</O<</op true/OPM 1>>>>");

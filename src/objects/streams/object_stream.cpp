@@ -131,24 +131,74 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   return decoded;
 }
 
-/* Calls read(parser, stream) with the parser at the entry's object, in the cached data of its object
- * stream. Returns false when the stream cannot be cached or the object is not at the index that the
- * cross-reference data gives. */
+/* Returns null when the object is not at the index that the cross-reference data gives. */
+const Member* findMember(const ObjectStreamCache::Stream& stream, const KelIndirectEntry* entry) {
+  if (entry->objStmIndex >= stream.members.size()) return nullptr;
+  const Member& member = stream.members[entry->objStmIndex];
+  return member.number == entry->saveNumber && member.place < stream.data->Length() ? &member : nullptr;
+}
+
+uint64_t endOf(const ObjectStreamCache::Stream& stream, const Member& member) {
+  const size_t next = member.index + size_t{1};
+  return next < stream.members.size() ? stream.members[next].place : stream.data->Length();
+}
+
+/* Calls read(parser, stream, end) with the parser at the entry's object, in the cached data of its object
+ * stream, and `end` where the next one begins. Returns false when the stream cannot be cached or the object
+ * is not at the index that the cross-reference data gives. */
 template <class Read>
 bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   KelDoc doc = entry->doc();
   const auto stream = doc->objectStreams.find(doc, entry->objStmNumber);
-  if (!stream || entry->objStmIndex >= stream->members.size()) return false;
-  const Member& member = stream->members[entry->objStmIndex];
-  if (member.number != entry->saveNumber || member.place >= stream->data->Length()) return false;
+  const Member* member = stream ? findMember(*stream, entry) : nullptr;
+  if (!member) return false;
+  ObjParser parser(stream->data, member->place);
+  KelReadScope scope(doc, *stream->data, member->place);
+  const uint64_t end = endOf(*stream, *member);
+  read(parser, *stream, end);
   /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
-  const size_t next = member.index + 1;
-  const uint64_t end = next < stream->members.size() ? stream->members[next].place : stream->data->Length();
-  ObjParser parser(stream->data, member.place);
-  KelReadScope scope(doc, *stream->data, member.place);
-  read(parser, *stream);
-  if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member.place);
+  if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member->place);
   return true;
+}
+
+KelObj objStmOf(const KelIndirectEntry* entry) {
+  return KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber));
+}
+
+void setLoaded(KelIndirectEntry* entry, KelObjCollection collection) {
+  entry->state = kelLoaded;
+  KelObjAddToCollection(collection, KelObjFromEntry(entry));
+}
+
+/* Calls `load` for every member that is not loaded yet. */
+void loadWaitingMembers(KelObj stream, void (*load)(KelIndirectEntry* entry, ObjParser& parser, bool bare)) {
+  const KelStreamRec& record = KelObjStmGetRec(stream);
+  const KelObjView view = KelObjResolve(stream, kelStream);
+  KelObjEntryLock lock(view.entry);
+  KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
+  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  KelReadScope scope(view.doc, *data, 0);
+  ObjParser parser(data);
+  BXErrorCode failure = 0;
+  bool loaded = false;
+  const Vector<Member> list = KelObjStmReadHeader(parser, record.dictionary);
+  Vector<Member> members = list;
+  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
+  for (const Member& member : members) {
+    KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
+    if (!entry) continue;
+    const auto next = std::ranges::upper_bound(members, member.place, {}, &Member::place);
+    BXErrorCode code = attempt([&] {
+      ObjParser parser(
+          makeStream<MemberIOStm>(data, member.place, next == members.end() ? toTheEnd : next->place));
+      load(entry, parser, true);
+      setLoaded(entry, collection);
+    });
+    loaded |= code == 0;
+    if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
+  }
+  raiseIf(failure);
+  require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
 }
 
 }  // namespace
@@ -188,47 +238,40 @@ void ObjectStreamCache::makeRoom(uint64_t bytes) {
 
 void KelObjStmLoadMember(KelIndirectEntry* entry) {
   const bool loaded =
-      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream) {
+      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream, uint64_t) {
         KelObjEntryLoadFromParser(entry, parser, true);
-        entry->state = kelLoaded;
-        KelObjAddToCollection(stream.collection, KelObjFromEntry(entry));
+        setLoaded(entry, stream.collection);
       });
-  if (!loaded) KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber)));
+  if (!loaded) KelObjStmLoadAll(objStmOf(entry));
+}
+
+void KelObjStmSalvageMember(KelIndirectEntry* entry) {
+  const bool loaded =
+      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream, uint64_t end) {
+        const uint64_t place = ObjParserTell(parser);
+        ObjParser member(makeStream<MemberIOStm>(stream.data, place, end > place ? end : toTheEnd));
+        KelObjEntrySalvageFromParser(entry, member, true);
+        setLoaded(entry, stream.collection);
+      });
+  if (!loaded) loadWaitingMembers(objStmOf(entry), KelObjEntrySalvageFromParser);
 }
 
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree) {
-  return readCachedMember(entry, [&](ObjParser& parser, const auto&) { ObjParserReadObject(parser, tree); });
+  return readCachedMember(
+      entry, [&](ObjParser& parser, const auto&, uint64_t) { ObjParserReadObject(parser, tree); });
 }
 
-void KelObjStmLoadAll(KelObj stream) {
-  const KelStreamRec& record = KelObjStmGetRec(stream);
-  const KelObjView view = KelObjResolve(stream, kelStream);
-  KelObjEntryLock lock(view.entry);
-  KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
-  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-  KelReadScope scope(view.doc, *data, 0);
-  ObjParser parser(data);
-  BXErrorCode failure = 0;
-  bool loaded = false;
-  const Vector<Member> list = KelObjStmReadHeader(parser, record.dictionary);
-  Vector<Member> members = list;
-  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
-  for (const Member& member : members) {
-    KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
-    if (!entry) continue;
-    const auto next = std::ranges::upper_bound(members, member.place, {}, &Member::place);
-    BXErrorCode code = attempt([&] {
-      ObjParser parser(
-          makeStream<MemberIOStm>(data, member.place, next == members.end() ? toTheEnd : next->place));
-      KelObjEntryLoadFromParser(entry, parser, true);
-      entry->state = kelLoaded;
-      KelObjAddToCollection(collection, KelObjFromEntry(entry));
-    });
-    loaded |= code == 0;
-    if (!failure) failure = code; /* keep the first error and go on: other members may be intact */
-  }
-  raiseIf(failure);
-  require(loaded, err::badXrefStream); /* if nothing was loaded, the caller would retry forever */
+std::string_view KelObjStmMemberText(const KelIndirectEntry* entry) {
+  const auto stream = entry->doc()->objectStreams.find(entry->doc(), entry->objStmNumber);
+  const Member* member = stream ? findMember(*stream, entry) : nullptr;
+  const uint8_t* data = nullptr;
+  if (!member) return {};
+  stream->data->SeekTo(member->place);
+  const size_t size = stream->data->Peek(data);
+  return std::string_view(reinterpret_cast<const char*>(data), size)
+      .substr(0, std::max(endOf(*stream, *member), member->place) - member->place);
 }
+
+void KelObjStmLoadAll(KelObj stream) { loadWaitingMembers(stream, KelObjEntryLoadFromParser); }
 
 }  // namespace tovk

@@ -150,19 +150,24 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
-/* Loads a damaged object leniently. Damaged objects can overlap, so all bytes read here count against the
- * budget of wasted bytes (KelTryToRead); each misplaced token adds `bytesPerFailure`. */
-void KelObjEntrySalvage(KelIndirectEntry* entry) {
+/* Damaged objects can overlap, so all bytes read here count against the budget of wasted bytes
+ * (KelTryToRead); each misplaced token adds `bytesPerFailure`. */
+void KelObjEntrySalvageFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare) {
   constexpr uint64_t bytesPerFailure = 1000;
+  const uint64_t start = ObjParserTell(parser);
+  KelReadScope scope(entry->doc(), *parser.stream, start);
+  parser.forgiving = true;
+  const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, bare); });
+  const uint64_t end = ObjParserTell(parser);
+  entry->doc()->wastedBytes += (end > start ? end - start : 0) + parser.failures * bytesPerFailure;
+  raiseIf(code);
+}
+
+void KelObjEntrySalvage(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
-  KelReadScope scope(doc, *doc->input, entry->place);
   ObjParser parser(doc->input, entry->place);
   parser.endstreams = &doc->endstreams;
-  parser.forgiving = true;
-  const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
-  const uint64_t end = ObjParserTell(parser);
-  doc->wastedBytes += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
-  raiseIf(code);
+  KelObjEntrySalvageFromParser(entry, parser, false);
 }
 
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {
