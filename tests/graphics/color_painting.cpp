@@ -94,6 +94,15 @@ TEST(ColorPainting, Colors) {
                  ".5 g" + fillAll)},
        0xBCBCBC,
        0x808080},
+      {"a default space for an uncolored pattern",
+       "/ColorSpace<</DefaultGray[/CalGray<</WhitePoint[.95 1 1.09]>>]/U[/Pattern/DeviceGray]>>/Pattern<</P "
+       "11 0 "
+       "R>>",
+       "/U cs .5 /P scn 0 0 10 20 re f .5 g 10 0 10 20 re f",
+       {streamOf("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 10 10]/XStep 10/YStep 10/Resources<<>>",
+                 fillAll)},
+       0xBCBCBC,
+       0xBCBCBC},
       {"a bad key costs only itself",
        "/ExtGState<</G<</ML 0/ca .5/BM[/Foo/Multiply]>>>>",
        "1 0 0 rg 0 0 10 20 re f /G gs 0 1 0 rg" + fillAll,

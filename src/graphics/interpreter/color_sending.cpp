@@ -45,8 +45,9 @@ void SetOnPort(const IEColorRec& color, IPMachine& machine) {
     setPaint(machine, constantPaint(deviceColorSpace(1)->space, std::array{0.0f}.data()));
   else if (space.Family() != atoms::Pattern)
     setPaint(machine, constantPaint(paintSpaceOf(space, machine.state()), color.components.data()));
-  else if (color.pattern)
-    color.pattern->SetPaintOnPort(color, static_cast<const PatternCS&>(space).underlying.get(), machine);
+  else if (const Resource<ColorSpace>& base = static_cast<const PatternCS&>(space).underlying; color.pattern)
+    color.pattern->SetPaintOnPort(
+        color, base ? machine.execContext().colors->substitute(base).get() : nullptr, machine);
   else
     setPaint(machine, invisiblePaint());
 }
