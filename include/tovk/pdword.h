@@ -143,7 +143,9 @@ enum {
   /* Only with the `encoding` of PDDocCreateWordFinder: replacement text, and text without a font, is stored
    * as its Unicode value, or as a space where that does not fit into a byte. */
   kPDCharRawCode = 1,
-  kPDCharReplaced = 2, /* the output encoding lacks the character, and has a space in its place */
+  /* The output encoding lacks the character, and has a space in its place. In host text the character most
+   * like it, or a full stop, counts as mapped. */
+  kPDCharReplaced = 2,
   /* The font gives no text for the code. In Unicode text a one-byte code stands for itself, and others become
    * U+100000 + code; in one-byte text the low byte of the code is kept. */
   kPDCharWithoutText = 5

@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
+#include "objects/syntax/peek.h"
 #include "objects/syntax/tokenizer.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/atoms.h"
@@ -67,6 +68,8 @@ Vector<KelObj> appearancesOf(KelObj page) {
     if (isStream(stream) && seen.first(stream)) streams.push_back(stream);
   };
   for (KelObj annot : elementsOf(entryOf(page, atoms::Annots))) {
+    /* Most annotations are links, and a large file has too many to load them all. */
+    if (!KelObjMayHaveKey(annot, "AP")) continue;
     const KelObj appearances = entryOf(annot, atoms::AP);
     if (!isDict(appearances)) continue;
     for (BXAtom key : {atoms::N, atoms::R, atoms::D}) {

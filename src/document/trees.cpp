@@ -232,9 +232,8 @@ KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : 
 
 /* Most insertions leave the Limits as they are. A key that is replaced is destroyed, since a document that
  * gets thousands of names would hold as many strings that nothing refers to. */
-void writeLimits(KelObj node, const Key& kind) {
-  const KelObj ends[] = {endKey(node, kind, false), endKey(node, kind, true)};
-  if (isNull(ends[0]) || isNull(ends[1])) return KelDictRemove(node, atoms::Limits);
+void setLimits(KelObj node, KelObj first, KelObj last, const Key& kind) {
+  const KelObj ends[] = {first, last};
   const KelDoc doc = KelObjGetDoc(node);
   KelObj limits = KelDictGet(node, atoms::Limits);
   if (limits.indirect || lengthOf(limits) != 2) {
@@ -249,38 +248,118 @@ void writeLimits(KelObj node, const Key& kind) {
   }
 }
 
+/* Takes the Limits of a node from its content. */
+void writeLimits(KelObj node, const Key& kind) {
+  const KelObj first = endKey(node, kind, false), last = endKey(node, kind, true);
+  if (isNull(first) || isNull(last)) return KelDictRemove(node, atoms::Limits);
+  setLimits(node, first, last, kind);
+}
+
+/* Widens the Limits of a node to hold `keyObj`. */
+void widenLimits(KelObj node, KelObj keyObj, const Key& kind) {
+  const KelObj limits = KelDictGet(node, atoms::Limits), low = KelArrayGet(limits, 0),
+               high = KelArrayGet(limits, 1);
+  setLimits(node, compareKeys(keyObj, low, kind) < 0 ? keyObj : low,
+            compareKeys(keyObj, high, kind) > 0 ? keyObj : high, kind);
+}
+
+/* Whether the kids of a node lead back to it, or to a node above it. */
+bool hasLoop(KelObj root) {
+  struct Link {
+    KelObj node;
+    bool followed;
+  };
+  Vector<Link> stack = {{root, false}};
+  Visited visited, above;
+  while (!stack.empty()) {
+    const Link link = stack.back();
+    stack.pop_back();
+    if (link.followed) {
+      above.forget(link.node);
+      continue;
+    }
+    if (above.contains(link.node)) return true;
+    if (!isDict(link.node) || !visited.first(link.node)) continue;
+    above.first(link.node);
+    stack.push_back({link.node, true});
+    for (KelObj kid : elementsOf(arrayOf(link.node, atoms::Kids))) stack.push_back({kid, false});
+  }
+  return false;
+}
+
 /* Lets Limits lead to every key, which a file may neglect: afterwards keys ascend from leaf to leaf, each
- * node below the root has Limits, and empty nodes are gone. A node that its parent lists twice stays once.
- * Does nothing if a node has two parents. */
+ * node below the root has Limits and one parent, and empty nodes are gone. Does nothing if there is a loop.
+ */
 void makeSearchable(KelObj root, const Key& kind) {
-  Vector<KelObj> nodes, leaves;
-  size_t links = 1;
+  struct Node {
+    KelObj obj;
+    Vector<KelObj> kids;
+  };
+  Vector<Node> nodes;
+  Vector<KelObj> leaves;
+  Visited listed;
+  listed.first(root);
+  bool isTree = true;
   walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-    nodes.push_back(node);
+    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids))) {
+      if (!isDict(kid)) continue;
+      if (listed.first(kid))
+        kids.push_back(kid);
+      else
+        isTree = false;
+    }
+    nodes.push_back({node, kids});
     if (const KelObj pairs = arrayOf(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
-    Visited listed;
-    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
-      if (isDict(kid) && listed.first(kid)) kids.push_back(kid);
-    links += kids.size();
     return true;
   });
-  if (nodes.size() != links) return;
+  if (!isTree && hasLoop(root)) return;
   sortPairs(leaves, kind);
   for (size_t i = nodes.size(); i-- > 0;) {
-    const KelObj kids = arrayOf(nodes[i], atoms::Kids);
-    Vector<KelObj> kept; /* the array is written anew, since a hostile file has a million empty nodes */
-    Visited listed;
-    for (KelObj kid : elementsOf(kids))
-      if (lengthOf(arrayOf(kid, atoms::Limits)) > 0 && listed.first(kid)) kept.push_back(kid);
-    if (kept.size() < static_cast<size_t>(lengthOf(kids))) {
-      KelArraySetLength(kids, 0);
-      for (KelObj kid : kept) KelArrayInsert(kids, lengthOf(kids), kid);
+    auto& [node, kids] = nodes[i];
+    std::erase_if(kids, [](KelObj kid) { return lengthOf(arrayOf(kid, atoms::Limits)) == 0; });
+    /* The array is written anew, since a hostile file has a million empty nodes. */
+    if (const KelObj old = arrayOf(node, atoms::Kids); kids.size() < static_cast<size_t>(lengthOf(old))) {
+      KelArraySetLength(old, 0);
+      for (KelObj kid : kids) KelArrayInsert(old, lengthOf(old), kid);
     }
-    if (i > 0) writeLimits(nodes[i], kind);
+    if (i > 0) writeLimits(node, kind);
   }
 }
 
-/* The path to the leaf where a key belongs; empty if Limits are missing or overlap on the way. */
+/* Whether the Limits of the kids from `first` to `end` ascend, beginning above `below` if it is not null. */
+bool limitsAscend(KelObj kids, int32_t first, int32_t end, const Key& kind, KelObj below = kelNullObj) {
+  for (int32_t i = first; i < end; ++i) {
+    const KelObj limits = arrayOf(KelArrayGet(kids, i), atoms::Limits);
+    if (lengthOf(limits) < 2) return false;
+    const KelObj low = KelArrayGet(limits, 0), high = KelArrayGet(limits, 1);
+    if (!(compareKeys(low, high, kind) <= 0) || (!isNull(below) && !(compareKeys(below, low, kind) < 0)))
+      return false;
+    below = high;
+  }
+  return true;
+}
+
+/* Whether the keys of a node ascend, from its own pairs through the Limits of its kids. */
+bool isInOrder(KelObj node, const Key& kind) {
+  const KelObj pairs = arrayOf(node, kind.pairsName()), kids = arrayOf(node, atoms::Kids);
+  const int32_t count = pairCount(pairs);
+  return isSorted(pairs, kind) &&
+         limitsAscend(kids, 0, lengthOf(kids), kind, count ? KelArrayGet(pairs, 2 * count - 2) : kelNullObj);
+}
+
+bool isBetweenNeighbors(KelObj kids, int32_t kid, const Key& kind) {
+  return limitsAscend(kids, std::max(kid - 1, 0), std::min(kid + 2, lengthOf(kids)), kind);
+}
+
+/* Whether the keys of a node lie within its Limits. */
+bool keepsLimits(KelObj node, const Key& kind) {
+  const KelObj first = endKey(node, kind, false), last = endKey(node, kind, true);
+  return kind.fits(first) && kind.fits(last) && limitsSide(node, Key(first)) == Side::inside &&
+         limitsSide(node, Key(last)) == Side::inside;
+}
+
+/* The path that look-ups of a key take, down to the leaf where it belongs; empty if Limits are missing on the
+ * way. If only the Limits on this path are widened to hold the key, every other key is found as before. */
 Path searchPath(KelObj root, const Key& key) {
   Path path = {{root, 0}};
   Visited visited;
@@ -288,14 +367,11 @@ Path searchPath(KelObj root, const Key& key) {
     const KelObj node = path.back().node;
     if (!isDict(node) || !visited.first(node)) return {};
     const KelObj kids = arrayOf(node, atoms::Kids);
-    const int32_t last = lengthOf(kids) - 1;
-    if (last < 0) return path;
-    const int32_t chosen = searchKids(kids, key).index;
-    const auto side = [&](int32_t kid) { return limitsSide(KelArrayGet(kids, kid), key); };
-    if (side(0) == Side::unknown || side(chosen) == Side::unknown || side(last) == Side::unknown ||
-        (chosen > 0 && side(chosen - 1) != Side::above) || (chosen < last && side(chosen + 1) != Side::below))
-      return {};
-    path.push_back({KelArrayGet(kids, chosen), chosen});
+    if (lengthOf(kids) == 0) return path;
+    const KidSearch kid = searchKids(kids, key);
+    if (kid.side == Side::unknown) return {};
+    if (kid.side != Side::inside && !isBetweenNeighbors(kids, kid.index, key)) return {};
+    path.push_back({KelArrayGet(kids, kid.index), kid.index});
   }
 }
 
@@ -348,14 +424,6 @@ void splitFull(Path& path, const Key& kind) {
   }
 }
 
-void writeLimitsAlong(const Path& path, const Key& kind) {
-  for (size_t level = path.size(); level-- > 1;) {
-    if (!isDict(path[level].node)) continue;
-    if (level + 1 < path.size()) sortNode(arrayOf(path[level].node, kind.pairsName()), kind);
-    writeLimits(path[level].node, kind);
-  }
-}
-
 void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   require(isDict(root));
   if (const Found found = find(root, key); found.pair >= 0) {
@@ -377,32 +445,41 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     const auto removeKey = onFailure([&] { KelArrayRemoveNth(pairs, 2 * place); });
     KelArrayInsert(pairs, 2 * place + 1, value);
   }
-  writeLimitsAlong(path, key);
+  for (size_t level = 1; level < path.size(); ++level) widenLimits(path[level].node, keyObj, key);
   if (pairCount(pairs) <= fullNode) return;
-  splitFull(path, key);
-  writeLimitsAlong(path, key);
-  /* A half has no Limits if the kid at its end has none. */
-  if (searchPath(root, key).empty()) makeSearchable(root, key);
+  const auto canBeSplit = [&](const Step& step) {
+    return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
+  };
+  if (std::all_of(path.begin(), path.end(), canBeSplit))
+    splitFull(path, key);
+  else
+    makeSearchable(root, key);
+}
+
+bool isEmpty(KelObj node, const Key& kind) {
+  return pairCount(arrayOf(node, kind.pairsName())) == 0 && lengthOf(arrayOf(node, atoms::Kids)) == 0;
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
-  Found found = find(root, key);
+  const Found found = find(root, key);
   if (found.pair < 0) return;
-  /* Where a file neglects its Limits, they stay: new ones could hide the names of other nodes. */
-  const bool hasLimits = !searchPath(root, key).empty();
-  Path& path = found.path;
+  const Path& path = found.path;
   KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
   KelArrayRemoveNth(pairs, 2 * found.pair);
   sortNode(pairs, key);
-  while (path.size() > 1 && pairCount(arrayOf(path.back().node, key.pairsName())) == 0 &&
-         lengthOf(arrayOf(path.back().node, atoms::Kids)) == 0) {
-    int32_t index = path.back().index;
-    path.pop_back();
-    KelArrayRemoveNth(arrayOf(path.back().node, atoms::Kids), index);
+  /* Where a file neglects its Limits, nodes stay as they are: a change could hide the keys of others. */
+  for (size_t level = path.size(); level-- > 1;) {
+    const KelObj node = path[level].node, kids = arrayOf(path[level - 1].node, atoms::Kids);
+    if (!isBetweenNeighbors(kids, path[level].index, key)) return;
+    if (isEmpty(node, key)) {
+      KelArrayRemoveNth(kids, path[level].index);
+    } else {
+      if (!keepsLimits(node, key)) return;
+      writeLimits(node, key);
+    }
   }
-  if (hasLimits) writeLimitsAlong(path, key);
 }
 
 void appendOwn(KelObj array, KelObj element) {

@@ -156,6 +156,8 @@ KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEn
   return KelObjFromEntry(target);
 }
 
+Vector<KelObj> KelArrayElements(KelObj array) { return OpenArray(array).elements; }
+
 int32_t KelArrayIndexOf(KelObj obj, KelObj value) {
   OpenArray array(obj);
   uint32_t index = indexOf(array, value);

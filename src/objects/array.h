@@ -28,6 +28,8 @@ struct KelArrayValue final : KelValueRec {
   KelArrayView* view = nullptr; /* the view of the innermost running enumeration, or null */
 };
 
+/* Returns a copy of the elements. */
+Vector<KelObj> KelArrayElements(KelObj array);
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
 Vector<int32_t> KelArrayIndicesOf(KelObj array, KelObj value);
 /* Cuts the array, or pads it with null objects. Nothing in the library calls it. */

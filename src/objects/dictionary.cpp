@@ -5,7 +5,6 @@
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
-#include "objects/syntax/parsed_value.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
@@ -116,6 +115,19 @@ void KelDictValue::fill(Vector<KelDictItem> items) {
   nextAge_ = static_cast<uint32_t>(count);
   for (uint32_t at = 0; at < nextAge_; ++at) items_[at].age = nextAge_ - 1 - at;
   sorted_ = items_.size() <= 1;
+}
+
+Vector<KelDictItem> KelOrderedPairs(KelDoc doc, ObjValue dict) {
+  Vector<KelDictItem> items;
+  items.reserve(dict.pairs());
+  for (uint32_t pair = 0; pair < dict.pairs(); ++pair) {
+    const ObjValue value = dict.valueAt(pair);
+    if (value.Type() == kelReference && KelObjIsNullValue(MakeKelObj(doc, value, *doc->input))) continue;
+    items.push_back({doc->names.add(dict.keyAt(pair)), 0, {kelInteger, 0, 0, pair}});
+  }
+  KelDictValue ordered(doc);
+  ordered.fill(std::move(items));
+  return ordered.items();
 }
 
 void KelDictValue::reverseBuckets() {

@@ -10,6 +10,7 @@
 
 #include "objects/entry.h"
 #include "objects/names.h"
+#include "objects/syntax/parsed_value.h"
 #include "support/memory.h"
 
 namespace tovk {
@@ -53,6 +54,10 @@ class KelDictValue final : public KelValueRec {
   uint32_t nextAge_ = 0;
   bool sorted_ = true;
 };
+
+/* Returns the pairs of a parsed dictionary that the loaded one would have, in its order. The value of each
+ * item is the number of the pair. */
+Vector<KelDictItem> KelOrderedPairs(KelDoc doc, ObjValue dict);
 
 /* Returns the loaded contents of the dictionary, or of the dictionary of the stream, that `entry` holds. */
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);

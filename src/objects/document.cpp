@@ -29,13 +29,12 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
-/* Both object tables (direct and indirect) start with size 1: entry 0 is reserved. */
 KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
-    : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
-  indirect.blocks.resize(1);
-  direct.blocks.resize(1);
-  indirect.size = direct.size = 1;
-  indirect.small = direct.small = smallBlocks;
+    : slot(slot),
+      smallBlocks(smallBlocks),
+      blockSize(smallBlocks ? 1024 : 16384),
+      indirect(smallBlocks),
+      direct(smallBlocks) {
   for (KelCryptSet* set : {&crypt.current, &crypt.next}) set->streamFilter = set->stringFilter = BXAtomNull;
   crypt.current.streamFilter = crypt.current.stringFilter = atoms::Identity;
 }
@@ -63,7 +62,7 @@ KelDoc KelDocNew(bool smallBlocks) {
 }
 
 void KelDocReinit(KelDoc doc) {
-  KelDocument fresh(doc->slot, doc->indirect.small);
+  KelDocument fresh(doc->slot, doc->smallBlocks);
   fresh.serial = doc->serial;
   fresh.changeCount = doc->changeCount + 1;
   fresh.pdDoc = doc->pdDoc;

@@ -63,6 +63,7 @@ struct KelDocument {
   KelDocument(uint32_t slot, bool smallBlocks);
 
   uint32_t slot;         /* the document's index in KelState::slots */
+  bool smallBlocks;      /* read little at a time: the file is slow or arrives in pieces */
   uint32_t serial = 0;   /* unlike the slot, never given to another document of the thread */
   void* pdDoc = nullptr; /* the PDDoc that owns this document */
 
@@ -84,7 +85,7 @@ struct KelDocument {
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* file offset of the PDF header; all other offsets count from there */
   IOStm input;
-  uint32_t blockSize; /* bytes per read; fewer for a slow file or one that arrives in pieces */
+  uint32_t blockSize; /* bytes per read */
 
   /* ---- Where its objects are ---- */
   Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by offset of first token */
@@ -203,6 +204,13 @@ struct KelState : BXAlloc {
 };
 
 inline KelState& kelState() { return *block().kel; }
+
+/* Dates the last use of a block of an object table. */
+template <class Entry>
+void KelNoteUse(KelObjBlock<Entry>& block) {
+  KelState& state = kelState();
+  if (!state.suspended) block.stamp = ++state.useCounter;
+}
 
 void KelInit();
 void KelTerm();

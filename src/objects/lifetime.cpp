@@ -16,7 +16,6 @@ namespace {
 KelObj valueForDoc(KelObj value, KelDoc doc) {
   bool isName = !value.indirect && (value.type == kelName || value.type == kelLongName);
   if (isName) return KelNameFromKey(doc, KelNameObjGetStringAtom(doc, value));
-  if (KelObjIsDirectScalar(value)) return value;
   if (!value.indirect && value.type == kelInteger64)
     return KelNewInteger64(doc, false, KelInteger64Value(value));
   require(KelDocFromIndex(value.value) == doc, err::hasContainer);
@@ -36,6 +35,7 @@ bool holds(uint32_t id, KelObjEntry* container) {
 }  // namespace
 
 void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict) {
+  if (KelObjIsDirectScalar(*value) && value->type != kelName) return;
   if (!KelObjIsNullValue(container)) *value = valueForDoc(*value, KelDocFromIndex(container.value));
   if (!KelObjIsDirectTableHeld(*value)) return;
   KelObjEntry* entry = KelObjGetEntryIfPresent(*value);

@@ -102,11 +102,13 @@ KelObj KelNameFromKey(KelDoc doc, KelKey key) {
 
 KelKey KelNameObjGetStringAtom(KelDoc doc, KelObj obj) {
   Name name = nameOf(obj);
+  if (!name.doc) return doc->names.add(name.key);
   return name.doc == doc ? name.key : doc->names.add(textOf(name));
 }
 
 KelKey KelFindKeyOfName(KelDoc doc, KelObj obj) {
   Name name = nameOf(obj);
+  if (!name.doc) return doc->names.find(name.key);
   return name.doc == doc ? name.key : doc->names.find(textOf(name));
 }
 

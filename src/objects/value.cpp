@@ -27,14 +27,34 @@ void KelRaiseWrongType(KelInternalType expected) {
 namespace {
 
 bool isExpected(KelInternalType type, KelInternalType expected) {
+  if (type == expected || expected == kelAny) return true;
   KelType known = publicType(type);
   if (expected == kelDictOrStream) return known == KelTypeDict || known == KelTypeStream;
-  return expected == kelAny || known == KelType(expected);
+  return known == KelType(expected);
 }
 
-/* Every access to an object comes through here. */
-[[gnu::always_inline]] inline KelObjView look(KelObj obj, bool load) {
-  if (KelObjIsDirectScalar(obj)) return {KelInternalType(obj.type), obj, nullptr, nullptr};
+template <class Entry>
+KelObjEntry* loadedEntry(KelObjTable<Entry>& table, KelObj obj) {
+  const uint32_t number = numberOf(obj);
+  if (number >= table.size) return nullptr;
+  KelObjBlock<Entry>& block = table.blocks[table.blockOf(number)];
+  if (block.entries.empty()) return nullptr;
+  KelObjEntry& entry = block.entries[table.indexInBlock(number)];
+  if (!entry.isLoaded() || entry.generation != obj.generation) return nullptr;
+  KelNoteUse(block);
+  return &entry;
+}
+
+/* Returns the entry of an object that is in memory, and null for any other. Nearly every access to an object
+ * ends here, so this calls nothing. */
+KelObjEntry* loadedEntry(KelObj obj) {
+  KelDoc doc = KelObjHasEntry(obj) ? kelState().slots[obj.value >> 24] : nullptr;
+  if (!doc) return nullptr;
+  return obj.indirect ? loadedEntry(doc->indirect, obj) : loadedEntry(doc->direct, obj);
+}
+
+/* Finds and loads the objects that loadedEntry does not return. */
+[[gnu::noinline]] KelObjView find(KelObj obj, bool load) {
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
   if (!KelObjHasEntry(obj)) return {KelInternalType(obj.type), obj, doc, nullptr};
@@ -101,12 +121,20 @@ int compare(KelObj a, KelObj b) {
 }  // namespace
 
 KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load) {
-  KelObjView view = look(obj, load);
+  KelObjView view = {KelInternalType(obj.type), obj, nullptr, nullptr};
+  if (!KelObjIsDirectScalar(obj)) {
+    KelObjEntry* entry = loadedEntry(obj);
+    view = entry ? KelObjView{entry->type, obj, entry->doc(), entry} : find(obj, load);
+  }
   if (!isExpected(view.type, expected)) KelRaiseWrongType(expected);
   return view;
 }
 
-KelInternalType KelObjGetInternalType(KelObj obj) { return look(obj, false).type; }
+KelInternalType KelObjGetInternalType(KelObj obj) {
+  if (KelObjIsDirectScalar(obj)) return KelInternalType(obj.type);
+  const KelObjEntry* entry = loadedEntry(obj);
+  return entry ? entry->type : find(obj, false).type;
+}
 
 int KelObjCompareValues(const KelObj* a, const KelObj* b) {
   return KelObjLess()(*a, *b) ? -1 : KelObjLess()(*b, *a);

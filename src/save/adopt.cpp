@@ -82,7 +82,7 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
       saver_(saver),
       full_(full),
       size_(doc->indirect.size),
-      fileState_(doc->slot, doc->indirect.small) {
+      fileState_(doc->slot, doc->smallBlocks) {
   BXErrorCode code = attempt([&] {
     if (full) announceDrops();
     const bool isUpdated = !full && file == doc->file && doc->newestSection && !doc->firstPageSection;
@@ -116,7 +116,7 @@ void KelAdoption::readSections(BXFile file) {
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
   /* Must not raise, or the document would be left with parts of both states. So there is no std::swap, which
    * makes a new state. */
-  KelDocument spare(doc_->slot, doc_->indirect.small);
+  KelDocument spare(doc_->slot, doc_->smallBlocks);
   const auto swapState = [&] {
     KelDocument& state = *doc_;
     spare = std::move(state);

@@ -1,6 +1,7 @@
 /* The body of a file: the header, the objects, and the streams that hold several of them. */
 #include "filters/filters.h"
 #include "objects/lifetime.h"
+#include "objects/streams/object_stream.h"
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
 #include "objects/xref/revisions.h"
@@ -17,19 +18,30 @@ constexpr size_t objectStreamMembers = 200;
 constexpr std::string_view binaryMark =
     "\r%\xE2\xE3\xCF\xD3\r\n"; /* marks the file as binary for transfer programs */
 
+/* Loads the object only if it must. */
+bool isStreamOrNull(KelIndirectEntry* entry) {
+  if (entry->state == kelInObjStm) {
+    const std::string_view text = KelObjStmMemberText(entry);
+    if (!text.empty() && !text.starts_with("null")) return false;
+  }
+  const KelInternalType type = KelObjGetInternalType(KelObjFromEntry(entry));
+  return type == kelStream || type == kelNull;
+}
+
 /* Collects the members of one object stream. */
 class KelObjStmBuilder {
  public:
   explicit KelObjStmBuilder(KelDoc doc) : doc_(doc), writer_(members_.Target()) {}
 
-  /* Adds a member: its number and offset to the head of the stream, and the object to the rest. */
-  void KelObjStmWriteOffsetPair(uint32_t number, KelObj obj) {
-    KelInternalType type = KelObjGetInternalType(obj);
+  /* Adds a member: its number and offset to the head of the stream, and the object to the rest, with
+   * write(writer). */
+  template <class F>
+  void add(uint32_t number, KelInternalType type, F&& write) {
     /* The writer puts a space before a number or keyword that follows another; the offset must skip it. */
     bool space = writer_.separate && (type < kelName || type == kelInteger64);
     StmPrintf(*index_.Target(), "%u %U ", number, members_.Target()->Tell() + space);
     bool before = std::exchange(doc_->save->inObjStm, true);
-    BXErrorCode code = attempt([&] { KelWriteObject(writer_, obj, false); });
+    BXErrorCode code = attempt([&] { write(writer_); });
     doc_->save->inObjStm = before;
     raiseIf(code);
   }
@@ -91,7 +103,9 @@ void KelSaver::KelSaverWriteObject(KelIndirectEntry* entry) {
   const uint32_t number = KelObjGetSaveID(entry).number;
   if (places[number].kind != KelSavedPlace::free) return;
   uint64_t start = Here();
-  if (KelWriteUnloadedObject(writer_, entry, parsed_) || loadAndWrite(entry)) {
+  const bool isPlain = KelPeekForWriting(entry, parsed_);
+  if (isPlain) KelWriteUnloadedObject(writer_, entry, parsed_, true);
+  if (isPlain || loadAndWrite(entry)) {
     KelSavedPlace& place = places[number];
     place.where = start;
     place.generation = KelObjGetSaveID(entry).generation; /* reading may have corrected it */
@@ -181,10 +195,9 @@ void KelSaver::KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
-    const KelInternalType type = KelObjGetInternalType(KelObjFromEntry(entry));
     bool isEncrypt = doc_->save->newEncrypt.indirect && doc_->save->newEncrypt.value == entry->id;
-    bool mayBe = KelObjEntryIsCompressible(entry) && !entry->saveGeneration && !isEncrypt;
-    if (mayBe && type != kelStream && type != kelNull) members.members.push_back(number);
+    if (!KelObjEntryIsCompressible(entry) || entry->saveGeneration || isEncrypt) continue;
+    if (!isStreamOrNull(entry)) members.members.push_back(number);
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());
@@ -199,17 +212,22 @@ void KelSaver::KelWriteObjectStream(uint32_t stream, std::span<const uint32_t> m
   KelObjStmBuilder builder(doc_);
   for (uint32_t index = 0; index < members.size(); ++index) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, members[index]);
-    KelLoadState before = entry->state;
-    uint64_t source = entry->place;
-    KelSaveID id = KelObjGetSaveID(entry);
-    KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
-    builder.KelObjStmWriteOffsetPair(id.number, view.obj);
-    KelSavedPlace& place = places[id.number];
+    const uint32_t number = KelObjGetSaveID(entry).number;
+    if (KelPeekForWriting(entry, parsed_)) {
+      builder.add(number, parsed_.root.type,
+                  [&](KelObjWriter& writer) { KelWriteUnloadedObject(writer, entry, parsed_, false); });
+    } else {
+      KelLoadState before = entry->state;
+      uint64_t source = entry->place;
+      KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+      builder.add(number, view.type, [&](KelObjWriter& writer) { KelWriteObject(writer, view.obj, false); });
+      forgetUnlessLoaded(entry, before, source);
+    }
+    KelSavedPlace& place = places[number];
     place.where = stream;
     place.index = index;
     place.generation = 0;
     place.kind = KelSavedPlace::inObjStm;
-    forgetUnlessLoaded(entry, before, source);
     request_.monitor->IncrementValue();
   }
   String entries = "/Type/ObjStm/N " + toString(members.size()) + "/First " + toString(builder.First());

@@ -15,15 +15,25 @@ class Compressor {
    * for the structure tree. */
   Vector<KelSaveGroup> Run(bool everything);
 
+  /* What Run has found on the way. */
+  KelFollowed followed;
+
  private:
-  bool visit(uint32_t number) {
-    return number < visited_.size() && !std::exchange(visited_[number], uint8_t{1});
+  /* Returns whether the object is new. */
+  bool visit(uint32_t number, uint8_t mark = KelFollowed::inFull) {
+    if (number >= followed.marks.size() || followed.marks[number]) return false;
+    followed.marks[number] = mark;
+    return true;
   }
   void follow(KelObj start, KelSaveGroup& group);
+  void openEntry(KelKey key, KelObj value);
+  void openParsed(ObjValue value, KelKey key = kelNoKey);
   void addPages(KelSaveGroup& pages, KelSaveGroup& resources);
 
   PDDocRec& doc_;
-  Vector<uint8_t> visited_; /* by object number */
+  const KelKey parent_;
+  Vector<KelObj> open_; /* found, but not followed yet */
+  ObjTree tree_;
 };
 
 }  // namespace tovk

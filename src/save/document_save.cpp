@@ -304,7 +304,11 @@ void DocumentSave::writeWhole() {
     linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor);
   }
   request_.linearization = linearization_.get();
-  if (compresses && !linearization_) groups_ = Compressor(doc_).Run(all);
+  if (compresses && !linearization_) {
+    Compressor compressor(doc_);
+    groups_ = compressor.Run(all);
+    request_.followed = std::move(compressor.followed);
+  }
   request_.groups = &groups_;
 
   KelVersion wanted = params_.major ? KelVersion{params_.major, params_.minor} : kel_->version;

@@ -86,7 +86,7 @@ Vector<KelObj> KelFullSaver::CollectRoots() const {
 
 /* `oldStreams` has the object numbers of the old file's object streams and cross-reference streams. */
 void KelFullSaver::MarkReachable(Vector<uint32_t> oldStreams) {
-  reachable_ = KelDocFindReachable(doc_, CollectRoots(), *request_.monitor);
+  reachable_ = KelDocFindReachable(doc_, CollectRoots(), request_.followed, *request_.monitor);
   /* New object streams reuse the numbers of the old ones, so that a document does not grow with every
    * save. */
   std::sort(oldStreams.rbegin(), oldStreams.rend());

@@ -17,8 +17,13 @@ namespace {
 
 class Search {
  public:
-  Search(KelDoc doc, BXProgressMonitorC& monitor)
-      : doc_(doc), monitor_(monitor), marks_(doc->indirect.size) {}
+  Search(KelDoc doc, const KelFollowed& followed, BXProgressMonitorC& monitor)
+      : doc_(doc), monitor_(monitor), marks_(followed.marks) {
+    marks_.resize(doc->indirect.size);
+    for (uint32_t number = 0; number < marks_.size(); ++number)
+      if (marks_[number] == KelFollowed::inPart) next_.push_back(number);
+    for (KelObj parent : followed.parents) add(parent);
+  }
 
   void add(KelObj obj) {
     if (obj.indirect) {
@@ -96,11 +101,12 @@ class Search {
 
 }  // namespace
 
-Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, BXProgressMonitorC& monitor) {
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, const KelFollowed& followed,
+                                    BXProgressMonitorC& monitor) {
   ProgressMonitorScope scope(monitor);
   monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
   monitor.ReportError(err::removingUnused);
-  Search search(doc, monitor);
+  Search search(doc, followed, monitor);
   for (KelObj root : roots) search.add(root);
   search.run();
   return search.result();

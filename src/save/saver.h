@@ -27,6 +27,13 @@ struct KelSaveGroup {
   uint32_t collection = 0; /* index + 1 of the members' collection in the document; 0 for none */
 };
 
+/* What was found by following references from the document's catalog. */
+struct KelFollowed {
+  enum : uint8_t { notFound, inFull, inPart };
+  Vector<uint8_t> marks;  /* by object number: how far the object was followed */
+  Vector<KelObj> parents; /* references that were not followed */
+};
+
 struct KelSaveRequest {
   uint32_t flags = 0;           /* a combination of KelSaveFlag bits */
   KelVersion version;           /* the version in a full save's header; 0.0 keeps the document's */
@@ -40,6 +47,8 @@ struct KelSaveRequest {
 
   /* The grouping into object streams for a full save; null: keep the document's. */
   const Vector<KelSaveGroup>* groups = nullptr;
+  /* If not empty, spares a full save a part of its search for unused objects. */
+  KelFollowed followed;
   uint32_t revisions = 0;                /* how many of the file's last revisions this update replaces */
   BXProgressMonitorC* monitor = nullptr; /* must not be null */
   KelSaveWriteNotifier notifier;
@@ -173,8 +182,10 @@ class KelIncrementalSaverEx final : public KelSaver {
   void Save() override;
 };
 
-/* Returns a flag for each object number: whether the object is reachable from one of `roots`. */
-Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, BXProgressMonitorC& monitor);
+/* Returns a flag for each object number: whether the object is reachable from one of `roots`. `followed` was
+ * reached already. */
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, const KelFollowed& followed,
+                                    BXProgressMonitorC& monitor);
 
 /* The objects that somebody holds with KelObjAcquire. A save keeps them even if nothing refers to them. */
 Vector<KelObj> acquiredObjects(KelDoc doc);

@@ -1,5 +1,5 @@
-/* A read that fails while a page is drawn is reported, also inside a pattern cell or a soft mask, and the
- * next try draws the whole page. */
+/* A read that fails while a page is drawn, and lack of memory, are reported, also inside a pattern cell or a
+ * soft mask, and the next try draws the whole page. */
 #include <string.h>
 #include <unistd.h>
 
@@ -9,11 +9,12 @@
 enum { side = 100, imageSide = 300 };
 
 static int readsUntilFailure = -1; /* -1: never */
+static BXErrorCode failure;
 
 static int32_t readOrFail(void* buffer, int32_t size, int32_t count, BXMDFile handle, BXErrorCode* error) {
   if (readsUntilFailure < 0 || readsUntilFailure-- > 0)
     return BXGetDefaultFileSys()->read(buffer, size, count, handle, error);
-  *error = kBXErrFileIO;
+  *error = failure;
   return 0;
 }
 
@@ -95,7 +96,9 @@ int main(void) {
   TOVKInitRec start = {.size = sizeof start, .flags = kTOVKInitNoSystemFonts};
   CHECK(!TOVKInit(&start));
   BXPathName path = BXPathFromPlatformPath(name);
-  for (int32_t page = 0; page < pages; ++page) {
+  for (int32_t round = 0; round < 2 * pages; ++round) {
+    const int32_t page = round / 2;
+    failure = round % 2 ? kBXErrOutOfMemory : kBXErrFileIO;
     PDDoc doc = openFile(path);
     CHECK(!draw(doc, page, whole));
     PDDocClose(doc);
@@ -106,7 +109,7 @@ int main(void) {
       const BXErrorCode error = draw(doc, page, first);
       failed = readsUntilFailure < 0;
       readsUntilFailure = -1;
-      CHECK(error == (failed ? kBXErrFileIO : 0));
+      CHECK(error == (failed ? failure : 0));
       CHECK(error || !memcmp(first, whole, sizeof whole));
       CHECK(!draw(doc, page, second) && !memcmp(second, whole, sizeof whole));
       PDDocClose(doc);

@@ -247,6 +247,14 @@ TEST(Text, RunsAreObjectsOfTheirOwn) {
   EXPECT_EQ(PDETextItemGetTextLen(item.get()), 4);
 }
 
+TEST(Text, InAFontWithoutWidthsIsMeasuredAsItIsDrawn) {
+  const ContentPage page("BT /Bare 10 Tf (AAA)Tj ET");
+  const ContentRef content = page.parse();
+  BXFixedPoint advance;
+  PDETextGetAdvanceWidth(elementAt<PDETextRec>(content, 0), kPDETextRun, 0, &advance);
+  EXPECT_NEAR(BXFixedToDouble(advance.h), 3 * 0.667, 0.001); /* in Helvetica */
+}
+
 TEST(Fonts, AttributesAndWidths) {
   const ContentPage page("");
   const auto fontOf = [&](int32_t number) {
@@ -325,6 +333,42 @@ TEST(Images, JPEGDataKnowsItsSizeBetterThanTheDictionary) {
   PDEImageSetData(image.get(), 0, fresh.data(), 0);
   EXPECT_EQ(samplesOf(image.get()), fresh);
   EXPECT_EQ(KelIntegerValue(KelDictGet(stream, atoms::Width)), 16);
+}
+
+TEST(Images, JPEGDataKnowsItsComponentsBetterThanTheDictionary) {
+  const ContentPage page("");
+  const auto make = [&](int32_t colors, BXAtom space) {
+    const KelObj params = KelNewDict(page.kel(), false, 0), dict = KelNewDict(page.kel(), false, 0);
+    const std::pair<const char*, int32_t> size[] = {{"Columns", 8}, {"Rows", 2}, {"Colors", colors}};
+    for (const auto& [key, value] : size)
+      KelDictPutKeyString(params, key, KelNewInteger(nullptr, false, value));
+    KelDictPut(dict, atoms::Width, KelNewInteger(nullptr, false, 8));
+    KelDictPut(dict, atoms::Height, KelNewInteger(nullptr, false, 2));
+    KelDictPut(dict, atoms::ColorSpace, nameObj(space));
+    const std::string samples(static_cast<size_t>(16 * colors), 'A');
+    return newStream(dict, {{.encodeParms = params, .name = atoms::DCTDecode}},
+                     BXMemReadStmNew(samples.data(), samples.size()), StreamData::decoded);
+  };
+  const std::pair<int32_t, BXAtom> cases[] = {
+      {1, atoms::DeviceRGB}, {3, atoms::DeviceGray}, {4, atoms::DeviceRGB}};
+  for (const auto& [colors, space] : cases) {
+    const KelObj stream = make(colors, space);
+    const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+    const std::string fresh(static_cast<size_t>(16 * colors), 'B');
+    EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(image.get())), colors);
+    EXPECT_EQ(samplesOf(image.get()).size(), fresh.size());
+    PDEImageSetData(image.get(), 0, fresh.data(), 0);
+    const auto again = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+    EXPECT_EQ(samplesOf(again.get()), fresh);
+  }
+  /* A client may describe new data before it has read the old. */
+  const KelObj stream = make(1, atoms::DeviceGray);
+  KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceRGB));
+  KelDictPut(stream, atoms::Width, KelNewInteger(nullptr, false, 1));
+  KelDictPut(stream, atoms::Height, KelNewInteger(nullptr, false, 1));
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  PDEImageSetDataStm(image.get(), 0, nullptr, BXMemStmRdOpen("RGB", 3));
+  EXPECT_EQ(samplesOf(image.get()), "RGB");
 }
 
 TEST(Images, NewDataFitsTheSizeThatAClientHasPutIntoTheDictionary) {

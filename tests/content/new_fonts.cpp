@@ -313,19 +313,19 @@ TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
   const char* differences[256] = {};
   differences['A'] = "Omega";
   const SysEncodingRef encoding = own(PDSysEncodingCreateFromBaseName(BXAtomNull, differences));
-  enum Way { created, changed, attached, completed };
+  enum Way { created, changed, changedWhole, attached, completed };
   const std::pair<const char*, Way> cases[] = {{"DejaVuSans", created},   {"DejaVuSans", changed},
                                                {"DejaVuSans", attached},  {"DejaVuSans", completed},
-                                               {"Times-Roman", created},  {"Times-Roman", attached},
-                                               {"Times-Roman", completed}};
+                                               {"Times-Roman", created},  {"Times-Roman", changedWhole},
+                                               {"Times-Roman", attached}, {"Times-Roman", completed}};
   for (const auto& [name, way] : cases) {
     SCOPED_TRACE(name + " "s + std::to_string(way));
     const PDSysFont sysFont = installed(name);
     const NewDocument doc;
-    const bool isNew = way == created || way == changed;
-    const FontRef made =
-        newFont(sysFont, way == changed ? codePage(1252) : encoding, isNew ? kPDEFontCreateSubset : 0);
-    if (way == changed) PDEFontSetSysEncoding(made.get(), encoding.get());
+    const bool isChanged = way == changed || way == changedWhole, isNew = isChanged || way == created;
+    const uint32_t flags = way == changedWhole ? kPDEFontCreateEmbed : isNew ? kPDEFontCreateSubset : 0;
+    const FontRef made = newFont(sysFont, isChanged ? codePage(1252) : encoding, flags);
+    if (isChanged) PDEFontSetSysEncoding(made.get(), encoding.get());
     const KelObj dict = doc.finish(made, "A`");
     if (!isNew) {
       putName(dict, atoms::Subtype, atoms::Type1);

@@ -232,6 +232,32 @@ TEST(Forms, DeepAndWideTreesTakeLinearTime) {
   EXPECT_EQ(lengthOf(at(doc.catalog(), "AcroForm/Fields")), count + 1);
 }
 
+TEST(Forms, MayChangeBetweenInsertions) {
+  const struct {
+    const char *key, *value, *fields;
+  } changes[] = {{"TU", "tip", "a=v*2 "}, {"T", "b", "a=v*1 b=v*1 "}, {"V", "w", "a=w*2 "}};
+  for (const auto& change : changes) {
+    const TestDoc target(withPages("", {""})), source(pageWithWidgets("/Fields[]", {"/T(a)/FT/Tx/V(v)"}));
+    insertPages(target, source);
+    putString(at(target.catalog(), "AcroForm/Fields/0"), atomFromText(change.key), change.value);
+    insertPages(target, source);
+    EXPECT_EQ(listFields(target), change.fields);
+  }
+}
+
+/* As when hundreds of filled forms are joined. */
+TEST(Forms, TakeManyInsertionsInLinearTime) {
+  constexpr int fields = 30000, insertions = 200;
+  const TestDoc target(withPages("", {""})), source(pageWithWidgets("/Fields[]", {"/T(a)/FT/Tx"}));
+  std::vector<std::string> widgets;
+  for (int i = 0; i < fields; ++i) widgets.push_back("/FT/Tx/T(" + std::to_string(i) + ")");
+  insertPages(target, TestDoc(pageWithWidgets("/Fields[]", widgets)));
+  const clock_t start = clock();
+  for (int i = 0; i < insertions; ++i) insertPages(target, source);
+  EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
+  EXPECT_EQ(lengthOf(at(target.catalog(), "AcroForm/Fields")), fields + 1);
+}
+
 TEST(DeletedPages, TakeTheirTextsWithThem) {
   const TestDoc doc(
       withPages("/AcroForm<</Fields[11 0 R 20 0 R 21 0 R]/CO[11 0 R]>>/StructTreeRoot 30 0 R/Threads[40 0 R]",

@@ -70,6 +70,31 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
   }
 }
 
+TEST(ContentParsing, AWrongCharacterInAHexadecimalStringCostsOnlyItself) {
+  const struct {
+    std::string strings, text;
+    std::vector<BXErrorCode> faults;
+  } cases[] = {
+      {"<41x42>Tj <x4g3>Tj", "AB|C|", {err::notHexadecimal, err::notHexadecimal}},
+      {"[<41 4*2>-9<4 3>]TJ", "ABC|", {err::notHexadecimal}},
+      /* The end is missing. */
+      {"<4142 Tj T* <43>Tj", "C|", {err::notHexadecimal}},
+      {"<4142/F 9 Tf <43>Tj", "C|", {err::notHexadecimal, err::tooFewOperands}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.strings);
+    const Parsed parsed("BT " + test.strings + " ET");
+    const CompiledContent& content = parsed.parser->content();
+    std::string text;
+    for (const TextRecord& record : content.texts) {
+      for (const TextElement& element : content.elementsOf(record)) text += content.bytesOf(element);
+      text += '|';
+    }
+    EXPECT_EQ(text, test.text);
+    EXPECT_EQ(parsed.faults, test.faults);
+  }
+}
+
 TEST(ContentParsing, TokensAcrossTheBuffersOfALongStream) {
   constexpr size_t count = 60000; /* more than is read into memory at once, and than 16 bits can number */
   const Parsed parsed("BT " + repeated("/Name 12.5 Tf[(a\\051)-7<4142>]TJ\n", count) + "ET");

@@ -147,6 +147,24 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
   }
 }
 
+TEST(JPXImages, HaveColorKeysOfTheirOwnDepth) {
+  for (const int bits : {9, 12, 16}) {
+    jpx::Encoder encoder({.width = 2, .height = 1, .bits = bits, .lossless = true, .levels = 1});
+    const int key = 0x20 << (bits - 8);
+    const uint16_t samples[] = {static_cast<uint16_t>(key), static_cast<uint16_t>(4 * key)};
+    uint8_t bytes[sizeof samples];
+    std::memcpy(bytes, samples, sizeof samples);
+    encoder.CompressTile(bytes);
+    const std::vector<uint8_t> file = encoder.EncodeImage();
+    const std::string entries = "/Width 2/Height 1/Filter/JPXDecode/ColorSpace/DeviceGray/Mask[" +
+                                std::to_string(key) + " " + std::to_string(key + 1) + "]";
+    ImagePage page({imageOf(entries, {file.begin(), file.end()})});
+    page.draw();
+    page.expectNear(2, 1, white);
+    page.expectNear(17, 18, 0x808080);
+  }
+}
+
 TEST(JPXImages, DecodeOnlyTheLevelAndTilesThatAreSeen) {
   const ObjectsDoc doc({jpxImage("", {8, {50}, {200}, jpx::graySpace})});
   const Resource<ImageXObject> image(doc.object());

@@ -100,6 +100,22 @@ TEST(PageDrawing, APlacedPageDoesNotBlendWithWhatLiesBelow) {
   EXPECT_NEAR(page.draw(20, kPDDrawPlaced).at(5, 10), 128, 1);
 }
 
+/* The page is a group of its own, which goes onto the white paper as a whole. */
+TEST(PageDrawing, BlendModesDoNotSeeThePaper) {
+  for (const auto& [mode, gray] : {std::pair("Multiply", 76), {"Darken", 76}, {"Difference", 153}}) {
+    DrawnPage page("/A gs 0 g" + fillLeft + " /M gs .6 g" + fillLeft,
+                   "/ExtGState<</A<</ca .5>>/M<</ca 1/BM/" + std::string(mode) + ">>>>");
+    EXPECT_NEAR(page.draw().at(5, 10), gray, 2) << mode;
+  }
+  DrawnPage glyph(
+      "BT /T 20 Tf (A)Tj ET", "/Font<</T 11 0 R>>",
+      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65"
+       "/Widths[1]/Encoding<</Differences[65/a]>>/CharProcs<</a 12 0 R>>"
+       "/Resources<</ExtGState<</D<</BM/Difference>>>>>>>>",
+       streamOf("", "1 0 d0 /D gs .4 g 0 0 1 1 re f")});
+  EXPECT_NEAR(glyph.draw().at(5, 10), 102, 2);
+}
+
 TEST(PageDrawing, AGroupInAKnockoutPageStaysOneObject) {
   DrawnPage page("/X Do", "/XObject<</X 11 0 R>>/ExtGState<</A<</ca .5>>>>",
                  {formOf("/A gs" + fillLeft + fillLeft, "/Group<</S/Transparency>>")},
@@ -193,6 +209,22 @@ TEST(PageDrawing, AStretchedPenDrawsUprightAndLevelLinesOfDifferentWidths) {
               (std::vector{0, 0, 255, 255}));
     EXPECT_EQ((std::vector{picture.at(2, 9.7), picture.at(2, 10.2), picture.at(2, 9.2), picture.at(2, 10.7)}),
               (std::vector{0, 0, 255, 255}));
+  }
+}
+
+TEST(PageDrawing, AQuarterTurnNeedNotBeExact) {
+  const std::string frame = " 20 0 cm .3 w 3.1 2.2 12.2 9.1 re S";
+  EXPECT_EQ(DrawnPage(".00000000001 1 -1 .00000000001" + frame).draw(80).pixels,
+            DrawnPage("0 1 -1 0" + frame).draw(80).pixels);
+}
+
+/* All lines of an "H" are upright or level, as those of a table are, but it must look like the letters beside
+ * it. */
+TEST(PageDrawing, StrokedLettersKeepTheirWeight) {
+  for (const char* letter : {"O", "H"}) {
+    const Picture picture =
+        DrawnPage("BT /H 20 Tf 1 Tr .1 w 2 3 Td (" + std::string(letter) + ")Tj ET").draw(60);
+    EXPECT_NEAR(*std::ranges::min_element(picture.pixels), 170, 30) << letter;
   }
 }
 

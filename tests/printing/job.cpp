@@ -256,6 +256,12 @@ TEST(PrintJob, ReplacesAFileOnlyByACompleteOne) {
   EXPECT_RAISE(err::imageWillNotSeparate, TOVKPrintDocToFile(doc, path, &params));
   EXPECT_EQ(contentsOfFile(name), "old");
   params.refuseUnseparableImages = false;
+  PrintPageRange beyondTheEnd = {1, 1, PrintRangeAll};
+  params.pageRanges = &beyondTheEnd;
+  params.numPageRanges = 1;
+  EXPECT_RAISE(err::badParameter, TOVKPrintDocToFile(doc, path, &params));
+  EXPECT_EQ(contentsOfFile(name), "old");
+  params.numPageRanges = 0;
   TOVKPrintDocToFile(doc, path, &params);
   EXPECT_TRUE(contentsOfFile(name).ends_with("%%EOF\r\n"));
 

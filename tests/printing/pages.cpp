@@ -25,6 +25,15 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   const std::string job = printed(doc, params);
   EXPECT_EQ(occurrences(job, "%Tile 9 End"), 3u);
   EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.005);
+  tiles.tileSize = 1;
+  EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
+}
+
+TEST(PrintTransparency, MarksOfAKnockoutPageReplaceEachOther) {
+  const TestDoc doc(pagesWith({"/H gs 0 g 10 10 60 60 re f 1 0 0 rg 30 30 60 60 re f"}, halfOpaque, {},
+                              "/Group<</S/Transparency/K true>>"));
+  EXPECT_EQ(drawn(doc).at(50, 50), drawn(doc).at(80, 80));
+  expectPrintsAsDrawn(doc);
 }
 
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {

@@ -129,6 +129,21 @@ TEST(BrokenFiles, EncryptedOnesAreRepairedWhereverTheirCatalogAndIdentifierAre) 
   }
 }
 
+/* What is decoded before the error shows may call an object free that is not. */
+TEST(BrokenFiles, AWrongBitInACrossReferenceStreamLosesNothing) {
+  const Folder folder;
+  const OpenDoc doc(newSample());
+  save(doc, folder / "file.pdf", kPDSaveFull, kPDSaveCompressAll);
+  const std::string whole = bytesOf(folder / "file.pdf"), contents = describe(doc.kel());
+  const size_t start = whole.find("stream", whole.rfind("/XRef")) + 8, end = whole.find("endstream", start);
+  for (size_t bit = 0; bit < (end - start) * 8; ++bit) {
+    std::string damaged = whole;
+    damaged[start + bit / 8] ^= static_cast<char>(1 << bit % 8);
+    writeBytes(folder / "damaged.pdf", damaged);
+    ASSERT_TRUE(describe(OpenDoc(open(folder / "damaged.pdf", true)).kel()) == contents) << "bit " << bit;
+  }
+}
+
 /* Without cross-reference data, only the object streams tell where the catalog and the pages are. */
 TEST(BrokenFiles, EncryptedObjectStreamsAreReadOnceTheKeyIsKnown) {
   static PDCryptHandlerRec client = {};

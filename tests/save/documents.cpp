@@ -410,7 +410,7 @@ TEST(Save, StreamsThatAreNotEncryptedSaySo) {
 
 TEST(Save, MetadataMayStayInClear) {
   Folder folder;
-  std::string path = folder / "file.pdf";
+  std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
   OpenDoc doc(newSample());
   PDDocSetInfo(doc, "Title", "for everybody", 13);
   protect(doc, "user", "owner", 4, 16);
@@ -419,11 +419,17 @@ TEST(Save, MetadataMayStayInClear) {
   data.encryptMetadata = 0;
   PDDocSetNewSecurityData(doc, &data);
   save(doc, path);
-  EXPECT_NE(bytesOf(path).find("for everybody</"), std::string::npos);
-  EXPECT_EQ(bytesOf(path).find("(page 0)"), std::string::npos);
-  OpenDoc again(path, "user");
-  TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
-  EXPECT_FALSE(BXTextIsEmpty(text.get()));
+  std::string bytes = bytesOf(path);
+  EXPECT_NE(bytes.find("for everybody</"), std::string::npos);
+  EXPECT_EQ(bytes.find("(page 0)"), std::string::npos);
+  const std::string filter = "/Filter/Crypt"; /* some programs leave it out */
+  ASSERT_NE(bytes.find(filter), std::string::npos);
+  writeBytes(copy, bytes.replace(bytes.find(filter), filter.size(), filter.size(), ' '));
+  for (const std::string& file : {path, copy}) {
+    OpenDoc again(file, "user");
+    TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
+    EXPECT_FALSE(BXTextIsEmpty(text.get())) << file;
+  }
 }
 
 /* Numbers of the new file and of the document are different things: none of its streams is taken for the
@@ -809,6 +815,33 @@ TEST(Save, AChangedObjectStreamKeepsItsMembers) {
     save(doc, "", 0);
   }
   EXPECT_EQ(describe(OpenDoc(path).kel()), expected);
+}
+
+/* The groups for object streams leave out parents, and count weak references. A save keeps what only a parent
+ * leads to, and drops what only a weak reference leads to; also when nothing of the document is loaded. */
+TEST(Save, CompressionKeepsWhatTheDocumentRefersTo) {
+  const Folder folder;
+  {
+    const OpenDoc doc(newSample());
+    const KelObj item = KelNewDict(doc.kel(), true, 1), parent = KelNewDict(doc.kel(), true, 1);
+    KelDictPutKeyString(PDDoc(doc)->catalog, "Item", item);
+    KelDictPutKeyString(item, "Parent", parent);
+    KelDictPutKeyString(parent, "Text", KelNewString(doc.kel(), true, "only here", 9));
+    save(doc, folder / "0.pdf", kPDSaveFull, kPDSaveCompressAll);
+  }
+  const auto isKept = [](const OpenDoc& doc) {
+    const KelObj item = KelDictGetKeyString(PDDoc(doc)->catalog, "Item");
+    return KelObjGetType(item) == KelTypeDict &&
+           KelDictKnownKeyString(KelDictGetKeyString(item, "Parent"), "Text");
+  };
+  const std::string contents = describe(OpenDoc(folder / "0.pdf").kel());
+  save(OpenDoc(folder / "0.pdf"), folder / "1.pdf", kPDSaveFull, kPDSaveCompressAll);
+  const OpenDoc copy(folder / "1.pdf");
+  EXPECT_TRUE(describe(copy.kel()) == contents);
+  EXPECT_TRUE(isKept(copy));
+  KelDictSetWeakReference(PDDoc(copy)->catalog, "Item", true);
+  save(copy, folder / "2.pdf", kPDSaveFull, kPDSaveCompressAll);
+  EXPECT_FALSE(isKept(OpenDoc(folder / "2.pdf")));
 }
 
 TEST(Save, DropsADirectValueUnderAWeakKey) {

@@ -105,6 +105,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
+               {"/U 10 Tf <05D305D205BE05D105D0> Tj", "\u05D0\u05D1\u05BE\u05D2\u05D3"},
                {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
               {.fonts = "/W<</Type/Font/Subtype/Type0/BaseFont/W/Encoding/Identity-H/ToUnicode 6 0 R"
                         "/DescendantFonts[5 0 R]>>"});
@@ -174,10 +175,13 @@ TEST(MarkedContent, Tags) {
                                 .page = "/StructParents 0",
                                 .objects = {{10,
                                              "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
-                                             "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
+                                             "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
+                                             "R]]>>>>"},
                                             {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
                                             {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
-                                            {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
+                                            {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
+                                            {14, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 4>>"},
+                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"}}};
   expectWords(
       {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
        {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
@@ -185,7 +189,9 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
        {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
+       {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
+       {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
         "-10 0 Td /P<</MCID 0>>BDC <00310032>Tj EMC",
         "\u05D0\u05D1|12"}},

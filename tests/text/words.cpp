@@ -73,6 +73,12 @@ TEST(Words, HostTextAndAClientsEncoding) {
   EXPECT_EQ(PDWordGetString(host.words()[0], bytes, 2), 2);
   EXPECT_STREQ(bytes, "\xE9\x80x");
 
+  PDSetHostEncoding(204, 0); /* the Cyrillic code page has no accents, and its euro sign elsewhere */
+  const Finder cyrillic(doc, 0, {}, false);
+  PDWordGetString(cyrillic.words()[0], bytes, 4);
+  PDSetHostEncoding(0, 0);
+  EXPECT_STREQ(bytes, "e\x88");
+
   const char* names[256] = {nullptr, "e"};
   const PDWordFinder own = PDDocCreateWordFinder(doc, nullptr, names, nullptr, 0, 0x1000, nullptr);
   PDWord word;

@@ -163,7 +163,8 @@ TOVK_API const char* const* PDGetPDFDocEncoding(void);
 
 enum { kPDUnmappedCode = 0xFFFF };
 /* Returns the host code (or kPDUnmappedCode) of each of the 256 codes, to be given back with
- * PDFontXlateTableRelease; NULL for kPDBuiltInEncoding. */
+ * PDFontXlateTableRelease; NULL for kPDBuiltInEncoding. The table is that of the Western host encoding; only
+ * PDFontXlateToHost follows PDSetHostEncoding. */
 TOVK_API const uint16_t* PDFontAcquireXlateTable(PDFont font);
 /* Gives the table back. NULL is allowed. */
 TOVK_API void PDFontXlateTableRelease(const uint16_t* table);

@@ -134,7 +134,7 @@ typedef struct FlattenerSettingsRec {
   float gradientResolution;   /* for shadings that are sent as images, below LanguageLevel 3 */
   float rasterResolution;     /* for the images that replace transparent objects */
   float pathResolution;       /* the precision of strokes that become fills */
-  uint32_t tileSize;          /* in points; 0 for no tiles */
+  uint32_t tileSize;          /* in points; 0 for no tiles. Tiles are larger if there were more than 4096 */
   uint32_t maxImageSize;      /* the largest size of one image in bytes; 0 for no limit */
   uint32_t adaptiveThreshold; /* not used */
   /* If set, the overprinting of opaque objects is left to the printer. If 0, the flattener mixes them with

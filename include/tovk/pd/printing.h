@@ -240,7 +240,8 @@ typedef struct TOVKPrintParamsRec {
 /* Prints the document. Never raises: returns the first error, or 0. Among them are kBXErrNotPermitted,
  * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrWriteError when the printer refuses the job, and
  * kBXErrUserCanceled. A document that allows only low quality is sent to a printer as images of 150 dots per
- * inch; with `printToFile`, the result is kBXErrNotPermitted. */
+ * inch; with `printToFile`, the result is kBXErrNotPermitted. With `printToFile` and ranges that hold no
+ * page, it is kBXErrBadParameter. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
 /* Prints to a PostScript or EPS file, which is created or replaced when the job is complete. `path` must be a

@@ -54,7 +54,8 @@ TOVK_API BXBool PDEImageIsKelObj(PDEImage image);
 /* Stores the stream of an XObject, or the dictionary of an inline image that was parsed; for an inline image
  * that PDEImageCreate made, the null object. `obj` may be NULL. */
 TOVK_API void PDEImageGetKelObj(PDEImage image, KelObj* obj);
-/* Returns the color space of the decoded data, borrowed. For an image mask, returns the space that the mask
+/* Returns the color space of the decoded data, borrowed; a device space where that of the dictionary does not
+ * fit JPEG data. For an image mask, returns the space that the mask
  * is painted in, or NULL. */
 TOVK_API PDEColorSpace PDEImageGetColorSpace(PDEImage image);
 /* Sets the color space without converting the data. Does nothing to an inline image mask that PDEImageCreate

@@ -107,8 +107,9 @@ TOVK_API void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc);
  * documents have none, and the result is NULL. */
 TOVK_API PDSysFont PDEFontGetSysFont(PDEFont font);
 /* Chooses the system font whose program PDEFontEmbedNow embeds in `font`, a font that a document already has.
- * A font without descriptor gets one. Raises kBXErrBadParameter for a font that was not made from a
- * dictionary, is of Type 3, or has a system font already. */
+ * For a Type 0 font, first give PDEFontAddGlyphs the codes that the document uses. A font without descriptor
+ * gets one. Raises kBXErrBadParameter for a font that was not made from a dictionary, is of Type 3, or has a
+ * system font already. */
 TOVK_API void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont);
 /* Returns the encoding, borrowed. */
 TOVK_API PDSysEncoding PDEFontGetSysEncoding(PDEFont font);

@@ -82,27 +82,6 @@ void putNames(KelObj dict, BXAtom name) {
   putName(descriptorOf(dict), atoms::FontName, name);
 }
 
-/* Adds Differences for the codes whose glyph is named differently in the font program and in the encoding.
- * Viewers look up the glyphs of a CFF font by name only, whereas our font layer may have found the glyph
- * by its Unicode character. */
-void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
-  PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
-  const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);
-  if (!names || isBuiltIn(encoding)) return;
-  GlyphNameTable differences = encoding.differences ? *encoding.differences : GlyphNameTable();
-  bool renamed = false;
-  for (const CodeAndGlyph& used : codes) {
-    const std::string name = PDEFontGetFontInstance(font).font->glyphName(used.glyph);
-    if (used.glyph == 0 || name.empty() || name == (*names)[used.code]) continue;
-    differences[used.code] = atomText(atomFromText(name)).data();
-    renamed = true;
-  }
-  if (!renamed) return;
-  const auto fitted =
-      SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(encoding.baseEncoding, differences.data()));
-  KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
-}
-
 /* Corrects Subtype, since a system font attached to an existing dictionary may have another format than
  * the dictionary states. Also adds the Widths that a standard 14 font needs once it is embedded. */
 void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
@@ -129,7 +108,7 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
     KelDictPut(descendantOf(dict), atoms::CIDToGIDMap,
                PDEFontUsesTwoByteCodes(font) ? nameObj(atoms::Identity) : PDEFontMakeCIDToGIDMap(doc, codes));
   if (!isFromSysFont(font)) fitDictionaryToProgram(font, dict);
-  if (!font.isMultiByte() && !isTrueType(font)) nameGlyphsAsTheProgramDoes(font, dict, codes);
+  nameGlyphsAsTheProgramDoes(font, dict, codes);
   putProgram(font, descriptorOf(dict), program);
   if (!subsetName.empty())
     putNames(dict, atomFromText(subsetName));
@@ -170,6 +149,26 @@ void stopSubsetting(PDEFontRec& font) {
 }
 
 }  // namespace
+
+void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
+  if (font.isMultiByte() || isTrueType(font)) return;
+  PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
+  const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);
+  if (!names || isBuiltIn(encoding)) return;
+  GlyphNameTable differences = encoding.differences ? *encoding.differences : GlyphNameTable();
+  bool renamed = false;
+  for (const CodeAndGlyph& used : codes) {
+    const std::string name = PDEFontGetFontInstance(font).font->glyphName(used.glyph);
+    if (used.glyph == 0 || name.empty() || name == (*names)[used.code]) continue;
+    differences[used.code] = atomText(atomFromText(name)).data();
+    renamed = true;
+  }
+  if (!renamed) return;
+  const auto fitted =
+      SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(encoding.baseEncoding, differences.data()));
+  KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
+}
+
 }  // namespace tovk
 
 using namespace tovk;

@@ -50,6 +50,8 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
 void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(*font.sysEncoding, font.createFlags, KelObjGetDoc(dict)));
   if (!isFromSysFont(font) || font.isMultiByte()) return;
+  if (!isNull(fontFileOf(dict)))
+    nameGlyphsAsTheProgramDoes(font, dict, PDEFontCodesUsed(font, KelObjGetDoc(dict)));
   if (KelDictKnown(dict, atoms::Widths)) PDEFontWriteSimpleWidths(font, dict);
   if (KelDictKnown(dict, atoms::ToUnicode)) PDEFontMakeToUnicode(font, dict);
 }

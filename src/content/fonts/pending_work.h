@@ -47,6 +47,13 @@ UsedGlyphs PDEFontAllCodesAndGlyphs(const PDEFontRec& font);
 /* A new stream with the FlateDecode filter. */
 KelObj newCompressedStream(KelDoc doc, std::string_view data);
 
+/* ---- embedding.cpp ---- */
+
+/* Adds Differences for the codes whose glyph is named differently in the font program and in the encoding.
+ * Viewers look up the glyphs of a CFF font by name only, whereas our font layer may have found the glyph
+ * by its Unicode character. Does nothing for other kinds of programs. */
+void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes);
+
 /* ---- new_widths.cpp ---- */
 
 /* Writes the widths if they are pending. */

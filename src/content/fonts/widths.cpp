@@ -34,13 +34,19 @@ void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths&
 }
 
 /* Reads the Widths array, or the built-in widths of a standard 14 font without that array. A bad LastChar
- * raises an error, but only after the usable widths have been stored. */
+ * raises an error, but only after the usable widths have been stored. So does a font without any widths,
+ * after those of Helvetica, with which it is drawn. */
 void PDEFontLoadSimpleWidths(const PDEFontRec& font, PDEFontWidths& table) {
   SimpleWidths& widths = table.simple;
   const KelObj dict = font.kelObj();
   const KelObj array = arrayOf(dict, atoms::Widths);
-  if (isNull(array))
-    return PDEFontStd14Widths(required(font.standardFont), entryOf(dict, atoms::Encoding), widths);
+  if (isNull(array)) {
+    const StandardFont* const substitute =
+        font.subtype == atoms::Type3 ? nullptr : findStandardFont("Helvetica");
+    PDEFontStd14Widths(required(font.standardFont ? font.standardFont : substitute),
+                       entryOf(dict, atoms::Encoding), widths);
+    return require(font.standardFont != nullptr);
+  }
   const int32_t first = asInteger(entryOf(dict, atoms::FirstChar)).value_or(-1);
   const int32_t last = asInteger(entryOf(dict, atoms::LastChar)).value_or(-1);
   require(first >= 0);

@@ -100,6 +100,29 @@ bool PDEContentWriterState::writeClipElement(PDEElementRec& element, ClipNesting
   }
 }
 
+bool PDEContentWriterState::writeClippingText(const PDEElementRec& element, const PDEElementRec& next) {
+  if (element.type != kPDEText || !next.clip) return false;
+  const auto& text = static_cast<const PDETextRec&>(element);
+  const ClipList before = text.clip ? text.clip->elements : ClipList();
+  const ClipList after = next.clip->elements.prefix(before.size() + 1);
+  if (after.size() == before.size() || after.prefix(before.size()).identity() != before.identity())
+    return false;
+  const PDEText clipping = PDEObjectAs<PDETextRec>(after.at(before.size()));
+  if (!clipping) return false;
+  size_t found = 0;
+  for (const TextItemRef& run : text.runs)
+    if (found < clipping->runs.size() && showSame(*run, *clipping->runs[found])) ++found;
+  const bool mayNeedLevel =
+      inheritsState_ || flags_ & kPDEContentToForm || penIsUnknown() || hasMaskMatrix(text);
+  if (found < clipping->runs.size() || mayNeedLevel) return false;
+  setClip(text.clip.get());
+  save();
+  writeText(text, TextUse::paint, clipping->runs);
+  endText();
+  clip_ = after;
+  return true;
+}
+
 /* Applies the path's matrix to the coordinates instead of writing `cm`. A `cm` could only be undone by Q,
  * which would also undo the clip. */
 void PDEContentWriterState::writeClipPath(const PDEPathRec& path) {

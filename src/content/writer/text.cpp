@@ -47,7 +47,19 @@ uint32_t ownTextParameters(const ExactTextState& state) {
   return state.renderMode != TextRenderMode::fill ? own | kPDERenderModeWasSet : own;
 }
 
-void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
+bool hasMaskMatrix(const PDETextRec& text) {
+  return std::ranges::any_of(text.runs, [](const TextItemRef& run) {
+    return run->gstate && run->gstate->extGState && run->gstate->extGState->maskMatrix != identityMatrix;
+  });
+}
+
+bool showSame(const PDETextItemRec& a, const PDETextItemRec& b) {
+  return !a.glyphs && !b.glyphs && !a.codes.empty() && a.codes == b.codes && a.font == b.font &&
+         a.tstate == b.tstate && a.placement == b.placement;
+}
+
+void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use,
+                                      std::span<const TextItemRef> clipping) {
   const PDETextItemRec* previous = nullptr;
   for (const TextItemRef& item : text.runs) {
     if (item->codes.empty() && !(item->glyphs && !item->glyphs->unicodes.empty())) continue;
@@ -56,6 +68,10 @@ void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
       state.renderMode = TextRenderMode::clip;
     else if (!previous || !needsSamePainting(*previous, *item))
       beginPainting(paintingOf(*item), identityMatrix, OwnLevel::ifNeeded);
+    if (!clipping.empty() && showSame(*item, *clipping.front())) {
+      state.renderMode = static_cast<TextRenderMode>(static_cast<int>(state.renderMode) + firstClippingMode);
+      clipping = clipping.subspan(1);
+    }
     writeRun(*item, state);
     previous = item.get();
   }

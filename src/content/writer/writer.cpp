@@ -46,7 +46,11 @@ void PDEContentWriterState::writeGlyphMetrics(const PDEContentAttrs& attrs) {
 
 void PDEContentWriterState::PDEContentWriterWriteElems(const PDEContentRec* content) {
   if (!content) return;
-  for (const ElementRef& element : content->elements) write(*element);
+  const auto& elements = content->elements;
+  for (size_t i = 0; i < elements.size(); ++i) {
+    const bool isWritten = i + 1 < elements.size() && writeClippingText(*elements[i], *elements[i + 1]);
+    if (!isWritten) write(*elements[i]);
+  }
 }
 
 void PDEContentWriterState::write(PDEElementRec& element) {
@@ -172,15 +176,12 @@ void PDEContentWriterState::endSequence() {
 bool PDEContentWriterState::fitsInTextObject(PDEElementRec& container) const {
   const PDEContent content = container.innerContent();
   if (!content || inheritsState_) return false;
-  const auto hasNoMaskMatrix = [](const TextItemRef& run) {
-    return !run->gstate || !run->gstate->extGState || run->gstate->extGState->maskMatrix == identityMatrix;
-  };
   return std::ranges::all_of(content->elements, [&](const ElementRef& element) {
     const PDEText text = PDEObjectAs<PDETextRec>(element.get());
     const bool keepsClip =
         element->clip ? element->clip->elements.identity() == clip_.identity() : !text || !clip_.identity();
     if (!keepsClip) return false;
-    if (text) return std::ranges::all_of(text->runs, hasNoMaskMatrix);
+    if (text) return !hasMaskMatrix(*text);
     return element->type == kPDEPlace || (element->type == kPDEContainer && fitsInTextObject(*element));
   });
 }

@@ -61,6 +61,10 @@ struct Painting {
 
 /* Returns the text parameters that are not inherited, as wasSetFlags bits. */
 uint32_t ownTextParameters(const ExactTextState& state);
+/* Whether a soft mask of the text has a matrix, which can only be set outside text objects. */
+bool hasMaskMatrix(const PDETextRec& text);
+/* Whether both runs show the same glyphs in the same place. */
+bool showSame(const PDETextItemRec& a, const PDETextItemRec& b);
 
 class PDEContentWriterState : public BXAlloc {
  public:
@@ -121,10 +125,15 @@ class PDEContentWriterState : public BXAlloc {
   bool writeClipElement(PDEElementRec& element, ClipNesting nesting);
   bool writeClipElements(const PDEContentRec* content, ClipNesting nesting);
   void writeClipPath(const PDEPathRec& path);
+  /* Text that was shown in a mode that paints and clips is an element, and a copy of its runs is in the clip
+   * of what follows. Writes both as one text again, since viewers would find it twice otherwise. Returns
+   * false, and writes nothing, if `element` is no such text or needs a level of its own. */
+  bool writeClippingText(const PDEElementRec& element, const PDEElementRec& next);
 
   /* ---- text.cpp ---- */
   enum class TextUse { paint, clip };
-  void writeText(const PDETextRec& text, TextUse use);
+  /* The runs that equal those of `clipping`, in this order, are painted and added to the clip. */
+  void writeText(const PDETextRec& text, TextUse use, std::span<const TextItemRef> clipping = {});
   void writeRun(const PDETextItemRec& item, const ExactTextState& state);
   void writeTextState(const ExactTextState& state, bool forced);
   void writeActualText(std::span<const uint32_t> unicodes);

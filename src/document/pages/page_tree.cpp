@@ -5,6 +5,7 @@
 
 #include "document/document.h"
 #include "document/read_ahead.h"
+#include "document/until_change.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/entries.h"
@@ -33,6 +34,12 @@ struct TreeState : DocumentPart {
   /* Where positionOf may find the kids of huge nodes, and how many kids it has passed since it noted that. */
   HashMap<uint64_t, int32_t> positions;
   int64_t passed = 0;
+};
+
+/* The page that was looked up last. */
+struct LastPage {
+  PageSpot spot;
+  int32_t index = 0;
 };
 
 PDDocRec& documentOf(KelObj node) { return *PDDocFromKelDoc(KelObjGetDoc(node)); }
@@ -262,14 +269,32 @@ void PDPageTreePrepareChange(PDDoc doc) {
   require(told < 0 || told == doc->pageCount, err::badPageTree);
 }
 
+/* Moves `last` to the page at `index` if that is the same, or beside it in the same node: most loops take the
+ * pages in order. */
+static bool stepTo(LastPage& last, KelObj root, int32_t index) {
+  const int32_t step = index - last.index;
+  if (last.spot.nodes.empty() || !same(last.spot.nodes.front(), root) || std::abs(step) > 1) return false;
+  const KelObj page = KelArrayGet(kidsOf(last.spot.nodes.back()), last.spot.position + step);
+  if (!isDict(page) || !PDPageTreeIsLeaf(page)) return false;
+  last.spot.page = page;
+  last.spot.position += step;
+  last.index = index;
+  return true;
+}
+
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index) {
+  PDDocRec& doc = documentOf(root);
+  if (LastPage& last = UntilChange<LastPage>::of(&doc); stateOf(doc).exact && stepTo(last, root, index))
+    return last.spot;
   PageSpot spot;
   const BXErrorCode code = attempt([&] { spot = findByIndex(root, index); });
-  if (!code) return spot;
-  require(code == err::badPageTree, code);
-  PDDocRec& doc = documentOf(root);
-  repairCounts(doc);
-  return findByIndex(doc.pagesRoot, index);
+  if (code) {
+    require(code == err::badPageTree, code);
+    repairCounts(doc);
+    spot = findByIndex(doc.pagesRoot, index);
+  }
+  UntilChange<LastPage>::of(&doc) = {spot, index};
+  return spot;
 }
 
 KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index) {

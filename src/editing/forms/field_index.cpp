@@ -2,10 +2,21 @@
 
 #include "editing/containers.h"
 #include "objects/walks/guarded_walks.h"
+#include "objects/xref/object_table.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 
 namespace tovk {
+namespace {
+
+bool hasElements(KelObj array, const Vector<KelObj>& elements) {
+  size_t index = 0;
+  for (KelObj element : elementsOf(array))
+    if (index == elements.size() || !KelObjEqual(element, elements[index++])) return false;
+  return index == elements.size();
+}
+
+}  // namespace
 
 FormFieldIndex::FormFieldIndex(KelObj form) {
   newRecord().values = InheritedValues::ofForm(form);
@@ -15,6 +26,7 @@ FormFieldIndex::FormFieldIndex(KelObj form) {
     const Level level = pending.back();
     pending.pop_back();
     if (!lists.first(level.kids)) continue;
+    watch(level.kids);
     for (int32_t position = 0; position < lengthOf(level.kids); ++position)
       addField(level, position, pending);
   }
@@ -35,7 +47,10 @@ void FormFieldIndex::addField(const Level& parent, int32_t position, Vector<Leve
   const auto values = [&] { return parent.values.with(field); };
   if (record != parent.record) {
     parent.record->hasNamedKids = true;
-    if (!record->exists()) *record = {field, parent.dict, parent.kids, position, values()};
+    if (record->exists())
+      becomeInexact();
+    else
+      *record = {field, parent.dict, parent.kids, position, values()};
   }
   const KelObj kids = entryOf(field, atoms::Kids);
   if (lengthOf(kids) > 0) return pending.push_back({field, kids, record, values()});
@@ -62,10 +77,45 @@ FormFieldRec& FormFieldIndex::FormFieldRecRegister(FormFieldRec& parent, const S
   return *record;
 }
 
+void FormFieldIndex::watch(KelObj obj) {
+  if (obj.indirect) watched_.push_back(obj);
+}
+
+void FormFieldIndex::assign(KelObj dict, FormFieldRec& record) {
+  byDict_[KelObjIdentity(dict)] = &record;
+  watch(dict);
+}
+
 FormFieldRec* FormFieldIndex::FormFieldRecFind(KelObj dict) const {
   if (!dict.indirect) return nullptr;
   const auto found = byDict_.find(KelObjIdentity(dict));
   return found == byDict_.end() ? nullptr : found->second;
+}
+
+void FormFieldIndex::finishInsertion(KelObj form) {
+  topmost_.clear();
+  for (KelObj field : elementsOf(entryOf(form, atoms::Fields))) topmost_.push_back(field);
+  stamp_ = KelDocTouch(KelObjGetDoc(form));
+}
+
+bool FormFieldIndex::startInsertion(KelObj form) {
+  const KelDoc doc = KelObjGetDoc(form);
+  const auto isUnchanged = [&](KelObj obj) {
+    const KelObjEntry* entry = KelDocFindEntry(doc, obj);
+    return entry && !KelObjEntryModifiedSince(static_cast<const KelIndirectEntry*>(entry), stamp_);
+  };
+  const InheritedValues values = InheritedValues::ofForm(form);
+  const auto isInherited = [&](FieldKey key) { return sameBits(values[key], root().values[key]); };
+  /* The names of fields that joined others were counted, too. */
+  if (!isExact_ || nameBytes_ > limits::fieldNameBytes / 2 ||
+      !std::ranges::all_of(inheritableKeys, isInherited) ||
+      !hasElements(entryOf(form, atoms::Fields), topmost_) || !std::ranges::all_of(watched_, isUnchanged))
+    return false;
+  for (FormFieldRec& record : records_) {
+    if (record.hasWidgets && record.fieldType == BXAtomNull) return false; /* it may have inherited a type */
+    record.isNew = false;
+  }
+  return true;
 }
 
 }  // namespace tovk

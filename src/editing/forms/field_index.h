@@ -1,4 +1,5 @@
-/* An index of a form's fields by fully qualified name, built for one insertion of pages.
+/* An index of a form's fields by fully qualified name, for insertions of pages. The next insertion uses it
+ * again unless the form has changed, so that joining many forms one by one takes linear time.
  *
  * Full names are never concatenated: a record is keyed by its parent record and its partial name. So the
  * cost is linear in the size of the form, however deep its tree is. */
@@ -27,7 +28,7 @@ struct FormFieldRec {
   bool isTerminal() const { return !hasNamedKids && (hasWidgets || fieldType != BXAtomNull); }
 };
 
-class FormFieldIndex {
+class FormFieldIndex : public BXAlloc {
  public:
   /* Indexes the form's field tree. A field reached twice is indexed once, and direct fields are made
    * indirect. Raises tooComplex when the names exceed the size limit. */
@@ -43,9 +44,16 @@ class FormFieldIndex {
   FormFieldRec& newRecord() { return records_.emplace_back(); }
 
   /* Associates a field or widget dictionary with the record of its full name. */
-  void assign(KelObj dict, FormFieldRec& record) { byDict_[KelObjIdentity(dict)] = &record; }
+  void assign(KelObj dict, FormFieldRec& record);
   /* Returns the record of a field or widget; null for a dictionary that is not in the index. */
   FormFieldRec* FormFieldRecFind(KelObj dict) const;
+
+  /* Call this for a field that a new index of the form would show otherwise. */
+  void becomeInexact() { isExact_ = false; }
+  /* Call this after all changes that an insertion makes to the form. */
+  void finishInsertion(KelObj form);
+  /* Returns whether the index still shows what the form holds. If so, no field is new any more. */
+  bool startInsertion(KelObj form);
 
  private:
   struct Level {
@@ -54,12 +62,18 @@ class FormFieldIndex {
     InheritedValues values;
   };
   void countNameBytes(uint64_t bytes);
+  void watch(KelObj obj);
   void addField(const Level& parent, int32_t position, Vector<Level>& pending);
 
   std::deque<FormFieldRec, Allocator<FormFieldRec>> records_;
   Map<std::pair<const FormFieldRec*, String>, FormFieldRec*> byName_;
   HashMap<uint64_t, FormFieldRec*> byDict_;
   uint64_t nameBytes_ = 0;
+
+  bool isExact_ = true;
+  Vector<KelObj> watched_; /* the fields, widgets and indirect Kids arrays */
+  Vector<KelObj> topmost_; /* the form's Fields after the last insertion */
+  uint32_t stamp_ = 0;     /* from KelDocTouch after the last insertion */
 };
 
 }  // namespace tovk

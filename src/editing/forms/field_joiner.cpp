@@ -101,8 +101,11 @@ void FieldJoiner::place(const Arrival& arrival) {
   if (clashes(record, arrival.field, arrival.values)) {
     require(record.isNew, err::badParameter);
     /* The clashing field in `record` also came with the inserted pages, so both fields are kept. */
+    index_.becomeInexact();
     return adopt(arrival, index_.newRecord());
   }
+  /* The arriving parent may be left without kids. */
+  if (!KelObjEqual(record.parentDict, arrival.parent->dict)) index_.becomeInexact();
   index_.assign(arrival.field, record);
   if (record.isTerminal()) fillIfBlank(record, arrival);
   if (hasKids(arrival.field)) return queueKids(arrival, record, true);
@@ -153,6 +156,7 @@ void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
       require(ancestor.isNew, err::badParameter);
       /* A terminal field of the inserted pages has this name and cannot get child fields. The remaining
        * parts of the name stay together in one T, separated by periods. */
+      index_.becomeInexact();
       break;
     }
     if (!ancestor.exists()) {
@@ -161,6 +165,7 @@ void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
       FormFieldRec& parent = *arrival.parent;
       ancestor = {.dict = dict, .parentDict = parent.dict, .values = parent.values, .isNew = true};
       attach(dict, parent);
+      index_.assign(dict, ancestor);
       parent.hasNamedKids = true;
     }
     arrival.parent = &ancestor;
@@ -350,6 +355,7 @@ void FieldJoiner::split(FormFieldRec& record) {
 }
 
 void FieldJoiner::reject(KelObj field, BXErrorCode reason) {
+  index_.becomeInexact();
   walkTree(field, [&](KelObj node, Vector<KelObj>& kids) {
     rejected_.first(node);
     for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);

@@ -34,6 +34,18 @@ Vector<KelObj> arrivingCalculations(const PDMergeCtx& context, KelObj sourceForm
   return fields;
 }
 
+/* The index that the last insertion left for the next one. */
+struct LastFieldIndex final : DocumentPart {
+  std::unique_ptr<FormFieldIndex> index;
+};
+
+std::unique_ptr<FormFieldIndex> indexFields(PDDoc doc, KelObj form) {
+  std::unique_ptr<FormFieldIndex> last = std::move(documentPart<LastFieldIndex>(*doc).index);
+  if (last && last->startInsertion(form)) return last;
+  last.reset();
+  return std::make_unique<FormFieldIndex>(form);
+}
+
 void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t count) {
   const Vector<KelObj> widgets = widgetsOnPages(context.target, first, count);
   if (widgets.empty()) return;
@@ -46,19 +58,21 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   if (isNewForm) supplyDefaultFont(form);
   const InheritedValues defaults = resources.inheritedValues();
 
-  FormFieldIndex index(form);
+  std::unique_ptr<FormFieldIndex> index = indexFields(context.target, form);
   Vector<KelObj> ownCalculations;
   if (hasCalculationOrder(form) || !calculations.empty()) ownCalculations = calculationOrder(form);
-  FieldJoiner joiner(context.target, form, index);
+  FieldJoiner joiner(context.target, form, *index);
   for (KelObj root : makeFieldTrees(widgets)) {
     resources.renameFontsIn(root);
     joiner.add(root, defaults);
   }
   joiner.redirectReferences(context.copies());
-  extendCalculationOrder(form, index, ownCalculations, calculations);
+  extendCalculationOrder(form, *index, ownCalculations, calculations);
   const BXAtom needAppearances = atomFromText("NeedAppearances");
   if (asBoolean(KelDictGet(sourceForm, needAppearances)).value_or(false))
     putBoolean(form, needAppearances, true);
+  index->finishInsertion(form);
+  documentPart<LastFieldIndex>(*context.target).index = std::move(index);
   removeWidgets(context.target, first, count, joiner.rejected());
 }
 

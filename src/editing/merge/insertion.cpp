@@ -176,7 +176,7 @@ class Insertion {
     const KelObj defaults = entryOf(entryOf(source_->catalog, atoms::AcroForm), atoms::DR);
     for (const DictEntry& font : dictEntries(entryOf(defaults, atoms::Font)))
       PDDocNoteFormFont(target_, context_.PDMergeLookupCopy(font.value));
-    mergeArrivedFonts(target_, after_ + 1, inserted(), monitor_);
+    mergeArrivedFonts(target_, after_ + 1, inserted(), source_ != target_, monitor_);
   }
 
   void updateMarkInfo() {

@@ -76,11 +76,13 @@ void checkRoomForPages(PDDoc target, PDDoc source, int32_t count) {
 }
 
 bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor) {
-  return PDDocHasMergedFontRec(target) || PDDocMergeFontsForInsertedPages(target, 0, kPDAllPages, monitor);
+  return PDDocHasMergedFontRec(target) ||
+         PDDocMergeFontsForInsertedPages(target, 0, kPDAllPages, false, monitor);
 }
 
-void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor) {
-  PDDocMergeFontsForInsertedPages(target, first, count, {monitor.monitor, monitor.monitorData});
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, bool areNew,
+                       const ProgressProcs& monitor) {
+  PDDocMergeFontsForInsertedPages(target, first, count, areNew, {monitor.monitor, monitor.monitorData});
 }
 
 void prepareSource(PDDoc source, const ProgressProcs& monitor) {

@@ -17,7 +17,7 @@ void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
 /* Records the target's fonts, if not done yet, so that duplicates among the inserted fonts can be merged
  * into them (optimize/font_merging.h). Returns false when cancelled. */
 bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor);
-void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor);
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, bool areNew, const ProgressProcs& monitor);
 /* Repairs the Count and Type entries of the source's page tree, without marking the source as modified.
  * Reports the preparation steps to the monitor. */
 void prepareSource(PDDoc source, const ProgressProcs& monitor);

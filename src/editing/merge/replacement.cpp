@@ -102,7 +102,7 @@ void replacePages(PDDoc target, PDDoc source, const Replacement& range, const Pr
     keepFirstError(error, [&] { finishCopies(context); });
     if (!error) error = attempt([&] { monitor.step(range.count + preparationSteps + 1); });
   }
-  keepFirstError(error, [&] { mergeArrivedFonts(target, range.first, range.count, monitor); });
+  keepFirstError(error, [&] { mergeArrivedFonts(target, range.first, range.count, false, monitor); });
   BXNotifyDocDidReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast, error);
   BXNotifyDocDidChangePages(target, kPDPagesReplaced, range.first, last, error);
   for (int32_t index = range.first; index <= last; ++index)

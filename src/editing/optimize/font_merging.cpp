@@ -7,6 +7,7 @@
 #include "fonts/records/font.h"
 #include "fonts/records/font_table.h"
 #include "fonts/temporary/temporary_fonts.h"
+#include "graphics/resources/font_enumerator.h"
 #include "objects/walks/guarded_walks.h"
 
 namespace tovk {
@@ -70,29 +71,33 @@ BXBool PDDocMergeFontsEnumProc(PDFont font, PDFontFlags* flags, void* data) {
   return true;
 }
 
-void PDDocMergeFontsInPages(PDDoc doc, int32_t first, int32_t last) {
+void PDDocMergeFontsInPages(PDDoc doc, int32_t first, int32_t last, bool areNew) {
   PDDocMergedFontRec& record = PDDocMergedFontRecAcquire(doc);
   const auto done = onExit([&] { release(doc); });
   const auto refresh = onExit([&] {
     if (std::exchange(record.programsMayHaveChanged, false)) PDDocUnrealizeFonts(doc);
   });
-  PDDocEnumFonts(doc, first, last, PDDocMergeFontsEnumProc, &record, nullptr, nullptr);
+  if (areNew)
+    enumFontsOutsideForm(doc, first, last, PDDocMergeFontsEnumProc, &record);
+  else
+    PDDocEnumFonts(doc, first, last, PDDocMergeFontsEnumProc, &record, nullptr, nullptr);
 }
 
-bool mergeInBlocks(PDDoc doc, int32_t first, int32_t last, const ProgressProcs& progress) {
+bool mergeInBlocks(PDDoc doc, int32_t first, int32_t last, bool areNew, const ProgressProcs& progress) {
   const int32_t blocks = progress.monitor ? (last - first + 1) / pagesInBlock : 0;
   ProgressScope scope(progress.monitor, progress.monitorData, blocks);
   PDProgressMonitorSetErrorText(progress.monitor, err::consolidatingFonts, progress.monitorData);
   for (int32_t block = 0; block < blocks; ++block, first += pagesInBlock) {
-    PDDocMergeFontsInPages(doc, first, first + pagesInBlock - 1);
+    PDDocMergeFontsInPages(doc, first, first + pagesInBlock - 1, areNew);
     scope.step(block);
     if (progress.cancelled()) return false;
   }
-  if (first <= last) PDDocMergeFontsInPages(doc, first, last);
+  if (first <= last) PDDocMergeFontsInPages(doc, first, last, areNew);
   return true;
 }
 
-bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress) {
+bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, bool areNew,
+                            const ProgressProcs& progress) {
   PDDocMergedFontRecAcquire(doc);
   const auto done = onExit([&] { release(doc); });
   if (PDDocGetNumPages(doc) == 0) return true;
@@ -100,7 +105,7 @@ bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const Progr
   PDDocCheckPageRange(doc, &first, &last, &count);
   const auto refresh = onExit([&] { PDDocRefreshTempFontState(doc); });
   auto forget = onExit([&] { PDDocFreeMergedFontData(doc); });
-  if (!mergeInBlocks(doc, first, last, progress)) return false;
+  if (!mergeInBlocks(doc, first, last, areNew, progress)) return false;
   forget.dismiss();
   return true;
 }
@@ -117,18 +122,19 @@ void PDDocNoteFormFont(PDDoc doc, KelObj font) {
 
 bool PDDocFreeMergedFontData(PDDoc doc) { return doc && dropDocumentPart<PDDocMergedFontRec>(*doc); }
 
-bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress) {
+bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, bool areNew,
+                                     const ProgressProcs& progress) {
   constexpr size_t memoryToFree = 0x84E20;
   PDDocRequirePerm(doc, kPDPermObjPage, kPDPermOprInsert);
   if (BXGetAvailableMemory() < leastMemory) PDFreeMemory(memoryToFree);
   require(BXGetAvailableMemory() >= leastMemory, err::outOfMemory);
-  return PDDocMergeFontsInRange(doc, first, count, progress);
+  return PDDocMergeFontsInRange(doc, first, count, areNew, progress);
 }
 
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress) {
   if (!doc || BXGetAvailableMemory() < leastMemory) return;
   PDDocFreeMergedFontData(doc);
-  PDDocMergeFontsInRange(doc, 0, kPDAllPages, progress);
+  PDDocMergeFontsInRange(doc, 0, kPDAllPages, false, progress);
 }
 
 }  // namespace tovk

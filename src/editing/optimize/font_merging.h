@@ -11,8 +11,11 @@
 
 namespace tovk {
 
-/* Merges the fonts of `count` pages; kPDAllPages means all from `first` on. Returns false when cancelled. */
-bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress);
+/* Merges the fonts of `count` pages; kPDAllPages means all from `first` on. `areNew` tells that the pages
+ * were just copied from another document, so that no font of theirs can be one of the interactive form.
+ * Returns false when cancelled. */
+bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, bool areNew,
+                                     const ProgressProcs& progress);
 /* Merges the fonts of all pages, discarding earlier registrations. Does nothing when memory is low. */
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress);
 /* Marks a font dictionary that is about to be added to the default resources (DR) of the interactive form,

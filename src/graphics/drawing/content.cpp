@@ -16,7 +16,7 @@ class BlendingDetector : public ResourceEnumerator {
   using ResourceEnumerator::ResourceEnumerator;
 
   std::span<const BXAtom> GetCategories() const override {
-    static constexpr BXAtom categories[] = {atoms::ExtGState, atoms::XObject};
+    static constexpr BXAtom categories[] = {atoms::ExtGState, atoms::XObject, atoms::Font};
     return categories;
   }
   void EnumImage(KelObj) override {}
@@ -24,7 +24,7 @@ class BlendingDetector : public ResourceEnumerator {
     using graphics::BlendMode;
     const KelObj entry = entryOf(state, atoms::BM);
     const BlendMode mode = isNull(entry) ? BlendMode::normal : EffectiveBlendMode(entry);
-    if (mode != BlendMode::normal && mode != BlendMode::multiply && mode != BlendMode::darken) stopped = true;
+    if (mode != BlendMode::normal && mode != BlendMode::multiply) stopped = true;
   }
 };
 

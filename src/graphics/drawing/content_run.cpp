@@ -124,7 +124,7 @@ void checkPortError(PDDoc doc, const RunOptions& options) {
   if (!options.port || !options.port->HasError() || options.flags & kPDDrawIgnorePortError) return;
   /* A failed read, for example, is no fault of the page: another try may succeed. */
   const auto code = static_cast<BXErrorCode>(options.port->GetTAVError().GetID());
-  require(code == 0 || code == err::outOfMemory || isDamage(code), code);
+  require(code == 0 || isDamage(code), code);
   failOrNote(doc, options, err::drawingFailed);
 }
 

@@ -122,10 +122,10 @@ void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
     layout_.converter = colors.converter;
   }
   layout_.jpx = data.format();
-  sourceBitsPerComponent = data.format().bits;
+  const int bits = data.format().bits;
+  sourceBitsPerComponent = bits > 8 ? JP2KImageGetMaxBitDepth(data) : bits;
   const jpx::Box box = JP2KImageGetResBox(data);
-  geometry = {box.width(), box.height(), std::min(sourceBitsPerComponent, 8),
-              imageMask ? 1 : colorSpace->components()};
+  geometry = {box.width(), box.height(), std::min(bits, 8), imageMask ? 1 : colorSpace->components()};
   const size_t delivered =
       layout_.converter ? layout_.converter->outputPixelBytes : data.format().components.size();
   require(delivered == static_cast<size_t>(geometry.components), err::badColorSpace);
@@ -295,7 +295,7 @@ void ColorImageXObject::readMask(KelObj value) {
   } else if (isArray(value)) {
     require(lengthOf(value) >= 2 * geometry.components, err::badImage);
     expect(lengthOf(value) == 2 * geometry.components, err::badImage);
-    const int shift = sourceBitsPerComponent == 16 ? 8 : 0, highest = (1 << geometry.bitsPerComponent) - 1;
+    const int shift = std::max(sourceBitsPerComponent - 8, 0), highest = (1 << geometry.bitsPerComponent) - 1;
     auto sample = [&](int index) {
       return static_cast<uint8_t>(
           std::clamp(KelIntegerValue(KelArrayGet(value, index)) >> shift, 0, highest));

@@ -71,11 +71,27 @@ ObjectSet fontsOfForm(PDDoc doc) {
   return fonts;
 }
 
+void enumFonts(FontEnumerator enumerator, PDDoc doc, int32_t first, int32_t last,
+               const BXProgressMonitorProcs* monitor, void* monitorData) {
+  ProgressScope progress(monitor, monitorData, last - first + 1);
+  for (int32_t index = first; index <= last && !enumerator.stopped; ++index) {
+    KelObj page = kelNullObj;
+    if (!unlessDamaged([&] { page = PDDocGetPageObjByNum(doc, index); })) enumerator.enumFontsOf(page);
+    progress.step(index - first + 1);
+  }
+}
+
 }  // namespace
 
 void PDPageEnumFontResources(PDPage page, PDFontEnumProc procedure, void* clientData) {
   require(procedure != nullptr);
   FontEnumerator(PDPageGetDoc(page), procedure, clientData, nullptr).enumFontsOf(PDPageGetKelObj(page));
+}
+
+void enumFontsOutsideForm(PDDoc doc, int32_t first, int32_t last, PDFontEnumProc procedure,
+                          void* clientData) {
+  const ObjectSet none;
+  enumFonts({doc, procedure, clientData, &none}, doc, first, last, nullptr, nullptr);
 }
 
 }  // namespace tovk
@@ -89,12 +105,6 @@ void PDDocEnumFonts(PDDoc doc, int32_t first, int32_t last, PDFontEnumProc proce
     int32_t count = 0;
     PDDocCheckPageRange(doc, &first, &last, &count);
     const ObjectSet formFonts = fontsOfForm(doc);
-    FontEnumerator enumerator(doc, procedure, clientData, &formFonts);
-    ProgressScope progress(monitor, monitorData, last - first + 1);
-    for (int32_t index = first; index <= last && !enumerator.stopped; ++index) {
-      KelObj page = kelNullObj;
-      if (!unlessDamaged([&] { page = PDDocGetPageObjByNum(doc, index); })) enumerator.enumFontsOf(page);
-      progress.step(index - first + 1);
-    }
+    enumFonts({doc, procedure, clientData, &formFonts}, doc, first, last, monitor, monitorData);
   });
 }

@@ -9,4 +9,8 @@ namespace tovk {
  * `procedure` returns false. The flags argument of `procedure` is always null. Damaged fonts are left out. */
 void PDPageEnumFontResources(PDPage page, PDFontEnumProc procedure, void* clientData);
 
+/* As PDDocEnumFonts, for pages whose fonts cannot be those of the interactive form: its fields, which may be
+ * many, are not searched. */
+void enumFontsOutsideForm(PDDoc doc, int32_t first, int32_t last, PDFontEnumProc procedure, void* clientData);
+
 }  // namespace tovk

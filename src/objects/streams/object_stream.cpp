@@ -131,6 +131,18 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   return decoded;
 }
 
+/* Returns null when the object is not at the index that the cross-reference data gives. */
+const Member* findMember(const ObjectStreamCache::Stream& stream, const KelIndirectEntry* entry) {
+  if (entry->objStmIndex >= stream.members.size()) return nullptr;
+  const Member& member = stream.members[entry->objStmIndex];
+  return member.number == entry->saveNumber && member.place < stream.data->Length() ? &member : nullptr;
+}
+
+uint64_t endOf(const ObjectStreamCache::Stream& stream, const Member& member) {
+  const size_t next = member.index + size_t{1};
+  return next < stream.members.size() ? stream.members[next].place : stream.data->Length();
+}
+
 /* Calls read(parser, stream, end) with the parser at the entry's object, in the cached data of its object
  * stream, and `end` where the next one begins. Returns false when the stream cannot be cached or the object
  * is not at the index that the cross-reference data gives. */
@@ -138,16 +150,14 @@ template <class Read>
 bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   KelDoc doc = entry->doc();
   const auto stream = doc->objectStreams.find(doc, entry->objStmNumber);
-  if (!stream || entry->objStmIndex >= stream->members.size()) return false;
-  const Member& member = stream->members[entry->objStmIndex];
-  if (member.number != entry->saveNumber || member.place >= stream->data->Length()) return false;
-  /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
-  const size_t next = member.index + 1;
-  const uint64_t end = next < stream->members.size() ? stream->members[next].place : stream->data->Length();
-  ObjParser parser(stream->data, member.place);
-  KelReadScope scope(doc, *stream->data, member.place);
+  const Member* member = stream ? findMember(*stream, entry) : nullptr;
+  if (!member) return false;
+  ObjParser parser(stream->data, member->place);
+  KelReadScope scope(doc, *stream->data, member->place);
+  const uint64_t end = endOf(*stream, *member);
   read(parser, *stream, end);
-  if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member.place);
+  /* Overlapping members could make parsing quadratic, so bytes read past a member's end count as wasted. */
+  if (ObjParserTell(parser) > end) doc->wastedBytes += ObjParserTell(parser) - std::max(end, member->place);
   return true;
 }
 
@@ -249,6 +259,17 @@ void KelObjStmSalvageMember(KelIndirectEntry* entry) {
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree) {
   return readCachedMember(
       entry, [&](ObjParser& parser, const auto&, uint64_t) { ObjParserReadObject(parser, tree); });
+}
+
+std::string_view KelObjStmMemberText(const KelIndirectEntry* entry) {
+  const auto stream = entry->doc()->objectStreams.find(entry->doc(), entry->objStmNumber);
+  const Member* member = stream ? findMember(*stream, entry) : nullptr;
+  const uint8_t* data = nullptr;
+  if (!member) return {};
+  stream->data->SeekTo(member->place);
+  const size_t size = stream->data->Peek(data);
+  return std::string_view(reinterpret_cast<const char*>(data), size)
+      .substr(0, std::max(endOf(*stream, *member), member->place) - member->place);
 }
 
 void KelObjStmLoadAll(KelObj stream) { loadWaitingMembers(stream, KelObjEntryLoadFromParser); }

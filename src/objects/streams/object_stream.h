@@ -24,6 +24,9 @@ void KelObjStmSalvageMember(KelIndirectEntry* entry);
 /* Parses the object of an entry in the state kelInObjStm into `tree`, and leaves the entry unloaded.
  * Returns false when the cache cannot supply the object; the caller must then load it. */
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree);
+/* Returns the text of such an object, valid until the next object is read; empty when the cache cannot supply
+ * it. */
+std::string_view KelObjStmMemberText(const KelIndirectEntry* entry);
 /* Loads every member that is not loaded yet. */
 void KelObjStmLoadAll(KelObj stream);
 

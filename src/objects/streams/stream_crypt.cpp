@@ -36,6 +36,15 @@ IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
   return opener(doc, std::move(stream), KelNewName(doc, false, name), 0);
 }
 
+/* Whether the data is an XMP packet in clear. With EncryptMetadata set to false, some programs write it so
+ * without the Crypt filter that says it. */
+bool isPlainPacket(KelObj dict, BXStmRec& source) {
+  constexpr std::string_view start = "<?xpacket";
+  const uint8_t* data;
+  return isName(KelDictGet(dict, atoms::Type), atoms::Metadata) && source.Peek(data) >= start.size() &&
+         std::equal(start.begin(), start.end(), data);
+}
+
 }  // namespace
 
 BXAtom KelStreamCryptFilter(KelDoc doc, KelObj dict, bool nextSave) {
@@ -74,7 +83,7 @@ IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source) {
   if (!key.empty()) return KelDecryptIOStmOpen(std::move(source), toTheEnd, key, kKelCryptRC4);
   BXAtom name = KelStreamCryptFilter(doc, dict, false);
   auto filter = dataOf(doc, name, false);
-  if (!filter) return source;
+  if (!filter || isPlainPacket(dict, *source)) return source;
   if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(source), true);
   require(!filter->key.empty(), err::notAuthorized);
   return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc),

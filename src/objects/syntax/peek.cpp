@@ -13,6 +13,13 @@ bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree) {
   return parsed;
 }
 
+bool KelObjMayHaveKey(KelObj object, std::string_view key) {
+  KelObjEntry* entry = object.indirect ? KelObjGetEntryAny(object) : nullptr;
+  if (!entry || entry->state != kelInObjStm) return true;
+  const std::string_view text = KelObjStmMemberText(asIndirect(entry));
+  return text.empty() || text.find(key) != text.npos || text.find('#') != text.npos;
+}
+
 bool KelObjPeek(KelObj object, ObjTree& tree) {
   KelObjEntry* entry = object.indirect ? KelObjGetEntryAny(object) : nullptr;
   return entry && KelObjEntryPeek(static_cast<KelIndirectEntry*>(entry), tree);

@@ -13,4 +13,8 @@ bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree);
  * object. */
 bool KelObjPeek(KelObj object, ObjTree& tree);
 
+/* Returns false if the text of an object that is not loaded shows that it is no dictionary with `key`. This
+ * is much faster than to parse it. */
+bool KelObjMayHaveKey(KelObj object, std::string_view key);
+
 }  // namespace tovk

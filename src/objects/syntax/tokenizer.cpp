@@ -290,17 +290,22 @@ void readHexString(BXStmRec& stream, KelToken& token) {
   String& text = token.text;
   readHexPairs(stream, text);
   int high = -1;
+  bool afterSpace = false;
   for (int c = stream.GetByte(); c != '>'; c = stream.GetByte()) {
-    int digit = hexValue(c);
+    const int digit = hexValue(c);
+    const bool isSpace = classesOf(c) & kelWhiteSpace;
     if (digit < 0) {
       require(c != endOfData, err::notHexadecimal);
-      requireOrGuess(token, classesOf(c) & kelWhiteSpace, err::notHexadecimal);
+      const bool isStray = !afterSpace && !(classesOf(c) & kelEndsToken);
+      require(isSpace || token.guesses || (token.skipsWrongDigits && isStray), err::notHexadecimal);
+      token.guessed |= !isSpace;
     } else if (high < 0) {
       high = digit;
     } else {
       text.push_back(static_cast<char>(high << 4 | digit));
       high = -1;
     }
+    afterSpace = isSpace;
   }
   if (high >= 0) text.push_back(static_cast<char>(high << 4));
 }

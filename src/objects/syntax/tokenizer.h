@@ -43,7 +43,10 @@ struct KelToken {
   /* Set by the caller: a malformed number, name, keyword or hexadecimal string is read as far as it makes
    * sense, instead of raising. */
   bool guesses = false;
-  bool guessed = false;     /* set once any token read into this record needed `guesses` */
+  /* Set by the caller: skip wrong characters in a hexadecimal string instead of raising. One that follows
+   * white space, or is a delimiter, still raises: the end of the string is most likely missing. */
+  bool skipsWrongDigits = false;
+  bool guessed = false;     /* set once any token read into this record was malformed */
   bool hexadecimal = false; /* the string was written as <...> */
   union {
     int64_t integer = 0;

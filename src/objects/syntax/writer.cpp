@@ -138,18 +138,24 @@ void writeLabel(KelObjWriter& writer, const KelIndirectEntry* entry) {
 
 void writeEndOfObject(KelObjWriter& writer) { writeBracket(writer, "\rendobj\r"); }
 
+/* Notes where an object is about to be written. */
+void noteWritten(const KelObjWriter& writer, KelIndirectEntry* entry) {
+  const KelDoc doc = entry->doc();
+  const bool inObjStm = doc->save && doc->save->inObjStm;
+  entry->written = inObjStm ? 0 : writer.target->Tell();
+  entry->writtenKind = inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
+}
+
 void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel) {
   KelIndirectEntry* entry = asIndirect(view.entry);
   KelDoc doc = view.doc;
   KelCryptScope crypt(doc, entry,
                       KelDocDataIsPlain(doc, KelStreamIsXRefStream(view.obj), entry->id, *writer.target));
   uint64_t start = writer.target->Tell();
+  noteWritten(writer, entry);
   if (withLabel) writeLabel(writer, entry);
   writeValue(writer, view);
   if (withLabel) writeEndOfObject(writer);
-  const bool inObjStm = doc->save && doc->save->inObjStm;
-  entry->written = inObjStm ? 0 : start;
-  entry->writtenKind = inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
   if (writer.notifier && entry->flags & kelEntryReportPosition) {
     writer.notifier->report(view.obj, start, writer.target->Tell() - start);
   }
@@ -214,19 +220,8 @@ namespace {
 
 void writeParsed(KelObjWriter& writer, KelDoc doc, ObjValue value);
 
-/* The entries are ordered by a KelDictValue, as those of a loaded dictionary are. Its values are the numbers
- * of the parsed pairs. */
 void writeParsedEntries(KelObjWriter& writer, KelDoc doc, ObjValue dict) {
-  Vector<KelDictItem> items;
-  items.reserve(dict.pairs());
-  for (uint32_t pair = 0; pair < dict.pairs(); ++pair) {
-    const ObjValue value = dict.valueAt(pair);
-    if (value.Type() == kelReference && KelObjIsNullValue(MakeKelObj(doc, value, *doc->input))) continue;
-    items.push_back({doc->names.add(dict.keyAt(pair)), 0, {kelInteger, 0, 0, pair}});
-  }
-  KelDictValue entries(doc);
-  entries.fill(std::move(items));
-  for (const KelDictItem& item : entries.items()) {
+  for (const KelDictItem& item : KelOrderedPairs(doc, dict)) {
     const ObjValue value = dict.valueAt(item.value.value);
     if (value.Type() == kelReference && isNothing(MakeKelObj(doc, value, *doc->input))) continue;
     writeName(writer, doc->names.text(item.key));
@@ -254,19 +249,22 @@ void writeParsed(KelObjWriter& writer, KelDoc doc, ObjValue value) {
 
 }  // namespace
 
-bool KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, ObjTree& tree) {
+bool KelPeekForWriting(KelIndirectEntry* entry, ObjTree& tree) {
   KelDoc doc = entry->doc();
   const bool isEncrypted = !KelObjIsNullValue(doc->encrypt) || !KelObjIsNullValue(encryptOfOutput(doc));
   const bool hasMarks = !doc->weakKeys.empty() || !doc->weakIndices.empty();
   if (isEncrypted || hasMarks || entry->flags & kelEntryReportPosition) return false;
-  if (!KelObjEntryPeek(entry, tree) || tree.root.type == kelStream || tree.root.type == kelNull) return false;
+  return KelObjEntryPeek(entry, tree) && tree.root.type != kelStream && tree.root.type != kelNull;
+}
+
+void KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, const ObjTree& tree,
+                            bool withLabel) {
+  KelDoc doc = entry->doc();
   KelCryptScope owner(doc, entry, true);
-  entry->written = writer.target->Tell();
-  entry->writtenKind = KelDocClassifyStm(doc, writer.target.get());
-  writeLabel(writer, entry);
+  noteWritten(writer, entry);
+  if (withLabel) writeLabel(writer, entry);
   writeParsed(writer, doc, tree.value());
-  writeEndOfObject(writer);
-  return true;
+  if (withLabel) writeEndOfObject(writer);
 }
 
 /* ---- The end of a cross-reference section ---- */

@@ -32,10 +32,13 @@ struct KelObjWriter {
 /* Writes an object. An indirect one gets its label and "endobj" if `withLabel` is set, and its entry
  * records the offset in the output. Strings and streams are encrypted as the output requires. */
 void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
-/* Writes an indirect object with its label as KelWriteObject would, but from its text in the file, without
- * loading it. `tree` is only working memory. Returns false, and writes nothing, when the object is loaded
- * already or needs more than a copy: streams, damaged objects, encrypted documents. */
-bool KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, ObjTree& tree);
+/* Most objects of a large file can be written from their text there, without loading them.
+ * KelPeekForWriting parses such an object into `tree`. It returns false when the object is loaded already or
+ * needs more than a copy: streams, damaged objects, encrypted documents. KelWriteUnloadedObject then writes
+ * it as KelWriteObject would. */
+bool KelPeekForWriting(KelIndirectEntry* entry, ObjTree& tree);
+void KelWriteUnloadedObject(KelObjWriter& writer, KelIndirectEntry* entry, const ObjTree& tree,
+                            bool withLabel);
 /* Writes a value as an element of a container: "5 0 R", or a direct object itself. */
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
 

@@ -108,19 +108,16 @@ class CKelObjTreeCopier {
   }
 
   KelObj valueAt(KelObj child, const Place& place) {
+    if (KelObjIsDirectScalar(child)) return child;
     return child.indirect ? reference(child, place) : make(child);
   }
 
   void fill(const Container container) {
     int32_t index = 0;
     if (isArray(container.source)) {
-      const int32_t length = KelArrayLength(container.source);
-      Vector<KelObj> elements;
-      elements.reserve(static_cast<size_t>(length));
-      for (; index < length; ++index) {
-        Place place = {container.source, container.copy, kelNullObj, index};
-        elements.push_back(valueAt(KelArrayGet(container.source, index), place));
-      }
+      Vector<KelObj> elements = KelArrayElements(container.source);
+      for (KelObj& element : elements)
+        element = valueAt(element, {container.source, container.copy, kelNullObj, index++});
       return fillArray(container.copy, std::move(elements));
     }
     KelDoc doc = KelObjGetDoc(container.source);

@@ -29,16 +29,12 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   table.blocks[index].entries = std::move(entries);
 }
 
-/* Inline for KelDocFindEntry, through which every access to an object comes. */
 template <class Entry>
-[[gnu::always_inline]] inline Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table,
-                                                       uint32_t number) {
+Entry* KelDocLookupEntry(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
   require(number < table.size, err::badMasterIndex);
   KelObjBlock<Entry>& block = table.blocks[table.blockOf(number)];
-  KelState& state = kelState();
-  if (!state.suspended) block.stamp = ++state.useCounter;
-  if (block.entries.empty()) [[unlikely]]
-    materialise(doc, table, table.blockOf(number));
+  KelNoteUse(block);
+  if (block.entries.empty()) materialise(doc, table, table.blockOf(number));
   return &block.entries[table.indexInBlock(number)];
 }
 

@@ -36,14 +36,16 @@ template <class Entry>
 struct KelObjTable {
   static constexpr bool isIndirect = std::is_same_v<Entry, KelIndirectEntry>;
 
-  /* A block has a power of two of entries, since every access to an object finds its entry here. */
-  uint32_t shift() const { return small ? 3 : isIndirect ? 5 : 6; }
-  uint32_t perBlock() const { return 1U << shift(); }
-  uint32_t blockOf(uint32_t number) const { return number >> shift(); }
+  /* `smallBlocks` is for a file that is slow or arrives in pieces. */
+  explicit KelObjTable(bool smallBlocks) : shift(smallBlocks ? 3 : isIndirect ? 5 : 6), blocks(1) {}
+
+  uint32_t perBlock() const { return 1U << shift; }
+  uint32_t blockOf(uint32_t number) const { return number >> shift; }
   uint32_t indexInBlock(uint32_t number) const { return number & (perBlock() - 1); }
 
-  bool small = false; /* use small blocks: the file is slow or arrives in pieces */
-  uint32_t size = 0;  /* one more than the highest number */
+  /* A block has 2 to this power entries, since every access to an object finds its entry here. */
+  uint32_t shift;
+  uint32_t size = 1; /* one more than the highest number; entry 0 is reserved */
   Vector<KelObjBlock<Entry>> blocks;
 };
 

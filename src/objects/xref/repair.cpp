@@ -142,17 +142,20 @@ void Repair::indexObjStm(uint32_t number) {
 }
 
 /* Cross-reference streams tell which objects were deleted or taken out of object streams. In an encrypted
- * file they also tell the members of the object streams, which cannot be read yet. */
+ * file they also tell the members of the object streams, which cannot be read yet. A damaged stream may list
+ * an object as free by mistake. */
 void Repair::indexXRefStream(uint64_t offset) {
+  const auto section = KelXRefStreamSectionNew(doc_, offset, offset);
   class Sink final : public KelXRefSink {
    public:
-    Sink(Repair& repair, uint64_t section) : repair_(repair), section_(section) {}
+    Sink(Repair& repair, const KelXRefSection& section)
+        : repair_(repair), section_(section.offset), damaged_(section.damaged) {}
     bool InUse(uint32_t number, uint64_t place, uint16_t) override {
       repair_.placeAlone(number, place, section_);
       return true;
     }
     bool Free(uint32_t number, uint32_t, uint16_t generation) override {
-      repair_.freed_[number] = {section_, generation};
+      if (!damaged_) repair_.freed_[number] = {section_, generation};
       return true;
     }
     bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
@@ -164,8 +167,9 @@ void Repair::indexXRefStream(uint64_t offset) {
    private:
     Repair& repair_;
     uint64_t section_;
-  } sink(*this, offset);
-  KelXRefStreamSectionNew(doc_, offset, offset)->Enumerate(sink);
+    bool damaged_;
+  } sink(*this, *section);
+  section->Enumerate(sink);
 }
 
 /* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next

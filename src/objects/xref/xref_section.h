@@ -80,6 +80,7 @@ class KelXRefSection {
   uint32_t firstCount = 0;   /* the number of records in the first subsection */
   uint32_t subsections = 0;
   bool prepared = false; /* `data` and `entries` are known */
+  bool damaged = false;  /* decoding `data` met an error, so that records may be wrong */
 };
 
 struct ObjParser;

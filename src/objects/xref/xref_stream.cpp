@@ -122,10 +122,15 @@ void KelXRefStreamSection::decode() {
   data = BXVectorReadStmNew(std::move(records));
   entries = 0;
   prepared = true;
-  /* Some writers leave the checksum out. So without it, the data only counts as damaged if it has errors too.
-   * A repair takes what there is: only these records tell the members of encrypted object streams. */
-  const bool failsChecksum = doc->mayRepair && !doc->repaired && source->GetByte() < 0 && source->broken;
-  require(!failsChecksum || isPlausible(), err::badXrefStream);
+  constexpr uint64_t most = 0x10000; /* damage can add data behind the records */
+  if (source == doc->input || source->Skip(most) == most || !source->broken) return;
+  /* Some writers leave the checksum out, so that the decoder takes the bytes behind the stream for it. Then
+   * the data only counts as damaged if it has errors too. A repair takes what there is: only these records
+   * tell the members of encrypted object streams. */
+  const ObjValue length = trailer.value().Get("Length");
+  damaged = length.Type() == kelInteger && doc->input->Tell() <= trailer.dataOffset + length.AsUInt32();
+  if (doc->repaired) return;
+  require(doc->mayRepair ? !damaged && isPlausible() : !damaged || isPlausible(), err::badXrefStream);
 }
 
 /* Whether all records have known types, and those of objects in use lead to the labels of these objects. */

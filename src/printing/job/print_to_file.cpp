@@ -98,7 +98,8 @@ BXErrorCode WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
     sheet = {0, 0, static_cast<double>(print.pageWidth), static_cast<double>(print.pageHeight)};
   const LibraryFontProcs fontProcs(client);
   const BXErrorCode pageFailure = printPages(client, sheet);
-  if (postScript && file.lastPage >= 0)
+  require(file.lastPage >= 0); /* the ranges hold no page */
+  if (postScript)
     EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.lastPage), client);
   print.outStream->Flush();
   return pageFailure;

@@ -1,13 +1,16 @@
 /* Transparency flattening. A page with transparency or simulated overprint is recorded first; the
  * flattener then sends opaque objects unchanged and rasterizes the rest. */
 #include <algorithm>
+#include <cmath>
 
 #include "document/preferences.h"
 #include "frame/bindings/qel_records.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/color/monitor.h"
+#include "graphics/interpreter/compiler/parser.h"
 #include "graphics/resources/shown_resources.h"
 #include "objects/type_tests.h"
+#include "platform/graphics/limits.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
 #include "printing/pages/page.h"
@@ -109,13 +112,19 @@ class PageFlattener {
     port_.flattening = true;
     port_.flattenerSpace = page_.outputIntent;
 
-    const graphics::Rect area = markedArea(page_);
-    if (area.empty()) return;
-    const int columns = tilesAlong(area.width()), rows = tilesAlong(area.height());
-    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
-      return flattenTiles(QELNewFlatteningPortManager(settings(), page_.outputIntent, area, columns, rows));
+    area_ = markedArea(page_);
+    if (area_.empty()) return;
+    const double surface = area_.width() * area_.height();
+    const int columns = tilesAlong(area_.width(), surface), rows = tilesAlong(area_.height(), surface);
+    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles) {
+      const CQELFlatSettings forTiles = settings();
+      /* The tiles share the pixels that a whole page may have. */
+      const double pixelsPerPoint = std::sqrt(graphics::limits::flattenedPixels / surface);
+      forTiles->resolution = std::min(forTiles->resolution, static_cast<float>(72 * pixelsPerPoint));
+      return flattenTiles(QELNewFlatteningPortManager(forTiles, page_.outputIntent, area_, columns, rows));
+    }
     writeSettingsComment();
-    flatten(QELNewFlatPort(settings(), page_.outputIntent, area));
+    flatten(QELNewFlatPort(settings(), page_.outputIntent, area_));
   }
 
  private:
@@ -129,11 +138,14 @@ class PageFlattener {
     return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   }
 
-  int tilesAlong(double length) const {
-    constexpr double mostTiles = 1000;
+  /* Returns the number of tiles along a side of a page with an area of `surface` square points. Each tile
+   * takes another run of the page, so tiles are larger than wanted where there would be too many. */
+  int tilesAlong(double length, double surface) const {
+    constexpr double mostTiles = 4096, mostAlong = 1000;
     const FlattenerSettingsRec& preset = job_.flattener;
     if (preset.tilingMode != kPDFlattenInTiles || preset.tileSize == 0) return 1;
-    return static_cast<int>(std::clamp(length / preset.tileSize, 1.0, mostTiles));
+    const double tileSize = std::max<double>(preset.tileSize, std::sqrt(surface / mostTiles));
+    return static_cast<int>(std::clamp(length / tileSize, 1.0, mostAlong));
   }
 
   CQELFlatSettings settings() {
@@ -158,7 +170,11 @@ class PageFlattener {
   void flatten(const CQELFlatteningPort& recording) {
     require(static_cast<bool>(recording), err::flatteningFailed);
     for (const CQELColorSpace& ink : spots_) recording->DefineSpotColorPlate(ink);
+    /* The page's own group matters only if its marks replace each other. */
+    const bool knockout = reason_.transparency && IPParserGroupIsKnockout(*page_.content->parser);
+    if (knockout) recording->StartTransparencyGroup(area_, page_.outputIntent, true, true);
     PrintPageIntoPort(page_, recording);
+    if (knockout) recording->EndTransparencyGroup();
     const bool shown = recording->ShowPageB(port_, TAVMake<PrintProgress>(job_).get());
     require(!job_.cancelled, err::userCanceled);
     port_.raisePendingError();
@@ -181,6 +197,7 @@ class PageFlattener {
   PDPSPrintPortImpl& port_;
   PageToPrint page_;
   const Flattening reason_;
+  graphics::Rect area_; /* what is printed, in points */
   SpotColorSpaceList spots_;
   CQNBFlattenerEvents events_;
 };

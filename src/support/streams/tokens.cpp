@@ -36,8 +36,7 @@ void putHex(BXStmRec& stream, char byte) {
   stream.PutByte(static_cast<uint8_t>(hexDigits[byte & 15]));
 }
 
-/* Writes a byte of a literal string, escaped where it must be, and returns how many characters that took. */
-int putStringByte(BXStmRec& stream, char byte, bool raw) {
+int putSpecialByte(BXStmRec& stream, char byte, bool raw) {
   auto escape = [&](char letter) {
     stream.PutByte('\\');
     stream.PutByte(static_cast<uint8_t>(letter));
@@ -59,6 +58,13 @@ int putStringByte(BXStmRec& stream, char byte, bool raw) {
     StmWriteOctalEscape(stream, static_cast<uint8_t>(byte));
     return 4;
   }
+  stream.PutByte(static_cast<uint8_t>(byte));
+  return 1;
+}
+
+/* Writes a byte of a literal string, escaped where it must be, and returns how many characters that took. */
+int putStringByte(BXStmRec& stream, char byte, bool raw) {
+  if (!isRegular(byte) || byte == '\\') return putSpecialByte(stream, byte, raw);
   stream.PutByte(static_cast<uint8_t>(byte));
   return 1;
 }

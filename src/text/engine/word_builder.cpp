@@ -42,7 +42,8 @@ void WordBuilder::PDWordBuildAddRun(size_t first) {
   const std::span characters = std::span(chars_).subspan(first);
   const PDTextRun& run = chain_.runs.back();
   const bool isRightToLeft = markDelimiters(characters);
-  if (run.reversedChars) reverseCodes(characters);
+  /* Right-to-left text on the page is sorted by place later on, which needs the order of the file. */
+  if (run.reversedChars && !(isRightToLeft && run.hasBox)) reverseCodes(characters);
   if (std::exchange(afterForcedBreak_, false)) characters[0].flags |= kAfterForcedBreak;
 
   if (first > scan_) {

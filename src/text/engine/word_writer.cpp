@@ -124,7 +124,9 @@ WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) co
     return {{static_cast<uint8_t>(character.sourceCode)}, 1, kPDCharWithoutText};
   PDWordFontInfo* font = chain.runOf(character).fontInfo;
   const bool toHost = finder.outputMode == OutputMode::host;
-  if (font && !chain.runOf(character).isReplacement) {
+  /* The output encoding of a finder for host text is the Western one, whatever the client has set. */
+  const bool hasOutputCodes = !toHost || hostEncoding() == 0;
+  if (font && hasOutputCodes && !chain.runOf(character).isReplacement) {
     if (const std::optional<uint8_t> code = font->PDWordFontInfoOutputCode(character))
       return {{*code}, 1, kPDCharMapped};
     if (!toHost) return {{' '}, 1, kPDCharReplaced};

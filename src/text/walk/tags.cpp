@@ -45,11 +45,13 @@ void WXEStateMap::MarkTextShown(Control& control) {
   if (control.mcid >= 0 && std::exchange(blockIsPending_, false)) control.flags |= Control::startsBlock;
 }
 
-/* Returns `element` if it is block-level, else its nearest block-level ancestor, else the null object. */
+/* Returns `element` if it is block-level, else its nearest block-level ancestor, else the null object. A
+ * NonStruct element has no meaning of its own: browsers put each piece of a line that has a style of its own
+ * into one, even within a word. */
 KelObj WXEStateMap::blockOf(KelObj element) {
   const auto isBlock = [&](KelObj node) {
     BXAtom standard;
-    return roles_.ResolveRole(nameOf(node, atoms::S), &standard) &&
+    return roles_.ResolveRole(nameOf(node, atoms::S), &standard) && atomText(standard) != "NonStruct" &&
            roles_.GetCategory(standard) != StructCategory::inlineLevel;
   };
   Vector<uint64_t> path;

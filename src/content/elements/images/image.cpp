@@ -6,6 +6,7 @@
 #include "content/kel_copy.h"
 #include "filters/image_filters.h"
 #include "objects/accessors.h"
+#include "objects/images/color_components.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
@@ -34,19 +35,40 @@ bool PDEImageIsJPX(const PDEImageRec& image) {
   return !filters.empty() && filters.back().name == atoms::JPXDecode;
 }
 
+/* Returns the header of JPEG data. Empty for other images, and when it cannot be read. */
+std::optional<DCTDecodeInfo> readJPEGHeader(PDEImageRec& image) {
+  std::optional<DCTDecodeInfo> header;
+  const PDEFilters filters = image.filters();
+  if (!image.xObject || image.isReplaced || filters.empty()) return header;
+  if (KelStandardFilter(filters.back().name) != KelStandardFilter(atoms::DCTDecode)) return header;
+  unlessDamaged(
+      [&] { header = DCTDecodeFilterInfo(*KelStreamGetDataStm(image.kelObj(), KelStmModeDecodedOwnData)); });
+  return header;
+}
+
 /* Where JPEG data is not as wide as the dictionary says, its rows would be garbled, so its own size counts.
  */
 void takeSizeOfJPEG(PDEImageRec& image, PDEImageAttrs& attrs) {
-  const PDEFilters filters = image.filters();
-  if (!image.xObject || filters.empty()) return;
-  if (KelStandardFilter(filters.back().name) != KelStandardFilter(atoms::DCTDecode)) return;
-  std::optional<DCTDecodeInfo> header;
-  unlessDamaged(
-      [&] { header = DCTDecodeFilterInfo(*KelStreamGetDataStm(image.kelObj(), KelStmModeDecodedOwnData)); });
+  const auto header = readJPEGHeader(image);
   image.hasSizeOfData = header && static_cast<int32_t>(header->width) != attrs.width;
   if (!image.hasSizeOfData) return;
   attrs.width = static_cast<int32_t>(header->width);
   attrs.height = static_cast<int32_t>(header->height);
+}
+
+/* Returns the color space in the dictionary or, where JPEG data has another number of components, the device
+ * space with that number. */
+ColorSpaceRef readColorSpace(PDEImageRec& image) {
+  const ColorSpaceRef stated = colorSpaceOf(image.entry(atoms::ColorSpace));
+  const auto header = readJPEGHeader(image);
+  const int32_t components = header ? static_cast<int32_t>(header->components) : stated->components();
+  if (components == stated->components() || stated->family == atoms::Indexed) return stated;
+  for (const BXAtom device : {atoms::DeviceGray, atoms::DeviceRGB, atoms::DeviceCMYK}) {
+    if (componentsOfFamily(device) != components) continue;
+    image.hasSpaceOfData = true;
+    return colorSpaceNamed(device);
+  }
+  return stated;
 }
 
 /* Corrects the size in `attrs`, which is the one that the dictionary states, to that of the samples that
@@ -154,8 +176,7 @@ JPXImageSource* PDEImageRec::jpx() {
 }
 
 PDEColorSpace PDEImageRec::storedSpace() {
-  if (!colorSpace && !isMask() && !isNull(entry(atoms::ColorSpace)))
-    colorSpace = colorSpaceOf(entry(atoms::ColorSpace));
+  if (!colorSpace && !isMask() && !isNull(entry(atoms::ColorSpace))) colorSpace = readColorSpace(*this);
   return colorSpace.get();
 }
 

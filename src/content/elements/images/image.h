@@ -40,8 +40,9 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
    */
   int32_t storedBits() const;
   const PDEImageAttrs& attributes();
-  /* Returns the color space given by the dictionary or the client. Null for an image mask, and when only
-   * the JPEG 2000 data specifies a color space. */
+  /* Returns the color space given by the dictionary or the client; a device space where that of the
+   * dictionary does not fit JPEG data. Null for an image mask, and when only the JPEG 2000 data specifies a
+   * color space. */
   PDEColorSpace storedSpace();
   /* Returns the color space of the decoded samples that clients get. */
   PDEColorSpace decodedSpace();
@@ -59,10 +60,12 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   std::optional<PDEImageAttrs> attrs;
   bool hasSizeOfData = false; /* `attrs` has the size of the JPEG data, and not that of the dictionary */
   tovk::ColorSpaceRef colorSpace;
-  tovk::GStateRef maskPaint; /* supplies the fill color of an image mask */
+  bool hasSpaceOfData = false; /* `colorSpace` fits the JPEG data, and is not that of the dictionary */
+  tovk::GStateRef maskPaint;   /* supplies the fill color of an image mask */
   std::shared_ptr<tovk::JPXImageSource> jpxSource;
   /* The JPEG 2000 data is damaged and about to be replaced, so the image is what its dictionary says. */
   bool ignoresJPX = false;
+  bool isReplaced = false; /* the data is about to be replaced, so a JPEG header is not asked any more */
 };
 
 namespace tovk {

@@ -48,19 +48,22 @@ bool needsEncodeParms(const PDEFilterSpec& filter) {
 template <class Replace>
 void withDamagedDataIgnored(PDEImageRec& image, Replace replace) {
   image.ignoresJPX = unlessDamaged([&] { image.jpx(); }) != 0;
+  image.isReplaced = true;
   const auto end = onExit([&] {
+    image.isReplaced = false;
     if (std::exchange(image.ignoresJPX, false)) image.attrs.reset();
   });
   replace();
 }
 
-/* Makes a color key (a Mask array) for 16-bit samples fit 8-bit ones. */
-void narrowColorKey(KelObj dict) {
+/* Makes a color key (a Mask array) for samples of more than 8 bits fit 8-bit ones. */
+void narrowColorKey(KelObj dict, int extraBits) {
   const KelObj old = KelDictGet(dict, atoms::Mask);
   if (!isArray(old)) return;
   const KelObj narrow = KelNewArray(KelObjGetDoc(dict), false, 0);
   for (const KelObj limit : elementsOf(old))
-    KelArrayPut(narrow, lengthOf(narrow), KelNewInteger(nullptr, false, asInteger(limit).value_or(0) >> 8));
+    KelArrayPut(narrow, lengthOf(narrow),
+                KelNewInteger(nullptr, false, asInteger(limit).value_or(0) >> extraBits));
   KelDictPut(dict, atoms::Mask, narrow);
 }
 
@@ -70,7 +73,8 @@ void narrowColorKey(KelObj dict) {
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   const JPXImageSource* jpx = image.jpx();
-  if (jpx ? jpx->isDeep : PDEImageIs16Bit(image)) narrowColorKey(dict);
+  const int extraBits = jpx ? jpx->extraBits : PDEImageIs16Bit(image) ? 8 : 0;
+  if (extraBits > 0) narrowColorKey(dict, extraBits);
   if (jpx) {
     /* Decode did not count for data that defines its own colors, nor for indexes. */
     const KelObj space = KelDictGet(dict, atoms::ColorSpace);
@@ -81,6 +85,7 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
     putFilters(dict, contentFiltersOf(dict));
   } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
+    if (image.hasSpaceOfData) PDEImageSetColorSpace(&image, ColorSpaceRef(image.colorSpace).get());
   } else if (KelDictKnown(dict, atoms::BitsPerComponent)) {
     return;
   }

@@ -57,6 +57,7 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
                           PDEResourceValueForDoc(doc, space->PDEObjectCopyKelObjToDoc(doc)));
     }
     image->colorSpace = ColorSpaceRef(space);
+    image->hasSpaceOfData = false;
     image->jpxSource.reset();
     if (!image->attrs) return;
     image->attrs->flags &= ~kPDEImageIsIndexed;

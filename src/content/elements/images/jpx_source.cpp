@@ -45,7 +45,7 @@ JPXImageSource::JPXImageSource(KelObj stream) {
   geometry = {box.width(), box.height(), image.colors.converter ? 8 : image.data->format().bits,
               image.colors.space->components()};
   colorSpace = PDEImageJPXColorSpace(stream, image);
-  isDeep = image.data->format().bits > 8;
+  extraBits = image.data->format().bits > 8 ? std::max(JP2KImageGetMaxBitDepth(*image.data) - 8, 0) : 0;
 }
 
 Vector<uint8_t> JPXImageSource::samples(KelObj stream) const {

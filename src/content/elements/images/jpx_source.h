@@ -17,7 +17,7 @@ class JPXImageSource : public BXAlloc {
 
   ImageGeometry geometry;
   ColorSpaceRef colorSpace;
-  bool isDeep; /* the stored samples have more than 8 bits */
+  int extraBits; /* of the stored samples, beyond 8 */
 };
 
 }  // namespace tovk

@@ -19,6 +19,7 @@ struct PDETextPlacement {
   bool hasPlacement = false;   /* true if the offsets were parsed from a content stream */
 
   PDEDoublePoint origin() const { return lineStart + textPosition + displacement; }
+  bool operator==(const PDETextPlacement& other) const = default;
 };
 
 /* Per-glyph data of a run whose glyphs a client has positioned individually. */

@@ -20,6 +20,8 @@ struct ExactTextState {
   double fontSize = 1;
   double hScale = 100;
   double textRise = 0;
+
+  bool operator==(const ExactTextState& other) const = default;
 };
 
 inline constexpr ExactTextState PDETextDefaultState = {};

@@ -74,6 +74,7 @@ ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, cons
   /* Resource dictionaries keep such names too. */
   token_.acceptsLongNames = true;
   token_.mergesMinusSigns = true;
+  token_.skipsWrongDigits = true;
 }
 
 void ContentCompiler::compile(Operator op) {

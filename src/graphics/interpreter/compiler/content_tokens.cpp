@@ -142,8 +142,10 @@ inline const uint8_t* ContentCompiler::readPlainToken(const uint8_t* start, cons
 
 bool ContentCompiler::readWithTokenizer() {
   inTokenizer_ = true;
+  token_.guessed = false;
   KelReadToken(*input_, true, token_);
   inTokenizer_ = false;
+  if (token_.guessed) listener_.report(err::notHexadecimal, nullptr);
   if (token_.type == KelTokenNone) return false;
   const Operator op = token_.type == KelTokenWord ? IPOperatorLookup(token_.text) : Operator::none;
   if (op != Operator::none) {

@@ -23,10 +23,10 @@ class Replayer {
     port_->GRestore();
   }
   /* Returns what was drawn. Running into a limit is reported to the target. Raises an error that has nothing
-   * to do with the file's contents, such as a failed read: the incomplete picture must not be cached. */
+   * to do with the file's contents, such as lack of memory: the incomplete picture must not be cached. */
   Surface take() {
     const int32_t error = port_->GetTAVError().GetID();
-    if (error == err::tooComplex || error == err::outOfMemory)
+    if (error == err::tooComplex)
       target_.reportError(error);
     else if (error)
       require(isDamage(error), error);

@@ -79,7 +79,7 @@ uint32_t StatePort::PortOptions(OptionsChange change, uint32_t bits) {
 
 void StatePort::GSave() {
   keepError([&] {
-    require(states_.size() < limits::savedStates, err::outOfMemory);
+    require(states_.size() < limits::savedStates, err::tooComplex);
     states_.push_back(states_.back());
   });
 }
@@ -131,7 +131,7 @@ void StatePort::SetAlpha(double alpha, bool isShape) {
 /* Saves the state, then resets opacity, soft mask and blend mode for the group's content. */
 void StatePort::StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) {
   keepError([&] {
-    require(states_.size() < limits::savedStates, err::outOfMemory);
+    require(states_.size() < limits::savedStates, err::tooComplex);
     groups_.reserve(groups_.size() + 1);
     states_.push_back(states_.back());
     groups_.push_back(states_.size());

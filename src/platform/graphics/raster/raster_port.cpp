@@ -244,7 +244,10 @@ namespace {
  * is the width of vertical lines, `pen.y` that of horizontal ones. An odd width puts the points on pixel
  * centers, an even one on pixel borders. Returns nothing unless all lines are horizontal or vertical. */
 std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point pen) {
-  if (!matrix.axisParallel()) return std::nullopt;
+  /* Programs that turn by 90 degrees often write a cosine that is not quite 0. */
+  const double slant =
+      std::min(std::fabs(matrix.b) + std::fabs(matrix.c), std::fabs(matrix.a) + std::fabs(matrix.d));
+  if (!(slant <= 1e-6 * matrix.scale())) return std::nullopt;
   Path snapped;
   snapped.append(path, matrix);
   const auto snap = [](double place, double width) {
@@ -268,7 +271,7 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point 
 
 }  // namespace
 
-void RasterPort::strokeShape(const Path& path, const IntRect& area) {
+void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts) {
   const DrawingState& s = state();
   const double tolerance = toleranceOf(s.flatness);
   polygons_.clear();
@@ -280,7 +283,7 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
-  const bool whole = !isReplay && (s.strokeAdjust || options() & wholePixels);
+  const bool whole = adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
@@ -321,7 +324,7 @@ void RasterPort::fillPath(bool evenOdd) {
 
 void RasterPort::Stroke() {
   keepError([&] {
-    strokeShape(state().path, areaToShape());
+    strokeShape(state().path, areaToShape(), true);
     paint(shape_);
   });
   NewPath();
@@ -361,7 +364,7 @@ bool RasterPort::touches(const IntRect& box, bool evenOdd, bool stroked) {
   keepError([&] {
     const ClipArea& clip = state().clip;
     if (stroked)
-      strokeShape(state().path, box & clip.box);
+      strokeShape(state().path, box & clip.box, true);
     else
       pathShape(evenOdd, box & clip.box);
     any = !(clip.shape ? intersection(shape_, *clip.shape) : shape_).empty();

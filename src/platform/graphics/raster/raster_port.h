@@ -85,7 +85,8 @@ class RasterPort : public StatePort {
   ShaderTarget shaderTarget(const Inks& inks, const Matrix& matrix, const IntRect& area) const;
 
   void pathShape(bool evenOdd, const IntRect& area);
-  void strokeShape(const Path& path, const IntRect& area);
+  /* `adjusts` allows lines to be moved to whole pixels, which would set some letters apart from others. */
+  void strokeShape(const Path& path, const IntRect& area, bool adjusts);
   /* Makes each pixel of `shape` fully covered or empty, unless the anti-aliasing option `smoothing` is on. If
    * no pixel is half covered, every touched pixel is kept, so that thin shapes do not vanish. `isThick` says
    * that the shape has such a pixel, perhaps where the clip hides it. */

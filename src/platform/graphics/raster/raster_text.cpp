@@ -172,7 +172,7 @@ void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix
         if (text && text->font) fillGlyphs(text->run(), toDevice);
     }
     if (Path outlines; mode & showStroke && addOutlines(texts, matrix, state().matrix, outlines)) {
-      strokeShape(outlines, areaToShape());
+      strokeShape(outlines, areaToShape(), false);
       paint(shape_);
     }
   });

@@ -9,7 +9,7 @@ namespace tovk::graphics {
 
 Plane Surface::newPlane(int components) {
   const int64_t rowBytes = static_cast<int64_t>(bounds.width()) * components;
-  require(bounds.empty() || rowBytes <= limits::imageBytes / bounds.height(), err::outOfMemory);
+  require(bounds.empty() || rowBytes <= limits::imageBytes / bounds.height(), err::tooComplex);
   /* calloc gets large blocks from the system, which zeroes their pages lazily. */
   const size_t size = bounds.empty() ? 1 : static_cast<size_t>(rowBytes) * bounds.height();
   memory_.emplace_back(static_cast<uint8_t*>(std::calloc(size, 1)));
