@@ -164,6 +164,16 @@ TEST(Pages, MayNameTheWrongParent) {
 }
 
 /* Takes minutes when the repeated nodes are taken out one by one. */
+TEST(Pages, TheirRootMayBeADirectDictionary) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages<</Type/Pages/Count 3/Kids[2 0 R 3 0 R]/MediaBox[0 0 9 9]>>>>"},
+               {2, "<</Type/Page>>"},
+               {3, "<</Type/Page>>"}});
+  EXPECT_EQ(heights(doc), (std::vector<int>{9, 9}));
+  PDPageRelease(PDDocCreatePage(doc, 0, {0, 5 << 16, 9 << 16, 0}));
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  EXPECT_EQ(heights(doc), (std::vector<int>{5, 9}));
+}
+
 TEST(Pages, ANodeMayStandThereVeryOften) {
   std::string kids = "3 0 R ";
   for (int i = 0; i < 500000; ++i) kids += "4 0 R ";

@@ -220,6 +220,7 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length 5", "abcdefgh", false), "abcde");
   EXPECT_EQ(dataInFile("/Length 4 0 R", "abcdefgh", false), "abcde");
   EXPECT_EQ(dataInFile("/Length 3 0 R", "abcdefgh", false), "error 40000004"); /* its own length */
+  EXPECT_EQ(dataInFile("/Length 3 0 R", "abcdefgh", true), "abcdefgh\n");
   EXPECT_EQ(dataInFile("/Length -1", "abcdefgh", false), "error 4000000c");
   EXPECT_EQ(dataInFile("/Length 5", "abcdefgh", true), "abcdefgh\n");
   EXPECT_EQ(dataInFile("/Length 8", "abcdefgh", true), "abcdefgh");

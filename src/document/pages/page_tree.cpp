@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "document/until_change.h"
+#include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
@@ -201,11 +202,24 @@ HashMap<uint64_t, int32_t> countUses(KelObj root) {
   return uses;
 }
 
+/* Makes the root an object of its own if it is a direct dictionary in the catalog: pages refer to it as their
+ * Parent. */
+void makeRootIndirect(PDDocRec& doc) {
+  if (doc.pagesRoot.indirect) return;
+  const KelObj root = KelNewDict(doc.kel, true, 0);
+  for (const DictEntry& entry : dictEntries(doc.pagesRoot))
+    KelDictPutKey(root, entry.key,
+                  entry.value.indirect ? entry.value : KelObjCopy(entry.value, doc.kel, false));
+  KelDictPut(doc.catalog, atoms::Pages, root);
+  doc.pagesRoot = root;
+}
+
 /* Repairs the page tree without marking the document as modified. */
 void repairCounts(PDDocRec& doc) {
   TreeState& state = stateOf(doc);
   const BXBool changed = KelDocIsDirty(doc.kel);
   state.singlePages.clear();
+  makeRootIndirect(doc);
   PDPageTreeRecount(doc.pagesRoot);
   KelDocSetDirty(doc.kel, changed);
   doc.pageCount = PDPageTreeNodeCount(doc.pagesRoot);
@@ -245,7 +259,7 @@ int32_t PDPageTreeCountWithRepair(KelObj root) {
   PDDocRec& doc = documentOf(root);
   if (!stateOf(doc).exact && !(hasRoomFor(*doc.kel, PDPageTreeNodeCount(root)) && countsAgree(root)))
     repairCounts(doc);
-  return PDPageTreeNodeCount(root);
+  return PDPageTreeNodeCount(doc.pagesRoot);
 }
 
 void PDPageTreePrepareChange(PDDoc doc) {
@@ -277,7 +291,7 @@ PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index) {
   if (code) {
     require(code == err::badPageTree, code);
     repairCounts(doc);
-    spot = findByIndex(root, index);
+    spot = findByIndex(doc.pagesRoot, index);
   }
   UntilChange<LastPage>::of(&doc) = {spot, index};
   return spot;
@@ -445,8 +459,10 @@ Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
 
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter) {
   require(isDict(page) && PDPageTreeIsLeaf(page));
-  PDPageTreePrepareChange(&documentOf(root));
-  TreeState& state = stateOf(documentOf(root));
+  PDDocRec& owner = documentOf(root);
+  PDPageTreePrepareChange(&owner);
+  root = owner.pagesRoot;
+  TreeState& state = stateOf(owner);
   state.singlePages.clear();
   int32_t total = PDPageTreeNodeCount(root);
   int32_t target = insertAfter < 0 ? 0 : insertAfter < total ? insertAfter + 1 : total;

@@ -37,7 +37,10 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
-  int64_t length = isInteger(stated) ? KelInteger64Value(stated) : -1;
+  int64_t length = -1;
+  unlessDamaged([&] { /* it may refer to the stream itself */
+                      if (isInteger(stated)) length = KelInteger64Value(stated);
+  });
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), INT64_MAX);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
   const uint64_t fileEnd = source.Length();
