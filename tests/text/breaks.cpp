@@ -56,6 +56,21 @@ TEST(Breaks, FormulasInFontsWithSmallBoxes) {
         << box;
 }
 
+/* TeX's large signs hang below a baseline that is a line higher. */
+TEST(Breaks, FormulasWithLargeSigns) {
+  EXPECT_EQ(textOfPage("(r = ) Tj 9.5 Ts /S 10 Tf (S) Tj 0 Ts /F 10 Tf (x) Tj",
+                       {.fonts = "/S<</Type/Font/Subtype/Type1/BaseFont/S/Encoding/WinAnsiEncoding"
+                                 "/FontDescriptor<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600"
+                                 "/FontBBox[-24 -2960 1454 772]>>>>"}),
+            "r = S|x");
+}
+
+TEST(Breaks, RubyStaysApartFromItsLine) {
+  EXPECT_EQ(
+      textOfPage("/U 10 Tf <30423044> Tj 0 9 Td /U 5 Tf <3046304830463048> Tj 10 -9 Td /U 10 Tf <304A> Tj"),
+      "\u3042|\u3044\n\u3046|\u3048|\u3046|\u3048\n\u304A");
+}
+
 /* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
 TEST(Breaks, AccentsJoinTheirLetters) {
   expectWords({{"/H 10 Tf [(Gr) -111 (\\250) 444 (obner)] TJ", "Gröbner"},
