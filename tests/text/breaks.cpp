@@ -204,12 +204,17 @@ TEST(MarkedContent, Tags) {
                                 .objects = {{10,
                                              "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
                                              "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
-                                             "R]]>>>>"},
+                                             "R 18 0 R 19 0 R]]>>>>"},
                                             {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
                                             {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
                                             {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
                                             {14, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 4>>"},
-                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"}}};
+                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"},
+                                            {16, "<</S/NonStruct/P 20 0 R/K 18 0 R>>"},
+                                            {17, "<</S/NonStruct/P 20 0 R/K[19 0 R]>>"},
+                                            {18, "<</S/NonStruct/P 16 0 R/Pg 3 0 R/K 6>>"},
+                                            {19, "<</S/NonStruct/P 17 0 R/Pg 3 0 R/K[7]>>"},
+                                            {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"}}};
   expectWords(
       {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
        {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
@@ -218,6 +223,7 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
+       {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
