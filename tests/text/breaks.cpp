@@ -45,15 +45,16 @@ TEST(Breaks, Formulas) {
 
 /* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
 TEST(Breaks, FormulasInFontsWithSmallBoxes) {
-  for (const std::string box : {"[0 -15 495 704]", "[0 -239 187 129]"})
-    EXPECT_EQ(
-        textOfPage(
-            "/S 12 Tf (H) Tj -5.3 Ts /S 10 Tf (2) Tj 0 Ts /S 12 Tf (O) Tj",
-            {.fonts = "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor"
-                      "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" +
-                      box + ">>>>"}),
-        "H2O")
-        << box;
+  const std::string text = "/S 12 Tf (H) Tj -5.3 Ts /S 10 Tf (2) Tj 0 Ts /S 12 Tf (O) Tj";
+  for (const std::string box : {"[0 -15 495 704]", "[0 -239 187 129]"}) {
+    const TextPageParts parts = {
+        .fonts =
+            "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor"
+            "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" +
+            box + ">>>>"};
+    EXPECT_EQ(textOfPage(text, parts), "H2O") << box;
+    EXPECT_EQ(textOfPage(text, parts, 2), "H\n2\nO") << box << ": the legacy engine keeps its word numbers";
+  }
 }
 
 /* TeX's large signs hang below a baseline that is a line higher. */
