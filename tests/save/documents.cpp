@@ -428,7 +428,8 @@ TEST(Save, MetadataMayStayInClear) {
   for (const std::string& file : {path, copy}) {
     OpenDoc again(file, "user");
     TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
-    EXPECT_FALSE(BXTextIsEmpty(text.get())) << file;
+    EXPECT_NE(std::u16string(BXTextGetUnicode(text.get())).find(u"for everybody</"), std::u16string::npos)
+        << file;
   }
 }
 
