@@ -606,6 +606,12 @@ TEST(Repair, DamageStaysWhereItIs) {
       "3 0 obj 30 endobj\n");
   EXPECT_EQ(lost.integer(3), 30);
 
+  /* And here into the last words of object 3. */
+  OpenedText stream("%PDF-1.4\n1 0 obj" + catalog +
+                    "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 39>>stream\nabc\n3 0 obj" +
+                    streamOf("", "more") + "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDocGetObjByID(stream.doc, 3)), KelTypeStream);
+
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
       "%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
