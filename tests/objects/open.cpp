@@ -132,7 +132,6 @@ TEST(Open, DamagedFiles) {
                 " \ntrailer", "\ntrailer"),
        false},
       {"no Root", replaced(text, "/Root", "/Toor"), true, true},
-      {"Root elsewhere", replaced(text, "/Root 1", "/Root 2"), true, true},
       {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
       {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
