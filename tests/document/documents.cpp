@@ -99,7 +99,7 @@ std::string pagesOfHeight(std::initializer_list<int> heights) {
 }
 
 /* Programs that write the catalog last leave files without one when they are cut off. */
-TEST(Documents, FindTheirPagesWithoutACatalog) {
+TEST(Documents, FindTheirPagesInADamagedTree) {
   const std::string text = makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Lang(en)>>"},
                                     {2, "<</Type/Pages/Kids[5 0 R 3 0 R]/Count 3>>"},
                                     {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 30 9]>>"},
@@ -114,6 +114,8 @@ TEST(Documents, FindTheirPagesWithoutACatalog) {
                {"2 0 obj\n<<", "2 0 obj\nx<", "30 10 20 ", true},
                {"/Pages/Kids[5", "/Pages/Lids[5", "30 10 20 ", true},
                {"1 0 obj\n<<", "1 0 obj\nx<", "10 20 30 ", false},
+               {"5 0 obj\n<<", "5 0 obj\nx<", "10 20 30 ", true},
+               {"Kids[4", "Lids[4", "10 20 30 ", true},
                {nullptr, "%PDF-1.4\n", "30 10 20 ", false}};
   for (const auto& item : cases) {
     std::string damaged = text;

@@ -26,32 +26,37 @@ bool mayBeCatalog(KelObj object) {
 
 struct Orphan {
   KelObj object;
-  uint64_t place; /* the file offset of the object, or of its object stream */
-  uint32_t index; /* in the object stream */
+  uint32_t parent; /* the object number of its lost parent, or 0 */
+  std::pair<uint64_t, uint32_t> place;
 };
 
-/* Finds the nodes and pages without a parent that could list them. */
-Vector<Orphan> findOrphans(KelDoc doc, const KelFileScan& found) {
+/* Where the object is in the file: the offset of its own label or that of its object stream, and its index
+ * there. */
+std::pair<uint64_t, uint32_t> placeOf(KelDoc doc, const KelIndirectEntry* entry) {
+  if (!entry->objStmNumber) return {entry->place, 0};
+  return {KelDocLookupIndirect(doc, entry->objStmNumber)->place, entry->objStmIndex};
+}
+
+/* Finds the nodes and pages without a parent that could list them, in the order of the file. */
+Vector<Orphan> findOrphans(KelDoc doc) {
   Vector<Orphan> orphans;
   ObjTree tree;
   KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
     if (entry->state == kelFree) return true;
+    const auto place = placeOf(doc, entry);
     const bool isPeeked = !entry->isLoaded() && KelObjEntryPeek(entry, tree);
     if (isPeeked && !isNodeOrPage(tree.value())) return true;
     KelTryToRead(doc, kelCountedElsewhere, [&] {
       const KelObj object = KelObjFromEntry(entry);
       if (!isDict(object)) return;
-      const KelObj type = KelDictGet(object, atoms::Type);
+      const KelObj type = KelDictGet(object, atoms::Type), parent = KelDictGet(object, atoms::Parent);
       const bool isNode = isName(type, atoms::Pages) && isPageTree(object);
-      if ((!isNode && !isName(type, atoms::Page)) || isPageTree(KelDictGet(object, atoms::Parent))) return;
-      const auto label = found.objects.find(entry->objStmNumber ? entry->objStmNumber : entry->number());
-      orphans.push_back(
-          {object, label == found.objects.end() ? 0 : label->second.offset, entry->objStmIndex});
+      if ((!isNode && !isName(type, atoms::Page)) || isPageTree(parent)) return;
+      orphans.push_back({object, parent.indirect ? numberOf(parent) : 0, place});
     });
     return true;
   });
-  std::ranges::stable_sort(orphans, {},
-                           [](const Orphan& orphan) { return std::pair(orphan.place, orphan.index); });
+  std::ranges::stable_sort(orphans, {}, &Orphan::place);
   return orphans;
 }
 
@@ -73,16 +78,19 @@ void adopt(KelObj root, const Vector<Orphan>& orphans) {
 
 }  // namespace
 
-bool isPageTree(KelObj pages) {
-  return isDict(pages) &&
-         (isArray(KelDictGet(pages, atoms::Kids)) || !isName(KelDictGet(pages, atoms::Type), atoms::Pages));
+bool isPageTree(KelObj node) {
+  if (!isDict(node)) return false;
+  const KelObj count = KelDictGet(node, atoms::Count);
+  const bool hasLostKids = isName(KelDictGet(node, atoms::Type), atoms::Pages) && isInteger(count) &&
+                           KelIntegerValue(count) > 0 && !isArray(KelDictGet(node, atoms::Kids));
+  return !hasLostKids;
 }
 
-bool restorePageTree(KelDoc doc, const KelFileScan& found) {
+bool restorePageTree(KelDoc doc) {
   const bool hasCatalog = mayBeCatalog(doc->root);
   KelObj root = hasCatalog ? KelDictGet(doc->root, atoms::Pages) : kelNullObj;
   if (isPageTree(root)) return true;
-  const Vector<Orphan> orphans = findOrphans(doc, found);
+  const Vector<Orphan> orphans = findOrphans(doc);
   if (orphans.empty()) return false;
   if (!isDict(root) && orphans.size() == 1 && KelDictKnownKeyString(orphans[0].object, "Kids")) {
     root = orphans[0].object;
@@ -94,6 +102,40 @@ bool restorePageTree(KelDoc doc, const KelFileScan& found) {
   putName(doc->root, atoms::Type, atoms::Catalog);
   KelDictPut(doc->root, atoms::Pages, root);
   return true;
+}
+
+void restoreLostNodes(KelDoc doc, KelObj root) {
+  struct Lost {
+    KelObj parent;
+    int32_t index; /* in the Kids of the parent */
+  };
+  Map<uint32_t, Lost> lost; /* by object number */
+  Vector<KelObj> nodes = {root};
+  Set<uint32_t> seen;
+  while (!nodes.empty()) {
+    const KelObj node = nodes.back(), kids = KelDictGet(node, atoms::Kids);
+    nodes.pop_back();
+    for (int32_t index = 0; isArray(kids) && index < KelArrayLength(kids); ++index) {
+      const KelObj kid = KelArrayGet(kids, index);
+      if (!kid.indirect || !seen.insert(numberOf(kid)).second) continue;
+      if (!isPageTree(kid))
+        lost[numberOf(kid)] = {node, index};
+      else if (isArray(KelDictGet(kid, atoms::Kids)))
+        nodes.push_back(kid);
+    }
+  }
+  if (lost.empty()) return;
+  Map<uint32_t, Vector<Orphan>> families;
+  for (const Orphan& orphan : findOrphans(doc))
+    if (lost.contains(orphan.parent)) families[orphan.parent].push_back(orphan);
+  for (const auto& [number, orphans] : families) {
+    const auto& [parent, index] = lost[number];
+    const KelObj kids = KelDictGet(parent, atoms::Kids), old = KelArrayGet(kids, index),
+                 node = isDict(old) ? old : KelNewDict(doc, true, 0);
+    adopt(node, orphans);
+    KelDictPut(node, atoms::Parent, parent);
+    KelArrayPut(kids, index, node);
+  }
 }
 
 }  // namespace tovk

@@ -89,7 +89,7 @@ void Repair::run() {
   dropDeleted();
   const bool isUnfinished = isLocked() && !found_.objStms.empty();
   const bool hasRoot = takeRoot() || findRoot() || takeTrailer();
-  const bool hasPages = doc_->pdDoc && !isLocked() && restorePageTree(doc_, found_);
+  const bool hasPages = doc_->pdDoc && !isLocked() && restorePageTree(doc_);
   require(hasRoot || hasPages || isUnfinished, err::cannotRepair);
   if (KelObjIsNullValue(doc_->info)) findInfo();
   if (isUnfinished) doc_->unfinishedRepair = std::move(found_);
