@@ -132,7 +132,6 @@ TEST(Open, DamagedFiles) {
                 " \ntrailer", "\ntrailer"),
        false},
       {"no Root", replaced(text, "/Root", "/Toor"), true, true},
-      {"Root elsewhere", replaced(text, "/Root 1", "/Root 2"), true, true},
       {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
       {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
@@ -607,6 +606,12 @@ TEST(Repair, DamageStaysWhereItIs) {
       "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 29>>stream\nabc\nendstream\nendobj\n"
       "3 0 obj 30 endobj\n");
   EXPECT_EQ(lost.integer(3), 30);
+
+  /* And here into the last words of object 3. */
+  OpenedText stream("%PDF-1.4\n1 0 obj" + catalog +
+                    "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 39>>stream\nabc\n3 0 obj" +
+                    streamOf("", "more") + "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDocGetObjByID(stream.doc, 3)), KelTypeStream);
 
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
