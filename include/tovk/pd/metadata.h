@@ -88,7 +88,7 @@ TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
 TOVK_API BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path);
 /* Sets one property; `prefix` is for a namespace that the packet does not have yet. The information
  * dictionary is updated to match. Raises kBXErrNotXMP when the file's packet is damaged, and
- * kBXErrNotPermitted. */
+ * kBXErrNotPermitted. Of a title in several languages, only the default one is set. */
 TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path,
                                           BXText value);
 /* Updates the XMP metadata from the information dictionary and sets its DocumentID and InstanceID, as a save
