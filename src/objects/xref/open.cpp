@@ -235,7 +235,8 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
 }
 
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the
- * object streams of an encrypted file are not checked, since there is no key yet. */
+ * object streams of an encrypted file are not checked, since there is no key yet. A dictionary without Pages
+ * must be a catalog by its Type: the trailer may have a wrong number. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   if (KelObjNeedsKey(doc, doc->root)) return;
@@ -243,7 +244,8 @@ void checkCatalog(KelDoc doc) {
   if (doc->firstPageSection) return; /* the page tree may not have arrived yet */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
   const bool encrypted = !KelObjIsNullValue(doc->encrypt);
-  require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
+  const bool isCatalog = isName(KelDictGet(doc->root, atoms::Type), atoms::Catalog);
+  require(encrypted || (KelObjIsNullValue(pages) ? isCatalog : isDict(pages)), err::needsRepair);
 }
 
 void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* section) {

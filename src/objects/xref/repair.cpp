@@ -11,6 +11,7 @@
 #include "objects/streams/stream.h"
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
+#include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/open.h"
@@ -55,6 +56,8 @@ class Repair {
   bool isCatalog(KelObj root);
   bool takeRoot();
   bool findRoot();
+  bool isInfo(KelObj obj);
+  void findInfo();
   bool takeTrailer();
 
   KelDoc doc_;
@@ -85,8 +88,7 @@ void Repair::run() {
   dropDeleted();
   const bool isUnfinished = isLocked() && !found_.objStms.empty();
   require(takeRoot() || findRoot() || takeTrailer() || isUnfinished, err::cannotRepair);
-  if (KelObjIsNullValue(doc_->info) && !found_.infos.empty())
-    doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
+  if (KelObjIsNullValue(doc_->info)) findInfo();
   if (isUnfinished) doc_->unfinishedRepair = std::move(found_);
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
@@ -384,6 +386,32 @@ bool Repair::findRoot() {
     if (!entry->isLoaded()) unreadable.insert(entry->objStmNumber);
     doc_->root = kelNullObj;
     return true;
+  });
+}
+
+/* Whether an object is an information dictionary, judged by its Producer. */
+bool Repair::isInfo(KelObj obj) {
+  bool is = false;
+  KelTryToRead(doc_, kelCountedElsewhere, [&] {
+    is = KelObjMayHaveKey(obj, "Producer") && isDict(obj) && isString(KelDictGetKeyString(obj, "Producer")) &&
+         KelObjIsNullValue(KelDictGet(obj, atoms::Type));
+  });
+  return is;
+}
+
+/* Finds the information dictionary of a file that has lost its trailer: the last one that the scan saw, or
+ * else one in an object stream. */
+void Repair::findInfo() {
+  if (!found_.infos.empty()) {
+    doc_->info = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.infos.back()));
+    return;
+  }
+  if (isLocked()) return;
+  KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    const KelObj obj = KelObjFromEntry(entry);
+    const bool isFound = entry->objStmNumber && isInfo(obj);
+    if (isFound) doc_->info = obj;
+    return !isFound;
   });
 }
 
