@@ -361,6 +361,20 @@ TEST(Images, JPEGDataKnowsItsComponentsBetterThanTheDictionary) {
     const auto again = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
     EXPECT_EQ(samplesOf(again.get()), fresh);
   }
+  /* New data replaces the color space of the old, also through a copy. */
+  const auto open = [](const KelObj& stream) {
+    const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+    PDEImageGetColorSpace(image.get());
+    return image;
+  };
+  const KelObj copied = make(1, atoms::DeviceRGB);
+  const ElementRef copy = own(PDEElementCopy(open(copied).get(), 0));
+  PDEImageSetData(PDEObjectAs<PDEImageRec>(copy.get()), 0, "0123456789abcdef", 0);
+  EXPECT_EQ(samplesOf(open(copied).get()), "0123456789abcdef");
+  const auto replaced = open(make(1, atoms::DeviceRGB)), colored = open(make(3, atoms::DeviceRGB));
+  PDEImageSetDataStm(replaced.get(), kPDEImageEncodedData, nullptr,
+                     PDEImageGetDataStm(colored.get(), kPDEImageEncodedData));
+  EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(replaced.get())), 3);
   /* A client may describe new data before it has read the old. */
   const KelObj stream = make(1, atoms::DeviceGray);
   KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceRGB));

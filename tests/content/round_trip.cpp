@@ -106,6 +106,8 @@ const Case pageCases[] = {
     {"text that is painted and clips",
      "BT /F 10 Tf (a)Tj 5 Tr (b)Tj 4 Tr (c)Tj 0 Tr (d)Tj ET /Sh sh 0 0 1 1 re f",
      "q BT /T1_0 10 Tf (a)Tj 5 Tr (b)Tj 4 Tr (c)Tj 0 Tr (d)Tj ET q BX /Sh0 sh EX Q 0 0 1 1 re f Q"},
+    {"such text goes on behind a change of state", "BT /F 10 Tf 4 Tr (a)Tj /Half gs (b)Tj ET /Sh sh",
+     "q BT /T1_0 10 Tf 4 Tr (a)Tj /GS0 gs (b)Tj ET q BX /Sh0 sh EX Q Q"},
     {"such text and what it does not clip", "q 1 g BT /F 10 Tf 6 Tr (a)Tj ET 0 0 1 1 re f Q 0 0 2 2 re f",
      "q 1 g BT /T1_0 10 Tf 6 Tr (a)Tj ET 0 0 1 1 re f Q 0 0 2 2 re f"},
     {"glyph procedures do not clip", "BT /T3 10 Tf 6 Tr (a)Tj ET 0 0 1 1 re f BT 7 Tr (a)Tj ET",

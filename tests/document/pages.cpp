@@ -163,7 +163,6 @@ TEST(Pages, MayNameTheWrongParent) {
   EXPECT_EQ(PDDocGetNumPages(doc), 1);
 }
 
-/* Takes minutes when the repeated nodes are taken out one by one. */
 TEST(Pages, TheirRootMayBeADirectDictionary) {
   TestDoc doc({{1, "<</Type/Catalog/Pages<</Type/Pages/Count 3/Kids[2 0 R 3 0 R]/MediaBox[0 0 9 9]>>>>"},
                {2, "<</Type/Page>>"},
@@ -174,6 +173,7 @@ TEST(Pages, TheirRootMayBeADirectDictionary) {
   EXPECT_EQ(heights(doc), (std::vector<int>{5, 9}));
 }
 
+/* Takes minutes when the repeated nodes are taken out one by one. */
 TEST(Pages, ANodeMayStandThereVeryOften) {
   std::string kids = "3 0 R ";
   for (int i = 0; i < 500000; ++i) kids += "4 0 R ";
@@ -360,6 +360,22 @@ TEST(PageTree, AsManyKidsAsPagesDoesNotMakeANodeFlat) {
     ASSERT_EQ(PDDocGetNumPages(doc), count - 2);
     for (int index = 0; index < count - 2; ++index) EXPECT_EQ(pageHeight(doc, index), index ? index + 3 : 2);
   }
+}
+
+/* A client's own change of Kids may leave Count as it was. Any order of look-ups must find the same pages. */
+TEST(PageTree, CountDecidesWhereItDiffersFromTheKids) {
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]>>"},
+               {3, "<</Type/Pages/Count 2/Parent 2 0 R/Kids[5 0 R 6 0 R]>>"},
+               {4, "<</Type/Pages/Count 2/Parent 2 0 R/Kids[7 0 R 8 0 R]>>"},
+               {5, "<</Type/Page/MediaBox[0 0 9 1]>>"},
+               {6, "<</Type/Page/MediaBox[0 0 9 2]>>"},
+               {7, "<</Type/Page/MediaBox[0 0 9 3]>>"},
+               {8, "<</Type/Page/MediaBox[0 0 9 4]>>"}});
+  PDPageTreePrepareChange(doc);
+  const KelObj node = KelDocGetObjByID(PDDocGetKelDoc(doc), 3);
+  KelArrayInsert(KelDictGet(node, atoms::Kids), 2, PDDocGetPageObjByNum(doc, 3));
+  EXPECT_EQ(heights(doc), (std::vector<int>{1, 2, 3, 4}));
 }
 
 TEST(Pages, NullResultsAreBadParameters) {

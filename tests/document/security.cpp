@@ -221,30 +221,59 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
   }
 }
 
+/* Returns a file without pages. `settings` are the rest of its encryption dictionary. */
+std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings) {
+  auto hex = [](const std::array<uint8_t, 32>& bytes) {
+    std::string text = "<";
+    for (uint8_t byte : bytes) (text += "0123456789ABCDEF"[byte >> 4]) += "0123456789ABCDEF"[byte & 15];
+    return text + ">";
+  };
+  return makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                  {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                  {3, "<</Filter/Standard/P " + std::to_string(static_cast<int32_t>(entries.permissions)) +
+                          "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"}},
+                 "/Encrypt 3 0 R");
+}
+
 /* Bits of P that mean nothing in files say in the library's own word who was recognised. */
 TEST(Security, AFileCannotMakeItsReaderTheOwner) {
   PasswordEntries entries;
   entries.permissions = 0xFFFFF0C3;
   entries.setOwnerEntry(padPassword("owner"), padPassword(""));
   entries.setUserEntry(entries.makeKey(padPassword("")));
-  auto hex = [](const std::array<uint8_t, 32>& bytes) {
-    std::string text = "<";
-    for (uint8_t byte : bytes) (text += "0123456789ABCDEF"[byte >> 4]) += "0123456789ABCDEF"[byte & 15];
-    return text + ">";
-  };
-  const std::map<int, std::string> objects = {
-      {1, "<</Type/Catalog/Pages 2 0 R>>"},
-      {2, "<</Type/Pages/Kids[]/Count 0>>"},
-      {3, "<</Filter/Standard/V 2/R 3/Length 128/P " +
-              std::to_string(static_cast<int32_t>(entries.permissions)) + "/O" + hex(entries.ownerEntry) +
-              "/U" + hex(entries.userEntry) + ">>"}};
-  MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
+  MemoryFile file(encryptedPDF(entries, "/V 2/R 3/Length 128"));
   PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
   EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
   EXPECT_EQ(PDDocGetPermissions(doc) & kPDPermOwner, 0u);
   EXPECT_NE(PDDocAuthorize(doc, kPDPermOwner, "owner"), 0u);
   EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
   PDDocClose(doc);
+}
+
+/* With crypt filters, a key length stands in two places, and writers often fill in only one of them. */
+TEST(Security, AKeyIsAsLongAsTheLongerOfItsLengths) {
+  struct Case {
+    int32_t keyLength;
+    const char* settings;
+  };
+  const Case cases[] = {
+      {16, "/Length 40/CF<</StdCF<</CFM/AESV2>>>>"},
+      {16, "/Length 40/CF<</StdCF<</CFM/V2/Length 16>>>>"},
+      {16, "/Length 40/CF<</StdCF<</CFM/V2/Length 128>>>>"},
+      {16, "/Length 128/CF<</StdCF<</CFM/V2/Length 5>>>>"},
+      {5, "/Length 40/CF<</StdCF<</CFM/V2/Length 5>>>>"},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.settings);
+    PasswordEntries entries;
+    entries.revision = 4;
+    entries.keyLength = test.keyLength;
+    entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+    entries.setUserEntry(entries.makeKey(padPassword("")));
+    MemoryFile file(encryptedPDF(entries, std::string("/V 4/R 4/StmF/StdCF/StrF/StdCF") + test.settings));
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    PDDocClose(doc);
+  }
 }
 
 /* Whatever the next save will do, a password opens the file as it is now. */

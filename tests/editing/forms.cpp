@@ -245,6 +245,19 @@ TEST(Forms, MayChangeBetweenInsertions) {
   }
 }
 
+TEST(Forms, MayGetAnotherArrayOfTheSameFieldsBetweenInsertions) {
+  const TestDoc target(withPages("", {""}));
+  const auto insertField = [&](const char* name) {
+    insertPages(target, TestDoc(pageWithWidgets("/Fields[]", {std::string("/FT/Tx/T(") + name + ")"})));
+  };
+  for (const char* name : {"a", "b"}) insertField(name);
+  const KelObj form = at(target.catalog(), "AcroForm");
+  KelDictPut(form, atoms::Fields, KelObjCopy(KelDictGet(form, atoms::Fields), KelObjGetDoc(form), false));
+  insertField("a");
+  EXPECT_EQ(listFields(target), "a=*2 b=*1 ");
+  EXPECT_EQ(lengthOf(at(form, "Fields/0/Kids")), 2);
+}
+
 /* As when hundreds of filled forms are joined. */
 TEST(Forms, TakeManyInsertionsInLinearTime) {
   constexpr int fields = 30000, insertions = 200;

@@ -149,7 +149,7 @@ TEST(Open, DamagedFiles) {
     EXPECT_EQ(openCode(item.text, false), item.opensAsItIs ? 0 : err::needsRepair) << item.what;
     OpenedText file(item.text);
     EXPECT_EQ(bool(KelDocWasRepaired(file.doc)), item.needsRepair) << item.what;
-    EXPECT_EQ(KelObjGetType(KelDocGetRoot(file.doc)), KelTypeDict) << item.what;
+    EXPECT_EQ(KelObjGetID(KelDocGetRoot(file.doc)), 1) << item.what;
     EXPECT_EQ(file.integer(3), 30) << item.what;
   }
 }
@@ -392,25 +392,43 @@ TEST(Open, AnUpdateMayBeginWithAFreeObject) {
   EXPECT_EQ(opened.integer(2), 7);
 }
 
-/* Where a free record should name another free number, it has the object's offset. */
-TEST(Open, AWrongFreeMarkHidesNoPage) {
-  for (const char* marked : {"1", "2", "3", "4"}) {
+/* Where a free record should name another free number, it has the object's offset. But some programs delete
+ * annotations in that way. */
+TEST(Open, AWrongFreeMarkHidesNoObject) {
+  for (size_t number = 1; number <= 5; ++number) {
     TestFile file;
     file.add("<</Type/Catalog/Pages 2 0 R>>")
         .add("<</Type/Pages/Kids[3 0 R]/Count 1>>")
-        .add("<</Type/Page>>");
-    file.add("<</Type/Annot>>");
+        .add("<</Type/Page/Contents 4 0 R>>")
+        .add("<</Length 1>>stream\nn\nendstream")
+        .add("<</Type/Annot>>");
     std::string text = finished(file);
-    const size_t number = static_cast<size_t>(*marked - '0');
     text[text.find("65535 f") + 20 * number + 6] = 'f';
     for (const char* table : {"xref", "lost"}) {
       const OpenedText opened(replaced(text, "startxref", std::string("start") + table));
-      const bool isKept = number < 4 || KelDocWasRepaired(opened.doc);
-      EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, static_cast<int32_t>(number))),
-                isKept ? KelTypeDict : KelTypeNull)
-          << marked << table;
+      const bool isKept = number < 5 || KelDocWasRepaired(opened.doc);
+      EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, static_cast<int32_t>(number))) != KelTypeNull,
+                isKept)
+          << number << table;
     }
   }
+}
+
+/* The table says which object is there. In an update, the search for another label would lead to the object's
+ * older state. */
+TEST(Open, AWrongByteInALabelHidesNoObject) {
+  TestFile file = sample();
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
+  std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj8", "3 00obj\n"};
+  for (size_t place = 0; place < 7; ++place)
+    labels.push_back(std::string("3 0 obj\n").replace(place, 1, "x"));
+  for (const std::string& label : labels)
+    for (bool repair : {false, true}) {
+      std::string text = file.text;
+      EXPECT_EQ(OpenedText(text.replace(file.offsets[2], label.size(), label), repair).integer(3), 33)
+          << label;
+    }
 }
 
 /* Whatever asks for the object first: a reference, its number, or a walk over all objects. */
@@ -459,6 +477,15 @@ TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
     EXPECT_EQ(opened.integer(3), 30);
     EXPECT_EQ(bool(KelDocWasRepaired(opened.doc)), item.needsRepair);
   }
+}
+
+TEST(Open, AWrongSizeHidesNoRecords) {
+  TestFile file = sample();
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  file.add(streamOf("/Type/XRef/Size 2/W[1 2 1]/Root 1 0 R/Filter/FlateDecode", deflated(data)));
+  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text, false).integer(3), 30);
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
@@ -580,6 +607,12 @@ TEST(Repair, DamageStaysWhereItIs) {
       "3 0 obj 30 endobj\n");
   EXPECT_EQ(lost.integer(3), 30);
 
+  /* And here into the last words of object 3. */
+  OpenedText stream("%PDF-1.4\n1 0 obj" + catalog +
+                    "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 39>>stream\nabc\n3 0 obj" +
+                    streamOf("", "more") + "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDocGetObjByID(stream.doc, 3)), KelTypeStream);
+
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(
       "%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
@@ -589,8 +622,11 @@ TEST(Repair, DamageStaysWhereItIs) {
 }
 
 TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
-  const OpenedText opened(sample().add("<</Title(T)/Producer(P)>>").text);
-  EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title"));
+  const std::string info = "<</Title(T)/Producer(P)>>";
+  for (const std::string& object : {info, streamOf("/Type/ObjStm/N 1/First 4", "5 0 " + info)}) {
+    const OpenedText opened(sample().add(object).text);
+    EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title"));
+  }
 }
 
 TEST(Repair, TakesTheLastDefinitions) {
@@ -659,8 +695,10 @@ TEST(Repair, FindsOutAboutAnEncryption) {
 TEST(Open, LosesNoEncryptionToTheTable) {
   TestFile file = sample().add("<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>");
   const std::string text = finished(file, "/Root 1 0 R/Encrypt 4 0 R/ID[(first)(second)]"),
-                    hidden = replaced(text, "n \ntrailer", "f \ntrailer");
+                    freed = replaced(text, "n \ntrailer", "f \ntrailer"),
+                    hidden = replaced(text, "Encrypt 4", "Encrypt 5");
   EXPECT_EQ(openCode(text, false), 0);
+  EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(freed, false).doc)), KelTypeDict);
   EXPECT_EQ(openCode(hidden, false), err::needsRepair);
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(hidden).doc)), KelTypeDict);
 }

@@ -117,7 +117,9 @@ bool PDEContentWriterState::writeClippingText(const PDEElementRec& element, cons
   if (found < clipping->runs.size() || mayNeedLevel) return false;
   setClip(text.clip.get());
   save();
+  textStaysOpen_ = true;
   writeText(text, TextUse::paint, clipping->runs);
+  textStaysOpen_ = false;
   endText();
   clip_ = after;
   return true;

@@ -124,8 +124,7 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
                                           OwnLevel ownLevel) {
   Painting painting = given;
   if (!painting.state) painting.state = defaultState_.get();
-  const bool canRegain =
-      inheritsState_ || (flags_ & kPDEContentToForm && !penIsUnknown() && !sequenceInText_);
+  const bool canRegain = inheritsState_ || (flags_ & kPDEContentToForm && !penIsUnknown() && !textStaysOpen_);
   if (canRegain) regainInherited(painting);
   const auto nextExtGState = [&] {
     return extGStates_.step(tracked_.extGState, painting.state->extGState).next;
@@ -264,7 +263,7 @@ void PDEContentWriterState::writeIntent(BXAtom intent) {
 
 void PDEContentWriterState::writeExtGState(const WrittenExtGState* state) {
   if (state == tracked_.extGState) return;
-  if (!penIsUnknown() && !sequenceInText_) endText();
+  if (!penIsUnknown() && !textStaysOpen_) endText();
   afterShowing()
       .name(names_.PDEContentGetKelResourceName(state->dict, PDEResourceKind::extGState))
       .line("gs");

@@ -187,13 +187,13 @@ bool PDEContentWriterState::fitsInTextObject(PDEElementRec& container) const {
 }
 
 void PDEContentWriterState::writeContainer(PDEElementRec& container) {
-  const bool outerStaysInText = sequenceInText_;
+  const bool outerStaysInText = textStaysOpen_;
   const bool staysInText = outerStaysInText || (penIsUnknown() && fitsInTextObject(container));
   if (!staysInText) endText();
   writeMark(asMarkedContent(container)->mark, "BMC ", "BDC ");
-  sequenceInText_ = staysInText;
+  textStaysOpen_ = staysInText;
   PDEContentWriterWriteElems(container.innerContent());
-  sequenceInText_ = outerStaysInText;
+  textStaysOpen_ = outerStaysInText;
   if (!staysInText) endText();
   afterShowing().line("EMC ");
 }

@@ -171,8 +171,9 @@ class PDEContentWriterState : public BXAlloc {
   bool elementLevelOpen_ = false;
 
   bool inText_ = false; /* between BT and ET */
-  /* A marked-content sequence began inside the open text object, which must not end before it does. */
-  bool sequenceInText_ = false;
+  /* The open text object must not end yet: a marked-content sequence began inside it, or its text clips,
+   * which takes effect at its end. */
+  bool textStaysOpen_ = false;
   bool inArray_ = false; /* the "[" of a TJ has been written, but not yet its "]" */
   String pendingCodes_;  /* codes not yet written, so that the next run can join their string */
   TextCursor cursor_;

@@ -10,6 +10,7 @@
 #include "objects/document.h"
 #include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
+#include "objects/xref/lost_pages.h"
 #include "support/atoms.h"
 #include "support/files/file_classes.h"
 
@@ -220,6 +221,7 @@ void repairCounts(PDDocRec& doc) {
   const BXBool changed = KelDocIsDirty(doc.kel);
   state.singlePages.clear();
   makeRootIndirect(doc);
+  if (doc.kel->mayRepair) restoreLostNodes(doc.kel, doc.pagesRoot);
   PDPageTreeRecount(doc.pagesRoot);
   KelDocSetDirty(doc.kel, changed);
   doc.pageCount = PDPageTreeNodeCount(doc.pagesRoot);
@@ -236,6 +238,7 @@ PageSpot findByIndex(KelObj root, int32_t index) {
     require(visited.first(node), err::badPageTree);
     const KelObj kids = kidsOf(node);
     spot.nodes.push_back(node);
+    spot.pagesLeft = std::min(spot.pagesLeft, PDPageTreeNodeCount(node) - index);
     spot.position = std::min(index, leadingSinglePages(node, index));
     index -= spot.position;
     for (;; ++spot.position) {
@@ -274,10 +277,12 @@ void PDPageTreePrepareChange(PDDoc doc) {
 static bool stepTo(LastPage& last, KelObj root, int32_t index) {
   const int32_t step = index - last.index;
   if (last.spot.nodes.empty() || !same(last.spot.nodes.front(), root) || std::abs(step) > 1) return false;
+  if (step >= last.spot.pagesLeft) return false; /* a client may add to Kids and leave Count as it is */
   const KelObj page = KelArrayGet(kidsOf(last.spot.nodes.back()), last.spot.position + step);
   if (!isDict(page) || !PDPageTreeIsLeaf(page)) return false;
   last.spot.page = page;
   last.spot.position += step;
+  last.spot.pagesLeft -= step;
   last.index = index;
   return true;
 }

@@ -30,6 +30,7 @@ struct PageSpot {
   KelObj page = {};
   Vector<KelObj> nodes; /* from the root down */
   int32_t position = 0;
+  int32_t pagesLeft = INT32_MAX; /* how many, from this one on, the Counts of all `nodes` include */
 };
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index);

@@ -86,13 +86,16 @@ bool readInteger(KelObj dict, BXAtom key, int64_t* value) {
   return true;
 }
 
+/* Returns the length of a key in bytes. Some writers give it so, in place of bits. */
+int64_t bytesOfLength(int64_t length) { return length < 40 ? length : length / 8; }
+
 void readKeyLength(Record& record, KelObj encrypt) {
   int64_t value = 0;
   record.version = readInteger(encrypt, atoms::V, &value) ? saturate<int32_t>(static_cast<double>(value)) : 0;
   require(record.version < 5, err::newerEncryption);
   record.keyLength = record.revision == 4 ? 16 : 5;
   if (!readInteger(encrypt, atoms::Length, &value)) return;
-  int64_t length = value < 40 ? value : value / 8; /* some writers count in bytes */
+  int64_t length = bytesOfLength(value);
   require(record.version >= v2 || length <= 5, err::cannotDecrypt);
   require(length <= 16, err::keyTooLong);
   require(length >= 5, err::cannotDecrypt);
@@ -109,6 +112,12 @@ void readFilterMethod(Record& record, KelObj encrypt) {
                                                   : 0;
     require(record.cryptMethod != 0, err::unsupportedCipher);
   }
+  /* Some writers leave 40 bits in either the dictionary's Length or the filter's, whatever the key's. */
+  constexpr int64_t longestKey = 16;
+  int64_t length = record.cryptMethod == kPDCryptAES ? longestKey : 0;
+  if (length == 0 && isDict(filter)) readInteger(filter, atoms::Length, &length);
+  length = std::min(bytesOfLength(length), longestKey);
+  record.keyLength = std::max(record.keyLength, static_cast<int32_t>(length));
   auto isPlain = [&](BXAtom key) {
     BXAtom name = nameOf(encrypt, key);
     return name == BXAtomNull || name == atoms::Identity;

@@ -93,8 +93,9 @@ FormFieldRec* FormFieldIndex::FormFieldRecFind(KelObj dict) const {
 }
 
 void FormFieldIndex::finishInsertion(KelObj form) {
+  fields_ = entryOf(form, atoms::Fields);
   topmost_.clear();
-  for (KelObj field : elementsOf(entryOf(form, atoms::Fields))) topmost_.push_back(field);
+  for (KelObj field : elementsOf(fields_)) topmost_.push_back(field);
   stamp_ = KelDocTouch(KelObjGetDoc(form));
 }
 
@@ -109,7 +110,8 @@ bool FormFieldIndex::startInsertion(KelObj form) {
   /* The names of fields that joined others were counted, too. */
   if (!isExact_ || nameBytes_ > limits::fieldNameBytes / 2 ||
       !std::ranges::all_of(inheritableKeys, isInherited) ||
-      !hasElements(entryOf(form, atoms::Fields), topmost_) || !std::ranges::all_of(watched_, isUnchanged))
+      !sameBits(entryOf(form, atoms::Fields), fields_) || !hasElements(fields_, topmost_) ||
+      !std::ranges::all_of(watched_, isUnchanged))
     return false;
   for (FormFieldRec& record : records_) {
     if (record.hasWidgets && record.fieldType == BXAtomNull) return false; /* it may have inherited a type */

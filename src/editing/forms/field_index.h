@@ -72,8 +72,10 @@ class FormFieldIndex : public BXAlloc {
 
   bool isExact_ = true;
   Vector<KelObj> watched_; /* the fields, widgets and indirect Kids arrays */
-  Vector<KelObj> topmost_; /* the form's Fields after the last insertion */
-  uint32_t stamp_ = 0;     /* from KelDocTouch after the last insertion */
+  /* After the last insertion: the form's Fields and its elements, and what KelDocTouch returned. */
+  KelObj fields_ = kelNullObj;
+  Vector<KelObj> topmost_;
+  uint32_t stamp_ = 0;
 };
 
 }  // namespace tovk

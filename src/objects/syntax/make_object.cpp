@@ -1,10 +1,12 @@
 /* Parsed values become objects of a document. */
 #include <algorithm>
+#include <cstdio>
 #include <exception>
 
 #include "objects/document.h"
 #include "objects/names.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/open.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -83,13 +85,56 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
 
 namespace {
 
+/* Returns the file offset behind the label of an object if that label should begin at `place`, and exactly
+ * one of its bytes is wrong; else 0. */
+uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, uint64_t place) {
+  char label[32], text[32];
+  const auto length = static_cast<size_t>(
+      std::snprintf(label, sizeof label, "%u %u obj", entry->saveNumber, uint32_t{entry->saveGeneration}));
+  file.SeekTo(place);
+  if (file.Read(text, length + 1) <= length) return 0;
+  const bool isLastWrong = !(classesOf(static_cast<uint8_t>(text[length])) & kelEndsToken);
+  size_t wrong = isLastWrong;
+  for (size_t n = 0; n < length; ++n) wrong += text[n] != label[n];
+  return wrong == 1 ? place + length + isLastWrong : 0;
+}
+
+/* Whether the label at the file offset `place`, which has the number of another object, is the one of `entry`
+ * all the same: the table has the other object elsewhere, or there is neither that object nor another label
+ * of this one. */
+bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjParser& parser, uint64_t place) {
+  KelDoc doc = entry->doc();
+  if (parser.stream != doc->input) return false; /* in an update file, which has few of the objects */
+  const KelIndirectEntry* other = nullptr;
+  if (number < doc->indirect.size) other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+  if (!other || other->state == kelFree) return !KelDocFindLabel(doc, entry->saveNumber);
+  if (other->objStmNumber) return true;
+  if (other->state != kelAtOffset) return other->state == kelLoaded && other->place != place;
+  return other->place != place && KelDocNumberAt(doc, other->place) == number;
+}
+
+/* Reads the label of an object. One with a wrong byte is as good, since the table says which object is there:
+ * otherwise the object would be lost, or replaced by an older state of it. But a label with another number
+ * rather shows that the table is wrong, unless the table has that object elsewhere. */
+ObjLabel readLabel(const KelIndirectEntry* entry, ObjParser& parser) {
+  const uint64_t place = ObjParserTell(parser);
+  ObjLabel label = {};
+  const BXErrorCode damage = unlessDamaged([&] { label = ObjParserReadLabel(parser); });
+  if (!damage && label.number == entry->saveNumber) return label;
+  const uint64_t behind = findBehindDamagedLabel(entry, *parser.stream, place);
+  require(behind && (damage || hasWrongNumber(entry, label.number, parser, place)), err::badLabel);
+  ObjParserSeek(parser, behind);
+  return {entry->saveNumber, entry->saveGeneration};
+}
+
 /* With repair allowed, the label may have a higher generation than the table. Which one is wrong shows when
  * an object refers to this one (KelDocFindEntry). */
 void readLabelled(const KelIndirectEntry* entry, ObjParser& parser, ObjTree& tree) {
-  ObjParserReadIndirectObject(parser, tree);
-  const bool isAllowed = tree.generation == entry->saveGeneration ||
-                         (tree.generation > entry->saveGeneration && entry->doc()->mayRepair);
-  require(tree.number == entry->saveNumber && isAllowed, err::badLabel);
+  const ObjLabel label = readLabel(entry, parser);
+  require(label.generation == entry->saveGeneration ||
+              (label.generation > entry->saveGeneration && entry->doc()->mayRepair),
+          err::badLabel);
+  ObjParserReadLabelledObject(parser, label, tree);
 }
 
 }  // namespace

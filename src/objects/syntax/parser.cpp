@@ -299,18 +299,26 @@ void ObjParserReadObject(ObjParser& parser, ObjTree& tree, bool references) {
   if (references && isCount(tree.root)) readRestOfReference(parser, tree);
 }
 
-void ObjParserReadIndirectObject(ObjParser& parser, ObjTree& tree) {
-  ObjParserToken& token = parser.token;
+ObjLabel ObjParserReadLabel(ObjParser& parser) {
   ObjParserToken number, generation;
   ObjParserNextToken(parser, number);
   ObjParserNextToken(parser, generation);
-  ObjParserNextToken(parser, token);
+  ObjParserNextToken(parser, parser.token);
   require(number.isCount() && number.integer > 0 && generation.isCount() &&
-              generation.integer <= kelLastGeneration && token.is("obj"),
+              generation.integer <= kelLastGeneration && parser.token.is("obj"),
           err::badLabel);
+  return {static_cast<uint32_t>(number.integer), static_cast<uint16_t>(generation.integer)};
+}
+
+void ObjParserReadIndirectObject(ObjParser& parser, ObjTree& tree) {
+  ObjParserReadLabelledObject(parser, ObjParserReadLabel(parser), tree);
+}
+
+void ObjParserReadLabelledObject(ObjParser& parser, ObjLabel label, ObjTree& tree) {
+  ObjParserToken& token = parser.token;
   ObjParserReadObject(parser, tree);
-  tree.number = static_cast<uint32_t>(number.integer);
-  tree.generation = static_cast<uint16_t>(generation.integer);
+  tree.number = label.number;
+  tree.generation = label.generation;
   if (parser.forgiving) {
     nextTokenLeniently(parser);
   } else {

@@ -45,4 +45,12 @@ void ObjParserReadObject(ObjParser& parser, ObjTree& tree, bool references = fal
  * Length, one is computed from the line with "endstream". */
 void ObjParserReadIndirectObject(ObjParser& parser, ObjTree& tree);
 
+/* The same in two steps. */
+struct ObjLabel {
+  uint32_t number;
+  uint16_t generation;
+};
+ObjLabel ObjParserReadLabel(ObjParser& parser);
+void ObjParserReadLabelledObject(ObjParser& parser, ObjLabel label, ObjTree& tree);
+
 }  // namespace tovk

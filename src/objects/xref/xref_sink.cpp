@@ -1,5 +1,7 @@
 /* What becomes of the entries of a cross-reference section: the default sink ignores them, and
  * KelDocTableSink enters them into the document's object table. */
+#include <algorithm>
+
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
 #include "support/streams/kinds.h"
@@ -38,23 +40,37 @@ KelIndirectEntry* unsetEntry(KelDoc doc, uint32_t number) {
   return entry->state == kelNotRead ? entry : nullptr;
 }
 
-/* Returns the label of object `number` if that begins at `offset`, and is a catalog, a node of the page tree
- * or a page. Only its beginning is read: hostile records could all lead to huge objects. */
-std::optional<KelLabel> findPageObject(KelDoc doc, uint32_t number, uint64_t offset) {
+bool hasType(const ObjTree& tree, std::initializer_list<std::string_view> names) {
+  const ObjValue type = tree.value().Get("Type");
+  return type.Type() == kelName && std::ranges::find(names, type.AsName()) != names.end();
+}
+
+/* Whether a program may have deleted the object by changing nothing but the letter in its record. Others may
+ * still refer to it then. Annotations and actions need no Type. */
+bool isPerhapsDeleted(const ObjTree& tree) {
+  if (tree.root.type != kelDict && tree.root.type != kelStream) return false;
+  const ObjValue dict = tree.value();
+  return hasType(tree, {"Annot", "Action", "EmbeddedFile", "Filespec", "Metadata", "Sig"}) ||
+         dict.Get("Rect").IsNotNull() || (dict.Get("S").Type() == kelName && !dict.Get("P").IsNotNull());
+}
+
+/* Returns the label of object `number` if that begins at `offset`, and the record that frees the object and
+ * has this `generation` must be wrong. Only the object's beginning is read: hostile records could all lead to
+ * huge objects. */
+std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t offset, uint16_t generation) {
   char text[4096];
   ObjTree tree;
   const BXErrorCode damage = unlessDamaged([&] {
     const IOStmPositionScope scope(doc->input, offset);
     ObjParser parser(BXMemReadStmNew(text, doc->input->Read(text, sizeof text)));
     parser.forgiving = true;
-    ObjParserReadIndirectObject(parser, tree);
+    const ObjLabel label = ObjParserReadLabel(parser);
+    if (label.number == number) ObjParserReadLabelledObject(parser, label, tree);
   });
-  if (damage || tree.number != number || tree.root.type != kelDict) return std::nullopt;
-  const ObjValue type = tree.value().Get("Type");
-  if (type.Type() != kelName) return std::nullopt;
-  for (std::string_view name : {"Catalog", "Pages", "Page"})
-    if (type.AsName() == name) return KelLabel{offset, tree.generation};
-  return std::nullopt;
+  if (damage || tree.number != number) return std::nullopt;
+  const bool isPage = tree.root.type == kelDict && hasType(tree, {"Catalog", "Pages", "Page"});
+  if (!isPage && (tree.generation != generation || isPerhapsDeleted(tree))) return std::nullopt;
+  return KelLabel{offset, tree.generation};
 }
 
 }  // namespace
@@ -71,11 +87,11 @@ bool KelDocTableSink::InUse(uint32_t number, uint64_t offset, uint16_t generatio
 }
 
 /* `next` should be another free number. Some damaged files mark objects as free that are in use, so that it
- * is the object's offset. That is ignored for the objects without which the document could not be shown. */
+ * is the object's offset. Such a mark is ignored, except where a program may have meant it. */
 bool KelDocTableSink::Free(uint32_t number, uint32_t next, uint16_t generation) {
   if (KelIndirectEntry* entry = unsetEntry(doc_, number)) {
-    const bool isOffset = doc_->mayRepair && next >= doc_->indirect.size;
-    if (const auto label = isOffset ? findPageObject(doc_, number, next) : std::nullopt)
+    const bool isOffset = next >= doc_->indirect.size;
+    if (const auto label = isOffset ? findWronglyFreed(doc_, number, next, generation) : std::nullopt)
       return InUse(number, label->offset, label->generation);
     entry->generation = entry->saveGeneration = generation;
     KelDocFreeEntry(doc_, entry, true);

@@ -113,6 +113,16 @@ void KelXRefStreamSection::decode() {
     }
     left -= more;
   }
+  /* Damage can add data behind the records. Sound data there is more of them, which a wrong digit in Size has
+   * hidden. */
+  constexpr size_t most = 0x10000;
+  Vector<uint8_t> behind(source == doc->input ? 0 : most);
+  behind.resize(source->Read(behind.data(), behind.size()));
+  const bool isCutOff = behind.size() == most, isSound = !source->broken && !isCutOff;
+  if (isSound && !trailer.value().Get("Index").IsNotNull()) {
+    records.insert(records.end(), behind.begin(), behind.end());
+    parts_[0].count = static_cast<uint32_t>(records.size() / entryLength);
+  }
   count = records.size() / entryLength;
   for (Part& part : parts_) {
     part.count = static_cast<uint32_t>(std::min<uint64_t>(part.count, count));
@@ -122,8 +132,7 @@ void KelXRefStreamSection::decode() {
   data = BXVectorReadStmNew(std::move(records));
   entries = 0;
   prepared = true;
-  constexpr uint64_t most = 0x10000; /* damage can add data behind the records */
-  if (source == doc->input || source->Skip(most) == most || !source->broken) return;
+  if (source == doc->input || isCutOff || !source->broken) return;
   /* Some writers leave the checksum out, so that the decoder takes the bytes behind the stream for it. Then
    * the data only counts as damaged if it has errors too. A repair takes what there is: only these records
    * tell the members of encrypted object streams. */

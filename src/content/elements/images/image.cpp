@@ -251,6 +251,7 @@ ElementRef PDEImageRec::copy(uint32_t flags) {
   image->isEncoded = isEncoded;
   if (!xObject) image->attrs = attrs;
   image->colorSpace = colorSpace;
+  image->hasSpaceOfData = hasSpaceOfData;
   image->maskPaint = maskPaint;
   return completeCopy(*image, flags);
 }

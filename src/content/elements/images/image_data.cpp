@@ -115,6 +115,7 @@ void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filte
   KelStreamSetDataInternal(stream, data, -1, encode, dict, encodeParms, -1, false);
   image.xObject->put(atoms::F, kelNullObj); /* F names an external file, which no longer holds the data */
   image.jpxSource.reset();
+  if (std::exchange(image.hasSpaceOfData, false)) image.colorSpace = {};
   image.attrs.reset();
 }
 
