@@ -269,7 +269,7 @@ TEST(Open, WhatCanBeReadOfADamagedMemberStays) {
   for (size_t padding : {1, 2'000'000}) {
     TestFile file = sample();
     file.add(streamOf("/Type/ObjStm/N 3/First " + std::to_string(pairs.size()),
-                      pairs + damaged + "60 ]" + std::string(padding, ' ')));
+                      pairs + damaged + "60 <<" + std::string(padding, ' ')));
     std::string data = record(0, 0, 255);
     for (size_t offset : file.offsets) data += record(1, offset, 0);
     data += record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2);
