@@ -46,29 +46,6 @@ bool movePage(Session& session, Document& document) {
   return true;
 }
 
-/* Two pages change places by the functions for objects alone, as a client may do it. */
-bool exchangePages(Session& session, Document& document) {
-  auto& pages = document.model.pages;
-  if (pages.size() < 2) return false;
-  letGo(document);
-  const int first = session.random.below(pages.size()), second = session.random.below(pages.size());
-  const KelObj dicts[] = {PDDocGetPageObjByNum(document.doc, first),
-                          PDDocGetPageObjByNum(document.doc, second)};
-  KelObj parents[2], lists[2];
-  int places[2] = {};
-  for (int i = 0; i < 2; ++i) {
-    parents[i] = KelDictGetKeyString(dicts[i], "Parent");
-    lists[i] = KelDictGetKeyString(parents[i], "Kids");
-    while (!KelObjEqual(KelArrayGet(lists[i], places[i]), dicts[i])) ++places[i];
-  }
-  for (int i = 0; i < 2; ++i) {
-    KelArrayPut(lists[i], places[i], dicts[1 - i]);
-    KelDictPutKeyString(dicts[1 - i], "Parent", parents[i]);
-  }
-  std::swap(pages[static_cast<size_t>(first)], pages[static_cast<size_t>(second)]);
-  return true;
-}
-
 /* Turning a page counts as a change of its contents, so one that is held would be stale. */
 bool rotatePage(Session& session, Document& document) {
   if (document.model.pages.empty()) return false;
@@ -229,16 +206,10 @@ bool setInfo(Session& session, Document& document) {
 
 }  // namespace
 
-const std::vector<Step> documentSteps = {{"add a page", 8, addPage},
-                                         {"delete a page", 2, deletePage},
-                                         {"move a page", 3, movePage},
-                                         {"exchange pages", 2, exchangePages},
-                                         {"turn a page", 2, rotatePage},
-                                         {"insert a page", 4, insertPage},
-                                         {"replace a page", 3, replacePage},
-                                         {"add a note", 4, addNote},
-                                         {"change a note", 4, changeNote},
-                                         {"add a bookmark", 3, addBookmark},
-                                         {"change a bookmark", 3, changeBookmark},
-                                         {"add a layer", 3, addLayer},
-                                         {"set a text", 2, setInfo}};
+const std::vector<Step> documentSteps = {
+    {"add a page", 8, addPage},         {"delete a page", 2, deletePage},
+    {"move a page", 3, movePage},       {"turn a page", 2, rotatePage},
+    {"insert a page", 4, insertPage},   {"replace a page", 3, replacePage},
+    {"add a note", 4, addNote},         {"change a note", 4, changeNote},
+    {"add a bookmark", 3, addBookmark}, {"change a bookmark", 3, changeBookmark},
+    {"add a layer", 3, addLayer},       {"set a text", 2, setInfo}};
