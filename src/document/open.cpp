@@ -13,6 +13,7 @@
 #include "objects/strings.h"
 #include "objects/type_tests.h"
 #include "objects/xref/header.h"
+#include "objects/xref/lost_pages.h"
 #include "objects/xref/open.h"
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"
@@ -30,7 +31,8 @@ void readCatalog(PDDocRec& doc) {
   require(isDict(doc.catalog), err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* In a partly downloaded linearized file, the first page can be shown before the page tree has arrived. */
-  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isDict(doc.pagesRoot), err::noPages);
+  const bool isThere = doc.kel->repaired ? isDict(doc.pagesRoot) : isPageTree(doc.pagesRoot);
+  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isThere, err::noPages);
   /* The catalog's Version entry may have been unreadable until the decryption key was set. */
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel);
   uint16_t major, minor;

@@ -98,6 +98,47 @@ std::string pagesOfHeight(std::initializer_list<int> heights) {
   return makePDF(objects);
 }
 
+/* Programs that write the catalog last leave files without one when they are cut off. */
+TEST(Documents, FindTheirPagesInADamagedTree) {
+  const std::string text = makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Lang(en)>>"},
+                                    {2, "<</Type/Pages/Kids[5 0 R 3 0 R]/Count 3>>"},
+                                    {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 30 9]>>"},
+                                    {4, "<</Type/Page/Parent 5 0 R/MediaBox[0 0 10 9]>>"},
+                                    {5, "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 6 0 R]/Count 2>>"},
+                                    {6, "<</Type/Page/Parent 5 0 R/MediaBox[0 0 20 9]>>"}});
+  const struct {
+    const char *from, *to, *widths;
+    bool hasLang;
+  } cases[] = {{"/Root 1", "/Root 2", "10 20 30 ", true},
+               {"/Pages 2", "/Rages 2", "10 20 30 ", true},
+               {"2 0 obj\n<<", "2 0 obj\nx<", "30 10 20 ", true},
+               {"/Pages/Kids[5", "/Pages/Lids[5", "30 10 20 ", true},
+               {"1 0 obj\n<<", "1 0 obj\nx<", "10 20 30 ", false},
+               {"5 0 obj\n<<", "5 0 obj\nx<", "10 20 30 ", true},
+               {"Kids[4", "Lids[4", "10 20 30 ", true},
+               {nullptr, "%PDF-1.4\n", "30 10 20 ", false}};
+  for (const auto& item : cases) {
+    std::string damaged = text;
+    const size_t place = item.from ? text.find(item.from) : 0;
+    damaged.replace(place, item.from ? strlen(item.from) : text.find("3 0 obj"), item.to);
+    if (!item.from) damaged.resize(damaged.find("xref"));
+    MemoryFile file(damaged);
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, true);
+    std::string widths;
+    for (int32_t index = 0; index < PDDocGetNumPages(doc); ++index) {
+      PDPage page = PDDocAcquirePage(doc, index);
+      BXFixedRect box;
+      PDPageGetMediaBox(page, &box);
+      widths += std::to_string(box.right >> 16) + " ";
+      PDPageRelease(page);
+    }
+    EXPECT_EQ(widths, item.widths) << item.to;
+    EXPECT_EQ(bool(KelDictKnownKeyString(KelDocGetRoot(PDDocGetKelDoc(doc)), "Lang")), item.hasLang)
+        << item.to;
+    PDDocClose(doc);
+  }
+}
+
 TEST(Documents, AreReadAgainFromTheirFile) {
   MemoryFile file(pagesOfHeight({1, 2}));
   PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
@@ -390,6 +431,35 @@ TEST(Metadata, APathMayNameALanguage) {
   EXPECT_FALSE(xmp.GetProperty(xmp::dublinCore, "title[?xml:lang='fr']"));
   for (const char* path : {"title[?xml:lang=de]", "title[?='de']", "title[?xml:lang=']", "title[0]"})
     EXPECT_RAISE(err::badParameter, xmp.GetProperty(xmp::dublinCore, path)) << path;
+}
+
+TEST(Metadata, DublinCoreKeepsTheFormOfItsSchema) {
+  TXMPMeta xmp(
+      packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'><rdf:Alt><rdf:li "
+                 "xml:lang='de'>Eins</rdf:li>"
+                 "<rdf:li xml:lang='x-default'>One</rdf:li></rdf:Alt></dc:title>"));
+  xmp.SetProperty(xmp::dublinCore, "title", "Two");
+  EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "title"), (Vector<String>{"Eins", "Two"}));
+  const std::pair<const char*, const char*> cases[] = {
+      {"creator", "<rdf:Seq>"},        {"subject", "<rdf:Bag>"},
+      {"subject[1]", "<rdf:Bag>"},     {"description", "x-default"},
+      {"description[1]", "x-default"}, {"source", "<dc:source>text</dc:source>"}};
+  for (const auto& [path, expected] : cases) {
+    TXMPMeta fresh;
+    fresh.SetProperty(xmp::dublinCore, path, "text");
+    EXPECT_EQ(fresh.GetProperty(xmp::dublinCore, path), "text");
+    const String packet = fresh.Serialize(XMPForm::text);
+    EXPECT_NE(packet.find(expected), packet.npos) << packet;
+  }
+}
+
+TEST(Metadata, APathThatCannotBeMadeChangesNothing) {
+  TXMPMeta xmp;
+  xmp.SetProperty(xmp::basic, "Label", "text");
+  const String before = xmp.Serialize(XMPForm::text);
+  for (const char* path : {"Label[3]", "Nickname[2]"})
+    EXPECT_RAISE(err::badParameter, xmp.SetProperty(xmp::basic, path, "new"));
+  EXPECT_EQ(xmp.Serialize(XMPForm::text), before);
 }
 
 TEST(Metadata, ANewAuthorReplacesTheOthers) {

@@ -132,7 +132,6 @@ TEST(Open, DamagedFiles) {
                 " \ntrailer", "\ntrailer"),
        false},
       {"no Root", replaced(text, "/Root", "/Toor"), true, true},
-      {"Root elsewhere", replaced(text, "/Root 1", "/Root 2"), true, true},
       {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
       {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
@@ -265,20 +264,22 @@ TEST(Open, AMemberOfAnObjectStreamEndsWhereTheNextBegins) {
 /* The second time the stream is too large for the cache, and all members are read at once. */
 TEST(Open, WhatCanBeReadOfADamagedMemberStays) {
   const std::string longName(200, 'x'), damaged = "<</" + longName + " 1/K 2";
-  const std::string pairs = "5 0 6 " + std::to_string(damaged.size()) + " ";
+  const std::string pairs =
+      "5 0 6 " + std::to_string(damaged.size()) + " 7 " + std::to_string(damaged.size() + 3) + " ";
   for (size_t padding : {1, 2'000'000}) {
     TestFile file = sample();
-    file.add(streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()),
-                      pairs + damaged + "60" + std::string(padding, ' ')));
+    file.add(streamOf("/Type/ObjStm/N 3/First " + std::to_string(pairs.size()),
+                      pairs + damaged + "60 ]" + std::string(padding, ' ')));
     std::string data = record(0, 0, 255);
     for (size_t offset : file.offsets) data += record(1, offset, 0);
-    data += record(2, 4, 0) + record(2, 4, 1);
+    data += record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2);
     const size_t place = file.text.size();
-    file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R", data), 7);
+    file.add(streamOf("/Type/XRef/Size 8/W[1 2 1]/Root 1 0 R", data), 8);
     file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
     const OpenedText opened(file.text);
     EXPECT_EQ(keysOf(KelDocGetObjByID(opened.doc, 5)), "K " + longName + " ");
     EXPECT_EQ(opened.integer(6), 60);
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 7)), KelTypeNull);
     EXPECT_RAISE(err::tokenTooLong, KelObjGetType(KelDocGetObjByID(OpenedText(file.text, false).doc, 5)));
   }
 }
@@ -605,6 +606,12 @@ TEST(Repair, DamageStaysWhereItIs) {
       "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 29>>stream\nabc\nendstream\nendobj\n"
       "3 0 obj 30 endobj\n");
   EXPECT_EQ(lost.integer(3), 30);
+
+  /* And here into the last words of object 3. */
+  OpenedText stream("%PDF-1.4\n1 0 obj" + catalog +
+                    "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj<</Length 39>>stream\nabc\n3 0 obj" +
+                    streamOf("", "more") + "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDocGetObjByID(stream.doc, 3)), KelTypeStream);
 
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object(

@@ -10,6 +10,7 @@
 #include "objects/document.h"
 #include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
+#include "objects/xref/lost_pages.h"
 #include "support/atoms.h"
 #include "support/files/file_classes.h"
 
@@ -220,6 +221,7 @@ void repairCounts(PDDocRec& doc) {
   const BXBool changed = KelDocIsDirty(doc.kel);
   state.singlePages.clear();
   makeRootIndirect(doc);
+  if (doc.kel->mayRepair) restoreLostNodes(doc.kel, doc.pagesRoot);
   PDPageTreeRecount(doc.pagesRoot);
   KelDocSetDirty(doc.kel, changed);
   doc.pageCount = PDPageTreeNodeCount(doc.pagesRoot);

@@ -102,8 +102,9 @@ uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, u
 /* Whether the label at the file offset `place`, which has the number of another object, is the one of `entry`
  * all the same: the table has the other object elsewhere, or there is neither that object nor another label
  * of this one. */
-bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, uint64_t place) {
+bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjParser& parser, uint64_t place) {
   KelDoc doc = entry->doc();
+  if (parser.stream != doc->input) return false; /* in an update file, which has few of the objects */
   const KelIndirectEntry* other = nullptr;
   if (number < doc->indirect.size) other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
   if (!other || other->state == kelFree) return !KelDocFindLabel(doc, entry->saveNumber);
@@ -121,7 +122,7 @@ ObjLabel readLabel(const KelIndirectEntry* entry, ObjParser& parser) {
   const BXErrorCode damage = unlessDamaged([&] { label = ObjParserReadLabel(parser); });
   if (!damage && label.number == entry->saveNumber) return label;
   const uint64_t behind = findBehindDamagedLabel(entry, *parser.stream, place);
-  require(behind && (damage || hasWrongNumber(entry, label.number, place)), err::badLabel);
+  require(behind && (damage || hasWrongNumber(entry, label.number, parser, place)), err::badLabel);
   ObjParserSeek(parser, behind);
   return {entry->saveNumber, entry->saveGeneration};
 }

@@ -106,12 +106,12 @@ void Scanner::note(const Keyword& label) {
 }
 
 /* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" follows
- * the data at once, and "endobj" when no "endstream" comes before. If bytes of the data were lost, a Length
- * leads into the objects behind it. */
+ * the data at once, and "endobj" when neither "endstream" nor another stream comes before. If bytes of the
+ * data were lost, a Length leads into the objects behind it. */
 uint64_t Scanner::endOfStream(const Keyword& label) {
   ObjValue length = tree_.value().Get("Length");
-  bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
-  if (!isLength) return KelRepairSkipToObjectEnd(tree_.dataOffset);
+  const bool isNumber = length.Type() == kelInteger || length.Type() == kelInteger64;
+  if (!isNumber || length.AsInt64() < 0) return KelRepairSkipToObjectEnd(tree_.dataOffset);
   const uint64_t stated = tree_.dataOffset + length.AsUInt64();
   char text[24];
   std::string_view after;
@@ -125,7 +125,8 @@ uint64_t Scanner::endOfStream(const Keyword& label) {
   if (word == after.npos && after.size() < sizeof text)
     found_.unfinishedStream = std::min(found_.unfinishedStream, label.start);
   const uint64_t end = KelRepairSkipToObjectEnd(tree_.dataOffset);
-  return end == tree_.dataOffset && word != after.npos ? stated + word : end;
+  const bool isLength = end == tree_.dataOffset && word != after.npos;
+  return isLength && !search_.findEnd("stream", end, stated) ? stated + word : end;
 }
 
 /* Returns the file offset just past the "endstream" of the data that begins at offset `place`. If there is

@@ -7,6 +7,7 @@
 #include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/header.h"
+#include "objects/xref/lost_pages.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
@@ -235,17 +236,16 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
 }
 
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the
- * object streams of an encrypted file are not checked, since there is no key yet. A dictionary without Pages
- * must be a catalog by its Type: the trailer may have a wrong number. */
+ * object streams of an encrypted file are not checked, since there is no key yet. Only the file of a PDDoc
+ * must have pages. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   if (KelObjNeedsKey(doc, doc->root)) return;
   require(isDict(doc->root), err::needsRepair);
   if (doc->firstPageSection) return; /* the page tree may not have arrived yet */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
-  const bool encrypted = !KelObjIsNullValue(doc->encrypt);
-  const bool isCatalog = isName(KelDictGet(doc->root, atoms::Type), atoms::Catalog);
-  require(encrypted || (KelObjIsNullValue(pages) ? isCatalog : isDict(pages)), err::needsRepair);
+  if (KelObjNeedsKey(doc, pages) || (!doc->pdDoc && KelObjIsNullValue(pages))) return;
+  require(doc->pdDoc ? isPageTree(pages) : isDict(pages), err::needsRepair);
 }
 
 void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* section) {

@@ -14,6 +14,7 @@
 #include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
+#include "objects/xref/lost_pages.h"
 #include "objects/xref/open.h"
 #include "support/atoms.h"
 #include "support/limits.h"
@@ -87,7 +88,9 @@ void Repair::run() {
   }
   dropDeleted();
   const bool isUnfinished = isLocked() && !found_.objStms.empty();
-  require(takeRoot() || findRoot() || takeTrailer() || isUnfinished, err::cannotRepair);
+  const bool hasRoot = takeRoot() || findRoot() || takeTrailer();
+  const bool hasPages = doc_->pdDoc && !isLocked() && restorePageTree(doc_);
+  require(hasRoot || hasPages || isUnfinished, err::cannotRepair);
   if (KelObjIsNullValue(doc_->info)) findInfo();
   if (isUnfinished) doc_->unfinishedRepair = std::move(found_);
   doc_->trailerSize = doc_->indirect.size;
@@ -145,33 +148,37 @@ void Repair::indexObjStm(uint32_t number) {
 
 /* Cross-reference streams tell which objects were deleted or taken out of object streams. In an encrypted
  * file they also tell the members of the object streams, which cannot be read yet. A damaged stream may list
- * an object as free by mistake. */
+ * an object as free by mistake; if its dictionary is wrong, unknown types show that. */
 void Repair::indexXRefStream(uint64_t offset) {
   const auto section = KelXRefStreamSectionNew(doc_, offset, offset);
   class Sink final : public KelXRefSink {
    public:
     Sink(Repair& repair, const KelXRefSection& section)
-        : repair_(repair), section_(section.offset), damaged_(section.damaged) {}
+        : damaged(section.damaged), repair_(repair), section_(section.offset) {}
     bool InUse(uint32_t number, uint64_t place, uint16_t) override {
       repair_.placeAlone(number, place, section_);
       return true;
     }
     bool Free(uint32_t number, uint32_t, uint16_t generation) override {
-      if (!damaged_) repair_.freed_[number] = {section_, generation};
+      freed.emplace_back(number, KelLabel{section_, generation});
       return true;
     }
     bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
       if (repair_.isLocked()) repair_.placeCompressed(number, objStmNumber, index);
       return true;
     }
-    bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
+    bool OtherType(uint32_t, const KelXRefEntry&) override { return damaged = true; }
+
+    bool damaged;
+    Vector<std::pair<uint32_t, KelLabel>> freed;
 
    private:
     Repair& repair_;
     uint64_t section_;
-    bool damaged_;
   } sink(*this, *section);
   section->Enumerate(sink);
+  if (sink.damaged) return;
+  for (const auto& [number, label] : sink.freed) freed_[number] = label;
 }
 
 /* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next
@@ -361,11 +368,11 @@ bool Repair::takeRoot() {
   return false;
 }
 
-/* Takes Root and Info from the last readable trailer, for files that have a trailer but no catalog. */
+/* Takes Root and Info from the last trailer that has them, for files that have a trailer but no catalog. */
 bool Repair::takeTrailer() {
-  auto readable = [&](auto& trailer) { return readTrailer(trailer); };
+  auto hasRoot = [&](auto& trailer) { return readTrailer(trailer) && tree_.value().Get("Root").IsNotNull(); };
   auto& trailers = found_.trailers;
-  if (std::find_if(trailers.rbegin(), trailers.rend(), readable) == trailers.rend()) return false;
+  if (std::find_if(trailers.rbegin(), trailers.rend(), hasRoot) == trailers.rend()) return false;
   doc_->root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
   doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
   return true;

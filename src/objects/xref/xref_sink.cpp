@@ -64,7 +64,8 @@ std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t o
     const IOStmPositionScope scope(doc->input, offset);
     ObjParser parser(BXMemReadStmNew(text, doc->input->Read(text, sizeof text)));
     parser.forgiving = true;
-    ObjParserReadIndirectObject(parser, tree);
+    const ObjLabel label = ObjParserReadLabel(parser);
+    if (label.number == number) ObjParserReadLabelledObject(parser, label, tree);
   });
   if (damage || tree.number != number) return std::nullopt;
   const bool isPage = tree.root.type == kelDict && hasType(tree, {"Catalog", "Pages", "Page"});
