@@ -54,6 +54,7 @@ void PDEDocMoveObjectsToScratch(PDEDocData& data, const Vector<PDERef<PDEObjectR
     tryTo([&] { copies[i] = objects[i]->PDEObjectCopyKelObjToDoc(scratch); });
   tryTo([&] { registerCopiedLayers(copyMap); });
   for (const auto& [group, copy] : copyMap.copiedGroups()) data.originalGroups[KelObjIdentity(copy)] = group;
+  for (const auto& object : objects) ignoreErrors([&] { PDEObjCacheForgetOldCopies(object.get()); });
   for (size_t i = 0; i < objects.size(); ++i)
     ignoreErrors([&] { objects[i]->PDEObjectSetKelObj(copies[i]); });
 }

@@ -106,6 +106,11 @@ KelObj PDEObjCacheGetKelObj(KelDoc doc, PDEObject object) {
   return obj;
 }
 
+void PDEObjCacheForgetOldCopies(PDEObject object) {
+  for (const auto& [doc, data] : contentState().documents)
+    if (isNull(PDEObjCacheGetKelObj(doc, object))) PDEObjCacheRemove(data->cache, object);
+}
+
 void PDEObjCacheInsertCopy(KelObj copy, PDEObject object) {
   PDEObjCache* cache = cacheOf(copy);
   if (!cache) return;

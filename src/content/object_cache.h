@@ -52,6 +52,9 @@ void PDEObjCacheInsert(KelObj obj, PDEObject object);
 /* Records that `copy` is a copy of the KelObj that `object` wraps. Only PDEObjCacheGetKelObj finds this
  * entry; PDEObjCacheLookup(copy) does not return `object`. */
 void PDEObjCacheInsertCopy(KelObj copy, PDEObject object);
+/* Removes the copies from before a change of what `object` wraps. Call this before `object` wraps something
+ * in another document, where that change is not known. */
+void PDEObjCacheForgetOldCopies(PDEObject object);
 /* Whether a document other than `doc` and the scratch document has a copy of the KelObj that `object` wraps.
  */
 bool PDEObjCacheIsCopiedElsewhere(PDEObject object, KelDoc doc);

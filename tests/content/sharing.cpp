@@ -149,6 +149,21 @@ TEST(Sharing, APastedObjectIsChangedAlone) {
   }
 }
 
+TEST(Sharing, WhatChangedIsCopiedAnewEvenIfItsDocumentIsClosed) {
+  ContentPage source("/Half gs /Im Do");
+  const ContentPage target("");
+  const ContentRef content = source.parse();
+  const auto opacityOfCopy = [&] {
+    const Written copy = write(content, target.kel());
+    return asNumber(KelDictGet(copy.resource(atoms::ExtGState, "GS0"), atoms::ca));
+  };
+  EXPECT_EQ(opacityOfCopy(), 0.5);
+  const auto image = static_cast<PDEImage>(content->elements[0].get());
+  PDEExtGStateSetOpacityFill(image->gstate->extGState, fix(0.25));
+  source.close();
+  EXPECT_EQ(opacityOfCopy(), 0.25);
+}
+
 PDERef<PDEImageRec> newImage(const char* sample) {
   const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 1, .height = 1, .bitsPerComponent = 8};
   const BXFixedMatrix matrix = {fix(1), 0, 0, fix(1), 0, 0};

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "document/pages/page_tree.h"
 #include "objects/error_codes.h"
 #include "objects/xref/object_table.h"
@@ -360,6 +362,65 @@ TEST(PageTree, AsManyKidsAsPagesDoesNotMakeANodeFlat) {
     ASSERT_EQ(PDDocGetNumPages(doc), count - 2);
     for (int index = 0; index < count - 2; ++index) EXPECT_EQ(pageHeight(doc, index), index ? index + 3 : 2);
   }
+}
+
+/* Moves a page behind another by the functions for objects alone, as a client may do it. */
+void movePageObject(PDDoc doc, KelObj page, KelObj neighbor) {
+  const auto change = [&](KelObj listed, int added) {
+    const KelObj parent = KelDictGet(listed, atoms::Parent), kids = KelDictGet(parent, atoms::Kids);
+    int index = 0;
+    while (!KelObjEqual(KelArrayGet(kids, index), listed)) ++index;
+    added > 0 ? KelArrayInsert(kids, index + 1, page) : KelArrayRemoveNth(kids, index);
+    for (KelObj node = parent; KelObjGetType(node) == KelTypeDict; node = KelDictGet(node, atoms::Parent)) {
+      const int count = KelIntegerValue(KelDictGet(node, atoms::Count)) + added;
+      KelDictPut(node, atoms::Count, KelNewInteger(PDDocGetKelDoc(doc), false, count));
+    }
+    return parent;
+  };
+  change(page, -1);
+  KelDictPut(page, atoms::Parent, change(neighbor, 1));
+}
+
+TEST(PageTree, IsTheSameInEveryOrderAfterEveryKindOfChange) {
+  std::mt19937 random(1);
+  const auto below = [&](size_t count) { return static_cast<int>(random() % count); };
+  PDDoc doc = newDocWithPages(60);
+  std::vector<int> expected = heights(doc);
+  for (int step = 0; step < 600; ++step) {
+    const int count = static_cast<int>(expected.size()), from = below(expected.size());
+    const int after = below(expected.size()), height = 1000 + step;
+    const auto moveInModel = [&] {
+      const int moved = expected[static_cast<size_t>(from)];
+      expected.erase(expected.begin() + from);
+      expected.insert(expected.begin() + after + (after < from), moved);
+    };
+    switch (from == after ? 0 : below(4)) {
+      case 0:
+        PDPageRelease(PDDocCreatePage(doc, after, {0, height << 16, 9 << 16, 0}));
+        expected.insert(expected.begin() + after + 1, height);
+        break;
+      case 1:
+        if (count < 20) break;
+        PDDocDeletePages(doc, from, from, nullptr, nullptr);
+        expected.erase(expected.begin() + from);
+        break;
+      case 2:
+        PDDocMovePage(doc, after, from);
+        moveInModel();
+        break;
+      default: {
+        const KelObj page = PDDocGetPageObjByNum(doc, from);
+        movePageObject(doc, page, PDDocGetPageObjByNum(doc, after));
+        moveInModel();
+      }
+    }
+    const int last = PDDocGetNumPages(doc) - 1;
+    for (int index : {std::min(after, last), std::max(after - 1, 0), below(expected.size())}) {
+      ASSERT_EQ(pageHeight(doc, index), expected[static_cast<size_t>(index)]) << step;
+    }
+  }
+  EXPECT_EQ(heights(doc), expected);
+  PDDocClose(doc);
 }
 
 /* A client's own change of Kids may leave Count as it was. Any order of look-ups must find the same pages. */
