@@ -289,20 +289,28 @@ bool hasLoop(KelObj root) {
 }
 
 /* Lets Limits lead to every key, which a file may neglect: afterwards keys ascend from leaf to leaf, each
- * node below the root has Limits and one parent, and empty nodes are gone. Does nothing if there is a loop.
- */
-void makeSearchable(KelObj root, const Key& kind) {
+ * node below the root has Limits and one parent, and empty nodes are gone. Returns false, and does nothing,
+ * if there is a loop. */
+bool makeSearchable(KelObj root, const Key& kind) {
   struct Node {
     KelObj obj;
     Vector<KelObj> kids;
   };
   Vector<Node> nodes;
   Vector<KelObj> leaves;
+  Vector<std::pair<KelObj, BXAtom>> shared; /* arrays that belong to an earlier node, too */
   Visited listed;
   listed.first(root);
   bool isTree = true;
+  const auto ownArray = [&](KelObj node, BXAtom name) {
+    const KelObj array = arrayOf(node, name);
+    if (listed.first(array)) return array;
+    shared.push_back({node, name});
+    isTree = false;
+    return kelNullObj;
+  };
   walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids))) {
+    for (KelObj kid : elementsOf(ownArray(node, atoms::Kids))) {
       if (!isDict(kid)) continue;
       if (listed.first(kid))
         kids.push_back(kid);
@@ -310,10 +318,11 @@ void makeSearchable(KelObj root, const Key& kind) {
         isTree = false;
     }
     nodes.push_back({node, kids});
-    if (const KelObj pairs = arrayOf(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
+    if (const KelObj pairs = ownArray(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
     return true;
   });
-  if (!isTree && hasLoop(root)) return;
+  if (!isTree && hasLoop(root)) return false;
+  for (const auto& [node, name] : shared) KelDictRemove(node, name);
   sortPairs(leaves, kind);
   for (size_t i = nodes.size(); i-- > 0;) {
     auto& [node, kids] = nodes[i];
@@ -325,6 +334,7 @@ void makeSearchable(KelObj root, const Key& kind) {
     }
     if (i > 0) writeLimits(node, kind);
   }
+  return true;
 }
 
 /* Whether the Limits of the kids from `first` to `end` ascend, beginning above `below` if it is not null. */
@@ -451,10 +461,8 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   const auto canBeSplit = [&](const Step& step) {
     return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
   };
-  if (std::all_of(path.begin(), path.end(), canBeSplit))
-    splitFull(path, key);
-  else
-    makeSearchable(root, key);
+  /* Once the tree is in order, the next pair has the leaf split. */
+  if (std::all_of(path.begin(), path.end(), canBeSplit) || !makeSearchable(root, key)) splitFull(path, key);
 }
 
 bool isEmpty(KelObj node, const Key& kind) {

@@ -75,7 +75,7 @@ void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isSyntaxError(code), code);
   if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntrySalvage(entry); });
   if (entry->state == kelInObjStm) code = attempt([&] { KelObjStmSalvageMember(entry); });
-  if (!code) return;
+  if (!code || entry->isLoaded()) return; /* the error may be that of another member */
   require(isSyntaxError(code), code);
   KelObjEntryDiscardValue(entry);
   entry->type = kelNull;

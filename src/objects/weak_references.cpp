@@ -26,12 +26,15 @@ void KelDocEnumWeakReferences(KelDoc doc, KelObjEnumProc procedure, void* client
 void KelDocDropStaleWeakReferences(KelDoc doc) {
   const auto keys = doc->weakKeys;
   const auto indices = doc->weakIndices;
+  /* A container may itself be in a value that was destroyed before. Then its marks are gone too. */
   for (const auto& [id, marked] : keys)
-    KelDictDestroyDirectKeys(KelObjFromEntry(KelObjGetEntry(id)),
-                             Vector<KelKey>(marked.begin(), marked.end()));
+    if (doc->weakKeys.contains(id))
+      KelDictDestroyDirectKeys(KelObjFromEntry(KelObjGetEntry(id)),
+                               Vector<KelKey>(marked.begin(), marked.end()));
   for (const auto& [id, marked] : indices)
-    KelArrayDestroyDirectAt(KelObjFromEntry(KelObjGetEntry(id)),
-                            Vector<uint32_t>(marked.begin(), marked.end()));
+    if (doc->weakIndices.contains(id))
+      KelArrayDestroyDirectAt(KelObjFromEntry(KelObjGetEntry(id)),
+                              Vector<uint32_t>(marked.begin(), marked.end()));
 }
 
 }  // namespace tovk

@@ -433,6 +433,26 @@ TEST(Metadata, APathMayNameALanguage) {
     EXPECT_RAISE(err::badParameter, xmp.GetProperty(xmp::dublinCore, path)) << path;
 }
 
+TEST(Metadata, DublinCoreKeepsTheFormOfItsSchema) {
+  TXMPMeta xmp(
+      packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'><rdf:Alt><rdf:li "
+                 "xml:lang='de'>Eins</rdf:li>"
+                 "<rdf:li xml:lang='x-default'>One</rdf:li></rdf:Alt></dc:title>"));
+  xmp.SetProperty(xmp::dublinCore, "title", "Two");
+  EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "title"), (Vector<String>{"Eins", "Two"}));
+  const std::pair<const char*, const char*> cases[] = {
+      {"creator", "<rdf:Seq>"},        {"subject", "<rdf:Bag>"},
+      {"subject[1]", "<rdf:Bag>"},     {"description", "x-default"},
+      {"description[1]", "x-default"}, {"source", "<dc:source>text</dc:source>"}};
+  for (const auto& [path, expected] : cases) {
+    TXMPMeta fresh;
+    fresh.SetProperty(xmp::dublinCore, path, "text");
+    EXPECT_EQ(fresh.GetProperty(xmp::dublinCore, path), "text");
+    const String packet = fresh.Serialize(XMPForm::text);
+    EXPECT_NE(packet.find(expected), packet.npos) << packet;
+  }
+}
+
 TEST(Metadata, ANewAuthorReplacesTheOthers) {
   PDDoc doc = PDDocCreate();
   TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);

@@ -229,6 +229,22 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
         {7, "<</Names[(f) 1]>>"}},
        "bdf",
        "aceg"},
+      {"two nodes with the same Kids array",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"},
+        {4, "<</Kids 8 0 R>>"},
+        {5, "<</Kids 8 0 R>>"},
+        {6, "<</Names[(b) 1]>>"},
+        {7, "<</Names[(d) 1]>>"},
+        {8, "[6 0 R 7 0 R]"}},
+       "bd",
+       "ace"},
+      {"two leaves with the same Names array",
+       {{3, "<</Kids[4 0 R 5 0 R]>>"},
+        {4, "<</Names 8 0 R>>"},
+        {5, "<</Names 8 0 R>>"},
+        {8, "[(b) 1 (d) 1]"}},
+       "bd",
+       "ace"},
   };
   for (const Case& test : cases) {
     std::map<int, std::string> objects = test.nodes;

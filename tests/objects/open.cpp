@@ -264,20 +264,22 @@ TEST(Open, AMemberOfAnObjectStreamEndsWhereTheNextBegins) {
 /* The second time the stream is too large for the cache, and all members are read at once. */
 TEST(Open, WhatCanBeReadOfADamagedMemberStays) {
   const std::string longName(200, 'x'), damaged = "<</" + longName + " 1/K 2";
-  const std::string pairs = "5 0 6 " + std::to_string(damaged.size()) + " ";
+  const std::string pairs =
+      "5 0 6 " + std::to_string(damaged.size()) + " 7 " + std::to_string(damaged.size() + 3) + " ";
   for (size_t padding : {1, 2'000'000}) {
     TestFile file = sample();
-    file.add(streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()),
-                      pairs + damaged + "60" + std::string(padding, ' ')));
+    file.add(streamOf("/Type/ObjStm/N 3/First " + std::to_string(pairs.size()),
+                      pairs + damaged + "60 ]" + std::string(padding, ' ')));
     std::string data = record(0, 0, 255);
     for (size_t offset : file.offsets) data += record(1, offset, 0);
-    data += record(2, 4, 0) + record(2, 4, 1);
+    data += record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2);
     const size_t place = file.text.size();
-    file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R", data), 7);
+    file.add(streamOf("/Type/XRef/Size 8/W[1 2 1]/Root 1 0 R", data), 8);
     file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
     const OpenedText opened(file.text);
     EXPECT_EQ(keysOf(KelDocGetObjByID(opened.doc, 5)), "K " + longName + " ");
     EXPECT_EQ(opened.integer(6), 60);
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 7)), KelTypeNull);
     EXPECT_RAISE(err::tokenTooLong, KelObjGetType(KelDocGetObjByID(OpenedText(file.text, false).doc, 5)));
   }
 }

@@ -29,6 +29,17 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
+TEST(PrintTransparency, TilesOfAHugePageAreNoFinerThanTheWhole) {
+  const TestDoc doc(pagesWith({"/H gs 0 g 20 20 .3 .3 re f"}, halfOpaque, {}, "/UserUnit 3000"));
+  PrintParamsRec params = paramsFor(3);
+  const size_t strips = occurrences(printed(doc, params), "/ImageType");
+  FlattenerSettingsRec tiles = FLATTENER_SETTINGS_DEFAULTS;
+  tiles.tilingMode = kPDFlattenInTiles;
+  tiles.tileSize = 100000;
+  params.flattenerSettings = &tiles;
+  EXPECT_EQ(occurrences(printed(doc, params), "/ImageType"), strips);
+}
+
 TEST(PrintTransparency, MarksOfAKnockoutPageReplaceEachOther) {
   const TestDoc doc(pagesWith({"/H gs 0 g 10 10 60 60 re f 1 0 0 rg 30 30 60 60 re f"}, halfOpaque, {},
                               "/Group<</S/Transparency/K true>>"));

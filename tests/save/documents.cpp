@@ -858,6 +858,21 @@ TEST(Save, DropsADirectValueUnderAWeakKey) {
   EXPECT_FALSE(KelDictKnownKeyString(catalog, "Cache"));
 }
 
+TEST(Save, DropsWeakValuesInsideOthers) {
+  const Folder folder;
+  const OpenDoc doc(newSample(1));
+  const KelObj catalog = PDDoc(doc)->catalog;
+  for (const char* key : {"Cache", "Kept"}) {
+    const KelObj array = KelNewArray(doc.kel(), false, 1);
+    KelDictPutKeyString(catalog, key, array);
+    KelArrayPut(array, 0, KelNewString(doc.kel(), false, "fleeting", 8));
+    KelArraySetWeakReference(array, 0, true);
+  }
+  KelDictSetWeakReference(catalog, "Cache", true);
+  save(doc, folder / "own.pdf", kPDSaveFull | kPDSaveAdopt);
+  EXPECT_EQ(KelObjGetType(KelArrayGet(KelDictGetKeyString(catalog, "Kept"), 0)), KelTypeNull);
+}
+
 TEST(Save, ObjectStreamsAlwaysGetTheirCrossReferences) {
   const Folder folder;
   const OpenDoc doc(newSample(1));

@@ -45,15 +45,31 @@ TEST(Breaks, Formulas) {
 
 /* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
 TEST(Breaks, FormulasInFontsWithSmallBoxes) {
-  for (const std::string box : {"[0 -15 495 704]", "[0 -239 187 129]"})
-    EXPECT_EQ(
-        textOfPage(
-            "/S 12 Tf (H) Tj -5.3 Ts /S 10 Tf (2) Tj 0 Ts /S 12 Tf (O) Tj",
-            {.fonts = "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor"
-                      "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" +
-                      box + ">>>>"}),
-        "H2O")
-        << box;
+  const std::string text = "/S 12 Tf (H) Tj -5.3 Ts /S 10 Tf (2) Tj 0 Ts /S 12 Tf (O) Tj";
+  for (const std::string box : {"[0 -15 495 704]", "[0 -239 187 129]"}) {
+    const TextPageParts parts = {
+        .fonts =
+            "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor"
+            "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" +
+            box + ">>>>"};
+    EXPECT_EQ(textOfPage(text, parts), "H2O") << box;
+    EXPECT_EQ(textOfPage(text, parts, 2), "H\n2\nO") << box << ": the legacy engine keeps its word numbers";
+  }
+}
+
+/* TeX's large signs hang below a baseline that is a line higher. */
+TEST(Breaks, FormulasWithLargeSigns) {
+  EXPECT_EQ(textOfPage("(r = ) Tj 9.5 Ts /S 10 Tf (S) Tj 0 Ts /F 10 Tf (x) Tj",
+                       {.fonts = "/S<</Type/Font/Subtype/Type1/BaseFont/S/Encoding/WinAnsiEncoding"
+                                 "/FontDescriptor<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600"
+                                 "/FontBBox[-24 -2960 1454 772]>>>>"}),
+            "r = S|x");
+}
+
+TEST(Breaks, RubyStaysApartFromItsLine) {
+  EXPECT_EQ(
+      textOfPage("/U 10 Tf <30423044> Tj 0 9 Td /U 5 Tf <3046304830463048> Tj 10 -9 Td /U 10 Tf <304A> Tj"),
+      "\u3042|\u3044\n\u3046|\u3048|\u3046|\u3048\n\u304A");
 }
 
 /* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
@@ -189,12 +205,17 @@ TEST(MarkedContent, Tags) {
                                 .objects = {{10,
                                              "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
                                              "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
-                                             "R]]>>>>"},
+                                             "R 18 0 R 19 0 R]]>>>>"},
                                             {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
                                             {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
                                             {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
                                             {14, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 4>>"},
-                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"}}};
+                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"},
+                                            {16, "<</S/NonStruct/P 20 0 R/K 18 0 R>>"},
+                                            {17, "<</S/NonStruct/P 20 0 R/K[19 0 R]>>"},
+                                            {18, "<</S/NonStruct/P 16 0 R/Pg 3 0 R/K 6>>"},
+                                            {19, "<</S/NonStruct/P 17 0 R/Pg 3 0 R/K[7]>>"},
+                                            {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"}}};
   expectWords(
       {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
        {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
@@ -203,6 +224,7 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
+       {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "

@@ -62,7 +62,7 @@ TOVK_API void PDDocRemoveOpenAction(PDDoc doc);
 
 /* Copies at most `size` - 1 bytes of a value and a zero, and returns the number of bytes copied, without the
  * zero. With a NULL buffer it returns the whole length. Returns 0 when there is no such entry. Where the XMP
- * metadata is newer, its value is returned. */
+ * metadata is newer, its value is returned: so change entries with PDDocSetInfo, not with KelDictPut. */
 TOVK_API int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size);
 /* Stores `length` bytes, in the information dictionary and in the XMP metadata. Does nothing in a document
  * that was created with kPDDocCreateNoMetadata. */
@@ -88,7 +88,7 @@ TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
 TOVK_API BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path);
 /* Sets one property; `prefix` is for a namespace that the packet does not have yet. The information
  * dictionary is updated to match. Raises kBXErrNotXMP when the file's packet is damaged, and
- * kBXErrNotPermitted. */
+ * kBXErrNotPermitted. Of a title in several languages, only the default one is set. */
 TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path,
                                           BXText value);
 /* Updates the XMP metadata from the information dictionary and sets its DocumentID and InstanceID, as a save

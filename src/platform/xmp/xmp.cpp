@@ -26,17 +26,13 @@ constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/Reso
 struct Alias {
   std::string_view from, name; /* the alias's schema and name */
   std::string_view schema, actual;
-  XMPKind kind;
 };
 
 constexpr Alias aliases[] = {
-    {xmp::pdf, "Title", xmp::dublinCore, "title", XMPKind::alternative},
-    {xmp::pdf, "Author", xmp::dublinCore, "creator", XMPKind::sequence},
-    {xmp::pdf, "Subject", xmp::dublinCore, "description", XMPKind::alternative},
-    {xmp::pdf, "Creator", xmp::basic, "CreatorTool", XMPKind::simple},
-    {xmp::pdf, "CreationDate", xmp::basic, "CreateDate", XMPKind::simple},
-    {xmp::pdf, "ModDate", xmp::basic, "ModifyDate", XMPKind::simple},
-    {xmp::basic, "Format", xmp::dublinCore, "format", XMPKind::simple},
+    {xmp::pdf, "Title", xmp::dublinCore, "title"},         {xmp::pdf, "Author", xmp::dublinCore, "creator"},
+    {xmp::pdf, "Subject", xmp::dublinCore, "description"}, {xmp::pdf, "Creator", xmp::basic, "CreatorTool"},
+    {xmp::pdf, "CreationDate", xmp::basic, "CreateDate"},  {xmp::pdf, "ModDate", xmp::basic, "ModifyDate"},
+    {xmp::basic, "Format", xmp::dublinCore, "format"},
 };
 
 const Alias* findAlias(std::string_view schema, std::string_view name) {
@@ -44,6 +40,23 @@ const Alias* findAlias(std::string_view schema, std::string_view name) {
     if (alias.from == schema && alias.name == name) return &alias;
   }
   return nullptr;
+}
+
+/* The properties of Dublin Core that are arrays, even of one item. Readers that go by the schema ignore them
+ * in any other form. */
+constexpr std::pair<std::string_view, XMPKind> dublinCoreArrays[] = {
+    {"title", XMPKind::alternative},  {"description", XMPKind::alternative},
+    {"rights", XMPKind::alternative}, {"creator", XMPKind::sequence},
+    {"date", XMPKind::sequence},      {"contributor", XMPKind::bag},
+    {"language", XMPKind::bag},       {"publisher", XMPKind::bag},
+    {"relation", XMPKind::bag},       {"subject", XMPKind::bag},
+    {"type", XMPKind::bag},
+};
+
+XMPKind kindOf(std::string_view schema, std::string_view name) {
+  for (const auto& [known, kind] : dublinCoreArrays)
+    if (schema == xmp::dublinCore && name == known) return kind;
+  return XMPKind::simple;
 }
 
 std::string_view withoutPrefix(std::string_view name) { return name.substr(name.find(':') + 1); }
@@ -92,6 +105,16 @@ Vector<Step> parsePath(std::string_view path) {
     }
   }
   require(!steps.empty() && !steps[0].name.empty());
+  return steps;
+}
+
+/* Parses a path. If it begins with an alias, that and `schema` are replaced by what it stands for. */
+Vector<Step> resolvePath(std::string_view& schema, std::string_view path) {
+  Vector<Step> steps = parsePath(path);
+  if (const Alias* alias = findAlias(schema, steps[0].name)) {
+    schema = alias->schema;
+    steps[0].name = alias->actual;
+  }
   return steps;
 }
 
@@ -275,11 +298,7 @@ const XMPNode* TXMPMeta::FindTop(std::string_view schema, std::string_view name)
 }
 
 const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) const {
-  Vector<Step> steps = parsePath(path);
-  if (const Alias* alias = findAlias(schema, steps[0].name)) {
-    schema = alias->schema;
-    steps[0].name = alias->actual;
-  }
+  const Vector<Step> steps = resolvePath(schema, path);
   const XMPNode* node = FindTop(schema, steps[0].name);
   for (size_t i = 1; node && i < steps.size(); ++i) node = follow(*node, steps[i]);
   return node;
@@ -287,7 +306,7 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
 
 XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
-  Vector<Step> steps = parsePath(path);
+  const Vector<Step> steps = resolvePath(schema, path);
   /* Refuse names that are invalid in XML: the serialized packet could not be read again. */
   for (const Step& step : steps)
     require(step.item || isXMLName(step.name)); /* and no item by its qualifier */
@@ -296,10 +315,16 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   XMPNode* node = const_cast<XMPNode*>(FindTop(schema, steps[0].name));
   for (size_t i = 1; i < steps.size(); ++i) {
     if (steps[i].item) {
-      if (!node->isArray()) *node = {node->schema, node->name, {}, XMPKind::sequence, false, {}, {}};
-      size_t count = node->children.size();
+      const size_t count = node->isArray() ? node->children.size() : 0;
       require(steps[i].item == SIZE_MAX || steps[i].item <= count + 1);
-      if (steps[i].item == count + 1 || count == 0) node->children.emplace_back();
+      if (!node->isArray()) {
+        const XMPKind known = kindOf(node->schema, node->name);
+        const XMPKind kind = known == XMPKind::simple ? XMPKind::sequence : known;
+        *node = {node->schema, node->name, {}, kind, false, {}, {}};
+      }
+      const bool needsLanguage = node->kind == XMPKind::alternative && count == 0;
+      if (steps[i].item == count + 1 || count == 0)
+        node->children.push_back(needsLanguage ? languageItem({}) : XMPNode());
       node = &node->children[std::min(steps[i].item, node->children.size()) - 1];
     } else {
       require(!node->isArray());
@@ -320,8 +345,9 @@ std::optional<String> TXMPMeta::GetProperty(std::string_view schema, std::string
 }
 
 void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::string_view value) {
-  const Alias* alias = findAlias(schema, path);
-  const XMPKind kind = alias ? alias->kind : XMPKind::simple;
+  std::string_view actualSchema = schema;
+  const Vector<Step> steps = resolvePath(actualSchema, path);
+  const XMPKind kind = steps.size() == 1 ? kindOf(actualSchema, steps[0].name) : XMPKind::simple;
   /* Everything is allocated before the property changes: an empty one would replace the real text elsewhere.
    */
   String text(value);
@@ -329,7 +355,7 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
   if (kind != XMPKind::simple)
     list.push_back(kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, text});
 
-  XMPNode& node = alias ? Make(alias->schema, alias->actual) : Make(schema, path);
+  XMPNode& node = Make(schema, path);
   if (kind == XMPKind::alternative && node.isArray()) { /* the other languages stay */
     if (const XMPNode* shown = representative(node)) {
       const_cast<XMPNode*>(shown)->value = std::move(text);

@@ -74,8 +74,9 @@ class TXMPMeta {
 
   /* For a language alternative, returns the default text; for another array, the first item. */
   std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
-  /* Sets a simple property, and makes the property and its parents if necessary. An alias of a list, which is
-   * Author, gets this one item in place of all others. */
+  /* Sets a simple property, and makes the property and its parents if necessary. A list of Dublin Core, such
+   * as the creators, gets this one item in place of all others. Of a text in several languages, such as the
+   * title, the default one is set. */
   void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
   std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
   void SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date);

@@ -10,7 +10,6 @@
 #include "graphics/interpreter/compiler/parser.h"
 #include "graphics/resources/shown_resources.h"
 #include "objects/type_tests.h"
-#include "platform/graphics/limits.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
 #include "printing/pages/page.h"
@@ -116,13 +115,8 @@ class PageFlattener {
     if (area_.empty()) return;
     const double surface = area_.width() * area_.height();
     const int columns = tilesAlong(area_.width(), surface), rows = tilesAlong(area_.height(), surface);
-    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles) {
-      const CQELFlatSettings forTiles = settings();
-      /* The tiles share the pixels that a whole page may have. */
-      const double pixelsPerPoint = std::sqrt(graphics::limits::flattenedPixels / surface);
-      forTiles->resolution = std::min(forTiles->resolution, static_cast<float>(72 * pixelsPerPoint));
-      return flattenTiles(QELNewFlatteningPortManager(forTiles, page_.outputIntent, area_, columns, rows));
-    }
+    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
+      return flattenTiles(QELNewFlatteningPortManager(settings(), page_.outputIntent, area_, columns, rows));
     writeSettingsComment();
     flatten(QELNewFlatPort(settings(), page_.outputIntent, area_));
   }

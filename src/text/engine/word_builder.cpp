@@ -20,15 +20,21 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
-/* Whether `run` goes on where `last` ends, and much of the smaller of the two is beside the other: as the 2
- * in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines takes it
- * for a line of its own. Lines of one size may overlap by more, in fonts with tall boxes. `gap` is the
- * distance between the two runs. */
+/* The font size of the run on the page. */
+float sizeOf(const PDTextRun& run) {
+  const PDWordFontInfo* font = run.fontInfo;
+  return font ? run.height() * font->em / (font->ascent - font->descent) : run.height();
+}
+
+/* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
+ * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
+ * takes it for a line of its own. Where the fonts' boxes leave no room for descenders, less of it is beside
+ * the other, but its baseline is still near. `gap` is the distance between the two runs. */
 bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
   const auto [smaller, larger] = std::minmax({last.height(), run.height()});
-  const float least = smaller < 0.9f * larger ? smaller / 4 : smaller / 2;
-  return last.hasDirectionOf(run) && shared >= least && std::abs(gap) < larger / 4;
+  const bool isNear = std::abs(run.baseline - last.baseline) < std::max(sizeOf(last), sizeOf(run)) / 2;
+  return last.hasDirectionOf(run) && shared >= smaller / (isNear ? 4 : 2) && std::abs(gap) < larger / 4;
 }
 
 }  // namespace

@@ -71,7 +71,10 @@ PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
 
 /* Sets ascent and descent from the font's bounding box. In many fonts a few tall glyphs make that box
  * several lines high, and some programs write one of a fraction of the real size, so an implausible height is
- * replaced by defaults. */
+ * replaced by defaults. The large signs of TeX's formulas hang below their baseline.
+ *
+ * The legacy engine accepts smaller boxes and knows no hanging signs, since clients have stored the word
+ * numbers that follow from that. */
 void PDWordFontInfo::readExtent() {
   const FloatRect box = PDFontGetFloatBBox(font_);
   const bool vertical = font_->wMode != 0;
@@ -83,9 +86,12 @@ void PDWordFontInfo::readExtent() {
     const float widest = std::ranges::max(PDFontGetFixedWidths(font_));
     if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
   }
-  if (const float height = ascent - descent; height > em / 2 && height <= 2 * em) return;
-  ascent = vertical ? em / 2 : em;
-  descent = vertical ? -em / 2 : -em / 4;
+  const bool isLegacy = finder_.usesLegacyEngine();
+  const float height = ascent - descent, least = isLegacy ? em / 4 : em / 2;
+  if (height > least && height <= 2 * em) return;
+  const bool hangs = !isLegacy && !vertical && height > 2 * em && ascent < -descent / 2;
+  ascent = vertical ? em / 2 : hangs ? em / 4 : em;
+  descent = vertical ? -em / 2 : hangs ? -em : -em / 4;
 }
 
 PDWordFontInfo::Meaning& PDWordFontInfo::slotOfLongCode(const ShownCode& shown) {

@@ -17,6 +17,16 @@ void applyTag(Control& control, std::string_view tag, KelObj properties) {
   if (nameOf(properties, atoms::Type) == atomFromText("Printing")) control.flags |= Control::hidden;
 }
 
+/* Whether the two are NonStruct elements side by side, as browsers write for the cells of a table without
+ * borders. */
+bool areCells(KelObj a, KelObj b) {
+  const auto isNonStruct = [](KelObj element) {
+    return nameOf(element, atoms::S) == atomFromText("NonStruct");
+  };
+  return !KelObjEqual(a, b) && isNonStruct(a) && isNonStruct(b) &&
+         KelObjEqual(entryOf(a, atoms::P), entryOf(b, atoms::P));
+}
+
 }  // namespace
 
 KelObj WXEStateMap::beginSequence(Control& control, BXAtom tag, KelObj properties, KelObj stream) {
@@ -96,8 +106,9 @@ const StructKid& WXEStateMap::firstContentOf(KelObj element) {
 bool WXEStateMap::startsBlock(KelObj owner, int32_t mcid, KelObj stream) {
   const KelObj block = blockOf(owner);
   const std::optional<KelObj> last = std::exchange(lastBlock_, block);
+  const KelObj parent = entryOf(owner, atoms::P), lastParent = std::exchange(lastParent_, parent);
   if (!last) return true;
-  if (KelObjEqual(*last, block)) return false;
+  if (KelObjEqual(*last, block) && !areCells(lastParent, parent)) return false;
   const StructKid& first = firstContentOf(owner);
   return first.mcid == mcid && KelObjEqual(first.content(), stream);
 }

@@ -39,6 +39,7 @@ class WXEStateMap {
   size_t searchedKids_ = 0;         /* the kids of all elements that firstContentOf has entered */
   Visited replacedElements_;        /* the elements whose ActualText has been used */
   std::optional<KelObj> lastBlock_; /* the block of the previous sequence that had an owner */
+  KelObj lastParent_ = kelNullObj;  /* the parent of that owner */
   bool blockIsPending_ = false;     /* a block has begun but has shown no text yet */
 };
 

@@ -26,6 +26,9 @@ struct FlatSettings : TAVObject {
   float resolution = 300;     /* of the pictures, in dots per inch */
   float pathResolution = 800; /* precision of stroke outlines, in dots per inch */
   int64_t maxImageSize = 0;   /* maximum bytes per picture; 0: only the built-in limit */
+  /* The area of the page in square units, if it is flattened in tiles: they share the pixels that a whole
+   * page may have. */
+  double tiledArea = 0;
 
   /* A picture that shows more marks than this counts as a complex region: the opaque marks painted over it
    * are rasterized into the picture too. */

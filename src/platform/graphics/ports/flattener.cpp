@@ -89,8 +89,9 @@ bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
 
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   if (GetTAVError()) return false;
+  const double area = std::max(bounds_.width() * bounds_.height(), settings_->tiledArea);
   double scale = std::min({std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
-                           std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())),
+                           std::sqrt(limits::flattenedPixels / area),
                            limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
   const PageLayers layers = sortAtAffordableScale(*this, bounds_, scale, space_, spots_, *settings_);
 
@@ -159,6 +160,7 @@ TAVRef<FlatteningPort> FlatteningPortManager::GetFlatteningPortForCurrentTile() 
   const auto* factory = TAVGet<QELFlatteningPortInterface>();
   if (!factory) return {};
   const Rect all = bounds_.normalized();
+  if (settings_) settings_->tiledArea = all.width() * all.height();
   const double width = all.width() / columns_, height = all.height() / rows_;
   const int column = tile_ % columns_, row = tile_ / columns_;
   return factory->NewFlatPort(settings_, space_,
