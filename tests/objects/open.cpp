@@ -547,6 +547,15 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeletedInHybridFilesToo) {
   EXPECT_EQ(opened.integer(9), 9);
 }
 
+/* The table hides the object stream from old readers, and the stream that shows it is lost. */
+TEST(Repair, AHybridFileKeepsItsObjectStreams) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add(streamOf("/Type/ObjStm/N 1/First 4", "9 0 9"));
+  file.text +=
+      "xref\n2 1\n0000000000 65535 f \ntrailer<</Root 1 0 R/Size 10/XRefStm 9>>\nstartxref\n9\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text).integer(9), 9);
+}
+
 TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
   TestFile file;
   file.add("<</Type/Catalog>>").add("<<>>stream\na\nendstream (x) more\nendstream ").end("/Root 1 0 R");
