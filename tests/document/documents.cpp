@@ -453,6 +453,15 @@ TEST(Metadata, DublinCoreKeepsTheFormOfItsSchema) {
   }
 }
 
+TEST(Metadata, APathThatCannotBeMadeChangesNothing) {
+  TXMPMeta xmp;
+  xmp.SetProperty(xmp::basic, "Label", "text");
+  const String before = xmp.Serialize(XMPForm::text);
+  for (const char* path : {"Label[3]", "Nickname[2]"})
+    EXPECT_RAISE(err::badParameter, xmp.SetProperty(xmp::basic, path, "new"));
+  EXPECT_EQ(xmp.Serialize(XMPForm::text), before);
+}
+
 TEST(Metadata, ANewAuthorReplacesTheOthers) {
   PDDoc doc = PDDocCreate();
   TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);

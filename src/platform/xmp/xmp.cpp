@@ -311,7 +311,11 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   for (const Step& step : steps)
     require(step.item || isXMLName(step.name)); /* and no item by its qualifier */
   require(prefixes_.count(String(schema)) || isNamespace(schema));
-  if (!FindTop(schema, steps[0].name)) Add({String(schema), String(steps[0].name)});
+  const bool isNew = !FindTop(schema, steps[0].name);
+  if (isNew) Add({String(schema), String(steps[0].name)});
+  const auto undo = onFailure([&] {
+    if (isNew) Remove(schema, steps[0].name);
+  });
   XMPNode* node = const_cast<XMPNode*>(FindTop(schema, steps[0].name));
   for (size_t i = 1; i < steps.size(); ++i) {
     if (steps[i].item) {
@@ -328,7 +332,7 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
       node = &node->children[std::min(steps[i].item, node->children.size()) - 1];
     } else {
       require(!node->isArray());
-      node->kind = XMPKind::structure;
+      if (node->kind != XMPKind::structure) *node = {node->schema, node->name, {}, XMPKind::structure};
       XMPNode* field = const_cast<XMPNode*>(findField(node->children, steps[i].name));
       if (!field) field = &node->children.emplace_back(XMPNode{String(schema), String(steps[i].name)});
       node = field;
