@@ -306,6 +306,22 @@ TEST(Open, AnObjectStreamMayHaveTheWrongType) {
   }
 }
 
+TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
+  for (const char* dict : {"/N 1/First 4/Gilter/FlateDecode", "/N 1/First 4/Filter/FlateDecide",
+                           "/M 1/First 4/Filter/FlateDecode", "/N 1/Fist 4/Filter/FlateDecode"}) {
+    TestFile file = sample();
+    file.add(streamOf("/Type/ObjStm" + std::string(dict), deflated("5 0 <</A 50>>")));
+    std::string data = record(0, 0, 255);
+    for (size_t offset : file.offsets) data += record(1, offset, 0);
+    data += record(2, 4, 0);
+    file.add(streamOf("/Type/XRef/Size 6/W[1 2 1]/Root 1 0 R", data), 6);
+    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+    const OpenedText opened(file.text);
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 5)), KelTypeDict) << dict;
+    EXPECT_FALSE(KelDocWasRepaired(opened.doc));
+  }
+}
+
 /* What is not in its object stream is looked for there every time. That counts as reading in vain. */
 TEST(Open, ObjectsThatAreNotInTheirStream) {
   TestFile file = sample();
@@ -529,6 +545,15 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeletedInHybridFilesToo) {
   const OpenedText opened(file.text);
   EXPECT_EQ(opened.integer(8), -1);
   EXPECT_EQ(opened.integer(9), 9);
+}
+
+/* The table hides the object stream from old readers, and the stream that shows it is lost. */
+TEST(Repair, AHybridFileKeepsItsObjectStreams) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add(streamOf("/Type/ObjStm/N 1/First 4", "9 0 9"));
+  file.text +=
+      "xref\n2 1\n0000000000 65535 f \ntrailer<</Root 1 0 R/Size 10/XRefStm 9>>\nstartxref\n9\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text).integer(9), 9);
 }
 
 TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
