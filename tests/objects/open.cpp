@@ -322,6 +322,18 @@ TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
   }
 }
 
+/* The first two bytes could begin compressed data. */
+TEST(Open, APlainObjectStreamMayBeginWithObject80) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 1/First 5", "80 0 8"));
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data += record(2, 4, 0);
+  file.add(streamOf("/Type/XRef/Size 81/Index[0 5 80 1]/W[1 2 1]/Root 1 0 R", data));
+  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text).integer(80), 8);
+}
+
 /* What is not in its object stream is looked for there every time. That counts as reading in vain. */
 TEST(Open, ObjectsThatAreNotInTheirStream) {
   TestFile file = sample();
