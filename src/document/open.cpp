@@ -31,8 +31,10 @@ void readCatalog(PDDocRec& doc) {
   require(isDict(doc.catalog), err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* In a partly downloaded linearized file, the first page can be shown before the page tree has arrived. */
-  const bool isThere = doc.kel->repaired ? isDict(doc.pagesRoot) : isPageTree(doc.pagesRoot);
-  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isThere, err::noPages);
+  if (doc.kel->firstPageSection)
+    require(doc.pagesRoot.indirect, err::noPages);
+  else
+    require(doc.kel->repaired ? isDict(doc.pagesRoot) : isPageTree(doc.pagesRoot), err::noPages);
   /* The catalog's Version entry may have been unreadable until the decryption key was set. */
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel);
   uint16_t major, minor;

@@ -32,6 +32,7 @@ TEST(LinearizedReading, APageNeedsAHandfulOfRequests) {
     SCOPED_TRACE(name);
     ServedFile served(name);
     PDDoc doc = PDDocOpenFromBXFile(served.file, nullptr, false);
+    EXPECT_LE(served.unplanned, 1); /* the page tree can wait */
     EXPECT_TRUE(PDDocGetFlags(doc) & kPDDocLinearized);
     ASSERT_TRUE(PDDocCanReadAhead(doc));
     expectPage(doc, 0, 1);
