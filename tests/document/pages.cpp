@@ -191,6 +191,18 @@ TEST(Pages, ANodeMayStandThereVeryOften) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(pageHeight(doc, i), 10);
 }
 
+/* With thousands of such nodes, each would be searched for the others below all before it. */
+TEST(Pages, NodesMayShareTheirKids) {
+  const std::string node = "<</Type/Pages/Kids 3 0 R/Count 5>>";
+  TestDoc doc({{1, catalog},
+               {2, node},
+               {3, "[4 0 R 5 0 R 6 0 R]"},
+               {4, node},
+               {5, node},
+               {6, "<</Type/Page/MediaBox[0 0 10 10]>>"}});
+  EXPECT_EQ(heights(doc), std::vector<int>{10});
+}
+
 TEST(Pages, BoxesAreInheritedAndCut) {
   TestDoc doc({{1, catalog},
                {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Rotate -90/MediaBox[200 100 0 0]>>"},

@@ -152,6 +152,7 @@ void PDPageTreeRecount(KelObj root) {
   Vector<Open> path = {{root, 0, 0, {}}};
   Visited visited;
   visited.first(root);
+  visited.first(kidsOf(root));
   auto nameType = [](KelObj node, BXAtom type) {
     if (!isName(KelDictGet(node, atoms::Type))) {
       putName(node, atoms::Type, type);
@@ -177,7 +178,7 @@ void PDPageTreeRecount(KelObj root) {
       }
       ++top.next;
       ++top.pages;
-    } else if (!visited.first(kid)) {
+    } else if (!visited.first(kid) || !visited.first(kidsOf(kid))) {
       top.repeated.push_back(top.next++);
     } else {
       setParent(kid, top.node);

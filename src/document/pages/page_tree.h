@@ -14,8 +14,8 @@ namespace tovk {
 bool PDPageTreeIsLeaf(KelObj node);
 int32_t PDPageTreeNodeCount(KelObj node);
 
-/* Corrects every Count and Parent. An intermediate node that occurs twice in the tree is removed at its
- * second occurrence; a page that occurs twice stays, and counts twice. */
+/* Corrects every Count and Parent. An intermediate node that occurs twice in the tree, or has the same Kids
+ * array as another, is removed at its second occurrence; a page that occurs twice stays, and counts twice. */
 void PDPageTreeRecount(KelObj root);
 /* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
