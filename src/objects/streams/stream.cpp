@@ -38,8 +38,9 @@ int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start)
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
   int64_t length = -1;
-  unlessDamaged([&] { /* it may refer to the stream itself */
-                      if (isInteger(stated)) length = KelInteger64Value(stated);
+  /* Length may refer to the stream itself. */
+  unlessDamaged([&] {
+    if (isInteger(stated)) length = KelInteger64Value(stated);
   });
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), INT64_MAX);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
