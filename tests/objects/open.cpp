@@ -269,7 +269,7 @@ TEST(Open, WhatCanBeReadOfADamagedMemberStays) {
   for (size_t padding : {1, 2'000'000}) {
     TestFile file = sample();
     file.add(streamOf("/Type/ObjStm/N 3/First " + std::to_string(pairs.size()),
-                      pairs + damaged + "60 ]" + std::string(padding, ' ')));
+                      pairs + damaged + "60 <<" + std::string(padding, ' ')));
     std::string data = record(0, 0, 255);
     for (size_t offset : file.offsets) data += record(1, offset, 0);
     data += record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2);
@@ -303,6 +303,22 @@ TEST(Open, AnObjectStreamMayHaveTheWrongType) {
     file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
     EXPECT_EQ(OpenedText(file.text, false).integer(5), 50) << type;
     EXPECT_EQ(OpenedText(lost).integer(5), 50) << type;
+  }
+}
+
+TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
+  for (const char* dict : {"/N 1/First 4/Gilter/FlateDecode", "/N 1/First 4/Filter/FlateDecide",
+                           "/M 1/First 4/Filter/FlateDecode", "/N 1/Fist 4/Filter/FlateDecode"}) {
+    TestFile file = sample();
+    file.add(streamOf("/Type/ObjStm" + std::string(dict), deflated("5 0 <</A 50>>")));
+    std::string data = record(0, 0, 255);
+    for (size_t offset : file.offsets) data += record(1, offset, 0);
+    data += record(2, 4, 0);
+    file.add(streamOf("/Type/XRef/Size 6/W[1 2 1]/Root 1 0 R", data), 6);
+    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+    const OpenedText opened(file.text);
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 5)), KelTypeDict) << dict;
+    EXPECT_FALSE(KelDocWasRepaired(opened.doc));
   }
 }
 
@@ -529,6 +545,15 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeletedInHybridFilesToo) {
   const OpenedText opened(file.text);
   EXPECT_EQ(opened.integer(8), -1);
   EXPECT_EQ(opened.integer(9), 9);
+}
+
+/* The table hides the object stream from old readers, and the stream that shows it is lost. */
+TEST(Repair, AHybridFileKeepsItsObjectStreams) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add(streamOf("/Type/ObjStm/N 1/First 4", "9 0 9"));
+  file.text +=
+      "xref\n2 1\n0000000000 65535 f \ntrailer<</Root 1 0 R/Size 10/XRefStm 9>>\nstartxref\n9\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text).integer(9), 9);
 }
 
 TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {

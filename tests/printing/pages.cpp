@@ -45,6 +45,11 @@ TEST(PrintTransparency, MarksOfAKnockoutPageReplaceEachOther) {
                               "/Group<</S/Transparency/K true>>"));
   EXPECT_EQ(drawn(doc).at(50, 50), drawn(doc).at(80, 80));
   expectPrintsAsDrawn(doc);
+
+  const TestDoc text(pagesWith({"BT /F 9 Tf 9 80 Td (Sharp) Tj ET /H gs 0 g 10 10 60 60 re f"},
+                               halfOpaque + "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>", {},
+                               "/Group<</S/Transparency/K true>>"));
+  EXPECT_EQ(occurrences(printed(text, paramsFor(3)), "(Sharp)"), 1u);
 }
 
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {

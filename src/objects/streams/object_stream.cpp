@@ -4,6 +4,7 @@
 
 #include "objects/collection.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"
@@ -29,12 +30,38 @@ uint64_t readCount(ObjParser& parser) {
   return static_cast<uint64_t>(token.integer);
 }
 
+/* Restores what a wrong byte has taken from the dictionary of an object stream; otherwise all its members
+ * would be lost. The list at the beginning of the data shows how many there are, and where the first one
+ * begins. */
+void mendDictionary(KelObj stream, KelObj dict) {
+  const KelObj filter = KelDictGet(dict, atoms::Filter);
+  if (!isArray(filter) && !isName(filter, atoms::FlateDecode)) {
+    const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
+    const int first = data->GetByte();
+    if (isZlibHeader(first, data->GetByte())) putName(dict, atoms::Filter, atoms::FlateDecode);
+  }
+  if (isInteger(KelDictGet(dict, atoms::N)) && isInteger(KelDictGet(dict, atoms::First))) return;
+  ObjParser parser(KelStreamGetDataStm(stream, KelStmModeDecodedOwnData));
+  ObjParserToken number, offset;
+  for (int32_t count = 0;; ++count) {
+    ObjParserNextToken(parser, number);
+    if (number.isCount()) ObjParserNextToken(parser, offset);
+    if (number.isCount() && offset.isCount()) continue;
+    putInteger(dict, atoms::N, count);
+    return putInteger(dict, atoms::First, static_cast<int32_t>(number.offset));
+  }
+}
+
 /* Returns the record of an object stream. Raises expectedObjStm for any other object. A stream that should
  * hold objects and says how many there are is taken for one, whatever its Type. */
 const KelStreamRec& KelObjStmGetRec(KelObj stream) {
   require(isStream(stream), err::expectedObjStm);
   auto& record = *static_cast<KelStreamRec*>(KelObjResolve(stream, kelStream).entry->record);
-  record.isObjStm |= isInteger(KelDictGet(stream, atoms::N)) && isInteger(KelDictGet(stream, atoms::First));
+  const bool hasCount = isInteger(KelDictGet(stream, atoms::N)),
+             hasFirst = isInteger(KelDictGet(stream, atoms::First));
+  const bool mayMend = KelObjGetDoc(stream)->mayRepair && (record.isObjStm || hasCount || hasFirst);
+  if (mayMend) mendDictionary(stream, record.dictionary);
+  record.isObjStm |= mayMend || (hasCount && hasFirst);
   require(record.isObjStm, err::expectedObjStm);
   return record;
 }

@@ -30,6 +30,12 @@ std::string_view KelObjStmMemberText(const KelIndirectEntry* entry);
 /* Loads every member that is not loaded yet. */
 void KelObjStmLoadAll(KelObj stream);
 
+/* Whether data that begins with these two bytes is in the zlib format: it names method 8 in its low four
+ * bits, and both bytes form a multiple of 31. */
+inline bool isZlibHeader(int first, int second) {
+  return (first & 15) == 8 && (first * 256 + second) % 31 == 0;
+}
+
 class ObjectStreamCache {
  public:
   struct Member {

@@ -145,6 +145,9 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   if (!tree) tree = std::make_unique<ObjTree>();
   if (bare) {
     ObjParserReadObject(parser, *tree);
+    /* If nothing is left of a damaged page tree, an empty dictionary would pass for a page. */
+    const bool isEmpty = tree->root.type == kelDict && tree->root.count == 0;
+    require(!parser.forgiving || !isEmpty, err::cannotRepair);
   } else {
     readLabelled(entry, parser, *tree);
   }

@@ -34,7 +34,8 @@ class Scanner {
   BXStmRec& input_;
   KeywordSearch search_;
   uint64_t length_;
-  uint64_t table_ = 0; /* file offset of the last cross-reference table */
+  uint64_t table_ = 0;    /* file offset of the last cross-reference table */
+  bool isHybrid_ = false; /* a trailer has XRefStm */
   ObjTree tree_;
   KelFileScan found_;
   /* Object number -> file offset of the label, for objects that a later cross-reference table lists as
@@ -148,7 +149,9 @@ uint64_t Scanner::readTrailer(uint64_t place) {
   found_.trailers.push_back({place, table_, false});
   ObjParser parser(doc_->input, place);
   bool readable = !KelTryToRead(doc_, place, [&] { ObjParserReadObject(parser, tree_); });
-  return readable && tree_.root.type == kelDict ? ObjParserTell(parser) : place;
+  if (!readable || tree_.root.type != kelDict) return place;
+  isHybrid_ |= tree_.value().Get("XRefStm").IsNotNull();
+  return ObjParserTell(parser);
 }
 
 /* Handles a free record of a cross-reference table. If its generation is one higher than the object's, an
@@ -164,10 +167,11 @@ void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t ge
     perhapsFreed_[number] = object->second.offset;
 }
 
-/* Drops the objects in perhapsFreed_, unless the file has cross-reference streams: the table of a hybrid
- * file lists live objects as free, to hide them from old readers. */
+/* Drops the objects in perhapsFreed_, unless the file has cross-reference streams, or a trailer names one
+ * that is lost: the table of a hybrid file lists live objects as free, to hide them from old readers. */
 void Scanner::freeUnlessHybrid() {
-  if (std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
+  if (isHybrid_ || std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; }))
+    return;
   for (const auto& [number, offset] : perhapsFreed_) {
     const auto object = found_.objects.find(number);
     if (object != found_.objects.end() && object->second.offset == offset) found_.objects.erase(object);

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/streams/object_stream.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
@@ -291,9 +292,8 @@ size_t Repair::plainStreams() {
   size_t valid = 0;
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
-    int first = input_.GetByte(), second = input_.GetByte();
-    /* A zlib header names method 8 in its low four bits, and its two bytes form a multiple of 31. */
-    valid += (first & 15) == 8 && (first * 256 + second) % 31 == 0;
+    const int first = input_.GetByte();
+    valid += isZlibHeader(first, input_.GetByte());
   }
   return valid;
 }

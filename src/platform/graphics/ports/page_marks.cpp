@@ -129,10 +129,13 @@ class MarkFinder : public StatePort {
   }
 
   /* Pushes onto `asOne_` whether the group must be composited as a unit. The marks of such a group count
-   * as transparent. */
+   * as transparent. The page's own group has nothing below it, so its opaque marks look the same even if they
+   * knock out others. */
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                               bool knockout) override {
-    asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
+    const bool isPage = isolated && asOne_.empty() && marks.empty();
+    asOne_.push_back((knockout && !isPage) || !isNeutral() || state().mask ||
+                     (!asOne_.empty() && asOne_.back()));
     groupSpaces_.open(space, isolated);
     StatePort::StartTransparencyGroup(bounds, std::move(space), isolated, knockout);
   }
