@@ -322,6 +322,18 @@ TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
   }
 }
 
+/* The first two bytes could begin compressed data. */
+TEST(Open, APlainObjectStreamMayBeginWithObject80) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 1/First 5", "80 0 8"));
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data += record(2, 4, 0);
+  file.add(streamOf("/Type/XRef/Size 81/Index[0 5 80 1]/W[1 2 1]/Root 1 0 R", data));
+  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+  EXPECT_EQ(OpenedText(file.text).integer(80), 8);
+}
+
 /* What is not in its object stream is looked for there every time. That counts as reading in vain. */
 TEST(Open, ObjectsThatAreNotInTheirStream) {
   TestFile file = sample();
@@ -445,6 +457,14 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
       EXPECT_EQ(OpenedText(text.replace(file.offsets[2], label.size(), label), repair).integer(3), 33)
           << label;
     }
+}
+
+/* All records are one object too early, and none is left for the last one. */
+TEST(Open, AShiftedTableGivesNoObjectTheValueOfTheNext) {
+  TestFile file = sample().add("40");
+  file.offsets = {file.offsets[1], file.offsets[2], file.offsets[3]};
+  const std::string text = replaced(finished(file), "/Size 4", "/Size 5");
+  EXPECT_EQ(OpenedText(text).integer(3), 30);
 }
 
 /* Whatever asks for the object first: a reference, its number, or a walk over all objects. */
@@ -726,6 +746,30 @@ TEST(Open, LosesNoEncryptionToTheTable) {
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(freed, false).doc)), KelTypeDict);
   EXPECT_EQ(openCode(hidden, false), err::needsRepair);
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(hidden).doc)), KelTypeDict);
+}
+
+/* Before the key is known, the object streams cannot be read. */
+TEST(Open, AnEncryptedObjectStreamMayHoldPartsOfThePageTree) {
+  for (const char* root : {"<</Type/Pages/Kids 5 0 R/Count 1>>", "<</Type/Pages/Kids[3 0 R]/Count 5 0 R>>"}) {
+    TestFile file = TestFile().add("<</Type/Catalog/Pages 2 0 R>>").add(root).add("<</Type/Page>>");
+    file.add(streamOf("/Type/ObjStm/N 1/First 4", "encrypted"));
+    file.add("<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>", 6);
+    std::string data = record(0, 0, 255);
+    for (size_t number : {1, 2, 3, 4}) data += record(1, file.offsets[number - 1], 0);
+    data += record(2, 4, 0) + record(1, file.offsets[5], 0);
+    const size_t place = file.text.size();
+    file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R/Encrypt 6 0 R/ID[(a)(b)]", data), 7);
+    file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
+    for (bool repair : {false, true}) {
+      const OpenedText opened(file.text, repair);
+      int owner = 0;
+      KelDocSetPDDoc(opened.doc, &owner); /* which must have pages */
+      KelDocReinit(opened.doc);
+      EXPECT_EQ(attempt([&] { KelDocOpen(opened.doc, nullptr, repair, 0); }), 0) << root;
+      EXPECT_FALSE(KelDocWasRepaired(opened.doc)) << root;
+      EXPECT_EQ(KelDocGetLoadedEntry(opened.doc, 5)->state, kelInObjStm) << root;
+    }
+  }
 }
 
 /* Programs that copy what an object stream extends keep an old one, whose numbers mean other objects now. */

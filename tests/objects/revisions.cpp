@@ -206,6 +206,18 @@ TEST(UpdateFile, IsRefusedWhenItIsNone) {
   EXPECT_EQ(opened.integer(4), 11);
 }
 
+/* The record of object 3 leads to object 4. That the document has that one elsewhere is no excuse. */
+TEST(UpdateFile, IsRefusedWhenItsTableIsWrong) {
+  OpenedText opened(ThreeRevisions().text, false);
+  EXPECT_EQ(opened.integer(4), 11);
+  TestFile update;
+  update.text = "%PDFUpdate-1.6\n";
+  update.offsets = {0, 0, update.text.size()};
+  update.text += "4 0 obj\n12\nendobj\n";
+  update.end("/Root 1 0 R", 3);
+  EXPECT_RAISE(err::badLabel, merge(opened.doc, update.text));
+}
+
 /* Whoever loads the objects of a table moves the file's position while the table is read. */
 TEST(Revisions, MayHaveThousandsOfObjects) {
   constexpr int32_t last = 3000;

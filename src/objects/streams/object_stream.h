@@ -31,9 +31,11 @@ std::string_view KelObjStmMemberText(const KelIndirectEntry* entry);
 void KelObjStmLoadAll(KelObj stream);
 
 /* Whether data that begins with these two bytes is in the zlib format: it names method 8 in its low four
- * bits, and both bytes form a multiple of 31. */
+ * bits, both bytes form a multiple of 31, and no preset dictionary is asked for, which PDF does not have. The
+ * digits "80" would ask for one. */
 inline bool isZlibHeader(int first, int second) {
-  return (first & 15) == 8 && (first * 256 + second) % 31 == 0;
+  constexpr int presetDictionary = 0x20;
+  return (first & 15) == 8 && (first * 256 + second) % 31 == 0 && !(second & presetDictionary);
 }
 
 class ObjectStreamCache {

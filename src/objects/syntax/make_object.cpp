@@ -104,11 +104,13 @@ uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, u
  * of this one. */
 bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjParser& parser, uint64_t place) {
   KelDoc doc = entry->doc();
-  if (parser.stream != doc->input) return false; /* in an update file, which has few of the objects */
+  const bool isInUpdateFile = parser.stream.get() == outputOf(doc);
+  if (isInUpdateFile) return false; /* which has few of the objects */
   const KelIndirectEntry* other = nullptr;
   if (number < doc->indirect.size) other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
-  if (!other || other->state == kelFree) return !KelDocFindLabel(doc, entry->saveNumber);
-  if (other->objStmNumber) return true;
+  if (other && other->objStmNumber) return true;
+  const bool isInFile = other && other->state != kelFree && other->place != 0;
+  if (!isInFile) return !KelDocFindLabel(doc, entry->saveNumber);
   if (other->state != kelAtOffset) return other->state == kelLoaded && other->place != place;
   return other->place != place && KelDocNumberAt(doc, other->place) == number;
 }

@@ -115,6 +115,7 @@ void restoreLostNodes(KelDoc doc, KelObj root) {
   while (!nodes.empty()) {
     const KelObj node = nodes.back(), kids = KelDictGet(node, atoms::Kids);
     nodes.pop_back();
+    if (kids.indirect && !seen.insert(numberOf(kids)).second) continue; /* many nodes may share them */
     for (int32_t index = 0; isArray(kids) && index < KelArrayLength(kids); ++index) {
       const KelObj kid = KelArrayGet(kids, index);
       if (!kid.indirect || !seen.insert(numberOf(kid)).second) continue;

@@ -245,7 +245,10 @@ void checkCatalog(KelDoc doc) {
   if (doc->firstPageSection) return; /* the page tree may not have arrived yet */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
   if (KelObjNeedsKey(doc, pages) || (!doc->pdDoc && KelObjIsNullValue(pages))) return;
-  require(doc->pdDoc ? isPageTree(pages) : isDict(pages), err::needsRepair);
+  require(isDict(pages), err::needsRepair);
+  const bool isLocked = KelObjNeedsKey(doc, KelDictGet(pages, atoms::Kids)) ||
+                        KelObjNeedsKey(doc, KelDictGet(pages, atoms::Count));
+  require(!doc->pdDoc || isLocked || isPageTree(pages), err::needsRepair);
 }
 
 void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* section) {
