@@ -153,15 +153,18 @@ TEST(Sharing, WhatChangedIsCopiedAnewEvenIfItsDocumentIsClosed) {
   ContentPage source("/Half gs /Im Do");
   const ContentPage target("");
   const ContentRef content = source.parse();
-  const auto opacityOfCopy = [&] {
+  const auto showCopy = [&] {
     const Written copy = write(content, target.kel());
-    return asNumber(KelDictGet(copy.resource(atoms::ExtGState, "GS0"), atoms::ca));
+    return dataOf(copy.resource(atoms::XObject, "Im0")) +
+           std::to_string(
+               asNumber(KelDictGet(copy.resource(atoms::ExtGState, "GS0"), atoms::ca)).value_or(1));
   };
-  EXPECT_EQ(opacityOfCopy(), 0.5);
+  EXPECT_EQ(showCopy(), "AaBb0.500000");
   const auto image = static_cast<PDEImage>(content->elements[0].get());
+  PDEImageSetData(image, 0, "xy", 0);
   PDEExtGStateSetOpacityFill(image->gstate->extGState, fix(0.25));
   source.close();
-  EXPECT_EQ(opacityOfCopy(), 0.25);
+  EXPECT_EQ(showCopy(), "xy0.250000");
 }
 
 PDERef<PDEImageRec> newImage(const char* sample) {

@@ -34,6 +34,8 @@ class WidthArrayReader {
   CIDWidthTable sorted() {
     std::sort(table_.ranges.begin(), table_.ranges.end(),
               [](const CIDWidthRange& a, const CIDWidthRange& b) { return a.first < b.first; });
+    for (uint32_t next = 0; next < table_.ranges.size(); ++next)
+      table_.starts.resize(table_.ranges[next].last / 16u + 1, next);
     return std::move(table_);
   }
 
@@ -111,9 +113,11 @@ float widthOr(KelObj number, float otherwise) {
 }  // namespace
 
 const CIDWidthRange* CIDWidthTable::find(uint16_t cid) const {
-  const auto found = std::partition_point(ranges.begin(), ranges.end(),
-                                          [&](const CIDWidthRange& range) { return range.last < cid; });
-  return found != ranges.end() && found->first <= cid ? &*found : nullptr;
+  if (cid / 16u >= starts.size()) return nullptr;
+  const CIDWidthRange* range = &ranges[starts[cid / 16u]];
+  const CIDWidthRange* const end = ranges.data() + ranges.size();
+  while (range != end && range->last < cid) ++range;
+  return range != end && range->first <= cid ? range : nullptr;
 }
 
 bool PDFontReadCIDWidthsInto(KelObj cidFont, BXAtom key, CIDWidthTable& table) {

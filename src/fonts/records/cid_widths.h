@@ -20,6 +20,7 @@ struct CIDWidthRange {
 
 struct CIDWidthTable {
   Vector<CIDWidthRange> ranges; /* sorted; they do not overlap */
+  Vector<uint32_t> starts;      /* for each 16 CIDs: the first of `ranges` that does not end before them */
   bool damaged = false;         /* the array is malformed, or a number had to be clamped to 32768 */
 
   const CIDWidthRange* find(uint16_t cid) const;
