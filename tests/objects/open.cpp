@@ -467,6 +467,21 @@ TEST(Open, AShiftedTableGivesNoObjectTheValueOfTheNext) {
   EXPECT_EQ(OpenedText(text).integer(3), 30);
 }
 
+/* The update has objects 5 and 6, but its table says 4 and 5. */
+TEST(Open, AMisnumberedUpdateGivesNoObjectTheValueOfTheNext) {
+  TestFile file = sample().add("40").add("50").add("60");
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("55", 5).add("66", 6);
+  file.offsets.erase(file.offsets.begin() + 3);
+  file.end("/Root 1 0 R/Prev " + std::to_string(before), 4);
+  for (int first : {4, 5, 6}) {
+    const OpenedText opened(replaced(file.text, "/Size 6", "/Size 7"));
+    opened.integer(first);
+    EXPECT_EQ(opened.integer(4), 40) << first;
+    EXPECT_EQ(opened.integer(5), 55) << first;
+  }
+}
+
 /* Whatever asks for the object first: a reference, its number, or a walk over all objects. */
 TEST(Open, AWrongGenerationHidesNoObject) {
   TestFile file;

@@ -99,9 +99,15 @@ uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, u
   return wrong == 1 ? place + length + isLastWrong : 0;
 }
 
+/* Whether one revision of the file has something at both offsets. */
+bool areInOneRevision(KelDoc doc, uint64_t a, uint64_t b) {
+  const auto end = doc->eofRecords.lower_bound(std::min(a, b));
+  return end == doc->eofRecords.end() || end->first > std::max(a, b);
+}
+
 /* Whether the label at the file offset `place`, which has the number of another object, is the one of `entry`
- * all the same: the table has the other object elsewhere, or there is neither that object nor another label
- * of this one. */
+ * all the same: the table has the other object elsewhere, or not at all. But the table is wrong if the same
+ * revision has another label of this object, or any revision when the other object is missing. */
 bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjParser& parser, uint64_t place) {
   KelDoc doc = entry->doc();
   const bool isInUpdateFile = parser.stream.get() == outputOf(doc);
@@ -110,7 +116,9 @@ bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjPar
   if (number < doc->indirect.size) other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
   if (other && other->objStmNumber) return true;
   const bool isInFile = other && other->state != kelFree && other->place != 0;
-  if (!isInFile) return !KelDocFindLabel(doc, entry->saveNumber);
+  const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
+  if (label && (!isInFile || areInOneRevision(doc, label->offset, place))) return false;
+  if (!isInFile) return true;
   if (other->state != kelAtOffset) return other->state == kelLoaded && other->place != place;
   return other->place != place && KelDocNumberAt(doc, other->place) == number;
 }
