@@ -34,6 +34,7 @@ class WidthArrayReader {
   CIDWidthTable sorted() {
     std::sort(table_.ranges.begin(), table_.ranges.end(),
               [](const CIDWidthRange& a, const CIDWidthRange& b) { return a.first < b.first; });
+    if (!table_.ranges.empty()) table_.starts.reserve(table_.ranges.back().last / 16u + 1);
     for (uint32_t next = 0; next < table_.ranges.size(); ++next)
       table_.starts.resize(table_.ranges[next].last / 16u + 1, next);
     return std::move(table_);
