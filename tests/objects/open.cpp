@@ -443,7 +443,8 @@ TEST(Open, AWrongFreeMarkHidesNoObject) {
 }
 
 /* The table says which object is there. In an update, the search for another label would lead to the object's
- * older state. */
+ * older state. But a label with another object's number can also mean that the table is wrong: then the
+ * object gets no value that may belong to the other, and keeps its older state. */
 TEST(Open, AWrongByteInALabelHidesNoObject) {
   TestFile file = sample();
   const size_t before = file.end("/Root 1 0 R");
@@ -453,8 +454,10 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
     labels.push_back(std::string("3 0 obj\n").replace(place, 1, "x"));
   for (const std::string& label : labels)
     for (bool repair : {false, true}) {
+      const bool isOfAnother = label[0] == '1' || label[0] == '2';
       std::string text = file.text;
-      EXPECT_EQ(OpenedText(text.replace(file.offsets[2], label.size(), label), repair).integer(3), 33)
+      EXPECT_EQ(OpenedText(text.replace(file.offsets[2], label.size(), label), repair).integer(3),
+                isOfAnother ? 30 : 33)
           << label;
     }
 }
@@ -465,6 +468,16 @@ TEST(Open, AShiftedTableGivesNoObjectTheValueOfTheNext) {
   file.offsets = {file.offsets[1], file.offsets[2], file.offsets[3]};
   const std::string text = replaced(finished(file), "/Size 4", "/Size 5");
   EXPECT_EQ(OpenedText(text).integer(3), 30);
+}
+
+/* The update has one object, and its table has the number of the next. */
+TEST(Open, AMisnumberedObjectDoesNotReplaceAnother) {
+  TestFile file = sample().add("40");
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("33", 3);
+  file.offsets[3] = file.offsets[2];
+  file.end("/Root 1 0 R/Prev " + std::to_string(before), 4);
+  for (bool repair : {false, true}) EXPECT_EQ(OpenedText(file.text, repair).integer(4), 40) << repair;
 }
 
 /* The update has objects 5 and 6, but its table says 4 and 5. */

@@ -99,33 +99,22 @@ uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, u
   return wrong == 1 ? place + length + isLastWrong : 0;
 }
 
-/* Whether one revision of the file has something at both offsets. */
-bool areInOneRevision(KelDoc doc, uint64_t a, uint64_t b) {
-  const auto end = doc->eofRecords.lower_bound(std::min(a, b));
-  return end == doc->eofRecords.end() || end->first > std::max(a, b);
-}
-
 /* Whether the label at the file offset `place`, which has the number of another object, is the one of `entry`
- * all the same: the table has the other object elsewhere, or not at all. But the table is wrong if the same
- * revision has another label of this object, or any revision when the other object is missing. */
+ * all the same: the file has no other label of this object, and has the other object elsewhere, or not at
+ * all. Otherwise it is the table that is wrong. */
 bool hasWrongNumber(const KelIndirectEntry* entry, uint32_t number, const ObjParser& parser, uint64_t place) {
   KelDoc doc = entry->doc();
   const bool isInUpdateFile = parser.stream.get() == outputOf(doc);
-  if (isInUpdateFile) return false; /* which has few of the objects */
-  const KelIndirectEntry* other = nullptr;
-  if (number < doc->indirect.size) other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
-  if (other && other->objStmNumber) return true;
-  const bool isInFile = other && other->state != kelFree && other->place != 0;
-  const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
-  if (label && (!isInFile || areInOneRevision(doc, label->offset, place))) return false;
-  if (!isInFile) return true;
+  if (isInUpdateFile || KelDocFindLabel(doc, entry->saveNumber)) return false;
+  if (number >= doc->indirect.size) return true;
+  const KelIndirectEntry* other = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+  if (other->objStmNumber || other->state == kelFree) return true;
   if (other->state != kelAtOffset) return other->state == kelLoaded && other->place != place;
   return other->place != place && KelDocNumberAt(doc, other->place) == number;
 }
 
 /* Reads the label of an object. One with a wrong byte is as good, since the table says which object is there:
- * otherwise the object would be lost, or replaced by an older state of it. But a label with another number
- * rather shows that the table is wrong, unless the table has that object elsewhere. */
+ * otherwise the object would be lost, or replaced by an older state of it. */
 ObjLabel readLabel(const KelIndirectEntry* entry, ObjParser& parser) {
   const uint64_t place = ObjParserTell(parser);
   ObjLabel label = {};
