@@ -442,6 +442,19 @@ TEST(Open, AWrongFreeMarkHidesNoObject) {
   }
 }
 
+/* Some writers change only the letter in the record of an object that they delete. */
+TEST(Open, AnUpdateMayFreeAnObjectAndKeepItsOffset) {
+  TestFile file = sample();
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("40").end("/Root 1 0 R/Prev " + std::to_string(before), 3);
+  for (int number : {3, 4}) {
+    std::string text = file.text;
+    text[text.rfind("xref\n3 2\n") + 9 + 20 * static_cast<size_t>(number - 3) + 17] = 'f';
+    for (bool repair : {false, true})
+      EXPECT_EQ(OpenedText(text, repair).integer(number), number == 3 ? -1 : 40); /* which is a new object */
+  }
+}
+
 /* The table says which object is there. In an update, the search for another label would lead to the object's
  * older state. But a label with another object's number can also mean that the table is wrong: then the
  * object gets no value that may belong to the other, and keeps its older state. */
