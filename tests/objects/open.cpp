@@ -449,7 +449,8 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
   TestFile file = sample();
   const size_t before = file.end("/Root 1 0 R");
   file.add("33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
-  std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj8", "3 00obj\n"};
+  std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj$", "3 00obj\n"};
+  labels.push_back("3 0 obj33 "); /* some writers omit the space before a number */
   for (size_t place = 0; place < 7; ++place)
     labels.push_back(std::string("3 0 obj\n").replace(place, 1, "x"));
   for (const std::string& label : labels)

@@ -86,7 +86,7 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
 namespace {
 
 /* Returns the file offset behind the label of an object if that label should begin at `place`, and exactly
- * one of its bytes is wrong; else 0. */
+ * one of its bytes is wrong; else 0. Some writers put no space between the label and a number. */
 uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, uint64_t place) {
   char label[32], text[32];
   const auto length = static_cast<size_t>(
@@ -96,6 +96,8 @@ uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, u
   const bool isLastWrong = !(classesOf(static_cast<uint8_t>(text[length])) & kelEndsToken);
   size_t wrong = isLastWrong;
   for (size_t n = 0; n < length; ++n) wrong += text[n] != label[n];
+  const bool isNumber = BXisdigit(text[length]) || text[length] == '-' || text[length] == '.';
+  if (wrong == 1 && isLastWrong && isNumber) return place + length;
   return wrong == 1 ? place + length + isLastWrong : 0;
 }
 
