@@ -75,11 +75,12 @@ TEST(Jpx, ComesBackAsItWas) {
   }
 }
 
-TEST(Jpx, KeepsSamplesOfFewBits) {
-  for (int bits : {1, 2, 4}) {
+TEST(Jpx, KeepsFewBitsAndPaletteIndexes) {
+  for (int bits : {1, 2, 4, 8}) {
     EncoderOptions options;
     options.width = options.height = 40;
     options.bits = bits;
+    if (bits == 8) options.header.palette = Palette{256, {8}, {std::vector<uint16_t>(256, 7)}};
     Decoder decoder(source(encode(options)));
     EXPECT_EQ(decoder.DecodeTile(0, 0, decoder.GetMaxRes(), bits, std::vector{0}),
               samplesOf({0, 0, 40, 40}, 1, bits));

@@ -90,8 +90,10 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
   parameters.cp_tdx = tileSide(options.tileWidth, options.width);
   parameters.cp_tdy = tileSide(options.tileHeight, options.height);
   parameters.tcp_numlayers = 1;
-  /* At few bits, even the best lossy quality would flip many samples. */
-  const bool lossless = options.lossless || (options.bits < 8 && options.bitsPerPixel <= 0);
+  /* Even at the best lossy quality, many samples of few bits would be wrong, and some indexes of a palette.
+   */
+  const bool lossless = options.lossless || options.header.palette.has_value() ||
+                        (options.bits < 8 && options.bitsPerPixel <= 0);
   parameters.irreversible = !lossless;
   parameters.tcp_mct = options.components == 3 && options.mixesComponents;
   parameters.numresolution = levelsOf(options, parameters.cp_tdx, parameters.cp_tdy);
