@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t longGap = 100'000; /* this many unused numbers in a row are not listed */
+constexpr size_t longGap = 100; /* this many unused numbers in a row are not listed */
 
 }  // namespace
 
