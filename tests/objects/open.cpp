@@ -554,21 +554,23 @@ TEST(Open, AWrongSizeHidesNoRecords) {
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
-  for (int generation : {0, 1, 255}) {
-    TestFile file;
-    file.add("<</Type/Catalog>>")
-        .add("2")
-        .add("3")
-        .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
-    file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
-                      record(0, 0, generation) + record(0, 0, generation)));
-    const OpenedText opened(file.text + "startxref\n9\n%%EOF");
-    const bool isDeleted =
-        generation == 1; /* 0 is a number that was never used, and 255 no last generation */
-    EXPECT_EQ(opened.integer(2), isDeleted ? -1 : 2) << generation;
-    EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation;
-    EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
-  }
+  for (int generation : {0, 1, 255})
+    for (bool updatesTable : {false, true}) {
+      TestFile file;
+      file.add("<</Type/Catalog>>")
+          .add("2")
+          .add("3")
+          .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
+      if (updatesTable) file.end("/Root 1 0 R");
+      file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
+                        record(0, 0, generation) + record(0, 0, generation)));
+      const OpenedText opened(file.text + "startxref\n9\n%%EOF");
+      const bool isDeleted =
+          generation == 1; /* 0 is a number that was never used, and 255 no last generation */
+      EXPECT_EQ(opened.integer(2), isDeleted ? -1 : 2) << generation << updatesTable;
+      EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation << updatesTable;
+      EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
+    }
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {
