@@ -140,6 +140,36 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                         "/DescendantFonts[5 0 R]>>"});
 }
 
+/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
+TEST(Breaks, NumbersAndLatinInRightToLeftText) {
+  const auto expectLine = [](char16_t firstLetter, std::string_view seen, std::string_view read) {
+    const auto unitOf = [&](char c) -> char16_t {
+      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c;
+    };
+    std::string codes, expected;
+    for (const char c : seen) {
+      char code[5];
+      std::snprintf(code, sizeof code, "%04X", unitOf(c));
+      codes += code;
+    }
+    for (const char c : read) expected += {static_cast<char>(unitOf(c) >> 8), static_cast<char>(unitOf(c))};
+    std::string words = textOfPage("/U 10 Tf <" + codes + "> Tj");
+    std::erase(words, '|');
+    EXPECT_EQ(words, toUTF8(expected)) << seen;
+  };
+  constexpr char16_t hebrew = 0x5D0, arabic = 0x628;
+  expectLine(hebrew, "DC 10-BA", "AB-10 CD");
+  expectLine(hebrew, "DC 5- BA", "AB -5 CD");
+  expectLine(hebrew, "DC 10-12 BA", "AB 10-12 CD");
+  expectLine(hebrew, "FEDC abc 2BA", "AB2 abc CDEF");
+  expectLine(hebrew, "FEDC abc 2 BA", "AB abc 2 CDEF");
+  expectLine(hebrew, "abcd 2BA ef", "abcd AB2 ef");
+  expectLine(hebrew, "DC abcdef BA", "AB abcdef CD");
+  expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
+  expectLine(arabic, "61-03 BA", "AB 03-61");
+  expectLine(arabic, "%5 BA", "AB 5%");
+}
+
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */
 TEST(Breaks, BracketsOfHebrewOpenBeforeTheyClose) {
   expectWords({{"/U 10 Tf <002805D1002905D0> Tj", "\u05D0(|\u05D1)"},

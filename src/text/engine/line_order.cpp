@@ -185,9 +185,20 @@ void markChanges(const RunChain& chain, Characters& line) {
   }
 }
 
+/* Guesses the direction of a line's paragraph: that of its first and last letters where both are right to
+ * left, else that of most of its letters. */
 bool isMostlyLeftToRight(std::span<const BidiItem> items) {
-  const auto count = [&](BidiKind kind) { return std::ranges::count(items, kind, &BidiItem::kind); };
-  return count(BidiKind::leftToRight) >= count(BidiKind::rightToLeft) + count(BidiKind::arabicLetter);
+  const auto isRightToLeft = [](const BidiItem& item) {
+    return item.kind == BidiKind::rightToLeft || item.kind == BidiKind::arabicLetter;
+  };
+  const auto isLetter = [&](const BidiItem& item) {
+    return item.kind == BidiKind::leftToRight || isRightToLeft(item);
+  };
+  const auto first = std::ranges::find_if(items, isLetter);
+  const auto last = std::find_if(items.rbegin(), items.rend(), isLetter);
+  if (first != items.end() && isRightToLeft(*first) && isRightToLeft(*last)) return false;
+  return std::ranges::count(items, BidiKind::leftToRight, &BidiItem::kind) >=
+         std::ranges::count_if(items, isRightToLeft);
 }
 
 void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight) {
