@@ -114,6 +114,16 @@ TEST(Breaks, FakeBoldIsReadOnce) {
                {"(one) Tj (two) ' 3 12 Td (one) Tj", "one\ntwo\none"}});
 }
 
+/* Browsers write the outlines of letters as a font of their own, whose codes are others. */
+TEST(Breaks, OutlinedTextIsReadOnce) {
+  expectWords(
+      {{"/U 10 Tf <00480069> Tj /C 10 Tf 0 0 Td (Hi) Tj", "Hi"},
+       {"/U 10 Tf <0061> Tj /C 10 Tf 5 0 Td (a) Tj", "a|a"}},
+      {.fonts = "/C<</Type/Font/Subtype/Type1/BaseFont/C/Encoding/WinAnsiEncoding/FirstChar 0/LastChar 0"
+                "/Widths[0]/FontDescriptor<</Type/FontDescriptor/FontName/C/Flags 32/MissingWidth 500"
+                "/FontBBox[0 -200 500 800]>>>>"});
+}
+
 /* The font of these has a box of 5.5 em, which must not make one line of two. */
 TEST(Breaks, ScriptsAndLongCodes) {
   expectWords({{"/U 10 Tf <00610062> Tj <00630064> '", "ab\ncd"},

@@ -40,6 +40,26 @@ bool collide(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar&
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 
+/* Whether the two are a letter and its outline, which browsers write as a letter of a font of its own. */
+bool areLetterAndOutline(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar& b) {
+  const PDTextRun &run = chain.runOf(a), &other = chain.runOf(b);
+  return run.fontInfo != other.fontInfo && isShadow(chain, a, b) && !a.has(kWithoutText) &&
+         std::abs(a.advance - b.advance) <= a.advance / 8 &&
+         std::abs(run.baseline - other.baseline) <= run.height() / 8;
+}
+
+/* Leaves out the outlines of letters, so that the words stay in one font. */
+void removeOutlines(const RunChain& chain, const Characters& line, Vector<Cluster>& codes) {
+  size_t kept = 0;
+  for (const Cluster& code : codes) {
+    if (kept == 0 || !areLetterAndOutline(chain, line[codes[kept - 1].first], line[code.first]))
+      codes[kept++] = code;
+    else if (line[code.first].run < line[codes[kept - 1].first].run)
+      codes[kept - 1] = code;
+  }
+  codes.resize(kept);
+}
+
 /* Whether one of the code's neighbors on the sorted line covers it, though it is a space. Some producers draw
  * the last space of a right-to-left line under the line's last letter. */
 bool isCoveredSpace(const Characters& line, std::span<const Cluster> codes, size_t at) {
@@ -65,6 +85,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
   std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
     return line[a.first].position < line[b.first].position;
   });
+  removeOutlines(chain, line, codes);
   if (hasRightToLeft) {
     Vector<Cluster> visible;
     for (size_t n = 0; n < codes.size(); ++n)
