@@ -265,6 +265,7 @@ TEST(MarkedContent, Tags) {
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},
+       {"/P<</MCID 0>>BDC (shadow here)Tj 0.6 -0.6 Td (shadow here, once)Tj EMC", "shadow here, once"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
