@@ -690,6 +690,29 @@ TEST(Save, ClassicFilesToTheByte) {
   KelDocClose(doc);
 }
 
+/* The new file is opened after the objects have been grouped. */
+TEST(Save, AFileSystemMayStillChangeTheDocument) {
+  static PDDoc doc;
+  static const BXFileSysRec ram = *BXGetRamFileSys();
+  static BXFileSysRec changing = ram;
+  changing.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) {
+    KelDictPutKeyString(doc->catalog, "New", KelNewDict(PDDocGetKelDoc(doc), true, 1));
+    return ram.open64(path, mode, handle);
+  };
+  const BXPathName path = BXFileSysGetTempPathName(BXGetRamFileSys(), nullptr);
+  doc = newDocWithPages(1);
+  PDDocSaveParamsRec params = {.size = sizeof params, .flags = kPDSaveFull, .path = path};
+  params.fileSys = &changing;
+  params.compression = kPDSaveCompressAll;
+  PDDocSaveWithParams(doc, &params);
+  PDDocClose(doc);
+  doc = PDDocOpen(path, BXGetRamFileSys(), nullptr, false);
+  EXPECT_EQ(KelObjGetType(KelDictGetKeyString(doc->catalog, "New")), KelTypeDict);
+  PDDocClose(doc);
+  BXFileSysRemove(BXGetRamFileSys(), path);
+  BXFileSysReleasePathName(BXGetRamFileSys(), path);
+}
+
 }  // namespace
 
 /* An object that is not loaded is written from its text in the file. */
