@@ -64,6 +64,8 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {cff + descriptor(32, file) + winAnsi, makeFont(), "\xC1", 3},
       {cff + descriptor(32, file) + "/Encoding<</Differences[98/B]>>", makeFont(), "b", 2},
       {cff + descriptor(32, file) + "/Encoding<</Differences[98/B]>>", makeFont(), "d", 3},
+      {cff + descriptor(4, file) + "/Encoding<</BaseEncoding/StandardEncoding/Differences[1/B]>>", makeFont(),
+       "d", 3},
       {cff + descriptor(32, file) + winAnsi, makeFont(), "Z", 0},
       {cff + descriptor(32, file) + winAnsi, makeFont(), " ", noGlyph},
       {trueType + descriptor(4, file) + winAnsi, symbols, "A", 2},

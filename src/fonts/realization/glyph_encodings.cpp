@@ -4,6 +4,7 @@
 
 #include "fonts/encodings/differences.h"
 #include "fonts/encodings/encoding_record.h"
+#include "fonts/records/font_reader.h"
 #include "fonts/records/problems.h"
 #include "fonts/records/standard_fonts.h"
 #include "frame/bindings/gv.h"
@@ -78,14 +79,16 @@ BXAtom namedEncodingOf(PDFont font) {
   return isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
 }
 
-/* If the font dictionary names no base encoding, overwrites `names` with the built-in encoding of the
- * embedded `program`, and then applies Differences. */
+/* If the font dictionary names no encoding, overwrites `names` with the built-in encoding of the embedded
+ * `program`, and then applies Differences. A BaseEncoding that is none of the three valid names, such as
+ * StandardEncoding, does not count. */
 void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& names) {
-  if (namedEncodingOf(font) != BXAtomNull) return;
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  const BXAtom base = nameOf(encoding, atoms::BaseEncoding);
+  if (isName(encoding) || PDFontEncodingIndexFromName(base) != kPDBuiltInEncoding) return;
   for (int code = 0; code < 256; ++code)
     if (std::string own = program.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !own.empty())
       names[code] = std::move(own);
-  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
   for (const EncodingDifference& entry : readDifferences(entryOf(encoding, atoms::Differences)))
     names[entry.code] = atomText(entry.name);
 }
