@@ -178,6 +178,7 @@ TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
   expectLine(arabic, "61-03 BA", "AB 03-61");
   expectLine(arabic, "%5 BA", "AB 5%");
+  expectLine(hebrew, "DC 6%-5% BA", "AB 5%-6% CD");
 }
 
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */
