@@ -102,6 +102,21 @@ TEST(Breaks, PunctuationAndHyphens) {
   EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
 }
 
+/* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
+TEST(Breaks, JoinersStayInTheirWord) {
+  const auto textWithWidth = [](const std::string& width) {
+    return textOfPage(
+        "/J 10 Tf (ABA) Tj",
+        {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
+                  "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
+         .objects = {
+             {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
+                           "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
+  };
+  EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
+}
+
 TEST(Breaks, FakeBoldIsReadOnce) {
   for (const char* shift : {"0.3", "0.5", "0.7", "0.9", "1.1", "-0.7"})
     EXPECT_EQ(textOfPage("/H 10 Tf (SAINT village) Tj " + std::string(shift) + " -0.5 Td (SAINT village) Tj",
