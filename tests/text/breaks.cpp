@@ -95,6 +95,8 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(exam- ) Tj ( ple) '", "example"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
+  EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
+      << "a soft hyphen within a line";
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
