@@ -183,16 +183,18 @@ TEST(Save, CollectionsLastAsLongAsTheDocument) {
 /* A file of a few bytes may name a very high number. */
 TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
   for (const Form& form : forms) {
-    SCOPED_TRACE(form.name);
-    Folder folder;
-    OpenDoc doc(newSample());
-    KelDocEnsureIndirectBlocks(doc.kel(), 200'000);
-    KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
-    save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
-    EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
-    changeSample(doc, 0, "changed");
-    save(doc, "", 0);
-    expectSame(folder / "file.pdf", describe(doc.kel()));
+    for (uint32_t unused : {2'000u, 200'000u}) {
+      SCOPED_TRACE(form.name);
+      Folder folder;
+      OpenDoc doc(newSample());
+      KelDocEnsureIndirectBlocks(doc.kel(), unused);
+      KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
+      save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+      EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
+      changeSample(doc, 0, "changed");
+      save(doc, "", 0);
+      expectSame(folder / "file.pdf", describe(doc.kel()));
+    }
   }
 }
 
