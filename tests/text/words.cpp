@@ -305,10 +305,10 @@ TEST(Finders, CodesOfWhiteSpaceMayBeLetters) {
   program.replace(program.find(usual), usual.size(),
                   "/Encoding 256 array 0 1 255 {1 index exch /.notdef put} for\n"
                   "dup 0 /A put\ndup 9 /J put\ndup 97 /a put\ndup 98 /b put\nreadonly def");
-  const TestDoc embedded(onePage(
-      shown, {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+C059-Bold/FontDescriptor<</Type"
-                       "/FontDescriptor/FontName/ABCDEF+C059-Bold/Flags 32/FontFile 10 0 R>>>>",
-              .objects = {{10, streamOf(program)}}}));
+  const TestDoc embedded(
+      onePage(shown, {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+C059-Bold/FontDescriptor<</Type"
+                               "/FontDescriptor/FontName/ABCDEF+C059-Bold/Flags 32/FontFile 10 0 R>>>>",
+                      .objects = {{10, streamOf(program)}}}));
   EXPECT_EQ(Finder(embedded).text(), "AaJb");
 }
 
