@@ -114,7 +114,8 @@ TEST(Trees, ThatLeadBackToThemselvesEnd) {
   std::vector<int> all;
   PDNameTreeEnum(tree, collectInts, &all);
   EXPECT_EQ(all, (std::vector<int>{1, 2}));
-  EXPECT_RAISE(err::objectSyntax, PDNameTreePut(tree, nameKey(doc, "x"), value));
+  PDNameTreePut(tree, nameKey(doc, "x"), KelNewInteger(PDDocGetKelDoc(doc), false, 3));
+  for (const char* name : {"a", "b", "x"}) EXPECT_TRUE(PDNameTreeGet(tree, name, 1, nullptr)) << name;
 }
 
 TEST(Trees, OfOtherWritersCanBeChanged) {
@@ -257,6 +258,20 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
     for (char name : std::string(test.names) + test.added)
       EXPECT_TRUE(PDNameTreeGet(tree, &name, 1, nullptr)) << test.what << ": " << name;
   }
+}
+
+/* A client can still change the values that it holds, and give them other names. */
+TEST(Trees, OddOnesKeepTheirValuesWhenTheyChange) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Names[(c)[3] (a)[1] (b)[2]]>>"}});
+  const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+  KelObj first, second, renamed;
+  ASSERT_TRUE(PDNameTreeGet(tree, "a", 1, &first) && PDNameTreeGet(tree, "b", 1, &second));
+  PDNameTreeRemove(tree, "a", 1);
+  PDNameTreePut(tree, nameKey(doc, "x"), first);
+  ASSERT_TRUE(PDNameTreeGet(tree, "x", 1, &renamed) && PDNameTreeGet(tree, "b", 1, &renamed));
+  EXPECT_TRUE(KelObjEqual(renamed, second));
 }
 
 /* A new number splits its leaf, the node above and the root, each of which is full. */

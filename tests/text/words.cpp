@@ -285,6 +285,18 @@ TEST(Finders, CodesThatToUnicodeLacksAreReadByTheirNames) {
   EXPECT_EQ(Finder(doc).text(), "Bword");
 }
 
+TEST(Finders, CodesOfWhiteSpaceMayBeLetters) {
+  const std::string map =
+      "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <00><0041> <09><004A> "
+      "<0A><004B> <0D><004E> endbfchar endcmap";
+  const std::string font = "/M<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding";
+  const std::string shown = "/M 10 Tf(\\000a\\tb\\r\\n)Tj";
+  const TestDoc letters(
+      onePage(shown, {.fonts = font + "/ToUnicode 10 0 R>>", .objects = {{10, streamOf(map)}}}));
+  EXPECT_EQ(Finder(letters).text(), "AaJbNK");
+  EXPECT_EQ(Finder(TestDoc(onePage(shown, {.fonts = font + ">>"}))).text(), "a b");
+}
+
 TEST(Filters, StripAndSplit) {
   char out[32];
   EXPECT_TRUE(PDWordFilterString(nullptr, out, "a, ((b)) -- c.d -5"));

@@ -6,8 +6,9 @@
  *
  * An annotation takes along its pop-up, its link to the annotation that it replies to, and all that it refers
  * to except pages and other annotations. Its appearance is copied only for a stamp or from an FDF document;
- * most viewers make the others anew, but this library does not draw an annotation without one. Link, Movie,
- * Widget, Screen, Watermark and 3D annotations never travel.
+ * most viewers make the others anew, but this library does not draw an annotation without one. An annotation
+ * on a layer joins the target's layer of the same name; where there is none, or more than one, it is always
+ * shown. Link, Movie, Widget, Screen, Watermark and 3D annotations never travel.
  *
  * `monitor` and `filter` may be NULL. The `reserved` arguments are not read. Counts include pop-ups. */
 #ifndef TOVK_PD_NOTES_H

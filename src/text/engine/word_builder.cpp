@@ -120,9 +120,19 @@ bool WordBuilder::relateToLastRun(size_t first) {
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (!isTagged(run) && end.position - start > tolerance) line_.stepsBack = true;
+  if (end.position - start > tolerance && (!isTagged(run) || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
+}
+
+/* Whether the character at `first` repeats one of its line in its place, as a shadow or an outline does. */
+bool WordBuilder::repeatsLine(size_t first) const {
+  constexpr size_t mostSearched = 500;
+  const auto isRepeated = [&](const PDTextRunChar& earlier) {
+    return isShadow(chain_, earlier, chars_[first]);
+  };
+  const size_t start = std::max(line_.start, first - std::min(first, mostSearched));
+  return std::any_of(chars_.begin() + start, chars_.begin() + first, isRepeated);
 }
 
 /* Kerning splits a string into several runs. Those of one line that are spaced alike count as one: when one
