@@ -102,6 +102,26 @@ TEST(Trees, PairsCanBeRemovedWhileTheyAreEnumerated) {
   PDDocClose(doc);
 }
 
+/* The first removal puts an unsorted tree in order. */
+TEST(Trees, OddOnesAreEnumeratedOnceWhenPairsAreRemoved) {
+  std::string unsorted;
+  for (int i = 100; i-- > 0;) unsorted += "(" + padded(i) + ")" + std::to_string(i) + " ";
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Names[" + unsorted + "]>>"}});
+  struct Job {
+    PDNameTree tree;
+    int calls = 0;
+  } job{PDDocGetNameTree(doc, atoms::Dests)};
+  const auto removeFirst = [](KelObj, KelObj, void* data) {
+    auto& job = *static_cast<Job*>(data);
+    if (job.calls++ == 0) PDNameTreeRemove(job.tree, padded(0).data(), 6);
+    return BXBool{true};
+  };
+  PDNameTreeEnum(job.tree, removeFirst, &job);
+  EXPECT_EQ(job.calls, 100);
+}
+
 TEST(Trees, ThatLeadBackToThemselvesEnd) {
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
