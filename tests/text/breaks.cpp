@@ -106,9 +106,9 @@ TEST(Breaks, PunctuationAndHyphens) {
 
 /* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
 TEST(Breaks, JoinersStayInTheirWord) {
-  const auto textWithWidth = [](const std::string& width) {
+  const auto textWithWidth = [](const std::string& width, const std::string& move = "") {
     return textOfPage(
-        "/J 10 Tf (ABA) Tj",
+        "/J 10 Tf [(AB) " + move + "(A)] TJ",
         {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
                   "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
          .objects = {
@@ -116,6 +116,7 @@ TEST(Breaks, JoinersStayInTheirWord) {
                            "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
   };
   EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250", "250"), "\u0DBB\u200D\u0DBB");
   EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
 }
 
@@ -150,6 +151,15 @@ TEST(Breaks, ScriptsAndLongCodes) {
                {"/U 10 Tf <0E010E480E340E4D0E32> Tj", "\u0E01\u0E34\u0E48\u0E33"},
                {"/U 10 Tf <1234> Tj", "\U00101234"},
                {"/V 10 Tf [<3042> 300 <3044>] TJ -12 0 Td <3046> Tj", "あ|い\nう"}});
+  /* A line that is sorted by place, since its space was shown first. */
+  EXPECT_EQ(
+      textOfPage("10 0 Td ( ) Tj -10 0 Td /T 10 Tf [(AB) 10 (A)] TJ 16 0 Td (A) Tj",
+                 {.fonts = "/T<</Type/Font/Subtype/TrueType/BaseFont/T/FirstChar 65/LastChar 66"
+                           "/Widths[500 0]/ToUnicode 10 0 R"
+                           "/FontDescriptor<</Type/FontDescriptor/FontName/T/Flags 32>>>>",
+                  .objects = {{10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                                            "2 beginbfchar <41> <0E02> <42> <0E35> endbfchar endcmap")}}}),
+      "\u0E02\u0E35\u0E02 \u0E02");
 }
 
 TEST(Breaks, HebrewComesInReadingOrder) {

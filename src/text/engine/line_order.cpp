@@ -74,6 +74,23 @@ bool isCoveredSpace(const Characters& line, std::span<const Cluster> codes, size
          ((at > 0 && covers(codes[at - 1])) || (at + 1 < codes.size() && covers(codes[at + 1])));
 }
 
+/* Joins each code without a width to the letter that it was shown on. The vowel signs and tone marks of Thai,
+ * for example, stand where the next letter begins. */
+void attachWeightless(const RunChain& chain, const Characters& line, Vector<Cluster>& codes) {
+  const auto standsOn = [&](const PDTextRunChar& mark, const PDTextRunChar& letter) {
+    const float tolerance = chain.runOf(mark).height() / 8;
+    return mark.advance == 0 && mark.position > letter.position && mark.position < letter.end() + tolerance;
+  };
+  size_t kept = 0;
+  for (const Cluster& code : codes) {
+    if (kept > 0 && standsOn(line[code.first], line[codes[kept - 1].first]))
+      codes[kept - 1].end = code.end;
+    else
+      codes[kept++] = code;
+  }
+  codes.resize(kept);
+}
+
 /* Sorts the line by position along the baseline. A line without right-to-left text in which two texts overlap
  * (such as an entry over its dot leader) keeps its content order. */
 void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
@@ -82,6 +99,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
   if (!std::ranges::all_of(line, isParallel)) return;
 
   Vector<Cluster> codes = codesOf(line);
+  if (!hasRightToLeft) attachWeightless(chain, line, codes);
   std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
     return line[a.first].position < line[b.first].position;
   });
