@@ -124,6 +124,35 @@ TEST(Notes, ListedTwiceArriveOnceUnderTheirName) {
   EXPECT_EQ(stringOf(PDPageGetAnnot(AcquiredPDPage(target, 0), 0), atoms::NM), "a");
 }
 
+TEST(Notes, JoinTheLayersOfTheSameNames) {
+  TestDoc source(withPages({{5, note("/OC 8 0 R")},
+                            {6, note("/OC<</Type/OCMD/OCGs[10 0 R 8 0 R]>>")},
+                            {7, note("/OC 9 0 R")},
+                            {8, "<</Type/OCG/Name(Review)>>"},
+                            {9, "<</Type/OCG/Name(Twice)>>"},
+                            {10, "<</Type/OCG/Name(Unknown)>>"}},
+                           "/Annots[5 0 R 6 0 R 7 0 R]", "",
+                           "/OCProperties<</OCGs[8 0 R 9 0 R 10 0 R]/D<</OFF[8 0 R]>>>>"));
+  const Objects layers = withPages({{5, "<</Type/OCG/Name(Twice)>>"},
+                                    {6, "<</Type/OCG/Name<FEFF005200650076006900650077>>>"},
+                                    {7, "<</Type/OCG/Name(Twice)>>"}},
+                                   "", "", "/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[6 0 R]>>>>");
+  TestDoc direct(layers), throughFDF(layers);
+  EXPECT_EQ(PDDocImportNotes(direct, source, nullptr, nullptr, nullptr), 3);
+  const KelDoc fdf = PDDocExportNotes(source, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  PDDocImportKelDocNotes(throughFDF, fdf, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  KelDocClose(fdf);
+  for (PDDoc target : {PDDoc(direct), PDDoc(throughFDF)}) {
+    const AcquiredPDPage page(target, 0);
+    auto layerOf = [&](int32_t index) { return entryOf(PDPageGetAnnot(page, index), atoms::OC); };
+    EXPECT_EQ(objectNumber(layerOf(0)), 6);
+    const KelObj members = entryOf(layerOf(1), atoms::OCGs);
+    EXPECT_EQ(stringOf(KelArrayGet(members, 0), atoms::Name), "Unknown");
+    EXPECT_EQ(objectNumber(KelArrayGet(members, 1)), 6);
+    EXPECT_GT(objectNumber(layerOf(2)), 7); /* which of the two is meant is unknown */
+  }
+}
+
 TEST(Notes, ReachTheOtherPagesWhenOneFails) {
   TestDoc source(withPages({{5, note()}, {6, note()}}, "/Annots[5 0 R]", "/Annots[6 0 R]"));
   TestDoc target(withPages({}));

@@ -6,8 +6,9 @@
  *
  * An annotation takes along its pop-up, its link to the annotation that it replies to, and all that it refers
  * to except pages and other annotations. Its appearance is copied only for a stamp or from an FDF document;
- * most viewers make the others anew, but this library does not draw an annotation without one. Link, Movie,
- * Widget, Screen, Watermark and 3D annotations never travel.
+ * most viewers make the others anew, but this library does not draw an annotation without one. An annotation
+ * on a layer joins the target's layer of the same name; where there is none, or more than one, it is always
+ * shown. Link, Movie, Widget, Screen, Watermark and 3D annotations never travel.
  *
  * `monitor` and `filter` may be NULL. The `reserved` arguments are not read. Counts include pop-ups. */
 #ifndef TOVK_PD_NOTES_H
@@ -37,8 +38,9 @@ TOVK_API KelDoc PDDocExportSomeNotes(PDDoc doc, void* reserved1, void* reserved2
                                      int32_t* count);
 
 /* Adds the notes of `source` to the pages of `doc` that have the same index, and returns their count. A note
- * replaces one on its page that has the same NM. Raises kBXErrTransferNotPermitted when either document
- * forbids it. When a page fails, the other pages get their notes before the error is raised. */
+ * replaces one on its page that has the same NM; without an NM, which new annotations lack, it is added each
+ * time. Raises kBXErrTransferNotPermitted when either document forbids it. When a page fails, the other pages
+ * get their notes before the error is raised. */
 TOVK_API int32_t PDDocImportNotes(PDDoc doc, PDDoc source, const BXProgressMonitorProcs* monitor,
                                   void* monitorData, PDDocImportFilterProc filter);
 /* The same from an FDF document, which stays the caller's. */

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "document/document.h"
+#include "document/metadata/xmp_values.h"
 #include "document/text_strings.h"
 #include "interactive/actions/action.h"
 #include "interactive/annotations/annotation.h"
@@ -32,6 +33,10 @@ void deriveContents(PDAnnot annot) {
     const TextHolder plain(PDRichTextToPlainText(runs.get()));
     KelDictPut(annot, atoms::Contents, stringFromText(KelObjGetDoc(annot), plain.get()));
   });
+}
+
+String nameOfLayer(KelObj layer) {
+  return BXTextToUnicodeString(TextHolder(textFromString(KelDictGet(layer, atoms::Name))).get());
 }
 
 void resolvePageIndex(KelObj dest, PDDoc doc) {
@@ -66,7 +71,21 @@ bool CPDAnnotCopier::leadsToOtherPages(KelObj obj) const {
          (KelDictKnown(obj, atoms::Parent) && PDPageNumFromKelObj(obj) >= 0);
 }
 
-KelCopyAnswer CPDAnnotCopier::decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) const {
+KelObj CPDAnnotCopier::layerOfSameName(KelObj layer) {
+  if (!layers_) {
+    layers_.emplace();
+    const KelObj properties = entryOf(KelDocGetRoot(destination_), atoms::OCProperties);
+    for (KelObj known : elementsOf(entryOf(properties, atoms::OCGs))) {
+      if (!isDict(known)) continue;
+      const auto [entry, isFirst] = layers_->emplace(nameOfLayer(known), known);
+      if (!isFirst) entry->second = kelNullObj;
+    }
+  }
+  const auto found = layers_->find(nameOfLayer(layer));
+  return found == layers_->end() ? kelNullObj : found->second;
+}
+
+KelCopyAnswer CPDAnnotCopier::decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) {
   for (const Made& root : roots_) {
     *replacement = root.copy;
     if (KelObjEqual(obj, root.source)) return kelCopyReplace;
@@ -76,6 +95,10 @@ KelCopyAnswer CPDAnnotCopier::decide(KelObj obj, KelObj container, int32_t index
     return kelCopyReplace;
   }
   if (isAnnotation(obj)) return kelCopyNull;
+  if (isDict(obj) && nameOf(obj, atoms::Type) == atoms::OCG) {
+    *replacement = layerOfSameName(obj);
+    return isNull(*replacement) ? kelCopyObject : kelCopyReplace;
+  }
   if (!leadsToOtherPages(obj)) return kelCopyObject;
 
   const bool inDestination = index == 0 && lengthOf(container) > 1 && isName(KelArrayGet(container, 1));

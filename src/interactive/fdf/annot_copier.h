@@ -2,10 +2,11 @@
  *
  * Copying never follows a reference to a page, the page tree, the catalog or another annotation, since
  * that would copy the whole document. A destination's page becomes a page index, and a reply names its
- * parent by NM. One copier serves a whole export or import, so objects that annotations share are copied
- * once. */
+ * parent by NM. A layer is replaced by the target's layer of the same name, if there is exactly one. One
+ * copier serves a whole export or import, so objects that annotations share are copied once. */
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "objects/walks/copy.h"
@@ -43,7 +44,8 @@ class CPDAnnotCopier {
   AnnotCopy CopyAnnot(PDAnnot annot, int32_t page);
   String nameOfCopy(PDAnnot annot) const;
   bool leadsToOtherPages(KelObj obj) const;
-  KelCopyAnswer decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) const;
+  KelObj layerOfSameName(KelObj layer);
+  KelCopyAnswer decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement);
   KelObj copyValue(KelObj value, KelObj container);
   KelObj newCopyOf(KelObj source);
   void copyEntries(PDAnnot from, PDAnnot to, bool withAppearance);
@@ -53,6 +55,7 @@ class CPDAnnotCopier {
   /* Both maps are keyed by the KelObjIdentity of the source object. */
   HashMap<uint64_t, KelObj> copies_;
   HashMap<uint64_t, String> chosenNames_;
+  std::optional<Map<String, KelObj>> layers_; /* the target's, by name; null if several have that name */
 
   struct Made {
     KelObj source, copy;
