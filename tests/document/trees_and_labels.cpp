@@ -510,6 +510,20 @@ TEST(PageLabels, TellWhatTheyWereMadeOf) {
   PDDocClose(doc);
 }
 
+TEST(PageLabels, CanBeTakenFromAnotherDocument) {
+  TestDoc source({{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/r/P 5 0 R>> 1 6 0 R]>>>>"},
+                  {2, "<</Kids[3 0 R 4 0 R]/Count 2>>"},
+                  {3, "<</Type/Page/Parent 2 0 R>>"},
+                  {4, "<</Type/Page/Parent 2 0 R>>"},
+                  {5, "(p)"},
+                  {6, "<</S/A/St 3>>"}});
+  PDDoc target = newDocWithPages(2);
+  for (int32_t i : {0, 1}) PDDocSetPageLabel(target, i, PDDocGetPageLabel(source, i, nullptr));
+  EXPECT_EQ(labelOf(target, 0), "pi");
+  EXPECT_EQ(labelOf(target, 1), "C");
+  PDDocClose(target);
+}
+
 TEST(PageLabels, StayWithTheirPages) {
   PDDoc doc = newDocWithPages(6);
   PDDocSetPageLabel(doc, 0, PDPageLabelNew(doc, atoms::r, nullptr, 0, 1));

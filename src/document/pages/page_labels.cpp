@@ -57,9 +57,11 @@ const Vector<Range>& rangesOf(PDDocRec& doc) {
   return *ranges;
 }
 
-/* Returns `label`, or a copy if it is direct: a direct object can have only one container. */
+/* Returns `label`, or a copy if it is direct, since a direct object can have only one container, or if it is
+ * of another document. */
 KelObj placeable(PDDocRec& doc, KelObj label) {
-  return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
+  const bool isForeign = KelObjGetDoc(label) != doc.kel;
+  return label.indirect && !isForeign ? label : KelObjCopy(label, doc.kel, isForeign);
 }
 
 /* Replaces the PageLabels tree. The old tree stays if anything fails. */
