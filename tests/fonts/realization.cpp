@@ -66,6 +66,8 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {cff + descriptor(32, file) + "/Encoding<</Differences[98/B]>>", makeFont(), "d", 3},
       {cff + descriptor(4, file) + "/Encoding<</BaseEncoding/StandardEncoding/Differences[1/B]>>", makeFont(),
        "d", 3},
+      {cff + descriptor(32, file) + "/Encoding<</BaseEncoding/StandardEncoding/Differences[1/B]>>",
+       makeFont(), "A", 1},
       {cff + descriptor(32, file) + winAnsi, makeFont(), "Z", 0},
       {cff + descriptor(32, file) + winAnsi, makeFont(), " ", noGlyph},
       {trueType + descriptor(4, file) + winAnsi, symbols, "A", 2},

@@ -80,12 +80,14 @@ BXAtom namedEncodingOf(PDFont font) {
 }
 
 /* If the font dictionary names no encoding, overwrites `names` with the built-in encoding of the embedded
- * `program`, and then applies Differences. A BaseEncoding that is none of the three valid names, such as
- * StandardEncoding, does not count. */
+ * `program`, and then applies Differences. In a symbolic font, a BaseEncoding that is none of the three valid
+ * names does not count. Producers write StandardEncoding there. */
 void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& names) {
   const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
   const BXAtom base = nameOf(encoding, atoms::BaseEncoding);
-  if (isName(encoding) || PDFontEncodingIndexFromName(base) != kPDBuiltInEncoding) return;
+  const bool isInvalidBase = font->charSet == kPDUnknownCharSet && !isName(encoding) &&
+                             PDFontEncodingIndexFromName(base) == kPDBuiltInEncoding;
+  if (namedEncodingOf(font) != BXAtomNull && !isInvalidBase) return;
   for (int code = 0; code < 256; ++code)
     if (std::string own = program.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !own.empty())
       names[code] = std::move(own);
