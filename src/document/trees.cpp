@@ -178,55 +178,16 @@ bool isSorted(KelObj pairs, const Key& kind) {
   return true;
 }
 
-/* Sorts the pairs of leaves, given by their Names or Nums arrays, over these leaves. Of pairs with equal keys
- * the first stays, and pairs whose key is of another type than `kind` go. No array grows, so that a lack of
- * memory cannot lose anything halfway. */
-void sortPairs(const Vector<KelObj>& leaves, const Key& kind) {
-  struct Pair {
-    Key key;
-    KelObj keyObj, value;
-  };
-  Vector<Pair> sorted;
-  Vector<int32_t> lengths;
-  for (KelObj pairs : leaves) {
-    lengths.push_back(2 * pairCount(pairs));
-    for (int32_t i = 0; i < lengths.back(); i += 2)
-      if (const KelObj key = KelArrayGet(pairs, i); kind.fits(key))
-        sorted.push_back({Key(key), key, KelArrayGet(pairs, i + 1)});
-  }
-  std::stable_sort(sorted.begin(), sorted.end(), [](const Pair& a, const Pair& b) { return a.key < b.key; });
-  const auto isSame = [](const Pair& a, const Pair& b) { return (a.key <=> b.key) == 0; };
-  sorted.erase(std::unique(sorted.begin(), sorted.end(), isSame), sorted.end());
-
-  for (KelObj pairs : leaves) KelArraySetLength(pairs, 0);
-  auto next = sorted.begin();
-  for (size_t leaf = 0; leaf < leaves.size(); ++leaf)
-    for (; next != sorted.end() && lengthOf(leaves[leaf]) < lengths[leaf]; ++next)
-      for (KelObj element : {next->keyObj, next->value})
-        KelArrayInsert(leaves[leaf], lengthOf(leaves[leaf]), element);
-}
-
-/* Sorts the pairs of a node, which a file may have unsorted: its Limits are taken from its first and last
- * pair. */
-void sortNode(KelObj pairs, const Key& kind) {
-  if (!isSorted(pairs, kind)) sortPairs({pairs}, kind);
-}
-
-/* The first or last key of a node whose pairs are sorted and whose kids have Limits; the null object when
- * there is none. A file may have pairs in a node with kids, too. */
+/* The first or last key of a node whose pairs are sorted, or whose kids have Limits. The null object when
+ * there is none, and for a node with both pairs and kids. */
 KelObj endKey(KelObj node, const Key& kind, bool last) {
   const KelObj kids = arrayOf(node, atoms::Kids), pairs = arrayOf(node, kind.pairsName());
-  KelObj end = kelNullObj;
   if (const int32_t count = lengthOf(kids)) {
     const KelObj limits = arrayOf(KelArrayGet(kids, last ? count - 1 : 0), atoms::Limits);
-    if (isNull(limits)) return limits;
-    end = KelArrayGet(limits, last ? 1 : 0);
+    return isNull(limits) || pairCount(pairs) ? kelNullObj : KelArrayGet(limits, last ? 1 : 0);
   }
   const int32_t count = pairCount(pairs);
-  if (count == 0) return end;
-  const KelObj own = KelArrayGet(pairs, last ? 2 * count - 2 : 0);
-  const std::partial_ordering order = compareKeys(own, end, kind);
-  return isNull(end) || (last ? order > 0 : order < 0) ? own : end;
+  return count ? KelArrayGet(pairs, last ? 2 * count - 2 : 0) : kelNullObj;
 }
 
 KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
@@ -264,98 +225,23 @@ void widenLimits(KelObj node, KelObj keyObj, const Key& kind) {
             compareKeys(keyObj, high, kind) > 0 ? keyObj : high, kind);
 }
 
-/* Whether the kids of a node lead back to it, or to a node above it. */
-bool hasLoop(KelObj root) {
-  struct Link {
-    KelObj node;
-    bool followed;
-  };
-  Vector<Link> stack = {{root, false}};
-  Visited visited, above;
-  while (!stack.empty()) {
-    const Link link = stack.back();
-    stack.pop_back();
-    if (link.followed) {
-      above.forget(link.node);
-      continue;
-    }
-    if (above.contains(link.node)) return true;
-    if (!isDict(link.node) || !visited.first(link.node)) continue;
-    above.first(link.node);
-    stack.push_back({link.node, true});
-    for (KelObj kid : elementsOf(arrayOf(link.node, atoms::Kids))) stack.push_back({kid, false});
-  }
-  return false;
-}
-
-/* Lets Limits lead to every key, which a file may neglect: afterwards keys ascend from leaf to leaf, each
- * node below the root has Limits and one parent, and empty nodes are gone. Returns false, and does nothing,
- * if there is a loop. */
-bool makeSearchable(KelObj root, const Key& kind) {
-  struct Node {
-    KelObj obj;
-    Vector<KelObj> kids;
-  };
-  Vector<Node> nodes;
-  Vector<KelObj> leaves;
-  Vector<std::pair<KelObj, BXAtom>> shared; /* arrays that belong to an earlier node, too */
-  Visited listed;
-  listed.first(root);
-  bool isTree = true;
-  const auto ownArray = [&](KelObj node, BXAtom name) {
-    const KelObj array = arrayOf(node, name);
-    if (listed.first(array)) return array;
-    shared.push_back({node, name});
-    isTree = false;
-    return kelNullObj;
-  };
-  walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-    for (KelObj kid : elementsOf(ownArray(node, atoms::Kids))) {
-      if (!isDict(kid)) continue;
-      if (listed.first(kid))
-        kids.push_back(kid);
-      else
-        isTree = false;
-    }
-    nodes.push_back({node, kids});
-    if (const KelObj pairs = ownArray(node, kind.pairsName()); !isNull(pairs)) leaves.push_back(pairs);
-    return true;
-  });
-  if (!isTree && hasLoop(root)) return false;
-  for (const auto& [node, name] : shared) KelDictRemove(node, name);
-  sortPairs(leaves, kind);
-  for (size_t i = nodes.size(); i-- > 0;) {
-    auto& [node, kids] = nodes[i];
-    std::erase_if(kids, [](KelObj kid) { return lengthOf(arrayOf(kid, atoms::Limits)) == 0; });
-    /* The array is written anew, since a hostile file has a million empty nodes. */
-    if (const KelObj old = arrayOf(node, atoms::Kids); kids.size() < static_cast<size_t>(lengthOf(old))) {
-      KelArraySetLength(old, 0);
-      for (KelObj kid : kids) KelArrayInsert(old, lengthOf(old), kid);
-    }
-    if (i > 0) writeLimits(node, kind);
-  }
-  return true;
-}
-
-/* Whether the Limits of the kids from `first` to `end` ascend, beginning above `below` if it is not null. */
-bool limitsAscend(KelObj kids, int32_t first, int32_t end, const Key& kind, KelObj below = kelNullObj) {
+/* Whether the Limits of the kids from `first` to `end` ascend. */
+bool limitsAscend(KelObj kids, int32_t first, int32_t end, const Key& kind) {
+  KelObj below = kelNullObj;
   for (int32_t i = first; i < end; ++i) {
     const KelObj limits = arrayOf(KelArrayGet(kids, i), atoms::Limits);
     if (lengthOf(limits) < 2) return false;
     const KelObj low = KelArrayGet(limits, 0), high = KelArrayGet(limits, 1);
-    if (!(compareKeys(low, high, kind) <= 0) || (!isNull(below) && !(compareKeys(below, low, kind) < 0)))
+    if (!(compareKeys(low, high, kind) <= 0) || (i > first && !(compareKeys(below, low, kind) < 0)))
       return false;
     below = high;
   }
   return true;
 }
 
-/* Whether the keys of a node ascend, from its own pairs through the Limits of its kids. */
 bool isInOrder(KelObj node, const Key& kind) {
-  const KelObj pairs = arrayOf(node, kind.pairsName()), kids = arrayOf(node, atoms::Kids);
-  const int32_t count = pairCount(pairs);
-  return isSorted(pairs, kind) &&
-         limitsAscend(kids, 0, lengthOf(kids), kind, count ? KelArrayGet(pairs, 2 * count - 2) : kelNullObj);
+  const KelObj kids = arrayOf(node, atoms::Kids);
+  return isSorted(arrayOf(node, kind.pairsName()), kind) && limitsAscend(kids, 0, lengthOf(kids), kind);
 }
 
 bool isBetweenNeighbors(KelObj kids, int32_t kid, const Key& kind) {
@@ -369,30 +255,60 @@ bool keepsLimits(KelObj node, const Key& kind) {
          limitsSide(node, Key(last)) == Side::inside;
 }
 
-/* The path that look-ups of a key take, down to the leaf where it belongs; empty if Limits are missing on the
- * way. If only the Limits on this path are widened to hold the key, every other key is found as before. */
+/* The path that look-ups of a key take, down to the leaf where it belongs. If only the Limits on this path
+ * are widened to hold the key, every other key is found as before. Empty if that cannot be promised. */
 Path searchPath(KelObj root, const Key& key) {
   Path path = {{root, 0}};
   Visited visited;
   for (;;) {
     const KelObj node = path.back().node;
     if (!isDict(node) || !visited.first(node)) return {};
-    const KelObj kids = arrayOf(node, atoms::Kids);
-    if (lengthOf(kids) == 0) return path;
+    const KelObj kids = arrayOf(node, atoms::Kids), pairs = arrayOf(node, key.pairsName());
+    if (lengthOf(kids) == 0) return isSorted(pairs, key) ? path : Path();
     const KidSearch kid = searchKids(kids, key);
-    if (kid.side == Side::unknown) return {};
+    if (pairCount(pairs) || kid.side == Side::unknown) return {};
     if (kid.side != Side::inside && !isBetweenNeighbors(kids, kid.index, key)) return {};
     path.push_back({KelArrayGet(kids, kid.index), kid.index});
   }
 }
 
-Path pathTo(KelObj root, const Key& key) {
-  Path path = searchPath(root, key);
-  if (!path.empty()) return path;
-  makeSearchable(root, key);
-  path = searchPath(root, key);
-  require(!path.empty(), err::objectSyntax);
-  return path;
+/* Gives a tree new nodes in which each key can be found. Files have trees without Limits, with wrong ones, or
+ * with keys out of order. Of pairs with the same key the first stays. */
+void rebuild(KelObj root, const Key& kind) {
+  struct Place {
+    KelObj pairs;
+    int32_t index;
+  };
+  Map<Key, Place> places;
+  const auto forEachPair = [&](auto&& visit) {
+    walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+      const KelObj pairs = arrayOf(node, kind.pairsName());
+      for (int32_t i = 0, count = pairCount(pairs); i < count; ++i) visit(pairs, 2 * i);
+      for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
+        if (isDict(kid)) kids.push_back(kid);
+      return true;
+    });
+  };
+  forEachPair([&](KelObj pairs, int32_t index) {
+    if (const KelObj key = KelArrayGet(pairs, index); kind.fits(key))
+      places.emplace(key, Place{pairs, index});
+  });
+  Vector<DictEntry> sorted;
+  for (const auto& [key, old] : places)
+    sorted.push_back({KelArrayGet(old.pairs, old.index), KelArrayGet(old.pairs, old.index + 1)});
+  PDTreeFill(root, kind.pairsName(), sorted);
+
+  /* Clients may hold the direct values. These belong to the new nodes now, and their copies to the old ones.
+   */
+  auto next = places.begin();
+  forEachPair([&](KelObj pairs, int32_t index) {
+    const Place& old = (next++)->second;
+    const KelObj value = KelArrayGet(old.pairs, old.index + 1), copy = KelArrayGet(pairs, index + 1);
+    if (isNull(KelObjGetContainer(value))) return;
+    KelArrayPut(old.pairs, old.index + 1, kelNullObj);
+    KelArrayPut(pairs, index + 1, value);
+    KelArrayPut(old.pairs, old.index + 1, copy);
+  });
 }
 
 /* Moves the elements of the node's array `arrayName`, from index `first` on, into a new node. Returns the
@@ -441,7 +357,15 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
     return;
   }
-  Path path = pathTo(root, key);
+  Path path = searchPath(root, key);
+  const auto canBeSplit = [&](const Step& step) {
+    return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
+  };
+  const auto isFull = [&] { return pairCount(arrayOf(path.back().node, key.pairsName())) >= fullNode; };
+  if (path.empty() || (isFull() && !std::all_of(path.begin(), path.end(), canBeSplit))) {
+    rebuild(root, key);
+    path = searchPath(root, key);
+  }
   KelObj leaf = path.back().node;
   KelObj pairs = arrayOf(leaf, key.pairsName());
   if (isNull(pairs)) {
@@ -449,7 +373,6 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayOf(leaf, key.pairsName());
   }
-  sortNode(pairs, key);
   const int32_t place = placeFor(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
   {
@@ -457,37 +380,40 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelArrayInsert(pairs, 2 * place + 1, value);
   }
   for (size_t level = 1; level < path.size(); ++level) widenLimits(path[level].node, keyObj, key);
-  if (pairCount(pairs) <= fullNode) return;
-  const auto canBeSplit = [&](const Step& step) {
-    return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
-  };
-  /* Once the tree is in order, the next pair has the leaf split. */
-  if (std::all_of(path.begin(), path.end(), canBeSplit) || !makeSearchable(root, key)) splitFull(path, key);
+  splitFull(path, key);
 }
 
 bool isEmpty(KelObj node, const Key& kind) {
   return pairCount(arrayOf(node, kind.pairsName())) == 0 && lengthOf(arrayOf(node, atoms::Kids)) == 0;
 }
 
+/* Whether the Limits on a path, which leads to a leaf, hold what is below them and nothing else. */
+bool isOrderly(const Path& path, const Key& kind) {
+  for (size_t level = path.size(); level-- > 1;) {
+    const KelObj siblings = arrayOf(path[level - 1].node, atoms::Kids);
+    if (!isBetweenNeighbors(siblings, path[level].index, kind) || !keepsLimits(path[level].node, kind))
+      return false;
+  }
+  return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
+}
+
 void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
-  const Found found = find(root, key);
+  Found found = find(root, key);
   if (found.pair < 0) return;
+  if (!isOrderly(found.path, key)) {
+    rebuild(root, key);
+    found = find(root, key);
+  }
   const Path& path = found.path;
-  KelObj pairs = arrayOf(path.back().node, key.pairsName());
+  const KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
   KelArrayRemoveNth(pairs, 2 * found.pair);
-  sortNode(pairs, key);
-  /* Where a file neglects its Limits, nodes stay as they are: a change could hide the keys of others. */
   for (size_t level = path.size(); level-- > 1;) {
-    const KelObj node = path[level].node, kids = arrayOf(path[level - 1].node, atoms::Kids);
-    if (!isBetweenNeighbors(kids, path[level].index, key)) return;
-    if (isEmpty(node, key)) {
-      KelArrayRemoveNth(kids, path[level].index);
-    } else {
-      if (!keepsLimits(node, key)) return;
-      writeLimits(node, key);
-    }
+    if (isEmpty(path[level].node, key))
+      KelArrayRemoveNth(arrayOf(path[level - 1].node, atoms::Kids), path[level].index);
+    else
+      writeLimits(path[level].node, key);
   }
 }
 
@@ -530,15 +456,17 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
     KelObj node = stack.back();
     stack.pop_back();
     if (!isDict(node) || !visited.first(node)) continue;
+    /* The kids come first and the pairs are copied, since `procedure` may remove pairs. That can give the
+     * node new kids, with the same pairs. */
+    const KelObj kids = arrayOf(node, atoms::Kids);
+    for (int32_t i = lengthOf(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
     for (BXAtom name : {atoms::Names, atoms::Nums}) {
-      Vector<KelObj> pairs; /* a copy, since `procedure` may remove pairs */
+      Vector<KelObj> pairs;
       for (KelObj element : elementsOf(arrayOf(node, name))) pairs.push_back(element);
       for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
         if (!procedure(pairs[i], pairs[i + 1], clientData)) return false;
       }
     }
-    KelObj kids = arrayOf(node, atoms::Kids);
-    for (int32_t i = lengthOf(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
   }
   return true;
 }

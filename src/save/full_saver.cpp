@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t longGap = 100'000; /* this many unused numbers in a row are not listed */
+constexpr size_t longGap = 100; /* this many free numbers in a row are not listed */
 
 }  // namespace
 
@@ -43,19 +43,17 @@ void KelFullSaver::WriteXrefTable() {
   StmWriteLine(*output_, "%%EOF");
 }
 
-/* The numbers that the cross-reference data lists: all, except the unused gap in a file with one very high
- * number. */
+/* The numbers that the cross-reference data lists: all, except long gaps, which old files and deleted pages
+ * leave. A new file needs no generations of freed numbers, since nothing in it refers to them. */
 Vector<uint32_t> KelFullSaver::listedNumbers() const {
-  Vector<uint32_t> numbers;
-  auto isUnused = [](const KelSavedPlace& place) {
-    return place.kind == KelSavedPlace::free && !place.generation;
-  };
-  for (auto next = places.begin(); next != places.end();) {
-    auto used = std::find_if_not(next, places.end(), isUnused);
+  Vector<uint32_t> numbers = {0};
+  auto isFree = [](const KelSavedPlace& place) { return place.kind == KelSavedPlace::free; };
+  for (auto next = places.begin() + 1; next != places.end();) {
+    auto used = std::find_if_not(next, places.end(), isFree);
     if (used - next < static_cast<ptrdiff_t>(longGap)) {
       for (; next != used; ++next) numbers.push_back(static_cast<uint32_t>(next - places.begin()));
     }
-    for (next = used; next != places.end() && !isUnused(*next); ++next)
+    for (next = used; next != places.end() && !isFree(*next); ++next)
       numbers.push_back(static_cast<uint32_t>(next - places.begin()));
   }
   return numbers;

@@ -106,7 +106,8 @@ Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, con
   ProgressMonitorScope scope(monitor);
   monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
   monitor.ReportError(err::removingUnused);
-  Search search(doc, followed, monitor);
+  const bool isValid = followed.changeCount == doc->changeCount;
+  Search search(doc, isValid ? followed : KelFollowed(), monitor);
   for (KelObj root : roots) search.add(root);
   search.run();
   return search.result();

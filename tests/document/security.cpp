@@ -1,6 +1,8 @@
 /* Files with passwords, enciphered by another program: the user's is "user", the owner's "owner". */
 #include <cstddef>
 #include <cstring>
+#include <fstream>
+#include <iterator>
 #include "pdf.h"
 
 #include "document/error_codes.h"
@@ -274,6 +276,27 @@ TEST(Security, AKeyIsAsLongAsTheLongerOfItsLengths) {
     PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
     PDDocClose(doc);
   }
+}
+
+TEST(Security, ACryptFilterMayHaveAnyName) {
+  std::ifstream source("data/aes-128.pdf", std::ios::binary);
+  std::string bytes((std::istreambuf_iterator<char>(source)), {});
+  const std::string_view usual = "StdCF";
+  for (size_t at = 0; (at = bytes.find(usual, at)) != std::string::npos;)
+    bytes.replace(at, usual.size(), "Other");
+  MemoryFile file(bytes);
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  Given password = {"owner"};
+  PDDoc doc = PDDocOpenFromBXFileEx(file, give, &password, false);
+  EXPECT_EQ(titleOf(doc), "A secret");
+  PDDocSave(doc, kPDSaveFull, path, memory, nullptr, nullptr);
+  PDDocClose(doc);
+  doc = PDDocOpenEx(path, memory, give, &password, false);
+  EXPECT_EQ(titleOf(doc), "A secret");
+  PDDocClose(doc);
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
 }
 
 /* Whatever the next save will do, a password opens the file as it is now. */

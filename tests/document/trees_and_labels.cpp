@@ -102,6 +102,26 @@ TEST(Trees, PairsCanBeRemovedWhileTheyAreEnumerated) {
   PDDocClose(doc);
 }
 
+/* The first removal puts an unsorted tree in order. */
+TEST(Trees, OddOnesAreEnumeratedOnceWhenPairsAreRemoved) {
+  std::string unsorted;
+  for (int i = 100; i-- > 0;) unsorted += "(" + padded(i) + ")" + std::to_string(i) + " ";
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Names[" + unsorted + "]>>"}});
+  struct Job {
+    PDNameTree tree;
+    int calls = 0;
+  } job{PDDocGetNameTree(doc, atoms::Dests)};
+  const auto removeFirst = [](KelObj, KelObj, void* data) {
+    auto& job = *static_cast<Job*>(data);
+    if (job.calls++ == 0) PDNameTreeRemove(job.tree, padded(0).data(), 6);
+    return BXBool{true};
+  };
+  PDNameTreeEnum(job.tree, removeFirst, &job);
+  EXPECT_EQ(job.calls, 100);
+}
+
 TEST(Trees, ThatLeadBackToThemselvesEnd) {
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
@@ -114,7 +134,8 @@ TEST(Trees, ThatLeadBackToThemselvesEnd) {
   std::vector<int> all;
   PDNameTreeEnum(tree, collectInts, &all);
   EXPECT_EQ(all, (std::vector<int>{1, 2}));
-  EXPECT_RAISE(err::objectSyntax, PDNameTreePut(tree, nameKey(doc, "x"), value));
+  PDNameTreePut(tree, nameKey(doc, "x"), KelNewInteger(PDDocGetKelDoc(doc), false, 3));
+  for (const char* name : {"a", "b", "x"}) EXPECT_TRUE(PDNameTreeGet(tree, name, 1, nullptr)) << name;
 }
 
 TEST(Trees, OfOtherWritersCanBeChanged) {
@@ -257,6 +278,20 @@ TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
     for (char name : std::string(test.names) + test.added)
       EXPECT_TRUE(PDNameTreeGet(tree, &name, 1, nullptr)) << test.what << ": " << name;
   }
+}
+
+/* A client can still change the values that it holds, and give them other names. */
+TEST(Trees, OddOnesKeepTheirValuesWhenTheyChange) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Names[(c)[3] (a)[1] (b)[2]]>>"}});
+  const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+  KelObj first, second, renamed;
+  ASSERT_TRUE(PDNameTreeGet(tree, "a", 1, &first) && PDNameTreeGet(tree, "b", 1, &second));
+  PDNameTreeRemove(tree, "a", 1);
+  PDNameTreePut(tree, nameKey(doc, "x"), first);
+  ASSERT_TRUE(PDNameTreeGet(tree, "x", 1, &renamed) && PDNameTreeGet(tree, "b", 1, &renamed));
+  EXPECT_TRUE(KelObjEqual(renamed, second));
 }
 
 /* A new number splits its leaf, the node above and the root, each of which is full. */
@@ -413,6 +448,9 @@ TEST(PageLabels, CountInEveryStyleAndAreFound) {
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "A-9"), 5);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "AA"), 32);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "xx"), -1);
+  PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, BXAtomFromString("Unknown"), "Back", 4, 1));
+  EXPECT_EQ(labelOf(doc, 59), "Back");
+  EXPECT_EQ(PDDocFindPageNumForLabel(doc, "Back"), 59);
   PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, atoms::R, nullptr, 0, 2000000000));
   EXPECT_EQ(labelOf(doc, 59), "2000000000");
   PDDocClose(doc);

@@ -329,6 +329,19 @@ TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
   EXPECT_FALSE(PDDocIsTagged(target));
 }
 
+TEST(Merging, CopiesOfOwnPagesShareTheirRolesAndClasses) {
+  const TestDoc doc(taggedTable("TH"));
+  const KelObj root = at(doc.catalog(), "StructTreeRoot");
+  const std::string roles = show(at(root, "RoleMap")), classes = show(at(root, "ClassMap"));
+  for (int copy = 1; copy < 4; ++copy) {
+    insertPages(doc, doc, 0, 1);
+    EXPECT_EQ(KelArrayLength(at(root, "K")), copy + 1);
+    EXPECT_EQ(show(at(root, "K/1/K/C")), "[Wide Cell+2]");
+  }
+  EXPECT_EQ(show(at(root, "RoleMap")), roles);
+  EXPECT_EQ(show(at(root, "ClassMap")), classes);
+}
+
 TEST(Merging, DamagedTagsLeaveThePagesWithTheirLabels) {
   Objects labelled = taggedTable("TH");
   labelled[1] = "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R/PageLabels<</Nums[0<</S/r>>]>>>>";

@@ -49,6 +49,22 @@ long heightOf(Program program, uint32_t glyph) {
   return font ? std::lround(font->box(glyph).height() * 1000) : -1;
 }
 
+/* Some subsets have new codes, and still the glyph names of the whole font. */
+TEST(SloppyFonts, CodesOfTheProgramOutrankItsGlyphNames) {
+  SfntTables tables = triangleTables();
+  tables[fourCharacters("cmap")] = writeCmap({.macintosh = {{'A', 2}}, .macintoshFormat = 0});
+  ByteWriter names;
+  names.u32(0x00020000);
+  for (int unused = 0; unused < 7; ++unused) names.u32(0);
+  for (uint32_t value : {3, 0, 36, 37}) names.u16(value); /* three glyphs: .notdef, A and B */
+  tables[fourCharacters("post")] = names.data;
+  const FontDoc doc(
+      "/Subtype/TrueType/BaseFont/A/Encoding/WinAnsiEncoding" + descriptor(32, "/FontFile2 4 0 R"),
+      {{4, programOf(sfntOf(trueTypeVersion, tables))}});
+  EXPECT_EQ(doc.glyph("A"), 2u);
+  EXPECT_EQ(doc.glyph("B"), 2u); /* found by its name */
+}
+
 TEST(SloppyFonts, DictionariesAreUnderstood) {
   const std::string file = descriptor(4, "/FontFile2 4 0 R"), simple = "/Subtype/TrueType/BaseFont/A";
   const std::string parent = "/BaseFont/A/Encoding/Identity-H/DescendantFonts";

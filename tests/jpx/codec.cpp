@@ -75,6 +75,18 @@ TEST(Jpx, ComesBackAsItWas) {
   }
 }
 
+TEST(Jpx, KeepsFewBitsAndPaletteIndexes) {
+  for (int bits : {1, 2, 4, 8}) {
+    EncoderOptions options;
+    options.width = options.height = 40;
+    options.bits = bits;
+    if (bits == 8) options.header.palette = Palette{256, {8}, {std::vector<uint16_t>(256, 7)}};
+    Decoder decoder(source(encode(options)));
+    EXPECT_EQ(decoder.DecodeTile(0, 0, decoder.GetMaxRes(), bits, std::vector{0}),
+              samplesOf({0, 0, 40, 40}, 1, bits));
+  }
+}
+
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
   options.width = 100;
@@ -188,6 +200,28 @@ TEST(Jpx, MakesItsSmallestSizeAsWanted) {
     const Decoder decoder(source(encode(options)));
     EXPECT_EQ(decoder.GetMaxRes(), test.levels) << test.wanted;
     EXPECT_EQ(decoder.GetImageResolutionBoundingBox(1).width(), test.width) << test.wanted;
+  }
+}
+
+/* The last tile is narrow, and begins at an odd place when it is made smaller. */
+TEST(Jpx, LossyTilesMayHaveAnySize) {
+  const struct {
+    int width, height, tile, levels;
+  } cases[] = {
+      {201, 50, 100, 4}, {50, 601, 300, 4}, {102, 102, 101, 1}, {1024, 8, 1000, 4}, {129, 129, 64, 6}};
+  for (const auto& test : cases) {
+    EncoderOptions options;
+    options.width = test.width;
+    options.height = test.height;
+    options.tileWidth = options.tileHeight = test.tile;
+    Decoder decoder(source(encode(options)));
+    EXPECT_EQ(decoder.GetMaxRes(), test.levels) << test.tile;
+    const int column = decoder.tilesWide() - 1, row = decoder.tilesHigh() - 1;
+    const Box box = decoder.GetTileResolutionBoundingBox(column, row, test.levels);
+    const std::vector<uint8_t> wanted = samplesOf(box, 1, 8),
+                               found = decoder.DecodeTile(column, row, test.levels, 8, std::vector{0});
+    ASSERT_EQ(found.size(), wanted.size());
+    for (size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], wanted[i], 8) << test.tile;
   }
 }
 

@@ -449,7 +449,7 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
   TestFile file = sample();
   const size_t before = file.end("/Root 1 0 R");
   file.add("33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
-  std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj8", "3 00obj\n"};
+  std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj$", "3 00obj\n"};
   for (size_t place = 0; place < 7; ++place)
     labels.push_back(std::string("3 0 obj\n").replace(place, 1, "x"));
   for (const std::string& label : labels)
@@ -460,6 +460,18 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
                 isOfAnother ? 30 : 33)
           << label;
     }
+}
+
+/* Some writers omit the space. Older states of the object must not take its place, in a repair either. */
+TEST(Open, ANumberMayFollowItsLabelAtOnce) {
+  TestFile file = sample();
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("-33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
+  const std::string text = replaced(file.text, "obj\n-33", "obj-33 ");
+  EXPECT_EQ(OpenedText(text).integer(3), -33);
+  const OpenedText repaired(replaced(replaced(text, "startxref", "lost"), "startxref", "lost"));
+  EXPECT_TRUE(KelDocWasRepaired(repaired.doc));
+  EXPECT_EQ(repaired.integer(3), -33);
 }
 
 /* All records are one object too early, and none is left for the last one. */
@@ -553,21 +565,23 @@ TEST(Open, AWrongSizeHidesNoRecords) {
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
-  for (int generation : {0, 1, 255}) {
-    TestFile file;
-    file.add("<</Type/Catalog>>")
-        .add("2")
-        .add("3")
-        .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
-    file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
-                      record(0, 0, generation) + record(0, 0, generation)));
-    const OpenedText opened(file.text + "startxref\n9\n%%EOF");
-    const bool isDeleted =
-        generation == 1; /* 0 is a number that was never used, and 255 no last generation */
-    EXPECT_EQ(opened.integer(2), isDeleted ? -1 : 2) << generation;
-    EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation;
-    EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
-  }
+  for (int generation : {0, 1, 255})
+    for (bool updatesTable : {false, true}) {
+      TestFile file;
+      file.add("<</Type/Catalog>>")
+          .add("2")
+          .add("3")
+          .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
+      if (updatesTable) file.end("/Root 1 0 R");
+      file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
+                        record(0, 0, generation) + record(0, 0, generation)));
+      const OpenedText opened(file.text + "startxref\n9\n%%EOF");
+      const bool isDeleted =
+          generation == 1; /* 0 is a number that was never used, and 255 no last generation */
+      EXPECT_EQ(opened.integer(2), isDeleted ? -1 : 2) << generation << updatesTable;
+      EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation << updatesTable;
+      EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
+    }
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {

@@ -292,6 +292,15 @@ TEST(Printers, AnAbortedJobPrintsNothing) {
   EXPECT_TRUE(printer.jobs().empty());
 }
 
+TEST(Printers, ABusyOneGetsTheNextJobWhenItIsDone) {
+  const TestPrinter printer("application/postscript", true, "Plain", 2);
+  TestDoc doc(pagesWith({marks}, resources));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(printer.jobs().size(), 2u);
+}
+
 TEST(Printers, ErrorsAreReturned) {
   TestDoc doc(pagesWith({marks}, resources));
   TOVKPrintParamsRec request = requestFor("ipp://localhost:1/ipp/print");

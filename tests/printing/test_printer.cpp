@@ -75,11 +75,12 @@ std::string contentsOfFile(const std::string& path) {
   return text.str();
 }
 
-TestPrinter::TestPrinter(const char* format, bool color, const std::string& model) {
+TestPrinter::TestPrinter(const char* format, bool color, const std::string& model, int secondsForJob) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
   const std::string command = folder_ / "command";
-  std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket";
+  std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket && sleep "
+                         << secondsForJob;
   std::filesystem::permissions(command, std::filesystem::perms::owner_all);
   processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
   waitUntil([&] { return std::filesystem::exists(folder_ / "bus"); });

@@ -26,7 +26,8 @@ std::string contentsOfFile(const std::string& path);
 class TestPrinter {
  public:
   /* `format` is the only MIME type that the printer accepts. */
-  explicit TestPrinter(const char* format, bool color = true, const std::string& model = "Plain");
+  explicit TestPrinter(const char* format, bool color = true, const std::string& model = "Plain",
+                       int secondsForJob = 0);
   ~TestPrinter();
   TestPrinter(const TestPrinter&) = delete;
 

@@ -183,16 +183,18 @@ TEST(Save, CollectionsLastAsLongAsTheDocument) {
 /* A file of a few bytes may name a very high number. */
 TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
   for (const Form& form : forms) {
-    SCOPED_TRACE(form.name);
-    Folder folder;
-    OpenDoc doc(newSample());
-    KelDocEnsureIndirectBlocks(doc.kel(), 200'000);
-    KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
-    save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
-    EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
-    changeSample(doc, 0, "changed");
-    save(doc, "", 0);
-    expectSame(folder / "file.pdf", describe(doc.kel()));
+    for (uint32_t unused : {2'000u, 200'000u}) {
+      SCOPED_TRACE(form.name);
+      Folder folder;
+      OpenDoc doc(newSample());
+      KelDocEnsureIndirectBlocks(doc.kel(), unused);
+      KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
+      save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+      EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
+      changeSample(doc, 0, "changed");
+      save(doc, "", 0);
+      expectSame(folder / "file.pdf", describe(doc.kel()));
+    }
   }
 }
 
@@ -686,6 +688,29 @@ TEST(Save, ClassicFilesToTheByte) {
                 start + "\r\n%%EOF\r\n");
   EXPECT_EQ(written("without", KelSaveFlagFull), body + "trailer\r\n<</Root 1 0 R>>\r\n%%EOF\r\n");
   KelDocClose(doc);
+}
+
+/* The new file is opened after the objects have been grouped. */
+TEST(Save, AFileSystemMayStillChangeTheDocument) {
+  static PDDoc doc;
+  static const BXFileSysRec ram = *BXGetRamFileSys();
+  static BXFileSysRec changing = ram;
+  changing.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) {
+    KelDictPutKeyString(doc->catalog, "New", KelNewDict(PDDocGetKelDoc(doc), true, 1));
+    return ram.open64(path, mode, handle);
+  };
+  const BXPathName path = BXFileSysGetTempPathName(BXGetRamFileSys(), nullptr);
+  doc = newDocWithPages(1);
+  PDDocSaveParamsRec params = {.size = sizeof params, .flags = kPDSaveFull, .path = path};
+  params.fileSys = &changing;
+  params.compression = kPDSaveCompressAll;
+  PDDocSaveWithParams(doc, &params);
+  PDDocClose(doc);
+  doc = PDDocOpen(path, BXGetRamFileSys(), nullptr, false);
+  EXPECT_EQ(KelObjGetType(KelDictGetKeyString(doc->catalog, "New")), KelTypeDict);
+  PDDocClose(doc);
+  BXFileSysRemove(BXGetRamFileSys(), path);
+  BXFileSysReleasePathName(BXGetRamFileSys(), path);
 }
 
 }  // namespace

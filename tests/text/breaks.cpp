@@ -95,11 +95,28 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(exam- ) Tj ( ple) '", "example"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
+  EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
+      << "a soft hyphen within a line";
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj", {}, 0, {.nbspAsText = true}), "a\u00A0b c");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
+}
+
+/* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
+TEST(Breaks, JoinersStayInTheirWord) {
+  const auto textWithWidth = [](const std::string& width) {
+    return textOfPage(
+        "/J 10 Tf (ABA) Tj",
+        {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
+                  "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
+         .objects = {
+             {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
+                           "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
+  };
+  EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {
@@ -112,6 +129,16 @@ TEST(Breaks, FakeBoldIsReadOnce) {
                {"[(a) 570 (a) (l) 570 (l) (l) 570 (l)] TJ", "all"},
                {"(one) Tj (two) ' 0.5 12.5 Td (one) Tj (two) '", "one\ntwo"},
                {"(one) Tj (two) ' 3 12 Td (one) Tj", "one\ntwo\none"}});
+}
+
+/* Browsers write the outlines of letters as a font of their own, whose codes are others. */
+TEST(Breaks, OutlinedTextIsReadOnce) {
+  expectWords(
+      {{"/U 10 Tf <00480069> Tj /C 10 Tf 0 0 Td (Hi) Tj", "Hi"},
+       {"/U 10 Tf <0061> Tj /C 10 Tf 5 0 Td (a) Tj", "a|a"}},
+      {.fonts = "/C<</Type/Font/Subtype/Type1/BaseFont/C/Encoding/WinAnsiEncoding/FirstChar 0/LastChar 0"
+                "/Widths[0]/FontDescriptor<</Type/FontDescriptor/FontName/C/Flags 32/MissingWidth 500"
+                "/FontBBox[0 -200 500 800]>>>>"});
 }
 
 /* The font of these has a box of 5.5 em, which must not make one line of two. */
@@ -138,6 +165,37 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
               {.fonts = "/W<</Type/Font/Subtype/Type0/BaseFont/W/Encoding/Identity-H/ToUnicode 6 0 R"
                         "/DescendantFonts[5 0 R]>>"});
+}
+
+/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
+TEST(Breaks, NumbersAndLatinInRightToLeftText) {
+  const auto expectLine = [](char16_t firstLetter, std::string_view seen, std::string_view read) {
+    const auto unitOf = [&](char c) -> char16_t {
+      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c;
+    };
+    std::string codes, expected;
+    for (const char c : seen) {
+      char code[5];
+      std::snprintf(code, sizeof code, "%04X", unitOf(c));
+      codes += code;
+    }
+    for (const char c : read) expected += {static_cast<char>(unitOf(c) >> 8), static_cast<char>(unitOf(c))};
+    std::string words = textOfPage("/U 10 Tf <" + codes + "> Tj");
+    std::erase(words, '|');
+    EXPECT_EQ(words, toUTF8(expected)) << seen;
+  };
+  constexpr char16_t hebrew = 0x5D0, arabic = 0x628;
+  expectLine(hebrew, "DC 10-BA", "AB-10 CD");
+  expectLine(hebrew, "DC 5- BA", "AB -5 CD");
+  expectLine(hebrew, "DC 10-12 BA", "AB 10-12 CD");
+  expectLine(hebrew, "FEDC abc 2BA", "AB2 abc CDEF");
+  expectLine(hebrew, "FEDC abc 2 BA", "AB abc 2 CDEF");
+  expectLine(hebrew, "abcd 2BA ef", "abcd AB2 ef");
+  expectLine(hebrew, "DC abcdef BA", "AB abcdef CD");
+  expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
+  expectLine(arabic, "61-03 BA", "AB 03-61");
+  expectLine(arabic, "%5 BA", "AB 5%");
+  expectLine(hebrew, "DC 6%-5% BA", "AB 5%-6% CD");
 }
 
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */
@@ -225,6 +283,7 @@ TEST(MarkedContent, Tags) {
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},
+       {"/P<</MCID 0>>BDC (shadow here)Tj 0.6 -0.6 Td (shadow here, once)Tj EMC", "shadow here, once"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "

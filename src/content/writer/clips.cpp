@@ -113,7 +113,7 @@ bool PDEContentWriterState::writeClippingText(const PDEElementRec& element, cons
   for (const TextItemRef& run : text.runs)
     if (found < clipping->runs.size() && showSame(*run, *clipping->runs[found])) ++found;
   const bool mayNeedLevel =
-      inheritsState_ || flags_ & kPDEContentToForm || penIsUnknown() || hasMaskMatrix(text);
+      inheritsState_ || flags_ & kPDEContentToForm || penIsUnknown() || textStaysOpen_ || hasMaskMatrix(text);
   if (found < clipping->runs.size() || mayNeedLevel) return false;
   setClip(text.clip.get());
   save();

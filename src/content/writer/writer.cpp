@@ -46,11 +46,13 @@ void PDEContentWriterState::writeGlyphMetrics(const PDEContentAttrs& attrs) {
 
 void PDEContentWriterState::PDEContentWriterWriteElems(const PDEContentRec* content) {
   if (!content) return;
+  const PDEElementRec* const behindContent = next_;
   const auto& elements = content->elements;
   for (size_t i = 0; i < elements.size(); ++i) {
-    const bool isWritten = i + 1 < elements.size() && writeClippingText(*elements[i], *elements[i + 1]);
-    if (!isWritten) write(*elements[i]);
+    next_ = i + 1 < elements.size() ? elements[i + 1].get() : behindContent;
+    if (!next_ || !writeClippingText(*elements[i], *next_)) write(*elements[i]);
   }
+  next_ = behindContent;
 }
 
 void PDEContentWriterState::write(PDEElementRec& element) {

@@ -167,6 +167,8 @@ class PDEContentWriterState : public BXAlloc {
   PDEWriterTrackedState tracked_;
   Vector<PDEWriterTrackedState> saved_;
   ClipList clip_; /* the clip in force */
+  /* What is written after the present element; null at the end of the stream. */
+  const PDEElementRec* next_ = nullptr;
   bool stateLevelOpen_ = false;
   bool elementLevelOpen_ = false;
 

@@ -34,7 +34,8 @@ struct Record : StdSecData {
   DocumentKey key;
   bool hasKey = false; /* a password was accepted, or set */
   int32_t version = v2;
-  uint32_t granted = 0; /* the result of the last successful authentication */
+  BXAtom filter = atoms::StdCF; /* the name of the crypt filter */
+  uint32_t granted = 0;         /* the result of the last successful authentication */
 
   /* The legacy revision (R 1 or -4), which has Owner, User and Perms in place of O, U and P. */
   struct Legacy {
@@ -104,7 +105,12 @@ void readKeyLength(Record& record, KelObj encrypt) {
 
 void readFilterMethod(Record& record, KelObj encrypt) {
   KelObj filters = KelDictGet(encrypt, atoms::CF);
-  KelObj filter = isDict(filters) ? KelDictGet(filters, atoms::StdCF) : KelNewNull();
+  /* Most writers call their filter StdCF, but any name will do. */
+  for (BXAtom use : {atoms::EFF, atoms::StrF, atoms::StmF}) {
+    BXAtom name = nameOf(encrypt, use);
+    if (name != BXAtomNull && isDict(filters) && isDict(KelDictGet(filters, name))) record.filter = name;
+  }
+  KelObj filter = isDict(filters) ? KelDictGet(filters, record.filter) : KelNewNull();
   if (BXAtom method = nameOf(filter, atoms::CFM); method != BXAtomNull) {
     record.cryptMethod = method == atoms::V2      ? kPDCryptRC4
                          : method == atoms::AESV1 ? oldAESMethod
@@ -448,11 +454,11 @@ class DictWriter {
 
 void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
   KelDoc doc = KelObjGetDoc(encrypt);
-  BXAtom used = record.embeddedFilesOnly ? atoms::Identity : atoms::StdCF;
+  BXAtom used = record.embeddedFilesOnly ? atoms::Identity : record.filter;
   write.name(atoms::StmF, used);
   write.name(atoms::StrF, used);
   if (record.embeddedFilesOnly) {
-    write.name(atoms::EFF, atoms::StdCF);
+    write.name(atoms::EFF, record.filter);
   } else {
     write.remove(atoms::EFF);
   }
@@ -470,11 +476,11 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
                       KelNewNameFromString(doc, false, record.embeddedFilesOnly ? "EFOpen" : "DocOpen"));
   putInteger(filter, atoms::Length, record.keyLength);
   KelObj filters = KelNewDict(doc, false, 0);
-  KelDictPut(filters, atoms::StdCF, filter);
+  KelDictPut(filters, record.filter, filter);
   KelDictPut(encrypt, atoms::CF, filters);
 }
 
-/* Registers StdCF as a crypt filter of the next save. StdCF also becomes the default for streams and
+/* Registers the handler's crypt filter for the next save. It also becomes the default for streams and
  * strings, unless only embedded files are encrypted. */
 void settleFilters(PDDoc doc, const Record& record) {
   PermissionScope allowed(doc, kPDPermObjDocument, kPDPermOprSecure);
@@ -482,8 +488,8 @@ void settleFilters(PDDoc doc, const Record& record) {
   data.method = record.cryptMethod ? record.cryptMethod : kPDCryptRC4;
   data.derivation = data.method == kPDCryptRC4 ? 2 : 4;
   if (record.hasKey) data.key.set(4, {record.key.bytes.data(), static_cast<size_t>(record.keyLength)});
-  KelDocSetCryptFilterData(doc->kel, atoms::StdCF, &data, true);
-  BXAtom used = record.embeddedFilesOnly ? atoms::Identity : atoms::StdCF;
+  KelDocSetCryptFilterData(doc->kel, record.filter, &data, true);
+  BXAtom used = record.embeddedFilesOnly ? atoms::Identity : record.filter;
   PDDocSetNewDefaultFilters(doc, used, used);
 }
 
@@ -569,21 +575,21 @@ bool StdSecEncryptsMetadata(PDDoc doc) {
   return !record || record->version < v4 || record->encryptMetadata;
 }
 
-/* ---- StdCF, the handler's only crypt filter ---- */
+/* ---- The crypt filters, which all use the document's key ---- */
 
 /* A document in which only embedded files are encrypted opens without a password, but those files need
  * one. */
-bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom filter) {
+bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = currentRecord(doc) ? currentRecord(doc) : nextRecord(doc);
-  return filter == atoms::StdCF && record && record->hasKey &&
+  return record && record->hasKey &&
          PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
 }
 
-int32_t StdSecGetFilterKey(KelDoc kel, BXAtom filter, const uint8_t** key) {
+int32_t StdSecGetFilterKey(KelDoc kel, BXAtom, const uint8_t** key) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = nextRecord(doc) ? nextRecord(doc) : currentRecord(doc);
-  if (filter != atoms::StdCF || !record || !record->hasKey) return 0;
+  if (!record || !record->hasKey) return 0;
   *key = record->key.bytes.data();
   return record->keyLength;
 }

@@ -51,8 +51,12 @@ constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
 
 }  // namespace
 
+/* Copies of a document's own pages use the roles and classes that it has. To add those again under new names
+ * would double their number with each copy. */
 StructureNames::StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoot)
-    : target_(target), sourceRoot_(sourceRoot), targetRoot_(targetRoot) {
+    : target_(target),
+      sourceRoot_(KelObjEqual(sourceRoot, targetRoot) ? kelNullObj : sourceRoot),
+      targetRoot_(targetRoot) {
   resolveRoles();
   resolveClasses();
   for (const DictEntry& entry : treeEntries(dictOf(sourceRoot, atoms::IDTree)))

@@ -34,7 +34,8 @@ class StructureNames {
   void renameHeaders(KelObj attributes);
 
   const PDDoc target_;
-  KelObj sourceRoot_, targetRoot_;
+  KelObj sourceRoot_; /* whose roles and classes are added to the target's; may be null */
+  KelObj targetRoot_;
   Renames roleRenames, classRenames;
   Set<BXAtom> usedNames_;
   Map<String, String> idRenames;

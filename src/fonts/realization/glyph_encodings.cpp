@@ -4,6 +4,7 @@
 
 #include "fonts/encodings/differences.h"
 #include "fonts/encodings/encoding_record.h"
+#include "fonts/records/font_reader.h"
 #include "fonts/records/problems.h"
 #include "fonts/records/standard_fonts.h"
 #include "frame/bindings/gv.h"
@@ -72,12 +73,19 @@ gv::GlyphNames namesForSubstitute(PDFont font) {
   return names;
 }
 
-/* If the font dictionary names no base encoding, overwrites `names` with the built-in encoding of the
- * embedded `program`, and then applies Differences. */
+/* Returns the encoding that the font dictionary names, also as the base of Differences. */
+BXAtom namedEncodingOf(PDFont font) {
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  return isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
+}
+
+/* If the font dictionary names no encoding, overwrites `names` with the built-in encoding of the embedded
+ * `program`, and then applies Differences. A BaseEncoding that is none of the three valid names, such as
+ * StandardEncoding, does not count. */
 void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& names) {
   const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
-  const BXAtom base = isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
-  if (base != BXAtomNull) return;
+  const BXAtom base = nameOf(encoding, atoms::BaseEncoding);
+  if (isName(encoding) || PDFontEncodingIndexFromName(base) != kPDBuiltInEncoding) return;
   for (int code = 0; code < 256; ++code)
     if (std::string own = program.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !own.empty())
       names[code] = std::move(own);
@@ -126,6 +134,15 @@ struct SymbolCharacterEncoding : gv::Encoding {
   std::array<char32_t, 256> characters;
 };
 
+/* Many producers call a text font symbolic although its text has a usual encoding. The font's Unicode cmap
+ * tells it from a real symbol font. */
+bool isTextFontCalledSymbolic(PDFont font, const gv::Font& program) {
+  const BXAtom encoding = namedEncodingOf(font);
+  return (encoding == atoms::WinAnsiEncoding || encoding == atoms::MacRomanEncoding) &&
+         GVFontHasCmap(program, sfnt::windows, sfnt::windowsUnicode) &&
+         !GVFontHasCmap(program, sfnt::windows, sfnt::windowsSymbol);
+}
+
 /* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   const gv::GlyphNames names = namesOfCodes(font);
@@ -135,7 +152,7 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   /* A symbolic TrueType font ignores its Encoding entry. */
   const bool namesFirst =
       realized.WasEmbedded()
-          ? font->charSet != kPDUnknownCharSet ||
+          ? font->charSet != kPDUnknownCharSet || isTextFontCalledSymbolic(font, realized) ||
                 (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding)
           : font->subtype != atoms::TrueType || !realized.hasSymbolCodesOnly();
 

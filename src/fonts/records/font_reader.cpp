@@ -130,8 +130,8 @@ void PDFontResolveEncodingIndex(PDFontRec& font) {
     font.encodingIndex = kPDStandardEncoding;
 }
 
-constexpr uint32_t codeGaps =
-    kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace | kFontLacksTab | kFontLacksNull;
+constexpr uint32_t codeGaps = kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace | kFontLacksTab |
+                              kFontLacksNull | kFontGapsAreFinal;
 
 /* Returns the kFontLacks flags of the white-space codes that have no glyph in the font's encoding. */
 uint32_t readCodeGaps(PDFontRec& font) {

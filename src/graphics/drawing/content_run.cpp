@@ -93,8 +93,8 @@ std::unique_ptr<IPMachine> PDContentMakeMachine(PDContent& content, const RunOpt
 }
 
 void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
-  require(!options.mustFinish && !options.printing(), err::drawingFailed);
   warnOfContent(kelNullObj, cause, nullptr);
+  require(!options.mustFinish && !options.printing(), err::drawingFailed);
   PDDocNoteError(doc, cause, nullptr);
 }
 

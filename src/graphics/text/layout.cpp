@@ -1,11 +1,47 @@
 #include "graphics/text/layout.h"
 
+#include "fonts/encodings/font_text.h"
+#include "fonts/realization/realized_font.h"
 #include "graphics/interpreter/bounds.h"
 
 namespace tovk {
 namespace {
 
 using graphics::Point;
+
+struct CodeGap {
+  char code;
+  FontFlag flag;
+};
+constexpr CodeGap codeGaps[] = {
+    {'\0', kFontLacksNull}, {'\t', kFontLacksTab}, {'\n', kFontLacksLineFeed}, {'\r', kFontLacksReturn}};
+
+/* Whether a code is a visible character, though the font's encoding does not name it: the embedded program
+ * has a glyph there, or ToUnicode tells what it is. Subsets often number their glyphs from 0. */
+bool isCharacter(PDFontRec& font, char code) {
+  String16 text;
+  if (PDFontHasToUnicode(&font)) unlessDamaged([&] { text = unicodeOfCodes(&font, {&code, 1}); });
+  if (!text.empty()) return text[0] > u' ';
+  bool visible = false;
+  if (PDFontCheckEmbedded(&font))
+    unlessDamaged([&] {
+      PDRealizedFont& realized = *realizedFontOf(&font);
+      const uint32_t glyph = realized.glyphOf({.cid = static_cast<uint8_t>(code)});
+      visible = glyph != 0 && glyph != noGlyph && !realized.font->box(glyph).empty();
+    });
+  return visible;
+}
+
+/* Whether the font has no glyph for a white-space code. That is only settled when a text has such a code. */
+bool isBlank(PDFontRec& font, char code) {
+  const auto* const gap = std::ranges::find(codeGaps, code, &CodeGap::code);
+  if (gap == std::end(codeGaps) || !font.has(gap->flag)) return false;
+  if (!font.has(kFontGapsAreFinal))
+    for (const CodeGap& each : codeGaps)
+      if (isCharacter(font, each.code)) font.set(each.flag, false);
+  font.set(kFontGapsAreFinal);
+  return font.has(gap->flag);
+}
 
 constexpr double adjustmentUnit = 0.001; /* the numbers of a TJ array are thousandths of the font size */
 
@@ -20,7 +56,7 @@ struct Baseline {
 
 /* Appends `string` to `bytes`, without an incomplete last code and cleaned by PDFontTrimLineEnds. Returns
  * the appended part. */
-std::string_view appendCleaned(String& bytes, std::string_view string, const PDFontRec& font,
+std::string_view appendCleaned(String& bytes, std::string_view string, PDFontRec& font,
                                const PDFontWidthsRec& widths, bool inArray) {
   const size_t start = bytes.size();
   if (font.isType0()) string = string.substr(0, widths.reader().completeLength(string));
@@ -72,16 +108,11 @@ graphics::Rect IPTextBoxToUserRect(const TextParameters& text, const graphics::R
 
 }  // namespace
 
-size_t PDFontTrimLineEnds(const PDFontRec& font, std::span<char> text, bool blank) {
+size_t PDFontTrimLineEnds(PDFontRec& font, std::span<char> text, bool blank) {
   if (font.isType0() || font.isCIDFont()) return text.size();
-  const bool lacksTab = font.has(kFontLacksTab), lacksNull = font.has(kFontLacksNull);
-  if (lacksTab || lacksNull) {
-    for (char& code : text)
-      if ((code == '\t' && lacksTab) || (code == '\0' && lacksNull)) code = ' ';
-  }
-  auto isCut = [&](char code) {
-    return (code == '\r' && font.has(kFontLacksReturn)) || (code == '\n' && font.has(kFontLacksLineFeed));
-  };
+  for (char& code : text)
+    if ((code == '\t' || code == '\0') && isBlank(font, code)) code = ' ';
+  const auto isCut = [&](char code) { return (code == '\r' || code == '\n') && isBlank(font, code); };
   size_t length = text.size();
   while (length > 0 && isCut(text[length - 1])) {
     --length;

@@ -21,6 +21,6 @@ graphics::Rect IPTextStringBounds(const IEGStateRec& state, const IETextArgs& pl
 /* In a simple font, replaces tabs and NULs that the font has no glyph for by spaces. Returns the length of
  * `text` without the line-end characters that the font lacks. With `blank`, those line ends are replaced
  * by spaces too. */
-size_t PDFontTrimLineEnds(const PDFontRec& font, std::span<char> text, bool blank);
+size_t PDFontTrimLineEnds(PDFontRec& font, std::span<char> text, bool blank);
 
 }  // namespace tovk

@@ -38,9 +38,6 @@ class Scanner {
   bool isHybrid_ = false; /* a trailer has XRefStm */
   ObjTree tree_;
   KelFileScan found_;
-  /* Object number -> file offset of the label, for objects that a later cross-reference table lists as
-   * free. */
-  HashMap<uint32_t, uint64_t> perhapsFreed_;
 };
 
 KelFileScan Scanner::run(uint64_t from) {
@@ -120,9 +117,8 @@ uint64_t Scanner::endOfStream(const Keyword& label) {
     input_.SeekTo(stated);
     after = std::string_view(text, input_.Read(text, sizeof text));
   }
-  const size_t word = std::min(after.find("endstream"), after.find("endobj"));
-  if (word != after.npos && after.find_first_not_of("\r\n\t ") == word && after[word + 3] == 's')
-    return stated + word;
+  const size_t endstream = after.find("endstream"), word = std::min(endstream, after.find("endobj"));
+  if (endstream != after.npos && after.find_first_not_of("\r\n\t ") == endstream) return stated + endstream;
   if (word == after.npos && after.size() < sizeof text)
     found_.unfinishedStream = std::min(found_.unfinishedStream, label.start);
   const uint64_t end = KelRepairSkipToObjectEnd(tree_.dataOffset);
@@ -158,23 +154,22 @@ uint64_t Scanner::readTrailer(uint64_t place) {
  * update deleted the object; otherwise freeUnlessHybrid decides. A record that holds the object's own offset,
  * and not the next free number, is marked as free by mistake. */
 void Scanner::KelRepairApplyTableEntry(uint32_t number, int64_t next, int64_t generation) {
-  found_.freed[number] = {table_, static_cast<uint16_t>(generation)};
   const auto object = found_.objects.find(number);
-  if (object == found_.objects.end() || object->second.offset == static_cast<uint64_t>(next)) return;
-  if (generation == object->second.generation + 1)
-    found_.objects.erase(object);
-  else
-    perhapsFreed_[number] = object->second.offset;
+  const bool isKnown = object != found_.objects.end();
+  if (isKnown && object->second.offset == static_cast<uint64_t>(next)) return;
+  found_.freed[number] = {table_, static_cast<uint16_t>(generation)};
+  if (isKnown && generation == object->second.generation + 1) found_.objects.erase(object);
 }
 
-/* Drops the objects in perhapsFreed_, unless the file has cross-reference streams, or a trailer names one
- * that is lost: the table of a hybrid file lists live objects as free, to hide them from old readers. */
+/* Drops the objects that a later table lists as free, unless the file has cross-reference streams, or a
+ * trailer names one that is lost: the table of a hybrid file lists live objects as free, to hide them from
+ * old readers. */
 void Scanner::freeUnlessHybrid() {
   if (isHybrid_ || std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; }))
     return;
-  for (const auto& [number, offset] : perhapsFreed_) {
+  for (const auto& [number, record] : found_.freed) {
     const auto object = found_.objects.find(number);
-    if (object != found_.objects.end() && object->second.offset == offset) found_.objects.erase(object);
+    if (object != found_.objects.end() && object->second.offset < record.offset) found_.objects.erase(object);
   }
 }
 

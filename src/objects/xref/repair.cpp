@@ -182,24 +182,24 @@ void Repair::indexXRefStream(uint64_t offset) {
   for (const auto& [number, label] : sink.freed) freed_[number] = label;
 }
 
-/* Frees the objects that an update deleted: a later cross-reference stream lists them as free, with the next
- * generation or the last one. If the file has tables too, they decide (see file_scan.cpp). There the last
- * generation may only hide a member of an object stream from old readers. */
+/* Frees the objects that an update deleted: a later section lists them as free, with the next generation. In
+ * a cross-reference stream that may also be the last one; in a table, this only hides a member of an object
+ * stream from old readers. The scan has dropped the other objects that tables list as free. */
 void Repair::dropDeleted() {
-  const bool hasTables =
-      !std::ranges::all_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; });
-  for (const auto& [number, label] : hasTables ? found_.freed : freed_) {
-    if (number == 0 || number >= doc_->indirect.size) continue;
+  auto drop = [&](uint32_t number, const KelLabel& record, bool isInTable) {
+    if (number == 0 || number >= doc_->indirect.size) return;
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
-    if (entry->state != kelInObjStm && (hasTables || entry->state != kelAtOffset)) continue;
+    if (entry->state != kelInObjStm && (isInTable || entry->state != kelAtOffset)) return;
     const uint64_t place =
         entry->state == kelAtOffset ? entry->place : found_.objects[entry->objStmNumber].offset;
     const bool isDeleted =
-        label.generation == entry->generation + 1 || (!hasTables && label.generation == kelLastGeneration);
-    if (place > label.offset || !isDeleted) continue;
+        record.generation == entry->generation + 1 || (!isInTable && record.generation == kelLastGeneration);
+    if (place > record.offset || !isDeleted) return;
     KelDocFreeEntry(doc_, entry, true);
-    entry->generation = entry->saveGeneration = label.generation;
-  }
+    entry->generation = entry->saveGeneration = record.generation;
+  };
+  for (const auto& [number, record] : found_.freed) drop(number, record, true);
+  for (const auto& [number, record] : freed_) drop(number, record, false);
 }
 
 /* ---- Trailers ---- */

@@ -33,6 +33,9 @@ class KelXRefStreamSection final : public KelXRefSection {
   void readWidths();
   void readIndex();
   void decode();
+  void readRecords(BXStmRec& source, uint64_t size, Vector<uint8_t>& records);
+  void readRest(BXStmRec& source, Vector<uint8_t>& records);
+  void checkDamage();
   bool isPlausible();
 
   Vector<uint8_t> widths_;
@@ -94,35 +97,15 @@ void KelXRefStreamSection::decode() {
   uint64_t count = 0;
   for (const Part& part : parts_) count += part.count;
   count = std::min<uint64_t>(count, limits::objectNumber + 1);
-  IOStm source = KelOpenParsedStream(doc, trailer);
+  const IOStm source = KelOpenParsedStream(doc, trailer);
   Vector<uint8_t> records;
   const uint64_t before = doc->xrefRecords;
-  for (uint64_t left = count * entryLength; left > 0;) {
-    size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000)), got = 0;
-    records.resize(size + more);
-    if (BXErrorCode code = attempt([&] { got = source->Read(records.data() + size, more); })) {
-      if (code == err::bytesNotReady) doc->xrefRecords = before; /* a retry counts these bytes again */
-      BXRaise(code);
-    }
-    records.resize(size + got);
-    doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
-    require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
-    if (got < more) {
-      require(!source->broken || doc->repaired, err::badXrefStream); /* the missing records were lost */
-      break;
-    }
-    left -= more;
-  }
-  /* Damage can add data behind the records. Sound data there is more of them, which a wrong digit in Size has
-   * hidden. */
-  constexpr size_t most = 0x10000;
-  Vector<uint8_t> behind(source == doc->input ? 0 : most);
-  behind.resize(source->Read(behind.data(), behind.size()));
-  const bool isCutOff = behind.size() == most, isSound = !source->broken && !isCutOff;
-  if (isSound && !trailer.value().Get("Index").IsNotNull()) {
-    records.insert(records.end(), behind.begin(), behind.end());
-    parts_[0].count = static_cast<uint32_t>(records.size() / entryLength);
-  }
+  const BXErrorCode code = attempt([&] {
+    readRecords(*source, count * entryLength, records);
+    if (source != doc->input) readRest(*source, records);
+  });
+  if (code == err::bytesNotReady) doc->xrefRecords = before; /* a retry counts these bytes again */
+  raiseIf(code);
   count = records.size() / entryLength;
   for (Part& part : parts_) {
     part.count = static_cast<uint32_t>(std::min<uint64_t>(part.count, count));
@@ -132,10 +115,41 @@ void KelXRefStreamSection::decode() {
   data = BXVectorReadStmNew(std::move(records));
   entries = 0;
   prepared = true;
-  if (source == doc->input || isCutOff || !source->broken) return;
-  /* Some writers leave the checksum out, so that the decoder takes the bytes behind the stream for it. Then
-   * the data only counts as damaged if it has errors too. A repair takes what there is: only these records
-   * tell the members of encrypted object streams. */
+  if (source->broken) checkDamage();
+}
+
+/* Reads `size` bytes, or fewer when the data ends before. */
+void KelXRefStreamSection::readRecords(BXStmRec& source, uint64_t size, Vector<uint8_t>& records) {
+  for (size_t done = 0; done < size; done = records.size()) {
+    const size_t more = std::min<uint64_t>(size - done, std::max<size_t>(done, 0x10000));
+    records.resize(done + more);
+    const size_t got = source.Read(records.data() + done, more);
+    records.resize(done + got);
+    doc->xrefRecords += got; /* the total is limited: sections may share their data, or expand enormously */
+    require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
+    if (got == more) continue;
+    require(!source.broken || doc->repaired, err::badXrefStream); /* the missing records were lost */
+    return;
+  }
+}
+
+/* Reads on to the end of the data, since only the decoder's checksum there shows whether all is sound. If it
+ * is, the rest are records too, which a wrong digit in Size has hidden. */
+void KelXRefStreamSection::readRest(BXStmRec& source, Vector<uint8_t>& records) {
+  constexpr size_t most = 0x10000;
+  Vector<uint8_t> rest(most);
+  rest.resize(source.Read(rest.data(), most));
+  const bool hasIndex = trailer.value().Get("Index").IsNotNull();
+  if (hasIndex || source.broken || rest.size() == most) return;
+  records.insert(records.end(), rest.begin(), rest.end());
+  parts_[0].count = static_cast<uint32_t>(records.size() / entryLength);
+}
+
+/* Raises if data that the decoder found broken may have wrong records. Some writers leave the checksum out,
+ * so that the decoder takes the bytes behind the stream for it. Then the data only counts as damaged if it
+ * has errors too. A repair takes what there is: only these records tell the members of encrypted object
+ * streams. */
+void KelXRefStreamSection::checkDamage() {
   const ObjValue length = trailer.value().Get("Length");
   damaged = length.Type() == kelInteger && doc->input->Tell() <= trailer.dataOffset + length.AsUInt32();
   if (doc->repaired) return;

@@ -389,8 +389,10 @@ std::string FaceFont::GetNthDefaultT1EncGlyphName(uint8_t code) const {
 uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const {
   for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
     FT_CharMap map = (*face_)->charmaps[i];
-    if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map))
-      continue;
+    if (map->platform_id != platform || map->encoding_id != encoding) continue;
+    /* FreeType makes a Unicode cmap from the glyph names of a TrueType font that has none. */
+    const bool isMadeUp = FT_Get_CMap_Format(map) < 0 && isTrueType(*face_);
+    if (isMadeUp || FT_Set_Charmap(face_->get(), map)) continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
     if (glyph != 0 || platform != sfnt::windows || encoding != sfnt::windowsSymbol || code > 0xFF)
       return face_->numberOf(glyph);
@@ -422,8 +424,10 @@ uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const 
   const bool hasLetterCodes = WasEmbedded() || !hasSymbolCodesOnly();
   if (const uint8_t code = hasLetterCodes ? macRomanCode(character) : uint8_t{0})
     if (const uint32_t glyph = glyphOfCode(sfnt::macintosh, sfnt::macRoman, code)) return glyph;
-  const uint32_t named = face_->glyphOfName(name);
-  return named || character == 0 ? named : glyphOfCharacter(character);
+  if (const uint32_t glyph = face_->glyphOfName(name)) return glyph;
+  for (char32_t same : {character, twinOf(character)})
+    if (const uint32_t glyph = same ? glyphOfCharacter(same) : 0) return glyph;
+  return 0;
 }
 
 char32_t FaceFont::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }

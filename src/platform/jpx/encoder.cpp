@@ -62,14 +62,24 @@ namespace {
 /* Returns the width or height of a tile, for the size `wanted` in the options. */
 int tileSide(int wanted, int imageSide) { return wanted > 0 ? std::min(wanted, imageSide) : imageSide; }
 
-/* Returns the number of resolution levels. A tile cannot be halved to less than one pixel. */
-int levelsOf(const EncoderOptions& options, int shortestTileSide) {
+/* Whether the last of the tiles along a side still has a pixel after that many halvings. */
+bool lastTileRemains(int imageSide, int side, int halvings) {
+  const int start = (imageSide - 1) / side * side;
+  return (start - 1) >> halvings < (imageSide - 1) >> halvings;
+}
+
+/* Returns the number of resolution levels. No tile may be halved until it has no pixels: the codec's lossy
+ * transform then stores wrong samples or aborts the process. */
+int levelsOf(const EncoderOptions& options, int tileWidth, int tileHeight) {
   int wanted = options.levels;
   if (options.smallestSize > 0)
     for (wanted = 1; (std::max(options.width, options.height) - 1) >> (wanted - 1) >= options.smallestSize;)
       ++wanted;
   int levels = 1;
-  while (levels < std::clamp(wanted, 1, mostLevels) && shortestTileSide >> levels > 0) ++levels;
+  while (levels < std::clamp(wanted, 1, mostLevels) && std::min(tileWidth, tileHeight) >> levels > 0 &&
+         lastTileRemains(options.width, tileWidth, levels) &&
+         lastTileRemains(options.height, tileHeight, levels))
+    ++levels;
   return levels;
 }
 
@@ -80,10 +90,14 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
   parameters.cp_tdx = tileSide(options.tileWidth, options.width);
   parameters.cp_tdy = tileSide(options.tileHeight, options.height);
   parameters.tcp_numlayers = 1;
-  parameters.irreversible = !options.lossless;
+  /* Even at the best lossy quality, many samples of few bits would be wrong, and some indexes of a palette.
+   */
+  const bool lossless = options.lossless || options.header.palette.has_value() ||
+                        (options.bits < 8 && options.bitsPerPixel <= 0);
+  parameters.irreversible = !lossless;
   parameters.tcp_mct = options.components == 3 && options.mixesComponents;
-  parameters.numresolution = levelsOf(options, std::min(parameters.cp_tdx, parameters.cp_tdy));
-  if (options.lossless) {
+  parameters.numresolution = levelsOf(options, parameters.cp_tdx, parameters.cp_tdy);
+  if (lossless) {
     parameters.cp_disto_alloc = 1;
   } else if (options.bitsPerPixel > 0) {
     parameters.cp_disto_alloc = 1;

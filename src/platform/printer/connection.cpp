@@ -1,6 +1,8 @@
 #include "platform/printer/connection.h"
 
+#include <chrono>
 #include <string_view>
+#include <thread>
 
 #include "platform/printer/cups.h"
 #include "platform/printer/error_codes.h"
@@ -10,6 +12,9 @@ namespace tovk::printer {
 namespace {
 
 constexpr int connectMilliseconds = 30000;
+/* How long a printer that takes one job at a time may be busy with another, and the time between two tries.
+ */
+constexpr std::chrono::seconds longestWait(60), retryInterval(1);
 constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
@@ -137,8 +142,15 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   if (ticket.monochrome) add("print-color-mode", "monochrome");
 
   int job = 0;
-  const ipp_status_t created =
-      cups().cupsCreateDestJob(http, destination, info_.get(), &job, title, count, options);
+  const auto create = [&] {
+    return cups().cupsCreateDestJob(http, destination, info_.get(), &job, title, count, options);
+  };
+  ipp_status_t created = create();
+  for (auto waited = retryInterval; created == IPP_STATUS_ERROR_BUSY && waited <= longestWait;
+       waited += retryInterval) {
+    std::this_thread::sleep_for(retryInterval);
+    created = create();
+  }
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
   /* Cancel the job on failure, or the printer stays busy. */
   auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });

@@ -1,6 +1,7 @@
 #include "text/engine/bidi.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "support/text/characters.h"
 
@@ -18,32 +19,55 @@ bool isMirrored(char32_t code) {
 bool isStrong(BidiKind kind) { return kind == leftToRight || kind == rightToLeft || kind == arabicLetter; }
 bool isDigit(BidiKind kind) { return kind == europeanDigit || kind == arabicDigit; }
 
-/* Gives European digits the kind `replacement` where the last strong character before them is `strong`. */
-void changeDigitsAfter(Items items, BidiKind strong, BidiKind replacement) {
-  BidiKind lastStrong = neutral;
-  for (BidiItem& item : items) {
-    if (isStrong(item.kind)) lastStrong = item.kind;
-    if (item.kind == europeanDigit && lastStrong == strong) item.kind = replacement;
+/* Makes Arabic digits of the European ones that follow an Arabic letter in the text. In a right-to-left
+ * paragraph that letter is on their right, unless they belong to Latin text on their left. */
+void convertDigitsOfArabic(Items items, bool paragraphIsLeftToRight) {
+  const auto hasDirection = [](const BidiItem& item) { return isStrong(item.kind); };
+  BidiKind left = neutral;
+  for (auto first = items.begin(); first != items.end();) {
+    const auto end = std::find_if(first, items.end(), hasDirection);
+    const BidiKind right = end == items.end() ? neutral : end->kind;
+    const bool followsRight = !paragraphIsLeftToRight && left != leftToRight && right != neutral;
+    for (; first != end; ++first)
+      if (first->kind == europeanDigit && (followsRight ? right : left) == arabicLetter)
+        first->kind = arabicDigit;
+    left = right;
+    if (first != items.end()) ++first;
   }
 }
 
-void resolveWeakTypes(Items items) {
-  changeDigitsAfter(items, arabicLetter, arabicDigit);
-  for (size_t n = 0; n < items.size(); ++n) {
-    const BidiKind before = n > 0 ? items[n - 1].kind : neutral;
-    const BidiKind after = n + 1 < items.size() ? items[n + 1].kind : neutral;
-    BidiKind& kind = items[n].kind;
-    switch (kind) {
-      case arabicLetter: kind = rightToLeft; break;
-      case solidus: kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral; break;
-      case besideNumber:
-        kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral;
-        break;
-      case inNumber: kind = isDigit(before) && before == after ? before : neutral; break;
-      default: break;
-    }
+/* Makes European digits after left-to-right text a part of it. Not so an index of right-to-left text, which
+ * touches that text but not what is on its left. */
+void joinDigitsToLeftToRight(Items items) {
+  const auto isOther = [](const BidiItem& item) { return item.kind != europeanDigit; };
+  BidiKind lastStrong = neutral, before = neutral;
+  for (auto first = items.begin(); first != items.end();) {
+    const auto end = std::find_if(first, items.end(), isOther);
+    const bool isIndex = before == neutral && end != items.end() && end->kind == rightToLeft;
+    for (; first != end; ++first)
+      if (lastStrong == leftToRight && !isIndex) first->kind = leftToRight;
+    if (first == items.end()) break;
+    before = first++->kind;
+    if (isStrong(before)) lastStrong = before;
   }
-  changeDigitsAfter(items, leftToRight, leftToRight);
+}
+
+void resolveWeakTypes(Items items, bool paragraphIsLeftToRight) {
+  convertDigitsOfArabic(items, paragraphIsLeftToRight);
+  const auto kindAt = [&](size_t n) { return n < items.size() ? items[n].kind : neutral; };
+  for (size_t n = 0; n < items.size(); ++n) {
+    const BidiKind before = kindAt(n - 1), after = kindAt(n + 1);
+    BidiKind& kind = items[n].kind;
+    if (kind == arabicLetter) kind = rightToLeft;
+    if (kind == sign) kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral;
+    if (kind == inNumber) kind = isDigit(before) && before == after ? before : neutral;
+  }
+  for (size_t n = 0; n < items.size(); ++n) {
+    if (items[n].kind != besideNumber) continue;
+    const bool isInNumber = kindAt(n - 1) == europeanDigit || kindAt(n + 1) == europeanDigit;
+    items[n].kind = isInNumber ? europeanDigit : neutral;
+  }
+  joinDigitsToLeftToRight(items);
 }
 
 /* Neutral characters take the direction of their neighbors if both agree, else that of the paragraph.
@@ -74,17 +98,20 @@ void reverseFromLevel(Items items, uint8_t level) {
 }  // namespace
 
 BidiKind bidiKindOf(char32_t code, uint32_t classes) {
-  constexpr char32_t fullWidthSolidus = 0xFF0F;
+  constexpr std::u32string_view signs = U"+-\u207A\u207B\u208A\u208B\u2212\uFB29\uFE62\uFE63\uFF0B\uFF0D";
+  constexpr std::u32string_view solidi = U"/\u2044\uFF0F";
+  if (signs.find(code) != signs.npos) return sign;
+  if (solidi.find(code) != solidi.npos) return inNumber;
   if (classes & kCharBesideNumber) return besideNumber;
   if (classes & kCharInNumber) return inNumber;
   if (classes & kCharDigit) return classes & kCharArabic ? arabicDigit : europeanDigit;
-  if (classes & kCharNeutral) return code == '/' || code == fullWidthSolidus ? solidus : neutral;
+  if (classes & kCharNeutral) return neutral;
   if (classes & kCharUnlisted && isMirrored(code)) return neutral;
   return classes & kCharHebrew ? rightToLeft : classes & kCharArabic ? arabicLetter : leftToRight;
 }
 
 void resolveBidiOrder(Items items, bool paragraphIsLeftToRight) {
-  resolveWeakTypes(items);
+  resolveWeakTypes(items, paragraphIsLeftToRight);
   resolveNeutrals(items, paragraphIsLeftToRight ? leftToRight : rightToLeft);
   for (BidiItem& item : items)
     item.level = item.kind == rightToLeft ? 1 : item.kind == leftToRight && paragraphIsLeftToRight ? 0 : 2;

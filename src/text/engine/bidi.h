@@ -15,9 +15,9 @@ enum class BidiKind : uint8_t {
   arabicLetter,
   europeanDigit,
   arabicDigit,
-  besideNumber, /* a plus, minus or currency sign */
+  besideNumber, /* a currency or percent sign */
   inNumber,     /* a separator between digits */
-  solidus,
+  sign,         /* a plus, minus or hyphen */
   neutral
 };
 

@@ -40,6 +40,26 @@ bool collide(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar&
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 
+/* Whether the two are a letter and its outline, which browsers write as a letter of a font of its own. */
+bool areLetterAndOutline(const RunChain& chain, const PDTextRunChar& a, const PDTextRunChar& b) {
+  const PDTextRun &run = chain.runOf(a), &other = chain.runOf(b);
+  return run.fontInfo != other.fontInfo && isShadow(chain, a, b) && !a.has(kWithoutText) &&
+         std::abs(a.advance - b.advance) <= a.advance / 8 &&
+         std::abs(run.baseline - other.baseline) <= run.height() / 8;
+}
+
+/* Leaves out the outlines of letters, so that the words stay in one font. */
+void removeOutlines(const RunChain& chain, const Characters& line, Vector<Cluster>& codes) {
+  size_t kept = 0;
+  for (const Cluster& code : codes) {
+    if (kept == 0 || !areLetterAndOutline(chain, line[codes[kept - 1].first], line[code.first]))
+      codes[kept++] = code;
+    else if (line[code.first].run < line[codes[kept - 1].first].run)
+      codes[kept - 1] = code;
+  }
+  codes.resize(kept);
+}
+
 /* Whether one of the code's neighbors on the sorted line covers it, though it is a space. Some producers draw
  * the last space of a right-to-left line under the line's last letter. */
 bool isCoveredSpace(const Characters& line, std::span<const Cluster> codes, size_t at) {
@@ -65,6 +85,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
   std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
     return line[a.first].position < line[b.first].position;
   });
+  removeOutlines(chain, line, codes);
   if (hasRightToLeft) {
     Vector<Cluster> visible;
     for (size_t n = 0; n < codes.size(); ++n)
@@ -185,9 +206,20 @@ void markChanges(const RunChain& chain, Characters& line) {
   }
 }
 
+/* Guesses the direction of a line's paragraph: that of its first and last letters where both are right to
+ * left, else that of most of its letters. */
 bool isMostlyLeftToRight(std::span<const BidiItem> items) {
-  const auto count = [&](BidiKind kind) { return std::ranges::count(items, kind, &BidiItem::kind); };
-  return count(BidiKind::leftToRight) >= count(BidiKind::rightToLeft) + count(BidiKind::arabicLetter);
+  const auto isRightToLeft = [](const BidiItem& item) {
+    return item.kind == BidiKind::rightToLeft || item.kind == BidiKind::arabicLetter;
+  };
+  const auto isLetter = [&](const BidiItem& item) {
+    return item.kind == BidiKind::leftToRight || isRightToLeft(item);
+  };
+  const auto first = std::ranges::find_if(items, isLetter);
+  const auto last = std::find_if(items.rbegin(), items.rend(), isLetter);
+  if (first != items.end() && isRightToLeft(*first) && isRightToLeft(*last)) return false;
+  return std::ranges::count(items, BidiKind::leftToRight, &BidiItem::kind) >=
+         std::ranges::count_if(items, isRightToLeft);
 }
 
 void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight) {

@@ -20,6 +20,14 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
+/* Whether this is a joiner or non-joiner inside a word, as Persian and the scripts of India have them. Some
+ * programs give these codes to the font's space, which unlike them has a width. */
+bool isJoinerInWord(const PDTextRunChar& character, const PDTextRun& run) {
+  constexpr char32_t nonJoiner = 0x200C, joiner = 0x200D;
+  return (character.code == nonJoiner || character.code == joiner) &&
+         (character.advance == 0 || character.isContinuation() || run.isReplacement);
+}
+
 /* The font size of the run on the page. */
 float sizeOf(const PDTextRun& run) {
   const PDWordFontInfo* font = run.fontInfo;
@@ -87,6 +95,7 @@ void WordBuilder::takeFinishedWords() {
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   for (PDTextRunChar& character : characters) {
+    if (isJoinerInWord(character, chain_.runs.back())) character.classes = kCharLetter | kCharCombining;
     allClasses |= character.classes;
     if (!character.is(kCharSpace)) continue;
     if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;
@@ -120,9 +129,19 @@ bool WordBuilder::relateToLastRun(size_t first) {
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (!isTagged(run) && end.position - start > tolerance) line_.stepsBack = true;
+  if (end.position - start > tolerance && (!isTagged(run) || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
+}
+
+/* Whether the character at `first` repeats one of its line in its place, as a shadow or an outline does. */
+bool WordBuilder::repeatsLine(size_t first) const {
+  constexpr size_t mostSearched = 500;
+  const auto isRepeated = [&](const PDTextRunChar& earlier) {
+    return isShadow(chain_, earlier, chars_[first]);
+  };
+  const size_t start = std::max(line_.start, first - std::min(first, mostSearched));
+  return std::any_of(chars_.begin() + start, chars_.begin() + first, isRepeated);
 }
 
 /* Kerning splits a string into several runs. Those of one line that are spaced alike count as one: when one

@@ -32,6 +32,7 @@ class WordBuilder : public WordEngine {
   /* ---- Lines (word_builder.cpp) ---- */
   bool markDelimiters(std::span<PDTextRunChar> characters) const;
   bool relateToLastRun(size_t first);
+  bool repeatsLine(size_t first) const;
   void shareSpaces();
   void settleLine(size_t end);
   void takeWords(size_t end);
