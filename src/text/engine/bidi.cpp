@@ -61,6 +61,7 @@ void resolveWeakTypes(Items items, bool paragraphIsLeftToRight) {
     switch (kind) {
       case arabicLetter: kind = rightToLeft; break;
       case sign: kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral; break;
+      case formulaSign: kind = isDigit(after) ? after : neutral; break;
       case besideNumber:
         kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral;
         break;
@@ -99,9 +100,11 @@ void reverseFromLevel(Items items, uint8_t level) {
 }  // namespace
 
 BidiKind bidiKindOf(char32_t code, uint32_t classes) {
-  constexpr std::u32string_view signs = U"+-\u207A\u207B\u208A\u208B\u2212\uFB29\uFE62\uFE63\uFF0B\uFF0D";
+  constexpr std::u32string_view signs = U"+-\uFB29\uFE62\uFE63\uFF0B\uFF0D";
+  constexpr std::u32string_view formulaSigns = U"\u207A\u207B\u208A\u208B\u2212";
   constexpr std::u32string_view solidi = U"/\u2044\uFF0F";
   if (signs.find(code) != signs.npos) return sign;
+  if (formulaSigns.find(code) != formulaSigns.npos) return formulaSign;
   if (solidi.find(code) != solidi.npos) return inNumber;
   if (classes & kCharBesideNumber) return besideNumber;
   if (classes & kCharInNumber) return inNumber;
