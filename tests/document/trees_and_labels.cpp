@@ -448,6 +448,9 @@ TEST(PageLabels, CountInEveryStyleAndAreFound) {
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "A-9"), 5);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "AA"), 32);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "xx"), -1);
+  PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, BXAtomFromString("Unknown"), "Back", 4, 1));
+  EXPECT_EQ(labelOf(doc, 59), "Back");
+  EXPECT_EQ(PDDocFindPageNumForLabel(doc, "Back"), 59);
   PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, atoms::R, nullptr, 0, 2000000000));
   EXPECT_EQ(labelOf(doc, 59), "2000000000");
   PDDocClose(doc);

@@ -191,6 +191,12 @@ TEST(TrueType, SubsetsBecomeOneFont) {
       err::badFontProgram,
       TTFMergeFonts(SfntReadStartFont(makeTrueType({{"..", "aa", "", "cc"}, {{65, 1}, {32, 2}}})),
                     SfntReadStartFont(makeTrueType({{"..", "aa", "bb", "cc"}, {{65, 1}, {66, 2}}}))));
+
+  /* Symbol codes at 0xF000 and at 0 are the same ones for a viewer. */
+  EXPECT_RAISE(
+      err::badFontProgram,
+      TTFMergeFonts(SfntReadStartFont(makeTrueType({{"..", "aa", "", "", "", ""}, {{0xF041, 1}}, true})),
+                    SfntReadStartFont(makeTrueType({{"..", "", "bb", "", "", ""}, {{0x41, 2}}, true}))));
 }
 
 TEST(TrueType, OurOwnSubsetsMergeWithTheirMetrics) {

@@ -95,11 +95,28 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(exam- ) Tj ( ple) '", "example"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
+  EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
+      << "a soft hyphen within a line";
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj", {}, 0, {.nbspAsText = true}), "a\u00A0b c");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
+}
+
+/* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
+TEST(Breaks, JoinersStayInTheirWord) {
+  const auto textWithWidth = [](const std::string& width) {
+    return textOfPage(
+        "/J 10 Tf (ABA) Tj",
+        {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
+                  "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
+         .objects = {
+             {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
+                           "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
+  };
+  EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {
@@ -182,6 +199,7 @@ TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
   expectLine(arabic, "61-03 BA", "AB 03-61");
   expectLine(arabic, "%5 BA", "AB 5%");
+  expectLine(hebrew, "DC 6%-5% BA", "AB 5%-6% CD");
 }
 
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */

@@ -184,7 +184,7 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
       if (unit > 0x7E) return -1;
       ascii += static_cast<char>(unit);
     }
-    if (style == BXAtomNull) return ascii.empty() && first < end ? first : -1;
+    if (styled(style, 1).empty()) return ascii.empty() && first < end ? first : -1;
     int64_t number = readStyled(style, ascii);
     return number >= start && number - start < end - first ? static_cast<int32_t>(first + number - start)
                                                            : -1;

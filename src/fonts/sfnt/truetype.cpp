@@ -120,6 +120,9 @@ void merge(CodeMap& into, const CodeMap& from) {
   for (const auto& [code, glyph] : from) requireFont(into.try_emplace(code, glyph).first->second == glyph);
 }
 
+/* The start of the 256 codes in which a symbol font has its glyphs: 0xF000, 0 or another. */
+uint16_t symbolRange(const CodeMap& codes) { return codes.begin()->first & 0xFF00; }
+
 Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   if (second.empty() || equal(first, second)) return copyOf(first);
   if (first.empty()) return copyOf(second);
@@ -129,6 +132,9 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   /* A viewer uses only the best subtable. One that came from only one font would hide the other's glyphs. */
   requireFont(merged.macintoshFormat == other.macintoshFormat &&
               merged.windowsEncoding == other.windowsEncoding && merged.hasUnicode == other.hasUnicode);
+  /* Viewers look in one range after the other, so a code could get the glyph of the other font. */
+  requireFont(merged.windowsEncoding != sfnt::windowsSymbol || merged.windows.empty() ||
+              other.windows.empty() || symbolRange(merged.windows) == symbolRange(other.windows));
   merge(merged.macintosh, other.macintosh);
   merge(merged.windows, other.windows);
   merge(merged.unicode, other.unicode);

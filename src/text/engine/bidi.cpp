@@ -54,20 +54,19 @@ void joinDigitsToLeftToRight(Items items) {
 
 void resolveWeakTypes(Items items, bool paragraphIsLeftToRight) {
   convertDigitsOfArabic(items, paragraphIsLeftToRight);
+  const auto kindAt = [&](size_t n) { return n < items.size() ? items[n].kind : neutral; };
   for (size_t n = 0; n < items.size(); ++n) {
-    const BidiKind before = n > 0 ? items[n - 1].kind : neutral;
-    const BidiKind after = n + 1 < items.size() ? items[n + 1].kind : neutral;
+    const BidiKind before = kindAt(n - 1), after = kindAt(n + 1);
     BidiKind& kind = items[n].kind;
-    switch (kind) {
-      case arabicLetter: kind = rightToLeft; break;
-      case sign: kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral; break;
-      case formulaSign: kind = isDigit(after) ? after : neutral; break;
-      case besideNumber:
-        kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral;
-        break;
-      case inNumber: kind = isDigit(before) && before == after ? before : neutral; break;
-      default: break;
-    }
+    if (kind == arabicLetter) kind = rightToLeft;
+    if (kind == sign) kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral;
+    if (kind == formulaSign) kind = isDigit(after) ? after : neutral;
+    if (kind == inNumber) kind = isDigit(before) && before == after ? before : neutral;
+  }
+  for (size_t n = 0; n < items.size(); ++n) {
+    if (items[n].kind != besideNumber) continue;
+    const bool isInNumber = kindAt(n - 1) == europeanDigit || kindAt(n + 1) == europeanDigit;
+    items[n].kind = isInNumber ? europeanDigit : neutral;
   }
   joinDigitsToLeftToRight(items);
 }

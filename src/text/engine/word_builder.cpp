@@ -20,6 +20,14 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
+/* Whether this is a joiner or non-joiner inside a word, as Persian and the scripts of India have them. Some
+ * programs give these codes to the font's space, which unlike them has a width. */
+bool isJoinerInWord(const PDTextRunChar& character, const PDTextRun& run) {
+  constexpr char32_t nonJoiner = 0x200C, joiner = 0x200D;
+  return (character.code == nonJoiner || character.code == joiner) &&
+         (character.advance == 0 || character.isContinuation() || run.isReplacement);
+}
+
 /* The font size of the run on the page. */
 float sizeOf(const PDTextRun& run) {
   const PDWordFontInfo* font = run.fontInfo;
@@ -87,6 +95,7 @@ void WordBuilder::takeFinishedWords() {
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   for (PDTextRunChar& character : characters) {
+    if (isJoinerInWord(character, chain_.runs.back())) character.classes = kCharLetter | kCharCombining;
     allClasses |= character.classes;
     if (!character.is(kCharSpace)) continue;
     if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;
