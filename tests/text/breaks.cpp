@@ -177,11 +177,12 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                         "/DescendantFonts[5 0 R]>>"});
 }
 
-/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
+/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for
+ * the minus of formulas. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   const auto expectLine = [](char16_t firstLetter, std::string_view seen, std::string_view read) {
     const auto unitOf = [&](char c) -> char16_t {
-      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c;
+      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c == '~' ? u'\u2212' : c;
     };
     std::string codes, expected;
     for (const char c : seen) {
@@ -202,6 +203,9 @@ TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   expectLine(hebrew, "FEDC abc 2 BA", "AB abc 2 CDEF");
   expectLine(hebrew, "abcd 2BA ef", "abcd AB2 ef");
   expectLine(hebrew, "DC abcdef BA", "AB abcdef CD");
+  expectLine(hebrew, "BA in a line of english words DC", "AB in a line of english words CD");
+  expectLine(hebrew, "DC ~5 BA", "AB ~5 CD");
+  expectLine(arabic, "DC 10~2 BA", "AB 10~2 CD");
   expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
   expectLine(arabic, "61-03 BA", "AB 03-61");
   expectLine(arabic, "%5 BA", "AB 5%");
