@@ -456,15 +456,17 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
     KelObj node = stack.back();
     stack.pop_back();
     if (!isDict(node) || !visited.first(node)) continue;
+    /* The kids come first and the pairs are copied, since `procedure` may remove pairs. That can give the
+     * node new kids, with the same pairs. */
+    const KelObj kids = arrayOf(node, atoms::Kids);
+    for (int32_t i = lengthOf(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
     for (BXAtom name : {atoms::Names, atoms::Nums}) {
-      Vector<KelObj> pairs; /* a copy, since `procedure` may remove pairs */
+      Vector<KelObj> pairs;
       for (KelObj element : elementsOf(arrayOf(node, name))) pairs.push_back(element);
       for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
         if (!procedure(pairs[i], pairs[i + 1], clientData)) return false;
       }
     }
-    KelObj kids = arrayOf(node, atoms::Kids);
-    for (int32_t i = lengthOf(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
   }
   return true;
 }

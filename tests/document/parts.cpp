@@ -104,6 +104,22 @@ TEST(Transitions, CanBeTakenFromAnotherPage) {
     EXPECT_EQ(PDTransGetDuration(PDPageGetTransition(page)), 2 * one);
 }
 
+TEST(Transitions, CanBeTakenFromAnotherDocument) {
+  TestDoc source({{1, "<</Pages 2 0 R>>"},
+                  {2, "<</Kids[3 0 R 4 0 R]/Count 2>>"},
+                  {3, "<</Type/Page/Parent 2 0 R/Trans<</S/Wipe/D 5 0 R>>>>"},
+                  {4, "<</Type/Page/Parent 2 0 R/Trans 6 0 R>>"},
+                  {5, "2"},
+                  {6, "<</S/Wipe/D 2>>"}});
+  PDDoc target = newDocWithPages(2);
+  for (int32_t i : {0, 1}) {
+    AcquiredPDPage from(source, i), to(target, i);
+    PDPageSetTransition(to, PDPageGetTransition(from));
+    EXPECT_EQ(PDTransGetDuration(PDPageGetTransition(to)), 2 * one);
+  }
+  PDDocClose(target);
+}
+
 TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {
   const std::string own(atomText(BXFileSysGetName(BXGetDefaultFileSys())));
   PDDoc doc = PDDocCreate();

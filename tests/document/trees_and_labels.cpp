@@ -102,6 +102,26 @@ TEST(Trees, PairsCanBeRemovedWhileTheyAreEnumerated) {
   PDDocClose(doc);
 }
 
+/* The first removal puts an unsorted tree in order. */
+TEST(Trees, OddOnesAreEnumeratedOnceWhenPairsAreRemoved) {
+  std::string unsorted;
+  for (int i = 100; i-- > 0;) unsorted += "(" + padded(i) + ")" + std::to_string(i) + " ";
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Names[" + unsorted + "]>>"}});
+  struct Job {
+    PDNameTree tree;
+    int calls = 0;
+  } job{PDDocGetNameTree(doc, atoms::Dests)};
+  const auto removeFirst = [](KelObj, KelObj, void* data) {
+    auto& job = *static_cast<Job*>(data);
+    if (job.calls++ == 0) PDNameTreeRemove(job.tree, padded(0).data(), 6);
+    return BXBool{true};
+  };
+  PDNameTreeEnum(job.tree, removeFirst, &job);
+  EXPECT_EQ(job.calls, 100);
+}
+
 TEST(Trees, ThatLeadBackToThemselvesEnd) {
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
@@ -428,6 +448,9 @@ TEST(PageLabels, CountInEveryStyleAndAreFound) {
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "A-9"), 5);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "AA"), 32);
   EXPECT_EQ(PDDocFindPageNumForLabel(doc, "xx"), -1);
+  PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, BXAtomFromString("Unknown"), "Back", 4, 1));
+  EXPECT_EQ(labelOf(doc, 59), "Back");
+  EXPECT_EQ(PDDocFindPageNumForLabel(doc, "Back"), 59);
   PDDocSetPageLabel(doc, 59, PDPageLabelNew(doc, atoms::R, nullptr, 0, 2000000000));
   EXPECT_EQ(labelOf(doc, 59), "2000000000");
   PDDocClose(doc);
@@ -485,6 +508,20 @@ TEST(PageLabels, TellWhatTheyWereMadeOf) {
   EXPECT_EQ(textUnits(text.get()), u"piv");
   EXPECT_EQ(PDDocFindPageNumForLabelEx(doc, text.get()), 0);
   PDDocClose(doc);
+}
+
+TEST(PageLabels, CanBeTakenFromAnotherDocument) {
+  TestDoc source({{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/r/P 5 0 R>> 1 6 0 R]>>>>"},
+                  {2, "<</Kids[3 0 R 4 0 R]/Count 2>>"},
+                  {3, "<</Type/Page/Parent 2 0 R>>"},
+                  {4, "<</Type/Page/Parent 2 0 R>>"},
+                  {5, "(p)"},
+                  {6, "<</S/A/St 3>>"}});
+  PDDoc target = newDocWithPages(2);
+  for (int32_t i : {0, 1}) PDDocSetPageLabel(target, i, PDDocGetPageLabel(source, i, nullptr));
+  EXPECT_EQ(labelOf(target, 0), "pi");
+  EXPECT_EQ(labelOf(target, 1), "C");
+  PDDocClose(target);
 }
 
 TEST(PageLabels, StayWithTheirPages) {

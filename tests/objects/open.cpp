@@ -442,6 +442,19 @@ TEST(Open, AWrongFreeMarkHidesNoObject) {
   }
 }
 
+/* Some writers change only the letter in the record of an object that they delete. */
+TEST(Open, AnUpdateMayFreeAnObjectAndKeepItsOffset) {
+  TestFile file = sample();
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("40").end("/Root 1 0 R/Prev " + std::to_string(before), 3);
+  for (int number : {3, 4}) {
+    std::string text = file.text;
+    text[text.rfind("xref\n3 2\n") + 9 + 20 * static_cast<size_t>(number - 3) + 17] = 'f';
+    for (bool repair : {false, true})
+      EXPECT_EQ(OpenedText(text, repair).integer(number), number == 3 ? -1 : 40); /* which is a new object */
+  }
+}
+
 /* The table says which object is there. In an update, the search for another label would lead to the object's
  * older state. But a label with another object's number can also mean that the table is wrong: then the
  * object gets no value that may belong to the other, and keeps its older state. */
@@ -450,7 +463,6 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
   const size_t before = file.end("/Root 1 0 R");
   file.add("33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
   std::vector<std::string> labels = {"1 0 obj\n", "2 0 obj\n", "  0 obj\n", "3 0 obj$", "3 00obj\n"};
-  labels.push_back("3 0 obj33 "); /* some writers omit the space before a number */
   for (size_t place = 0; place < 7; ++place)
     labels.push_back(std::string("3 0 obj\n").replace(place, 1, "x"));
   for (const std::string& label : labels)
@@ -461,6 +473,18 @@ TEST(Open, AWrongByteInALabelHidesNoObject) {
                 isOfAnother ? 30 : 33)
           << label;
     }
+}
+
+/* Some writers omit the space. Older states of the object must not take its place, in a repair either. */
+TEST(Open, ANumberMayFollowItsLabelAtOnce) {
+  TestFile file = sample();
+  const size_t before = file.end("/Root 1 0 R");
+  file.add("-33", 3).end("/Root 1 0 R/Prev " + std::to_string(before));
+  const std::string text = replaced(file.text, "obj\n-33", "obj-33 ");
+  EXPECT_EQ(OpenedText(text).integer(3), -33);
+  const OpenedText repaired(replaced(replaced(text, "startxref", "lost"), "startxref", "lost"));
+  EXPECT_TRUE(KelDocWasRepaired(repaired.doc));
+  EXPECT_EQ(repaired.integer(3), -33);
 }
 
 /* All records are one object too early, and none is left for the last one. */

@@ -112,6 +112,18 @@ TEST(PrintColors, OfASpotInkDoNotTintThePageAroundIt) {
   EXPECT_EQ(drawn(doc).at(50, 50), (std::array{255, 255, 255}));
 }
 
+TEST(PrintColors, OfASpotInkMatchInPathsAndImagesBesideTransparency) {
+  const TestDoc doc(pagesWith({"/S cs 1 sc 0 0 100 40 re f q /T gs 0 0 1 rg 0 90 9 9 re f Q "
+                               "100 0 0 40 0 45 cm BI/W 1/H 1/BPC 8/F/AHx/CS/S ID FF> EI"},
+                              "/ExtGState<</T<</ca .5>>>>/ColorSpace<</S[/Separation/Spot/DeviceCMYK" +
+                                  exponential("0 0 0 0", "0 .5 1 0") + "]>>"));
+  for (const int level : {2, 3}) {
+    const Picture page = ghostscript(printed(doc, paramsFor(level))).pages.at(0);
+    const std::array<int, 3> path = page.at(50, 20), image = page.at(50, 65);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(path[i], image[i], 2) << level;
+  }
+}
+
 TEST(PrintColors, LeaveOutNoneWhereTheDeviceHasTheOtherInks) {
   const TestDoc doc(pagesWith(
       {"/N cs 1 .5 sc 0 0 99 30 re f q 0 35 99 30 re W n /S sh Q 99 0 0 30 0 70 cm BI/W 1/H 1/BPC "

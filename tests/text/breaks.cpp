@@ -95,11 +95,29 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(exam- ) Tj ( ple) '", "example"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
+  EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
+      << "a soft hyphen within a line";
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj", {}, 0, {.nbspAsText = true}), "a\u00A0b c");
   EXPECT_EQ(textOfPage("(a\\240b c) Tj"), "a b c");
+}
+
+/* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
+TEST(Breaks, JoinersStayInTheirWord) {
+  const auto textWithWidth = [](const std::string& width, const std::string& move = "") {
+    return textOfPage(
+        "/J 10 Tf [(AB) " + move + "(A)] TJ",
+        {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
+                  "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
+         .objects = {
+             {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
+                           "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
+  };
+  EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250", "250"), "\u0DBB\u200D\u0DBB");
+  EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {
@@ -133,6 +151,15 @@ TEST(Breaks, ScriptsAndLongCodes) {
                {"/U 10 Tf <0E010E480E340E4D0E32> Tj", "\u0E01\u0E34\u0E48\u0E33"},
                {"/U 10 Tf <1234> Tj", "\U00101234"},
                {"/V 10 Tf [<3042> 300 <3044>] TJ -12 0 Td <3046> Tj", "あ|い\nう"}});
+  /* A line that is sorted by place, since its space was shown first. */
+  EXPECT_EQ(
+      textOfPage("10 0 Td ( ) Tj -10 0 Td /T 10 Tf [(AB) 10 (A)] TJ 16 0 Td (A) Tj",
+                 {.fonts = "/T<</Type/Font/Subtype/TrueType/BaseFont/T/FirstChar 65/LastChar 66"
+                           "/Widths[500 0]/ToUnicode 10 0 R"
+                           "/FontDescriptor<</Type/FontDescriptor/FontName/T/Flags 32>>>>",
+                  .objects = {{10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                                            "2 beginbfchar <41> <0E02> <42> <0E35> endbfchar endcmap")}}}),
+      "\u0E02\u0E35\u0E02 \u0E02");
 }
 
 TEST(Breaks, HebrewComesInReadingOrder) {
@@ -150,11 +177,12 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                         "/DescendantFonts[5 0 R]>>"});
 }
 
-/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
+/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for
+ * the minus of formulas. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   const auto expectLine = [](char16_t firstLetter, std::string_view seen, std::string_view read) {
     const auto unitOf = [&](char c) -> char16_t {
-      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c;
+      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c == '~' ? u'\u2212' : c;
     };
     std::string codes, expected;
     for (const char c : seen) {
@@ -175,9 +203,13 @@ TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   expectLine(hebrew, "FEDC abc 2 BA", "AB abc 2 CDEF");
   expectLine(hebrew, "abcd 2BA ef", "abcd AB2 ef");
   expectLine(hebrew, "DC abcdef BA", "AB abcdef CD");
+  expectLine(hebrew, "BA in a line of english words DC", "AB in a line of english words CD");
+  expectLine(hebrew, "DC ~5 BA", "AB ~5 CD");
+  expectLine(arabic, "DC 10~2 BA", "AB 10~2 CD");
   expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
   expectLine(arabic, "61-03 BA", "AB 03-61");
   expectLine(arabic, "%5 BA", "AB 5%");
+  expectLine(hebrew, "DC 6%-5% BA", "AB 5%-6% CD");
 }
 
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */

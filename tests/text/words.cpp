@@ -1,4 +1,7 @@
 /* What a word tells, and the life of finders and their lists. */
+#include <fstream>
+#include <iterator>
+
 #include "fonts/cmaps/named.h"
 #include "fonts/small_font.h"
 #include "fonts/state.h"
@@ -308,6 +311,18 @@ TEST(Finders, CodesOfWhiteSpaceMayBeLetters) {
       onePage(shown, {.fonts = font + "/ToUnicode 10 0 R>>", .objects = {{10, streamOf(map)}}}));
   EXPECT_EQ(Finder(letters).text(), "AaJbNK");
   EXPECT_EQ(Finder(TestDoc(onePage(shown, {.fonts = font + ">>"}))).text(), "a b");
+
+  std::ifstream source("/usr/share/fonts/type1/urw-base35/C059-Bold.t1", std::ios::binary);
+  std::string program((std::istreambuf_iterator<char>(source)), {});
+  const std::string usual = "/Encoding StandardEncoding def";
+  program.replace(program.find(usual), usual.size(),
+                  "/Encoding 256 array 0 1 255 {1 index exch /.notdef put} for\n"
+                  "dup 0 /A put\ndup 9 /J put\ndup 97 /a put\ndup 98 /b put\nreadonly def");
+  const TestDoc embedded(
+      onePage(shown, {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+C059-Bold/FontDescriptor<</Type"
+                               "/FontDescriptor/FontName/ABCDEF+C059-Bold/Flags 32/FontFile 10 0 R>>>>",
+                      .objects = {{10, streamOf(program)}}}));
+  EXPECT_EQ(Finder(embedded).text(), "AaJb");
 }
 
 TEST(Filters, StripAndSplit) {

@@ -38,8 +38,9 @@ TOVK_API KelDoc PDDocExportSomeNotes(PDDoc doc, void* reserved1, void* reserved2
                                      int32_t* count);
 
 /* Adds the notes of `source` to the pages of `doc` that have the same index, and returns their count. A note
- * replaces one on its page that has the same NM. Raises kBXErrTransferNotPermitted when either document
- * forbids it. When a page fails, the other pages get their notes before the error is raised. */
+ * replaces one on its page that has the same NM; without an NM, which new annotations lack, it is added each
+ * time. Raises kBXErrTransferNotPermitted when either document forbids it. When a page fails, the other pages
+ * get their notes before the error is raised. */
 TOVK_API int32_t PDDocImportNotes(PDDoc doc, PDDoc source, const BXProgressMonitorProcs* monitor,
                                   void* monitorData, PDDocImportFilterProc filter);
 /* The same from an FDF document, which stays the caller's. */

@@ -57,9 +57,11 @@ const Vector<Range>& rangesOf(PDDocRec& doc) {
   return *ranges;
 }
 
-/* Returns `label`, or a copy if it is direct: a direct object can have only one container. */
+/* Returns `label`, or a copy if it is direct, since a direct object can have only one container, or if it is
+ * of another document. */
 KelObj placeable(PDDocRec& doc, KelObj label) {
-  return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
+  const bool isForeign = KelObjGetDoc(label) != doc.kel;
+  return label.indirect && !isForeign ? label : KelObjCopy(label, doc.kel, isForeign);
 }
 
 /* Replaces the PageLabels tree. The old tree stays if anything fails. */
@@ -184,7 +186,7 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
       if (unit > 0x7E) return -1;
       ascii += static_cast<char>(unit);
     }
-    if (style == BXAtomNull) return ascii.empty() && first < end ? first : -1;
+    if (styled(style, 1).empty()) return ascii.empty() && first < end ? first : -1;
     int64_t number = readStyled(style, ascii);
     return number >= start && number - start < end - first ? static_cast<int32_t>(first + number - start)
                                                            : -1;

@@ -102,9 +102,12 @@ void PDPageSetTransition(PDPage page, PDTrans trans) {
     PDPageRec& record = checked(page);
     if (!isTransition(trans)) return KelDictRemove(record.page, atoms::Trans);
     if (KelObjEqual(trans, KelDictGet(record.page, atoms::Trans))) return;
-    /* The transition of another page may be a direct object, which only that page can contain. */
+    /* The transition of another page may be a direct object, which only that page can contain, or may be in
+     * another document. */
+    const KelDoc doc = record.doc->kel;
+    const bool isForeign = KelObjGetDoc(trans) != doc;
     const bool isTaken = !isNull(KelObjGetContainer(trans));
-    KelDictPut(record.page, atoms::Trans, isTaken ? KelObjCopy(trans, record.doc->kel, false) : trans);
+    KelDictPut(record.page, atoms::Trans, isForeign || isTaken ? KelObjCopy(trans, doc, isForeign) : trans);
   });
 }
 

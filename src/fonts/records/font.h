@@ -31,7 +31,7 @@ enum FontFlag : uint32_t {
   kFontLacksSpace = 0x4,
   kFontLacksTab = 0x20,
   kFontLacksNull = 0x40,
-  kFontGapsAreFinal = 0x80, /* ToUnicode gives the codes of the flags above no character either */
+  kFontGapsAreFinal = 0x80, /* the flags above were compared with the font's ToUnicode and program */
 
   kFontSubstitutionFailed = 0x8,   /* see PDFontMarkSubstitutionFailed */
   kFontProgramFailed = 0x200,      /* the embedded program is damaged */

@@ -1,6 +1,7 @@
 #include "graphics/text/layout.h"
 
 #include "fonts/encodings/font_text.h"
+#include "fonts/realization/realized_font.h"
 #include "graphics/interpreter/bounds.h"
 
 namespace tovk {
@@ -15,18 +16,29 @@ struct CodeGap {
 constexpr CodeGap codeGaps[] = {
     {'\0', kFontLacksNull}, {'\t', kFontLacksTab}, {'\n', kFontLacksLineFeed}, {'\r', kFontLacksReturn}};
 
-/* Whether the font has no glyph for a white-space code. A code that its ToUnicode CMap gives a visible
- * character has one, whatever the encoding says. That CMap is only read when it matters. */
+/* Whether a code is a visible character, though the font's encoding does not name it: the embedded program
+ * has a glyph there, or ToUnicode tells what it is. Subsets often number their glyphs from 0. */
+bool isCharacter(PDFontRec& font, char code) {
+  String16 text;
+  if (PDFontHasToUnicode(&font)) unlessDamaged([&] { text = unicodeOfCodes(&font, {&code, 1}); });
+  if (!text.empty()) return text[0] > u' ';
+  bool visible = false;
+  if (PDFontCheckEmbedded(&font))
+    unlessDamaged([&] {
+      PDRealizedFont& realized = *realizedFontOf(&font);
+      const uint32_t glyph = realized.glyphOf({.cid = static_cast<uint8_t>(code)});
+      visible = glyph != 0 && glyph != noGlyph && !realized.font->box(glyph).empty();
+    });
+  return visible;
+}
+
+/* Whether the font has no glyph for a white-space code. That is only settled when a text has such a code. */
 bool isBlank(PDFontRec& font, char code) {
   const auto* const gap = std::ranges::find(codeGaps, code, &CodeGap::code);
   if (gap == std::end(codeGaps) || !font.has(gap->flag)) return false;
-  if (!font.has(kFontGapsAreFinal) && PDFontHasToUnicode(&font)) {
-    for (const CodeGap& each : codeGaps) {
-      String16 text;
-      unlessDamaged([&] { text = unicodeOfCodes(&font, {&each.code, 1}); });
-      if (!text.empty() && text[0] > u' ') font.set(each.flag, false);
-    }
-  }
+  if (!font.has(kFontGapsAreFinal))
+    for (const CodeGap& each : codeGaps)
+      if (isCharacter(font, each.code)) font.set(each.flag, false);
   font.set(kFontGapsAreFinal);
   return font.has(gap->flag);
 }

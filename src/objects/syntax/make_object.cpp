@@ -86,20 +86,17 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
 namespace {
 
 /* Returns the file offset behind the label of an object if that label should begin at `place`, and exactly
- * one of its bytes is wrong; else 0. The space behind it counts as a byte of the label, but some writers
- * leave it out before a number. */
+ * one of its bytes is wrong; else 0. */
 uint64_t findBehindDamagedLabel(const KelIndirectEntry* entry, BXStmRec& file, uint64_t place) {
   char label[32], text[32];
   const auto length = static_cast<size_t>(
       std::snprintf(label, sizeof label, "%u %u obj", entry->saveNumber, uint32_t{entry->saveGeneration}));
   file.SeekTo(place);
   if (file.Read(text, length + 1) <= length) return 0;
-  size_t wrong = 0;
+  const bool isLastWrong = !(classesOf(static_cast<uint8_t>(text[length])) & kelEndsToken);
+  size_t wrong = isLastWrong;
   for (size_t n = 0; n < length; ++n) wrong += text[n] != label[n];
-  const char next = text[length];
-  if (classesOf(static_cast<uint8_t>(next)) & kelEndsToken) return wrong == 1 ? place + length : 0;
-  const bool isNumber = BXisdigit(next) || next == '-' || next == '.';
-  return wrong ? 0 : place + length + !isNumber;
+  return wrong == 1 ? place + length + isLastWrong : 0;
 }
 
 /* Whether the label at the file offset `place`, which has the number of another object, is the one of `entry`

@@ -299,13 +299,25 @@ void ObjParserReadObject(ObjParser& parser, ObjTree& tree, bool references) {
   if (references && isCount(tree.root)) readRestOfReference(parser, tree);
 }
 
+/* Reads the word "obj". Some writers put no space between it and a number. */
+static bool readObj(ObjParser& parser) {
+  constexpr std::string_view obj = "obj";
+  const ObjParserToken& word = parser.token;
+  ObjParserNextToken(parser, parser.token);
+  if (word.is(obj)) return true;
+  const bool hasNumber = word.type == KelTokenWord && word.text.starts_with(obj) &&
+                         word.text.find_first_of("+-.0123456789") == obj.size();
+  if (hasNumber) ObjParserSeek(parser, word.offset + obj.size());
+  return hasNumber;
+}
+
 ObjLabel ObjParserReadLabel(ObjParser& parser) {
   ObjParserToken number, generation;
   ObjParserNextToken(parser, number);
   ObjParserNextToken(parser, generation);
-  ObjParserNextToken(parser, parser.token);
+  const bool hasObj = readObj(parser);
   require(number.isCount() && number.integer > 0 && generation.isCount() &&
-              generation.integer <= kelLastGeneration && parser.token.is("obj"),
+              generation.integer <= kelLastGeneration && hasObj,
           err::badLabel);
   return {static_cast<uint32_t>(number.integer), static_cast<uint16_t>(generation.integer)};
 }

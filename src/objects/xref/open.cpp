@@ -108,10 +108,19 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
 
 /* ---- The chain of sections ---- */
 
+/* The file offset of the section that `section` updates; 0 when it is no update. The first section of a
+ * linearized file precedes the main one, which it names. */
+uint64_t updatedSection(const KelXRefSection& section) {
+  const ObjValue previous = section.trailer.value().Get("Prev");
+  const uint64_t offset = previous.IsNotNull() ? previous.AsUInt64() : 0;
+  return offset < section.offset ? offset : 0;
+}
+
 /* Fills the table from a section, and makes room for numbers beyond the Size of the trailer. */
 class GrowingSink final : public KelDocTableSink {
  public:
-  explicit GrowingSink(KelDoc doc) : KelDocTableSink(doc), doc_(doc) {}
+  explicit GrowingSink(const KelXRefSection& section)
+      : KelDocTableSink(section.doc, updatedSection(section)), doc_(section.doc) {}
   bool Subsection(uint32_t first, uint32_t count) override {
     require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
     KelDocEnsureIndirectBlocks(doc_, first + count);
@@ -126,7 +135,7 @@ class GrowingSink final : public KelDocTableSink {
 };
 
 void fillTable(KelXRefSection& section) {
-  GrowingSink sink(section.doc);
+  GrowingSink sink(section);
   section.Enumerate(sink);
 }
 
@@ -180,7 +189,7 @@ bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
  * number of entries in that stream. */
 uint64_t LoadXRefStm(KelXRefSection& section) {
   if (KelXRefSectionBeside(section)) section.doc->partialCompression = true;
-  GrowingSink sink(section.doc);
+  GrowingSink sink(section);
   enumerateHidden(section, sink);
   return sink.entries;
 }

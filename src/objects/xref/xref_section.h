@@ -36,10 +36,11 @@ class KelXRefSink {
   bool deliver(uint32_t number, const KelXRefEntry& entry);
 };
 
-/* Fills the document's table. The first entry for a number stays, so newer sections go first. */
+/* Fills the document's table. The first entry for a number stays, so newer sections go first. Objects before
+ * the file offset `revision` are older than the section. */
 class KelDocTableSink : public KelXRefSink {
  public:
-  explicit KelDocTableSink(KelDoc doc) : doc_(doc) {}
+  explicit KelDocTableSink(KelDoc doc, uint64_t revision = 0) : doc_(doc), revision_(revision) {}
   bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override;
   bool Free(uint32_t number, uint32_t nextFree, uint16_t generation) override;
   bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override;
@@ -47,6 +48,7 @@ class KelDocTableSink : public KelXRefSink {
 
  private:
   KelDoc doc_;
+  uint64_t revision_;
 };
 
 /* The lines "startxref", an offset and "%%EOF", which end a revision of the file. */

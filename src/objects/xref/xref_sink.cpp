@@ -54,10 +54,12 @@ bool isPerhapsDeleted(const ObjTree& tree) {
          dict.Get("Rect").IsNotNull() || (dict.Get("S").Type() == kelName && !dict.Get("P").IsNotNull());
 }
 
-/* Returns the label of object `number` if that begins at `offset`, and the record that frees the object and
- * has this `generation` must be wrong. Only the object's beginning is read: hostile records could all lead to
- * huge objects. */
-std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t offset, uint16_t generation) {
+/* For a record that frees object `number` and has this `generation`: returns the object's label if that
+ * begins at `offset`, and the record must be wrong. `isOlder`: the record is in an update, and may well free
+ * an object from before. Only the object's beginning is read: hostile records could all lead to huge objects.
+ */
+std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t offset, uint16_t generation,
+                                         bool isOlder) {
   char text[4096];
   ObjTree tree;
   const BXErrorCode damage = unlessDamaged([&] {
@@ -69,7 +71,7 @@ std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t o
   });
   if (damage || tree.number != number) return std::nullopt;
   const bool isPage = tree.root.type == kelDict && hasType(tree, {"Catalog", "Pages", "Page"});
-  if (!isPage && (tree.generation != generation || isPerhapsDeleted(tree))) return std::nullopt;
+  if (!isPage && (isOlder || tree.generation != generation || isPerhapsDeleted(tree))) return std::nullopt;
   return KelLabel{offset, tree.generation};
 }
 
@@ -91,7 +93,8 @@ bool KelDocTableSink::InUse(uint32_t number, uint64_t offset, uint16_t generatio
 bool KelDocTableSink::Free(uint32_t number, uint32_t next, uint16_t generation) {
   if (KelIndirectEntry* entry = unsetEntry(doc_, number)) {
     const bool isOffset = next >= doc_->indirect.size;
-    if (const auto label = isOffset ? findWronglyFreed(doc_, number, next, generation) : std::nullopt)
+    if (const auto label =
+            isOffset ? findWronglyFreed(doc_, number, next, generation, next < revision_) : std::nullopt)
       return InUse(number, label->offset, label->generation);
     entry->generation = entry->saveGeneration = generation;
     KelDocFreeEntry(doc_, entry, true);

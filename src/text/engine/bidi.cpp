@@ -54,19 +54,19 @@ void joinDigitsToLeftToRight(Items items) {
 
 void resolveWeakTypes(Items items, bool paragraphIsLeftToRight) {
   convertDigitsOfArabic(items, paragraphIsLeftToRight);
+  const auto kindAt = [&](size_t n) { return n < items.size() ? items[n].kind : neutral; };
   for (size_t n = 0; n < items.size(); ++n) {
-    const BidiKind before = n > 0 ? items[n - 1].kind : neutral;
-    const BidiKind after = n + 1 < items.size() ? items[n + 1].kind : neutral;
+    const BidiKind before = kindAt(n - 1), after = kindAt(n + 1);
     BidiKind& kind = items[n].kind;
-    switch (kind) {
-      case arabicLetter: kind = rightToLeft; break;
-      case sign: kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral; break;
-      case besideNumber:
-        kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral;
-        break;
-      case inNumber: kind = isDigit(before) && before == after ? before : neutral; break;
-      default: break;
-    }
+    if (kind == arabicLetter) kind = rightToLeft;
+    if (kind == sign) kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral;
+    if (kind == formulaSign) kind = isDigit(after) ? after : neutral;
+    if (kind == inNumber) kind = isDigit(before) && before == after ? before : neutral;
+  }
+  for (size_t n = 0; n < items.size(); ++n) {
+    if (items[n].kind != besideNumber) continue;
+    const bool isInNumber = kindAt(n - 1) == europeanDigit || kindAt(n + 1) == europeanDigit;
+    items[n].kind = isInNumber ? europeanDigit : neutral;
   }
   joinDigitsToLeftToRight(items);
 }
@@ -99,9 +99,11 @@ void reverseFromLevel(Items items, uint8_t level) {
 }  // namespace
 
 BidiKind bidiKindOf(char32_t code, uint32_t classes) {
-  constexpr std::u32string_view signs = U"+-\u207A\u207B\u208A\u208B\u2212\uFB29\uFE62\uFE63\uFF0B\uFF0D";
+  constexpr std::u32string_view signs = U"+-\uFB29\uFE62\uFE63\uFF0B\uFF0D";
+  constexpr std::u32string_view formulaSigns = U"\u207A\u207B\u208A\u208B\u2212";
   constexpr std::u32string_view solidi = U"/\u2044\uFF0F";
   if (signs.find(code) != signs.npos) return sign;
+  if (formulaSigns.find(code) != formulaSigns.npos) return formulaSign;
   if (solidi.find(code) != solidi.npos) return inNumber;
   if (classes & kCharBesideNumber) return besideNumber;
   if (classes & kCharInNumber) return inNumber;

@@ -17,7 +17,8 @@ enum class BidiKind : uint8_t {
   arabicDigit,
   besideNumber, /* a currency or percent sign */
   inNumber,     /* a separator between digits */
-  sign,         /* a plus, minus or hyphen */
+  sign,         /* a plus or a hyphen, also as a minus */
+  formulaSign,  /* a typographic minus; formulas are written from left to right everywhere */
   neutral
 };
 

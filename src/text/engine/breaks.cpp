@@ -165,15 +165,16 @@ bool WordBuilder::hyphenJoins(size_t at) {
          (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
 }
 
-/* Marks the hyphen at `at` as joining two halves of a word. At the end of a line, spaces after it are
- * dropped. */
+/* Lets the hyphen at `at` end no word. At the end of a line it joins the two halves of a word, and spaces
+ * after it are dropped. */
 void WordBuilder::join(size_t at) {
   PDTextRunChar& hyphen = chars_[at];
-  hyphen.flags |= kJoins;
   const size_t next = nextSolid(at);
+  const bool endsLine = flagsUpToNextSolid(at) & kLineEnds;
+  if (endsLine) hyphen.flags |= kJoins;
   if (chain_.runOf(chars_[next]).startsBlock && chars_[next].run != hyphen.run) return;
   hyphen.flags &= ~kSpaceBreak;
-  if (!(flagsUpToNextSolid(at) & kLineEnds)) return;
+  if (!endsLine) return;
   for (size_t space = at + 1; space < next; ++space) chars_[space].flags = kDropped;
 }
 

@@ -74,6 +74,23 @@ bool isCoveredSpace(const Characters& line, std::span<const Cluster> codes, size
          ((at > 0 && covers(codes[at - 1])) || (at + 1 < codes.size() && covers(codes[at + 1])));
 }
 
+/* Joins each code without a width to the letter that it was shown on. The vowel signs and tone marks of Thai,
+ * for example, stand where the next letter begins. */
+void attachWeightless(const RunChain& chain, const Characters& line, Vector<Cluster>& codes) {
+  const auto standsOn = [&](const PDTextRunChar& mark, const PDTextRunChar& letter) {
+    const float tolerance = chain.runOf(mark).height() / 8;
+    return mark.advance == 0 && mark.position > letter.position && mark.position < letter.end() + tolerance;
+  };
+  size_t kept = 0;
+  for (const Cluster& code : codes) {
+    if (kept > 0 && standsOn(line[code.first], line[codes[kept - 1].first]))
+      codes[kept - 1].end = code.end;
+    else
+      codes[kept++] = code;
+  }
+  codes.resize(kept);
+}
+
 /* Sorts the line by position along the baseline. A line without right-to-left text in which two texts overlap
  * (such as an entry over its dot leader) keeps its content order. */
 void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
@@ -82,6 +99,7 @@ void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
   if (!std::ranges::all_of(line, isParallel)) return;
 
   Vector<Cluster> codes = codesOf(line);
+  if (!hasRightToLeft) attachWeightless(chain, line, codes);
   std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
     return line[a.first].position < line[b.first].position;
   });
@@ -206,9 +224,10 @@ void markChanges(const RunChain& chain, Characters& line) {
   }
 }
 
-/* Guesses the direction of a line's paragraph: that of its first and last letters where both are right to
- * left, else that of most of its letters. */
-bool isMostlyLeftToRight(std::span<const BidiItem> items) {
+/* Guesses the direction of a line's paragraph: right to left if the first and the last letter and at least
+ * half of the words are, else that of most of its letters. `items` are those of the line's `clusters`. */
+bool isMostlyLeftToRight(const Characters& line, const Vector<Cluster>& clusters,
+                         std::span<const BidiItem> items) {
   const auto isRightToLeft = [](const BidiItem& item) {
     return item.kind == BidiKind::rightToLeft || item.kind == BidiKind::arabicLetter;
   };
@@ -217,7 +236,15 @@ bool isMostlyLeftToRight(std::span<const BidiItem> items) {
   };
   const auto first = std::ranges::find_if(items, isLetter);
   const auto last = std::find_if(items.rbegin(), items.rend(), isLetter);
-  if (first != items.end() && isRightToLeft(*first) && isRightToLeft(*last)) return false;
+  if (first != items.end() && isRightToLeft(*first) && isRightToLeft(*last)) {
+    int surplus = 0; /* of right-to-left words */
+    bool inWord = false;
+    for (const BidiItem& item : items) {
+      if (isLetter(item) && !inWord) surplus += isRightToLeft(item) ? 1 : -1;
+      inWord = isLetter(item) || (inWord && !line[clusters[item.index].first].is(kCharSpace));
+    }
+    if (surplus >= 0) return false;
+  }
   return std::ranges::count(items, BidiKind::leftToRight, &BidiItem::kind) >=
          std::ranges::count_if(items, isRightToLeft);
 }
@@ -227,7 +254,7 @@ void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight
   Vector<BidiItem> items;
   for (size_t n = 0; n < clusters.size(); ++n)
     items.push_back({bidiKindOf(line[clusters[n].first].code, line[clusters[n].first].classes), 0, n});
-  resolveBidiOrder(items, paragraphIsLeftToRight.value_or(isMostlyLeftToRight(items)));
+  resolveBidiOrder(items, paragraphIsLeftToRight.value_or(isMostlyLeftToRight(line, clusters, items)));
 
   Vector<Cluster> ordered;
   for (const BidiItem& item : items) {

@@ -20,6 +20,18 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
+/* Joiners and non-joiners stand inside words of Persian and of the scripts of India. Some programs show them
+ * with the font's space and move back, and may give their codes to real spaces too. */
+bool isJoiner(const PDTextRunChar& character) {
+  constexpr char32_t nonJoiner = 0x200C, joiner = 0x200D;
+  return character.code == nonJoiner || character.code == joiner;
+}
+
+void keepInWord(PDTextRunChar& joiner) {
+  joiner.classes = kCharLetter | kCharCombining;
+  joiner.flags &= ~(kDelimiter | kSpaceBreak);
+}
+
 /* The font size of the run on the page. */
 float sizeOf(const PDTextRun& run) {
   const PDWordFontInfo* font = run.fontInfo;
@@ -55,6 +67,9 @@ void WordBuilder::PDWordBuildAddRun(size_t first) {
   if (std::exchange(afterForcedBreak_, false)) characters[0].flags |= kAfterForcedBreak;
 
   if (first > scan_) {
+    PDTextRunChar& last = chars_[first - 1];
+    if (isJoiner(last) && std::abs(characters[0].position - last.position) < last.advance / 8)
+      keepInWord(last);
     const bool isLoneSpace = characters.size() == 1 && characters[0].has(kDelimiter);
     if (isLoneSpace && run.verticalWriting && chain_.runs.end()[-2].verticalWriting) {
       chars_.pop_back();
@@ -86,7 +101,10 @@ void WordBuilder::takeFinishedWords() {
  * include Hebrew or Arabic. */
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
+  const bool isReplacement = chain_.runs.back().isReplacement;
   for (PDTextRunChar& character : characters) {
+    if (isJoiner(character) && (character.advance == 0 || character.isContinuation() || isReplacement))
+      keepInWord(character);
     allClasses |= character.classes;
     if (!character.is(kCharSpace)) continue;
     if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;

@@ -158,8 +158,10 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
   }
   size_t at = word_.length;
   uint16_t attr = PDWordCharTypeFromClass(type, at == 0);
-  /* Other ignorable characters are hyphens that join a word across lines; a tatweel stands within a line. */
-  if (character.is(kCharTatweel)) attr &= ~kPDWordBeforeLineBreak;
+  /* A tatweel stands within a line, and so may a soft hyphen. The legacy engine keeps its lines as they were.
+   */
+  if (character.is(kCharTatweel) || !(character.has(kJoins) || finder.usesLegacyEngine()))
+    attr &= ~kPDWordBeforeLineBreak;
   word_.attr |= attr;
   word_.textHash = word_.textHash * 31 + character.code;
   word_.length += encoded.length;

@@ -120,7 +120,9 @@ const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
 
 bool keepsSpotInks(const PDPSPrintPortImpl& port, const Space& inks) {
   const PrintJob& job = port.job;
-  return !job.params.spotToProcess && !job.params.useProofProfile &&
+  /* An RGB device has no inks of its own, and would not mix a spot color as the flattener does. */
+  const bool areMixed = port.flattening && port.flattenerSpace->family == Space::rgb;
+  return !areMixed && !job.params.spotToProcess && !job.params.useProofProfile &&
          !job.plates.HasConvertedPlateColorant(inks);
 }
 
