@@ -109,9 +109,8 @@ bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   const bool isReplacement = chain_.runs.back().isReplacement;
   for (PDTextRunChar& character : characters) {
-    if (isJoiner(&character - chars_.data()) &&
-        (character.advance == 0 || character.isContinuation() || isReplacement))
-      keepInWord(character);
+    const bool mayJoin = character.advance == 0 || character.isContinuation() || isReplacement;
+    if (mayJoin && isJoiner(&character - chars_.data())) keepInWord(character);
     allClasses |= character.classes;
     if (!character.is(kCharSpace)) continue;
     if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;
