@@ -455,6 +455,22 @@ TEST(Open, AnUpdateMayFreeAnObjectAndKeepItsOffset) {
   }
 }
 
+/* The first section of a linearized file is at its beginning, and names the main one at its end. */
+TEST(Open, AnUpdateOfALinearizedFileMayDoSoToo) {
+  TestFile file;
+  const std::string row = "0000000000 65535 f \n";
+  file.text += "xref\n0 1\n" + row + "trailer\n<</Size 4/Root 1 0 R/Prev 000>>\nstartxref\n0\n%%EOF\n";
+  const size_t first = file.text.find("xref");
+  file.add("<</Type/Catalog>>").add("20").add("30");
+  const std::string main = std::to_string(file.end("/Root 1 0 R"));
+  file.text.replace(file.text.find("000>>"), 3, main);
+  file.end("/Root 1 0 R/Prev " + std::to_string(first), 3);
+  file.text[file.text.rfind(" n ") + 1] = 'f';
+  const OpenedText opened(file.text, false);
+  EXPECT_EQ(opened.integer(2), 20);
+  EXPECT_EQ(opened.integer(3), -1);
+}
+
 /* The table says which object is there. In an update, the search for another label would lead to the object's
  * older state. But a label with another object's number can also mean that the table is wrong: then the
  * object gets no value that may belong to the other, and keeps its older state. */

@@ -108,19 +108,22 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
 
 /* ---- The chain of sections ---- */
 
-/* The file offset of the section that `section` updates; 0 when it is no update. The first section of a
- * linearized file precedes the main one, which it names. */
-uint64_t updatedSection(const KelXRefSection& section) {
+uint64_t previousOffset(const KelXRefSection& section) {
   const ObjValue previous = section.trailer.value().Get("Prev");
-  const uint64_t offset = previous.IsNotNull() ? previous.AsUInt64() : 0;
-  return offset < section.offset ? offset : 0;
+  return previous.IsNotNull() ? previous.AsUInt64() : 0;
+}
+
+/* The file offset of the last section before an update; 0 when `section` is no update. `previous` may be
+ * null. The first section of a linearized file precedes the main one, which it names. */
+uint64_t updatedRevision(const KelXRefSection& section, const KelXRefSection* previous) {
+  const bool isUpdate = previous && previous->offset < section.offset;
+  return isUpdate ? std::max(previous->offset, previousOffset(*previous)) : 0;
 }
 
 /* Fills the table from a section, and makes room for numbers beyond the Size of the trailer. */
 class GrowingSink final : public KelDocTableSink {
  public:
-  explicit GrowingSink(const KelXRefSection& section)
-      : KelDocTableSink(section.doc, updatedSection(section)), doc_(section.doc) {}
+  GrowingSink(KelDoc doc, uint64_t revision) : KelDocTableSink(doc, revision), doc_(doc) {}
   bool Subsection(uint32_t first, uint32_t count) override {
     require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
     KelDocEnsureIndirectBlocks(doc_, first + count);
@@ -134,8 +137,8 @@ class GrowingSink final : public KelDocTableSink {
   KelDoc doc_;
 };
 
-void fillTable(KelXRefSection& section) {
-  GrowingSink sink(section);
+void fillTable(KelXRefSection& section, uint64_t revision) {
+  GrowingSink sink(section.doc, revision);
   section.Enumerate(sink);
 }
 
@@ -187,17 +190,16 @@ bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
 
 /* If the section is the table of a hybrid file, enters the objects that only its XRefStm lists. Returns the
  * number of entries in that stream. */
-uint64_t LoadXRefStm(KelXRefSection& section) {
+uint64_t LoadXRefStm(KelXRefSection& section, uint64_t revision) {
   if (KelXRefSectionBeside(section)) section.doc->partialCompression = true;
-  GrowingSink sink(section);
+  GrowingSink sink(section.doc, revision);
   enumerateHidden(section, sink);
   return sink.entries;
 }
 
 KelXRefSection* previousSection(KelXRefSection& section) {
-  ObjValue previous = section.trailer.value().Get("Prev");
-  if (!previous.IsNotNull() || previous.AsUInt64() == 0) return nullptr;
-  return section.previous = KelDocGetXrefSection(section.doc, previous.AsUInt64());
+  const uint64_t offset = previousOffset(section);
+  return offset ? section.previous = KelDocGetXrefSection(section.doc, offset) : nullptr;
 }
 
 /* Reads the cross-reference sections from `section` back to the oldest. If the oldest is a single
@@ -208,16 +210,17 @@ void LoadChain(KelXRefSection* section) {
   uint64_t hidden = 0; /* limited, since all tables may name the same stream */
   while (section) {
     require(seen.insert(section).second, err::badXrefStream);
-    hidden += LoadXRefStm(*section);
-    require(hidden <= limits::hiddenEntries, err::badXrefStream);
     /* A linearized file's main section is installed already, so Prev of its first-page section is not
      * followed. */
     bool isFirstPage = section == doc->firstPageSection;
     KelXRefSection* previous = isFirstPage ? nullptr : previousSection(*section);
+    const uint64_t revision = updatedRevision(*section, previous);
+    hidden += LoadXRefStm(*section, revision);
+    require(hidden <= limits::hiddenEntries, err::badXrefStream);
     if (!previous && !isFirstPage && section->subsections == 1 && section->firstNumber == 0) {
       return section->InstallAsTable();
     }
-    fillTable(*section);
+    fillTable(*section, revision);
     section = previous;
   }
 }
