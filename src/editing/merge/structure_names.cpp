@@ -89,11 +89,11 @@ StructureNames::StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoo
  * documents whose pages go back and forth do not grow. Returns `name` too if the target lacks it, and
  * BXAtomNull if the entry needs a new name. */
 template <class IsSame>
-BXAtom StructureNames::nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame) const {
+BXAtom StructureNames::nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame) {
   constexpr int triedNumbers = 16;
   if (!mapHas(targetRoot_, mapKey, name) || isSame(name)) return name;
   const String stem = String(PDStructStripNumberSuffix(BXAtomGetString(name))) + '+';
-  for (int number = 1; number <= triedNumbers; ++number) {
+  for (int number = 1; number <= triedNumbers && --comparisonsLeft_ > 0; ++number) {
     const BXAtom numbered = atomFromText(stem + toString(number));
     if (mapHas(targetRoot_, mapKey, numbered) && isSame(numbered)) return numbered;
   }
@@ -128,13 +128,12 @@ void StructureNames::resolveRoles() {
 void StructureNames::resolveClasses() {
   const KelObj targetClasses = dictOf(targetRoot_, atoms::ClassMap);
   const Set<BXAtom> newRoles = usedNames_;
-  int32_t budget = 1 << 20; /* bounds the work for a damaged file */
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
     const BXAtom name = KelNameValue(entry.key);
     if (name == replacedClass()) continue;
     BXAtom& result = classRenames[name];
     result = nameInTarget(name, atoms::ClassMap, [&](BXAtom candidate) {
-      return sameAttributes(entry.value, KelDictGet(targetClasses, candidate), budget);
+      return sameAttributes(entry.value, KelDictGet(targetClasses, candidate), comparisonsLeft_);
     });
     if (result != BXAtomNull) continue;
     const bool roleNameIsFree = newRoles.contains(role(name)) &&

@@ -31,7 +31,7 @@ class StructureNames {
   void resolveRoles();
   void resolveClasses();
   template <class IsSame>
-  BXAtom nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame) const;
+  BXAtom nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame);
   BXAtom PDStructMergeNewName(BXAtom name, BXAtom mapKey);
   void renameHeaders(KelObj attributes);
 
@@ -40,6 +40,7 @@ class StructureNames {
   KelObj targetRoot_;
   Renames roleRenames, classRenames;
   Set<BXAtom> usedNames_;
+  int32_t comparisonsLeft_ = 1 << 20; /* when none are left, clashing names get new ones */
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
