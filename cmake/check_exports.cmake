@@ -1,5 +1,5 @@
-# The shared object shows exactly the functions of the public headers, and each has a comment right above it. Needs
-# -DLIBRARY, -DNM and -DHEADERS.
+# The shared object shows exactly the functions of the public headers, and each has a comment right above it. No static
+# object is destroyed at exit. Needs -DLIBRARY, -DNM and -DHEADERS.
 execute_process(COMMAND ${NM} -D --defined-only ${LIBRARY} OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
 file(GLOB_RECURSE headers ${HEADERS}/*.h)
 foreach(header ${headers})
@@ -31,4 +31,10 @@ string(REGEX REPLACE "\n/\\*([^*]|\\*[^/])*\\*/\nTOVK_API" "\n" interface "${int
 string(REGEX MATCHALL "\n${function}" uncommented "${interface}")
 if(uncommented)
   message(FATAL_ERROR "These functions have no comment above them: ${uncommented}")
+endif()
+
+execute_process(COMMAND ${NM} -D --undefined-only ${LIBRARY} OUTPUT_VARIABLE needed COMMAND_ERROR_IS_FATAL ANY)
+if(needed MATCHES "__cxa_atexit")
+  message(FATAL_ERROR "A static object has a destructor, which runs at exit while other threads may still use the "
+    "object. Make it with `static auto& name = *new Type;`.")
 endif()

@@ -7,7 +7,7 @@
 namespace tovk {
 
 const PDPreferences& preferences() {
-  static const PDPreferences defaults;
+  static const auto& defaults = *new PDPreferences;
   PDGlobals* state = PDGetGlobals();
   return state ? state->preferences : defaults;
 }

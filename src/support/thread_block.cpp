@@ -23,7 +23,7 @@ struct Registry {
 };
 
 Registry& registry() {
-  static Registry theRegistry;
+  static auto& theRegistry = *new Registry;
   return theRegistry;
 }
 

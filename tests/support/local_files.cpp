@@ -303,6 +303,22 @@ TEST_F(LocalFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
   EXPECT_EQ(BXFileGetEOF(file.Get()), 6) << "what the child wrote is its own";
 }
 
+TEST_F(LocalFiles, WithoutStandardStreamsNothingIsPrintedIntoAFile) {
+  const pid_t child = fork();
+  if (child == 0) {
+    for (int stream : {0, 1, 2}) close(stream);
+    const File file =
+        File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+    BXFileWrite(file.Get(), "data", 4);
+    ssize_t printed = 0;
+    for (int stream : {0, 1, 2}) printed += write(stream, "noise", 5);
+    _exit(printed == -3 && BXFileGetEOF(file.Get()) == 4 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 /* ---- Saving ---- */
 
 TEST_F(LocalFiles, ANewFileTakesOverRightsAndLinks) {

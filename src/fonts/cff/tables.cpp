@@ -173,7 +173,7 @@ void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings&
 template <class Record, size_t count>
 void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const Record& record,
                  CffStrings& strings) {
-  static const Record defaults;
+  static const auto& defaults = *new Record;
   for (const CffField<Record>& field : fields) {
     if (!field.embedded) continue;
     if (auto* number = std::get_if<double Record::*>(&field.place)) {

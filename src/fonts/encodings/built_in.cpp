@@ -72,7 +72,7 @@ void fill(PDFontEncodingRec& record, NamedEncoding encoding) {
 
 /* Fills the records, which all threads share, and returns the first. */
 const PDFontEncodingRec* PDFontBuiltInEncodingsInit() {
-  static PDFontEncodingRec records[builtInCount];
+  auto* records = new PDFontEncodingRec[builtInCount];
   for (int i = 0; i < builtInCount; ++i) fill(records[i], static_cast<NamedEncoding>(i));
   return records;
 }

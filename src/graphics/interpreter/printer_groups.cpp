@@ -7,7 +7,7 @@
 namespace tovk {
 
 const CTAVStringAtom& PrinterGroup::tag() {
-  static const CTAVStringAtom tag = "TOVK_PRINTER";
+  static const auto& tag = *new CTAVStringAtom("TOVK_PRINTER");
   return tag;
 }
 

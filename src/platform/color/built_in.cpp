@@ -88,7 +88,7 @@ constexpr BuiltIn all[] = {
 
 ProfileRef madeOnce(const BuiltIn& entry) {
   static std::mutex lock;
-  static std::map<const BuiltIn*, ProfileRef> made;
+  static auto& made = *new std::map<const BuiltIn*, ProfileRef>;
   std::lock_guard hold(lock);
   ProfileRef& profile = made[&entry];
   if (!profile) profile = entry.make();

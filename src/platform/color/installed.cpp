@@ -60,10 +60,10 @@ std::vector<InstalledProfile> findProfiles(const std::string& folder) {
 }
 
 const std::vector<InstalledProfile>& installedProfiles() {
-  static const std::vector<InstalledProfile> profiles = [] {
+  static const auto& profiles = *new std::vector<InstalledProfile>([] {
     const char* data = std::getenv("TOVK_DATA_DIR");
     return findProfiles(std::string(data ? data : TOVK_DATA_DIR) + "/color/icc");
-  }();
+  }());
   return profiles;
 }
 

@@ -160,27 +160,27 @@ ProfileRef Profile::make(const CalLab& parts) {
 }
 
 const ProfileRef& Profile::sRgb() {
-  static const ProfileRef profile = [] {
+  static const auto& profile = *new ProfileRef([] {
     cmsHPROFILE handle = cmsCreate_sRGBProfile();
     if (handle) writeDescription(handle, "sRGB IEC61966-2.1");
     return adopt(handle);
-  }();
+  }());
   return profile;
 }
 
 const ProfileRef& Profile::sGray() {
-  static const ProfileRef profile = grayProfile(
-      Curve(4, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}).get(), "Gray with the curve of sRGB");
+  static const auto& profile = *new ProfileRef(grayProfile(
+      Curve(4, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}).get(), "Gray with the curve of sRGB"));
   return profile;
 }
 
 const ProfileRef& Profile::lab() {
-  static const ProfileRef profile = adopt(cmsCreateLab4Profile(nullptr));
+  static const auto& profile = *new ProfileRef(adopt(cmsCreateLab4Profile(nullptr)));
   return profile;
 }
 
 const ProfileRef& Profile::press() {
-  static const ProfileRef profile = TAVMake<Profile>(makePressProfile, Space::cmyk);
+  static const auto& profile = *new ProfileRef(TAVMake<Profile>(makePressProfile, Space::cmyk));
   return profile;
 }
 

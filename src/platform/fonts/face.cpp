@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
+#include <utility>
 
 #include FT_ADVANCES_H
 #include FT_CID_H
@@ -24,17 +25,16 @@ FT_MemoryRec_ memory = {
 /* Returns the thread's FreeType library object, which is freed when the thread has ended and the last face
  * opened with it is closed. */
 FT_Library threadLibrary() {
-  struct Holder {
-    FT_Library library = nullptr;
-    Holder() {
-      if (FT_New_Library(&memory, &library) == 0) FT_Add_Default_Modules(library);
-    }
-    ~Holder() {
-      if (library) FT_Done_Library(library);
-    }
+  thread_local FT_Library library = nullptr;
+  struct Closer {
+    ~Closer() { FT_Done_Library(std::exchange(library, nullptr)); }
   };
-  thread_local Holder holder;
-  return holder.library;
+  if (!library) { /* also when a destructor of the program draws after the main thread has ended */
+    if (FT_New_Library(&memory, &library)) return nullptr;
+    FT_Add_Default_Modules(library);
+    thread_local const Closer closer;
+  }
+  return library;
 }
 
 double threadSeconds() {

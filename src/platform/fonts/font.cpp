@@ -82,7 +82,7 @@ bool GVFontHasUnicodeCmap(const Font& font) {
 }
 
 const Layout& Font::layout() const {
-  static const Layout none;
+  static const auto& none = *new Layout;
   return none;
 }
 bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }

@@ -148,7 +148,7 @@ KnownListRef makeList(const Request& request) {
 
 FontFiles listFontFiles(const std::vector<std::string>& folders, bool withConfiguredFolders) {
   static std::mutex mutex;
-  static std::vector<KnownListRef> known;
+  static auto& known = *new std::vector<KnownListRef>;
   const Request request = {folders, withConfiguredFolders, fontconfigEnvironment()};
   const auto find = [&] {
     return std::ranges::find_if(known, [&](const KnownListRef& list) { return list->request == request; });

@@ -91,7 +91,7 @@ class KnownFiles {
 }  // namespace
 
 FontRef openInstalledFont(const std::string& path, int index) {
-  static KnownFiles known;
+  static auto& known = *new KnownFiles;
   std::error_code error;
   const KnownFiles::Key key = {path, index, fs::last_write_time(path, error)};
   if (error) return {};

@@ -40,7 +40,7 @@ MappedFileRef MappedFile::open(const std::string& path) {
   const Identity identity = {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec,
                              status.st_mtim.tv_nsec};
   static std::mutex mutex;
-  static std::vector<KnownFile> known; /* the one used last stands last */
+  static auto& known = *new std::vector<KnownFile>; /* the one used last stands last */
   const std::lock_guard hold(mutex);
   auto place = std::ranges::find(known, identity, &KnownFile::identity);
   if (place == known.end()) {

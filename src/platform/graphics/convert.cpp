@@ -19,7 +19,7 @@ Interval engineRange(const ColorSpace& space, int component) {
 }
 
 const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& options) {
-  static const ProfileRef none;
+  static const auto& none = *new ProfileRef;
   switch (family) {
     case ColorSpace::gray: return options.gray;
     case ColorSpace::rgb: return options.rgb;

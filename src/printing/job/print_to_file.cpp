@@ -142,7 +142,7 @@ void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
 
 void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
   static std::mutex lock;
-  static std::vector<std::pair<BXProcedure, void*>> clients;
+  static auto& clients = *new std::vector<std::pair<BXProcedure, void*>>;
   edge([&] {
     const std::lock_guard hold(lock);
     if (procedure) clients.emplace_back(procedure, clientData);

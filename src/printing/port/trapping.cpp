@@ -9,7 +9,7 @@ namespace {
 using graphics::DisplayListPort;
 
 const CTAVStringAtom& trappingKey() {
-  static const CTAVStringAtom key = "ZKTTransparencyTrappingData";
+  static const auto& key = *new CTAVStringAtom("ZKTTransparencyTrappingData");
   return key;
 }
 

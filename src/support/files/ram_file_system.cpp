@@ -24,7 +24,7 @@ struct Table {
 };
 
 Table& table() {
-  static Table theTable;
+  static auto& theTable = *new Table;
   return theTable;
 }
 

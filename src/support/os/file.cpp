@@ -27,6 +27,19 @@ int errorOf(F&& f) {
   return call(f) == -1 ? errno : 0;
 }
 
+/* Like `call`, for what opens a file. In a process without standard streams the file could get the number of
+ * one, and receive what the process prints, so it is given a higher number. */
+template <class F>
+int callOpen(F&& f) {
+  const int number = call(f);
+  if (number == -1 || number > STDERR_FILENO) return number;
+  const int higher = call([&] { return fcntl(number, F_DUPFD_CLOEXEC, STDERR_FILENO + 1); });
+  const int error = errno;
+  ::close(number);
+  errno = error;
+  return higher;
+}
+
 std::string linkOf(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
 bool isSame(const struct stat& a, const struct stat& b) {
@@ -49,7 +62,7 @@ int Descriptor::close() {
 }
 
 int open(const char* path, int flags, Descriptor& file) {
-  int number = call([&] { return ::open(path, flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0666); });
+  int number = callOpen([&] { return ::open(path, flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0666); });
   if (number == -1) return errno;
   Descriptor opened(number);
   struct stat facts;
@@ -141,7 +154,7 @@ int exchange(const char* a, const char* b) {
 
 int createTemporary(const std::string& folder, std::string& path, Descriptor& file) {
   std::string name = folder + "/PelXXXXXX";
-  int number = call([&] { return mkostemp(name.data(), O_CLOEXEC); });
+  int number = callOpen([&] { return mkostemp(name.data(), O_CLOEXEC); });
   if (number == -1) return errno;
   file = Descriptor(number);
   path = std::move(name);
@@ -156,7 +169,7 @@ int createAnonymous(Descriptor& file) {
 }
 
 int createUnnamed(const char* folder, Descriptor& file) {
-  Descriptor made(call([&] { return ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600); }));
+  Descriptor made(callOpen([&] { return ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600); }));
   if (!made) return errno;
   if (access(linkOf(made.get()).c_str(), F_OK) == -1) return errno; /* giveName needs it */
   file = std::move(made);
@@ -168,7 +181,7 @@ int giveName(Descriptor& file, const char* path) {
   int error = errorOf([&] { return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, path, AT_SYMLINK_FOLLOW); });
   if (!error || error == EEXIST) return error;
   /* A process may be allowed to create files, but not links. */
-  Descriptor named(call([&] { return ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600); }));
+  Descriptor named(callOpen([&] { return ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600); }));
   if (!named) return errno;
   error = copy(file.get(), named.get());
   if (error) {

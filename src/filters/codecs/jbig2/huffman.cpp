@@ -88,11 +88,11 @@ std::optional<int32_t> JBIG2HuffTable::JBIG2HuffDecodeValue(JBIG2ByteReader& in)
 }
 
 const JBIG2HuffTable& JBIG2StdTable(int number) {
-  static const JBIG2HuffTable tables[] = {JBIG2HuffTable(b1),  JBIG2HuffTable(b2),  JBIG2HuffTable(b3),
-                                          JBIG2HuffTable(b4),  JBIG2HuffTable(b5),  JBIG2HuffTable(b6),
-                                          JBIG2HuffTable(b7),  JBIG2HuffTable(b8),  JBIG2HuffTable(b9),
-                                          JBIG2HuffTable(b10), JBIG2HuffTable(b11), JBIG2HuffTable(b12),
-                                          JBIG2HuffTable(b13), JBIG2HuffTable(b14), JBIG2HuffTable(b15)};
+  static const auto* tables = new JBIG2HuffTable[15]{
+      JBIG2HuffTable(b1),  JBIG2HuffTable(b2),  JBIG2HuffTable(b3),  JBIG2HuffTable(b4),
+      JBIG2HuffTable(b5),  JBIG2HuffTable(b6),  JBIG2HuffTable(b7),  JBIG2HuffTable(b8),
+      JBIG2HuffTable(b9),  JBIG2HuffTable(b10), JBIG2HuffTable(b11), JBIG2HuffTable(b12),
+      JBIG2HuffTable(b13), JBIG2HuffTable(b14), JBIG2HuffTable(b15)};
   return tables[number - 1];
 }
 

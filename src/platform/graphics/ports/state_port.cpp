@@ -44,8 +44,9 @@ void takeColorOptions(const DrawingState& s, ColorOptions& options) {
   if (s.undercolorRemoval) options.undercolorRemoval = *s.undercolorRemoval;
   if (s.blackGeneration) options.blackGeneration = *s.blackGeneration;
   if (!s.colorOptions) return;
-  static const CTAVStringAtom gray = "QELCCODefaultGrayProfile", rgb = "QELCCODefaultRGBProfile",
-                              cmyk = "QELCCODefaultCMYKProfile";
+  static const auto& gray = *new CTAVStringAtom("QELCCODefaultGrayProfile");
+  static const auto& rgb = *new CTAVStringAtom("QELCCODefaultRGBProfile");
+  static const auto& cmyk = *new CTAVStringAtom("QELCCODefaultCMYKProfile");
   auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
     if (const auto* entry = s.colorOptions->Get(key)) to = dynamic_cast<color::Profile*>(entry->object.get());
   };

@@ -9,7 +9,7 @@ namespace tovk::graphics {
 namespace {
 
 const Inks& grayInks() {
-  static const Inks inks{ColorSpace::device(ColorSpace::gray), {}};
+  static const auto& inks = *new Inks{ColorSpace::device(ColorSpace::gray), {}};
   return inks;
 }
 
@@ -197,7 +197,7 @@ void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   brush_->smoothing = smoothing;
   brush_->area = needed;
   brush_->alpha = byteOf(s.alpha);
-  static const PaintRef black = ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {0});
+  static const auto& black = *new PaintRef(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {0}));
   const Paint& paint = s.color ? *s.color : *black;
   if (paint.type == Paint::constant) return makeConstantBrush(static_cast<const ConstantPaint&>(paint));
 
