@@ -43,18 +43,20 @@ void KelFullSaver::WriteXrefTable() {
   StmWriteLine(*output_, "%%EOF");
 }
 
-/* The numbers that the cross-reference data lists: all, except long gaps, which old files and deleted pages
- * leave. A new file needs no generations of freed numbers, since nothing in it refers to them. */
+/* The numbers that the cross-reference data lists: all, unless most are free, as where few pages of a large
+ * document are left. Then long gaps are left out: a new file needs no generations of freed numbers, since
+ * nothing in it refers to them. Otherwise a list without gaps is better, since readers need not load all of
+ * it to open the file. The last number is always listed: readers expect it to be one less than Size. */
 Vector<uint32_t> KelFullSaver::listedNumbers() const {
+  const auto isFree = [](const KelSavedPlace& place) { return place.kind == KelSavedPlace::free; };
+  const size_t size = places.size(), free = static_cast<size_t>(std::ranges::count_if(places, isFree));
+  const size_t longest = free > size / 2 ? longGap : size;
   Vector<uint32_t> numbers = {0};
-  auto isFree = [](const KelSavedPlace& place) { return place.kind == KelSavedPlace::free; };
   for (auto next = places.begin() + 1; next != places.end();) {
-    auto used = std::find_if_not(next, places.end(), isFree);
-    if (used - next < static_cast<ptrdiff_t>(longGap)) {
-      for (; next != used; ++next) numbers.push_back(static_cast<uint32_t>(next - places.begin()));
-    }
-    for (next = used; next != places.end() && !isFree(*next); ++next)
-      numbers.push_back(static_cast<uint32_t>(next - places.begin()));
+    const auto used = std::find_if_not(next, places.end(), isFree);
+    if (static_cast<size_t>(used - next) >= longest) next = used == places.end() ? used - 1 : used;
+    const auto end = std::find_if(used, places.end(), isFree);
+    for (; next != end; ++next) numbers.push_back(static_cast<uint32_t>(next - places.begin()));
   }
   return numbers;
 }

@@ -130,7 +130,7 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
   if (previous) StmPrintf(*writer.target, "/Prev %U", previous);
   KelWriteTrailerEntries(writer, doc_, true, !withRoot);
   StmPrintf(*writer.target, "/DecodeParms<</Predictor 12/Columns %d>>/Filter/FlateDecode", columns);
-  if (numbers[0] != 0 || numbers.size() != numbers.back() + size_t{1}) {
+  if (numbers.size() != size) {
     StmWriteCString(*writer.target, "/Index[");
     for (size_t first = 0, end; first < numbers.size(); first = end) {
       end = endOfRun(numbers, first);

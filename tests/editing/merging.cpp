@@ -294,18 +294,18 @@ TEST(Merging, PagesBringThousandsOfLongElements) {
 }
 
 Objects taggedTable(const std::string& role, const std::string& cell = "") {
-  return withPages(
-      "/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},
-      {{10, "<</Type/StructTreeRoot/K 11 0 R/RoleMap<</Cell+2/" + role +
-                "/Same/P>>/ClassMap<</Cell+2<</O/Layout>>/Wide[14 0 R]>>/IDTree<</Names[(h)11 0 R]>>"
-                "/ParentTree<</Nums[7[null 12 0 R]8 12 0 R]>>>>"},
-       {11, "<</S/Same/P 10 0 R/ID(h)/Pg 3 0 R/Lang(de)/K 12 0 R>>"},
-       {12,
-        "<</S/Cell+2/P 11 0 R/R 1/C[/Old/Wide 1/Cell+2 1]/A<</O/Table/Headers[(h)]/Far 3 0 R>>"
-        "/K[<</Type/MCR/MCID 1>><</Type/OBJR/Obj 13 0 R>>]" +
-            cell + ">>"},
-       {13, "<</Subtype/Link/Rect[0 0 1 1]/StructParent 8>>"},
-       {14, "<</O/Layout/Width 9>>"}});
+  return withPages("/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},
+                   {{10, "<</Type/StructTreeRoot/K 11 0 R/RoleMap<</Cell+2/" + role +
+                             "/Same/P>>/ClassMap<</Cell+2<</O/Layout/For/" + role +
+                             ">>/Wide[14 0 R]>>/IDTree<</Names[(h)11 0 R]>>"
+                             "/ParentTree<</Nums[7[null 12 0 R]8 12 0 R]>>>>"},
+                    {11, "<</S/Same/P 10 0 R/ID(h)/Pg 3 0 R/Lang(de)/K 12 0 R>>"},
+                    {12,
+                     "<</S/Cell+2/P 11 0 R/R 1/C[/Old/Wide 1/Cell+2 1]/A<</O/Table/Headers[(h)]/Far 3 0 R>>"
+                     "/K[<</Type/MCR/MCID 1>><</Type/OBJR/Obj 13 0 R>>]" +
+                         cell + ">>"},
+                    {13, "<</Subtype/Link/Rect[0 0 1 1]/StructParent 8>>"},
+                    {14, "<</O/Layout/For/" + role + ">>"}});
 }
 
 TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
@@ -314,7 +314,7 @@ TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
   insertPages(target, source);
   const KelObj root = at(target.catalog(), "StructTreeRoot");
   EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Same=P>");
-  EXPECT_EQ(show(at(root, "ClassMap/Wide+1")), "[<O=Layout Width=9>]");
+  EXPECT_EQ(show(at(root, "ClassMap/Wide+1")), "[<For=TD O=Layout>]");
   EXPECT_EQ(show(at(root, "K/1")),
             "<ID=(h+1) K=<A=<Headers=[(h+1)] O=Table> C=[Wide+1 Cell+1] K=[<MCID=1 Pg=p1> "
             "<Obj=<StructParent=10> Pg=p1>] S=Cell+1> Lang=(de) Pg=p1 S=Same>");
@@ -324,7 +324,8 @@ TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
   EXPECT_TRUE(PDDocIsTagged(target));
   insertPages(target, source);
   EXPECT_EQ(show(at(root, "IDTree/Names/4")), "(h+2)");
-  EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Cell+3=TD Same=P>");
+  EXPECT_EQ(show(at(root, "K/2/K/C")), "[Wide+1 Cell+1]");
+  EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Same=P>");
   insertPages(target, TestDoc(withPages("", {""})));
   EXPECT_FALSE(PDDocIsTagged(target));
 }
@@ -340,6 +341,24 @@ TEST(Merging, CopiesOfOwnPagesShareTheirRolesAndClasses) {
   }
   EXPECT_EQ(show(at(root, "RoleMap")), roles);
   EXPECT_EQ(show(at(root, "ClassMap")), classes);
+}
+
+TEST(Merging, DocumentsThatExchangePagesShareTheirRolesAndClasses) {
+  const TestDoc first(taggedTable("Same")), second(taggedTable("TD")), likeFirst(taggedTable("Same"));
+  const auto names = [](const TestDoc& doc) {
+    const KelObj root = at(doc.catalog(), "StructTreeRoot");
+    return show(at(root, "RoleMap")) + show(at(root, "ClassMap"));
+  };
+  const std::string before = names(first);
+  insertPages(first, likeFirst);
+  EXPECT_EQ(names(first), before);
+  std::string afterTwo;
+  for (int trip = 1; trip <= 4; ++trip) {
+    insertPages(second, first, 0, 1);
+    insertPages(first, second, 0, 1);
+    if (trip == 2) afterTwo = names(first) + names(second);
+  }
+  EXPECT_EQ(names(first) + names(second), afterTwo);
 }
 
 TEST(Merging, DamagedTagsLeaveThePagesWithTheirLabels) {

@@ -586,7 +586,7 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
           .add("3")
           .add(streamOf("/Type/ObjStm/N 2/First 10", "8 0 9 2   8 9"));
       if (updatesTable) file.end("/Root 1 0 R");
-      file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R",
+      file.add(streamOf("/Type/XRef/Size 10/W[1 2 1]/Index[2 1 9 1]/Root 1 0 R/Prev 9",
                         record(0, 0, generation) + record(0, 0, generation)));
       const OpenedText opened(file.text + "startxref\n9\n%%EOF");
       const bool isDeleted =
@@ -595,6 +595,15 @@ TEST(Repair, WhatAnUpdateDeletedStaysDeletedInStreamsToo) {
       EXPECT_EQ(opened.integer(9), isDeleted ? -1 : 9) << generation << updatesTable;
       EXPECT_EQ(opened.integer(3) + opened.integer(8), 11);
     }
+}
+
+/* The table says what is in use. */
+TEST(Repair, TheStreamOfAHybridFileDeletesNothing) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add("2");
+  file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Index[2 1]/Root 1 0 R", record(0, 0, 1)));
+  file.end("/Root 1 0 R/XRefStm " + std::to_string(file.offsets[2]));
+  EXPECT_EQ(OpenedText(file.text + "startxref\n9\n%%EOF").integer(2), 2);
 }
 
 TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {

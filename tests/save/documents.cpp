@@ -198,6 +198,34 @@ TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
   }
 }
 
+/* Readers expect the cross-reference data to end at Size, and may need a repair otherwise. */
+TEST(Save, TheLastNumberIsListedEvenIfItIsFree) {
+  struct Last final : KelXRefSink {
+    bool Subsection(uint32_t first, uint32_t count) override {
+      end = first + count;
+      return true;
+    }
+    uint32_t end = 0;
+  };
+  for (const uint32_t compression : {0u, uint32_t{kPDSaveCompressAll}}) {
+    SCOPED_TRACE(compression);
+    Folder folder;
+    const std::string path = folder / "file.pdf";
+    const OpenDoc doc(newSample());
+    save(doc, folder / "old.pdf", kPDSaveFull | kPDSaveAdopt, compression);
+    for (int n = 0; n < 2000; ++n) KelNewInteger(doc.kel(), true, n); /* which nothing refers to */
+    {
+      const File file = File::Open(PathName(Path(path), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+      KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull | KelSaveFlagCollectGarbage, nullptr);
+    }
+    EXPECT_LT(bytesOf(path).size(), 20'000u);
+    const OpenDoc saved(path);
+    Last last;
+    saved.kel()->newestSection->Enumerate(last);
+    EXPECT_EQ(last.end, saved.kel()->trailerSize);
+  }
+}
+
 TEST(Save, VersionsAndIdentifiers) {
   Folder folder;
   std::string path = folder / "file.pdf",

@@ -106,18 +106,21 @@ TEST(Breaks, PunctuationAndHyphens) {
 
 /* Some programs use the font's space for a joiner, and then name it so wherever it stands. */
 TEST(Breaks, JoinersStayInTheirWord) {
-  const auto textWithWidth = [](const std::string& width, const std::string& move = "") {
+  const auto textWithWidth = [](const std::string& width, const std::string& move = "",
+                                const std::string& letter = "0DBB") {
     return textOfPage(
         "/J 10 Tf [(AB) " + move + "(A)] TJ",
         {.fonts = "/J<</Type/Font/Subtype/TrueType/BaseFont/J/FirstChar 65/LastChar 66/Widths[500 " + width +
                   "]/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/J/Flags 32>>>>",
          .objects = {
              {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
-                           "<41> <0DBB> <42> <200D> endbfchar endcmap")}}});
+                           "<41> <" +
+                           letter + "> <42> <200D> endbfchar endcmap")}}});
   };
   EXPECT_EQ(textWithWidth("0"), "\u0DBB\u200D\u0DBB");
   EXPECT_EQ(textWithWidth("250", "250"), "\u0DBB\u200D\u0DBB");
   EXPECT_EQ(textWithWidth("250"), "\u0DBB \u0DBB");
+  EXPECT_EQ(textWithWidth("0", "", "0061"), "a a");
 }
 
 TEST(Breaks, FakeBoldIsReadOnce) {

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "fonts/cmaps/named.h"
+#include "fonts/small_font.h"
 #include "fonts/state.h"
 #include "support/thread_block.h"
 #include "text/finder/finder.h"
@@ -101,6 +102,18 @@ TEST(Words, GlyphNamesOfMathematicalFonts) {
       "/Encoding<</Differences[1/lscript/integraldisplay/unionmultitext/floorleftBigg]>>>>";
   const TestDoc doc(onePage("/M 10 Tf <01> Tj <02> ' <03> ' <04> '", {.fonts = font}));
   EXPECT_EQ(Finder(doc).text(), "\u2113\n\u222B\n\u228E\n\u230A");
+}
+
+/* Only codes that the program gives no name are taken for ASCII. */
+TEST(Words, GlyphNamesOfAnEmbeddedProgram) {
+  const std::vector<uint8_t> program =
+      makeFont(false, {".notdef", "Adieresis", "eacute", "G41"}); /* b, c, d */
+  const TestDoc doc(onePage(
+      "/E 10 Tf (abcd) Tj",
+      {.fonts = "/E<</Type/Font/Subtype/Type1/BaseFont/E/FirstChar 12/LastChar 127/FontDescriptor 10 0 R>>",
+       .objects = {{10, "<</Type/FontDescriptor/FontName/E/Flags 4/FontBBox[0 0 900 900]/FontFile3 11 0 R>>"},
+                   {11, streamOf({program.begin(), program.end()}, "/Subtype/Type1C")}}}));
+  EXPECT_EQ(Finder(doc).text(), "aÄéd");
 }
 
 TEST(Words, CIDsOfFontsThatAreNotEmbedded) {

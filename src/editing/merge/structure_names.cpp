@@ -4,6 +4,7 @@
 #include "document/structure/checks.h"
 #include "editing/free_numbers.h"
 #include "objects/walks/copy.h"
+#include "objects/walks/deep_equal.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -34,6 +35,27 @@ bool hasId(KelObj root, const String& id) { return nameTreeHas(dictOf(root, atom
 
 bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(dictOf(root, mapKey), name)); }
 
+/* Whether two class attributes of different documents have the same value. Each value compared takes one from
+ * `budget`. When it is used up, and for streams and deep nesting, the answer is false. */
+bool sameAttributes(KelObj a, KelObj b, int32_t& budget, int32_t depth = 0) {
+  constexpr int32_t deepest = 8;
+  if (KelObjGetType(a) != KelObjGetType(b) || isStream(a) || depth > deepest || --budget < 0) return false;
+  if (isArray(a)) {
+    bool same = lengthOf(a) == lengthOf(b);
+    for (int32_t i = 0; same && i < lengthOf(a); ++i)
+      same = sameAttributes(KelArrayGet(a, i), KelArrayGet(b, i), budget, depth + 1);
+    return same;
+  }
+  if (!isDict(a)) return PDEKelDeepEqual(a, b);
+  return KelDictGetCount(a) == KelDictGetCount(b) &&
+         std::ranges::all_of(dictEntries(a), [&](const DictEntry& entry) {
+           return sameAttributes(entry.value, KelDictGet(b, KelNameValue(entry.key)), budget, depth + 1);
+         });
+}
+
+/* The class whose attributes in the target are replaced by the source's. */
+BXAtom replacedClass() { return atomFromText("TolvArt"); }
+
 using Copies = HashMap<uint64_t, KelObj>;
 
 /* Copy options that replace references to indirect dictionaries and streams by null. The client data is the
@@ -63,34 +85,62 @@ StructureNames::StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoo
     sourceIds_.emplace(stringBytes(entry.key));
 }
 
-/* Renames each role of the source that the target's RoleMap has too. A role keeps its name if both
- * RoleMaps map it to the same type, and neither maps that type any further. */
+/* Returns the name under which the target has the same entry: `name`, or one of its first numbered names. So
+ * documents whose pages go back and forth do not grow. Returns `name` too if the target lacks it, and
+ * BXAtomNull if the entry needs a new name. */
+template <class IsSame>
+BXAtom StructureNames::nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame) const {
+  constexpr int triedNumbers = 16;
+  if (!mapHas(targetRoot_, mapKey, name) || isSame(name)) return name;
+  const String stem = String(PDStructStripNumberSuffix(BXAtomGetString(name))) + '+';
+  for (int number = 1; number <= triedNumbers; ++number) {
+    const BXAtom numbered = atomFromText(stem + toString(number));
+    if (mapHas(targetRoot_, mapKey, numbered) && isSame(numbered)) return numbered;
+  }
+  return BXAtomNull;
+}
+
+/* Renames each role of the source that the target's RoleMap maps to another type. What a role maps to can be
+ * a role too, and is renamed first. */
 void StructureNames::resolveRoles() {
   const KelObj sourceRoles = dictOf(sourceRoot_, atoms::RoleMap);
   const KelObj targetRoles = dictOf(targetRoot_, atoms::RoleMap);
+  Set<BXAtom> met;
   for (const DictEntry& entry : dictEntries(sourceRoles)) {
     require(isName(entry.value), err::badStructure);
-    const BXAtom name = KelNameValue(entry.key);
-    const BXAtom meaning = KelNameValue(entry.value);
-    if (isNull(entryOf(targetRoles, name))) continue;
-    const auto endsThere = [&](KelObj roles) {
-      const BXAtom further = nameOf(roles, meaning);
-      return further == BXAtomNull || further == name;
-    };
-    if (nameOf(targetRoles, name) != meaning || !endsThere(sourceRoles) || !endsThere(targetRoles))
-      roleRenames[name] = PDStructMergeNewName(name, atoms::RoleMap);
+    Vector<BXAtom> chain;
+    for (BXAtom name = KelNameValue(entry.key); name != BXAtomNull && met.insert(name).second;
+         name = nameOf(sourceRoles, name))
+      chain.push_back(name);
+    for (; !chain.empty(); chain.pop_back()) {
+      const BXAtom name = chain.back();
+      const BXAtom meaning = role(nameOf(sourceRoles, name));
+      if (meaning == BXAtomNull) continue;
+      const BXAtom known = nameInTarget(
+          name, atoms::RoleMap, [&](BXAtom candidate) { return nameOf(targetRoles, candidate) == meaning; });
+      roleRenames[name] = known == BXAtomNull ? PDStructMergeNewName(name, atoms::RoleMap) : known;
+    }
   }
 }
 
-/* Renames the source's classes that the target's ClassMap has too. A class named like a renamed role takes
- * the role's new name, unless another class has that name. */
+/* Renames the source's classes that have other attributes in the target's ClassMap. A class named like a role
+ * that got a new name takes that name too, unless another class has it. */
 void StructureNames::resolveClasses() {
+  const KelObj targetClasses = dictOf(targetRoot_, atoms::ClassMap);
+  const Set<BXAtom> newRoles = usedNames_;
+  int32_t budget = 1 << 20; /* bounds the work for a damaged file */
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
     const BXAtom name = KelNameValue(entry.key);
-    if (!mapHas(targetRoot_, atoms::ClassMap, name) || name == atomFromText("TolvArt")) continue;
-    const bool roleNameIsFree = !mapHas(targetRoot_, atoms::ClassMap, role(name)) &&
+    if (name == replacedClass()) continue;
+    BXAtom& result = classRenames[name];
+    result = nameInTarget(name, atoms::ClassMap, [&](BXAtom candidate) {
+      return sameAttributes(entry.value, KelDictGet(targetClasses, candidate), budget);
+    });
+    if (result != BXAtomNull) continue;
+    const bool roleNameIsFree = newRoles.contains(role(name)) &&
+                                !mapHas(targetRoot_, atoms::ClassMap, role(name)) &&
                                 !mapHas(sourceRoot_, atoms::ClassMap, role(name));
-    classRenames[name] = roleNameIsFree ? role(name) : PDStructMergeNewName(name, atoms::ClassMap);
+    result = roleNameIsFree ? role(name) : PDStructMergeNewName(name, atoms::ClassMap);
   }
 }
 
@@ -153,6 +203,8 @@ void StructureNames::PDStructMergeCopyRoleMap() {
 void StructureNames::PDStructMergeCopyClassMap() {
   const KelDoc doc = KelObjGetDoc(targetRoot_);
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
+    const BXAtom name = KelNameValue(entry.key);
+    if (name != replacedClass() && mapHas(targetRoot_, atoms::ClassMap, className(name))) continue;
     KelObj& copy = attributeCopies_[KelObjIdentity(entry.value)];
     if (isArray(entry.value) && !copy.indirect) {
       copy = KelNewArray(doc, true, 0);
@@ -160,7 +212,7 @@ void StructureNames::PDStructMergeCopyClassMap() {
         if (isDictOrStream(attributes)) append(copy, PDStructMergeCopyAttrObj(attributes));
     }
     if (!isArray(entry.value) && !isDictOrStream(entry.value)) continue;
-    KelDictPut(ensureDict(targetRoot_, atoms::ClassMap), className(KelNameValue(entry.key)),
+    KelDictPut(ensureDict(targetRoot_, atoms::ClassMap), className(name),
                isArray(entry.value) ? copy : PDStructMergeCopyAttrObj(entry.value));
   }
 }

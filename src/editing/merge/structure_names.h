@@ -1,6 +1,6 @@
 /* When pages of one document (the source) are inserted into another (the target), maps the role names,
- * class names and element IDs of the source's structure tree to those used in the target. Names that clash
- * get a suffix, as in Chapter+1. */
+ * class names and element IDs of the source's structure tree to those used in the target. Names that mean
+ * something else there get a suffix, as in Chapter+1. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -30,6 +30,8 @@ class StructureNames {
   static BXAtom renamed(const Renames& renames, BXAtom name);
   void resolveRoles();
   void resolveClasses();
+  template <class IsSame>
+  BXAtom nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame) const;
   BXAtom PDStructMergeNewName(BXAtom name, BXAtom mapKey);
   void renameHeaders(KelObj attributes);
 

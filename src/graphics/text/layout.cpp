@@ -110,8 +110,9 @@ graphics::Rect IPTextBoxToUserRect(const TextParameters& text, const graphics::R
 
 size_t PDFontTrimLineEnds(PDFontRec& font, std::span<char> text, bool blank) {
   if (font.isType0() || font.isCIDFont()) return text.size();
-  for (char& code : text)
-    if ((code == '\t' || code == '\0') && isBlank(font, code)) code = ' ';
+  if (font.has(kFontLacksTab) || font.has(kFontLacksNull))
+    for (char& code : text)
+      if ((code == '\t' || code == '\0') && isBlank(font, code)) code = ' ';
   const auto isCut = [&](char code) { return (code == '\r' || code == '\n') && isBlank(font, code); };
   size_t length = text.size();
   while (length > 0 && isCut(text[length - 1])) {

@@ -35,7 +35,11 @@ void KelRepairSetEntryAt(KelDoc doc, uint32_t number, const KelLabel& label) {
 class Repair {
  public:
   Repair(KelDoc doc, KelFileScan found, bool hasKey)
-      : doc_(doc), input_(*doc->input), found_(std::move(found)), hasKey_(hasKey) {}
+      : doc_(doc),
+        input_(*doc->input),
+        found_(std::move(found)),
+        hasTables_(!std::ranges::all_of(found_.trailers, &KelFileScan::Trailer::isStream)),
+        hasKey_(hasKey) {}
   void run();
 
  private:
@@ -65,7 +69,8 @@ class Repair {
   KelDoc doc_;
   BXStmRec& input_;
   KelFileScan found_;
-  const bool hasKey_; /* the document has the key of its encryption, if it needs one */
+  const bool hasTables_; /* some cross-reference sections are no streams */
+  const bool hasKey_;    /* the document has the key of its encryption, if it needs one */
   ObjTree tree_;
   /* The numbers that cross-reference streams list as free -> the last such stream's offset, and the number's
    * next generation. */
@@ -178,7 +183,10 @@ void Repair::indexXRefStream(uint64_t offset) {
     uint64_t section_;
   } sink(*this, *section);
   section->Enumerate(sink);
-  if (sink.damaged) return;
+  /* The XRefStm of a hybrid file may list as free what the table beside it has in use. It has no Prev, unlike
+   * an update. */
+  const bool isBesideTable = hasTables_ && !section->trailer.value().Get("Prev").IsNotNull();
+  if (sink.damaged || isBesideTable) return;
   for (const auto& [number, label] : sink.freed) freed_[number] = label;
 }
 

@@ -20,13 +20,6 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
          character.code < firstThai;
 }
 
-/* Joiners and non-joiners stand inside words of Persian and of the scripts of India. Some programs show them
- * with the font's space and move back, and may give their codes to real spaces too. */
-bool isJoiner(const PDTextRunChar& character) {
-  constexpr char32_t nonJoiner = 0x200C, joiner = 0x200D;
-  return character.code == nonJoiner || character.code == joiner;
-}
-
 void keepInWord(PDTextRunChar& joiner) {
   joiner.classes = kCharLetter | kCharCombining;
   joiner.flags &= ~(kDelimiter | kSpaceBreak);
@@ -68,7 +61,7 @@ void WordBuilder::PDWordBuildAddRun(size_t first) {
 
   if (first > scan_) {
     PDTextRunChar& last = chars_[first - 1];
-    if (isJoiner(last) && std::abs(characters[0].position - last.position) < last.advance / 8)
+    if (isJoiner(first - 1) && std::abs(characters[0].position - last.position) < last.advance / 8)
       keepInWord(last);
     const bool isLoneSpace = characters.size() == 1 && characters[0].has(kDelimiter);
     if (isLoneSpace && run.verticalWriting && chain_.runs.end()[-2].verticalWriting) {
@@ -97,14 +90,27 @@ void WordBuilder::takeFinishedWords() {
   if (!line_.hasRightToLeft && !line_.stepsBack) settleLine(chars_.size());
 }
 
+/* Whether the character joins or separates letters of one word, as in Persian and the scripts of India, or
+ * the parts of an emoji. Some programs show joiners with the font's space and move back, and may give their
+ * codes to real spaces too. TeX has them beside the Latin words of Japanese text, where they join nothing. */
+bool WordBuilder::isJoiner(size_t at) const {
+  constexpr char32_t nonJoiner = 0x200C, joiner = 0x200D, emojiSelector = 0xFE0F;
+  const char32_t code = chars_[at].code;
+  if ((code != nonJoiner && code != joiner) || at == 0) return false;
+  const char32_t previous = chars_[at - 1].code;
+  const auto isAmong = [&](char32_t first, char32_t last) { return previous >= first && previous <= last; };
+  const bool followsEmoji = isAmong(0x2190, 0x2BFF) || isAmong(0x1F000, 0x1FFFF) || previous == emojiSelector;
+  return isAmong(0x590, 0x1FFF) || (code == joiner && followsEmoji);
+}
+
 /* Flags the spaces that separate words, and the last run if it has spaces. Returns whether its characters
  * include Hebrew or Arabic. */
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   const bool isReplacement = chain_.runs.back().isReplacement;
   for (PDTextRunChar& character : characters) {
-    if (isJoiner(character) && (character.advance == 0 || character.isContinuation() || isReplacement))
-      keepInWord(character);
+    const bool mayJoin = character.advance == 0 || character.isContinuation() || isReplacement;
+    if (mayJoin && isJoiner(&character - chars_.data())) keepInWord(character);
     allClasses |= character.classes;
     if (!character.is(kCharSpace)) continue;
     if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;

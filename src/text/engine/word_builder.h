@@ -30,6 +30,7 @@ class WordBuilder : public WordEngine {
   };
 
   /* ---- Lines (word_builder.cpp) ---- */
+  bool isJoiner(size_t at) const;
   bool markDelimiters(std::span<PDTextRunChar> characters) const;
   bool relateToLastRun(size_t first);
   bool repeatsLine(size_t first) const;

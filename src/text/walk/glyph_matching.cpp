@@ -104,14 +104,17 @@ FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& option
         &glyphNamesOf(font->subtype == atoms::Type1 ? NamedEncoding::macRoman : NamedEncoding::standard);
     firstBaseCode_ = ' ';
     lastBaseCode_ = '~';
+    guessesASCII_ = true;
   }
 }
 
 const char* FontGlyphNames::nameOf(uint8_t code) {
   if (const char* name = encoding_ ? encoding_->glyphName(code) : nullptr) return name;
   if (ownNames_ && (*ownNames_)[code]) return (*ownNames_)[code];
-  const char* name = baseNameOf(code);
-  return name ? name : programNameOf(code);
+  const char* base = baseNameOf(code);
+  if (base && !guessesASCII_) return base;
+  const char* own = programNameOf(code);
+  return base && (!own || unicodeOfGlyphName(own) == 0) ? base : own;
 }
 
 const char* FontGlyphNames::baseNameOf(uint8_t code) const {

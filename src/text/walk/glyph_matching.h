@@ -28,6 +28,7 @@ class FontGlyphNames {
   const GlyphNameTable* ownNames_ = nullptr;
   const GlyphNameTable* baseNames_ = nullptr;
   uint8_t firstBaseCode_ = 0, lastBaseCode_ = 255;
+  bool guessesASCII_ = false; /* `baseNames_` only stand in for unknown names of the program */
 };
 
 /* Whether `name` is in the null-terminated list `ligatures`, and short enough to be expanded into its
