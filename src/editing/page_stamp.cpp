@@ -109,7 +109,7 @@ PageStamp::Resources PageStamp::addToResources(KelObj pageResources) const {
 
 PageStamp::Frame PageStamp::frameAround(KelObj contents, KelObj resources) const {
   const Unmatched found = unmatchedIn(doc_, contents, resources);
-  String after = found.inString ? ") " : "";
+  String after = found.inString ? "\n) " : "\n"; /* contents can end in a comment, which a newline ends */
   for (size_t i = 0; i < std::size(brackets); ++i) after += repeated(brackets[i].closing, found.open[i]);
   return {repeated("q", found.restores + 1), after + "Q "};
 }

@@ -57,7 +57,8 @@ TEST(Watermarks, DamagedPagesAreMarkedToo) {
                {"q q 1 0 0 1 9 9 cm BT /A BMC", "q ", "ET EMC Q Q Q "},
                {"Q 2 0 0 2 0 0 cm", "q q ", "Q "},
                {"BT [(a) (b \\) ", "q ", ") ] ET Q "},
-               {"BI /W 1/H 1/BPC 8/CS/G ID q EI", "q ", "Q "}};
+               {"BI /W 1/H 1/BPC 8/CS/G ID q EI", "q ", "Q "},
+               {"0 g % a comment to the end", "q ", "Q "}};
   const TestDoc source(square);
   for (const auto& test : cases) {
     SCOPED_TRACE(test.content);
@@ -84,7 +85,7 @@ TEST(Watermarks, DamagedPagesAreMarkedToo) {
     };
     EXPECT_EQ(dataOf(0), test.before);
     EXPECT_EQ(dataOf(1), test.content);
-    EXPECT_EQ(dataOf(2), test.after + "q 1 0 0 1 0 0 cm /GS0 gs /Fm1 Do Q");
+    EXPECT_EQ(dataOf(2), "\n" + test.after + "q 1 0 0 1 0 0 cm /GS0 gs /Fm1 Do Q");
     const KelObj resources = entryOf(page, atoms::Resources);
     EXPECT_TRUE(isStream(KelDictGetKeyString(entryOf(resources, atoms::XObject), "Fm1")));
     EXPECT_EQ(lengthOf(entryOf(resources, atoms::ProcSet)), 1);
