@@ -33,7 +33,6 @@ Vector<KelSaveGroup> Compressor::Run(bool everything) {
   }
   if (!doc_.kel->weakKeys.empty() || !doc_.kel->weakIndices.empty())
     followed = {}; /* weak references count here */
-  followed.changeCount = doc_.kel->changeCount;
   if (!everything) return {structure};
   return {document, pages, resources, structure, others};
 }

@@ -304,6 +304,7 @@ void DocumentSave::writeWhole() {
     linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor);
   }
   request_.linearization = linearization_.get();
+  NewFile file(target_); /* first, since a client's file system may still change the document */
   if (compresses && !linearization_) {
     Compressor compressor(doc_);
     groups_ = compressor.Run(all);
@@ -314,7 +315,6 @@ void DocumentSave::writeWhole() {
   KelVersion wanted = params_.major ? KelVersion{params_.major, params_.minor} : kel_->version;
   request_.version = std::clamp(wanted, compresses ? withObjectStreams : oldest, newest);
 
-  NewFile file(target_);
   saveInto(file);
   if (!adopts_) return;
   commitSecurity(doc_);

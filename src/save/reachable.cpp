@@ -106,8 +106,7 @@ Vector<uint8_t> KelDocFindReachable(KelDoc doc, const Vector<KelObj>& roots, con
   ProgressMonitorScope scope(monitor);
   monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
   monitor.ReportError(err::removingUnused);
-  const bool isValid = followed.changeCount == doc->changeCount;
-  Search search(doc, isValid ? followed : KelFollowed(), monitor);
+  Search search(doc, followed, monitor);
   for (KelObj root : roots) search.add(root);
   search.run();
   return search.result();

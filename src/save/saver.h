@@ -30,9 +30,8 @@ struct KelSaveGroup {
 /* What was found by following references from the document's catalog. */
 struct KelFollowed {
   enum : uint8_t { notFound, inFull, inPart };
-  Vector<uint8_t> marks;    /* by object number: how far the object was followed */
-  Vector<KelObj> parents;   /* references that were not followed */
-  uint64_t changeCount = 0; /* the document's changeCount then; a later change makes all of this invalid */
+  Vector<uint8_t> marks;  /* by object number: how far the object was followed */
+  Vector<KelObj> parents; /* references that were not followed */
 };
 
 struct KelSaveRequest {
