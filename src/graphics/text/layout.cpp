@@ -17,11 +17,12 @@ constexpr CodeGap codeGaps[] = {
     {'\0', kFontLacksNull}, {'\t', kFontLacksTab}, {'\n', kFontLacksLineFeed}, {'\r', kFontLacksReturn}};
 
 /* Whether a code is a visible character, though the font's encoding does not name it: the embedded program
- * has a glyph there, or ToUnicode tells what it is. Subsets often number their glyphs from 0. */
+ * has a glyph there, or ToUnicode tells what it is. Subsets often number their glyphs from 0. A blank in
+ * ToUnicode proves nothing: producers that do not know the characters write the codes themselves. */
 bool isCharacter(PDFontRec& font, char code) {
   String16 text;
   if (PDFontHasToUnicode(&font)) unlessDamaged([&] { text = unicodeOfCodes(&font, {&code, 1}); });
-  if (!text.empty()) return text[0] > u' ';
+  if (!text.empty() && text[0] > u' ') return true;
   bool visible = false;
   if (PDFontCheckEmbedded(&font))
     unlessDamaged([&] {
