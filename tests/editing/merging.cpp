@@ -361,6 +361,19 @@ TEST(Merging, DocumentsThatExchangePagesShareTheirRolesAndClasses) {
   EXPECT_EQ(names(first) + names(second), afterTwo);
 }
 
+TEST(Merging, RolesThatLeadBackToThemselvesLeaveThoseOfTheTarget) {
+  const auto withRoles = [](const std::string& roles) {
+    Objects objects = taggedTable("TH");
+    objects[10] =
+        "<</Type/StructTreeRoot/K 11 0 R/RoleMap<<" + roles + ">>/ParentTree<</Nums[7[null 12 0 R]]>>>>";
+    return objects;
+  };
+  const TestDoc target(withRoles("/One/H1/Two/One")), source(withRoles("/One/Two/Two/One"));
+  insertPages(target, source);
+  const KelObj roles = at(target.catalog(), "StructTreeRoot/RoleMap");
+  EXPECT_EQ(show(at(roles, "One")) + show(at(roles, "Two")), "H1One");
+}
+
 TEST(Merging, AClassKeepsTheHeadersOfItsOwnTable) {
   Objects table = taggedTable("TH");
   table[14] = "<</O/Table/Headers[(h)]>>";

@@ -197,8 +197,9 @@ KelObj StructureNames::PDStructMergeCopyAttrObj(KelObj attributes) {
 
 void StructureNames::PDStructMergeCopyRoleMap() {
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::RoleMap))) {
-    putName(ensureDict(targetRoot_, atoms::RoleMap), role(KelNameValue(entry.key)),
-            role(KelNameValue(entry.value)));
+    const BXAtom name = role(KelNameValue(entry.key));
+    if (!mapHas(targetRoot_, atoms::RoleMap, name))
+      putName(ensureDict(targetRoot_, atoms::RoleMap), name, role(KelNameValue(entry.value)));
   }
 }
 
