@@ -301,6 +301,21 @@ TEST(Finders, CodesThatToUnicodeLacksAreReadByTheirNames) {
   EXPECT_EQ(Finder(doc).text(), "Bword");
 }
 
+/* A page whose embedded text font /M has the encoding `names` in its program, and `entries` in its
+ * dictionary. */
+TestDoc withOwnEncoding(const std::string& names, const std::string& entries, const std::string& shown) {
+  std::ifstream source("/usr/share/fonts/type1/urw-base35/C059-Bold.t1", std::ios::binary);
+  std::string program((std::istreambuf_iterator<char>(source)), {});
+  const std::string usual = "/Encoding StandardEncoding def";
+  program.replace(program.find(usual), usual.size(),
+                  "/Encoding 256 array 0 1 255 {1 index exch /.notdef put} for\n" + names + "\nreadonly def");
+  return TestDoc(
+      onePage(shown, {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+C059-Bold/FontDescriptor<</Type"
+                               "/FontDescriptor/FontName/ABCDEF+C059-Bold/Flags 32/FontFile 10 0 R>>" +
+                               entries + ">>",
+                      .objects = {{10, streamOf(program)}}}));
+}
+
 TEST(Finders, CodesOfWhiteSpaceMayBeLetters) {
   const std::string map =
       "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <00><0041> <09><004A> "
@@ -312,17 +327,17 @@ TEST(Finders, CodesOfWhiteSpaceMayBeLetters) {
   EXPECT_EQ(Finder(letters).text(), "AaJbNK");
   EXPECT_EQ(Finder(TestDoc(onePage(shown, {.fonts = font + ">>"}))).text(), "a b");
 
-  std::ifstream source("/usr/share/fonts/type1/urw-base35/C059-Bold.t1", std::ios::binary);
-  std::string program((std::istreambuf_iterator<char>(source)), {});
-  const std::string usual = "/Encoding StandardEncoding def";
-  program.replace(program.find(usual), usual.size(),
-                  "/Encoding 256 array 0 1 255 {1 index exch /.notdef put} for\n"
-                  "dup 0 /A put\ndup 9 /J put\ndup 97 /a put\ndup 98 /b put\nreadonly def");
-  const TestDoc embedded(
-      onePage(shown, {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+C059-Bold/FontDescriptor<</Type"
-                               "/FontDescriptor/FontName/ABCDEF+C059-Bold/Flags 32/FontFile 10 0 R>>>>",
-                      .objects = {{10, streamOf(program)}}}));
-  EXPECT_EQ(Finder(embedded).text(), "AaJb");
+  EXPECT_EQ(
+      Finder(withOwnEncoding("dup 0 /A put dup 9 /J put dup 97 /a put dup 98 /b put", "", shown)).text(),
+      "AaJb");
+}
+
+TEST(Finders, TextFontsWithoutEncodingAreReadWithThatOfTheirProgram) {
+  const std::string names = "dup 97 /W put dup 98 /o put dup 99 /r put dup 100 /G64 put",
+                    shown = "/M 10 Tf(abcd)Tj";
+  EXPECT_EQ(Finder(withOwnEncoding(names, "", shown)).text(), "Word");
+  EXPECT_EQ(Finder(withOwnEncoding(names, "/Encoding<</Differences[98/a]>>", shown)).text(), "Ward");
+  EXPECT_EQ(Finder(withOwnEncoding(names, "/Encoding/WinAnsiEncoding", shown)).text(), "abcd");
 }
 
 TEST(Filters, StripAndSplit) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fonts/encodings/differences.h"
 #include "fonts/matching/installed_fonts.h"
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/font.h"
@@ -66,6 +67,21 @@ bool seemsToCoverASCII(PDFont font) {
          entry(atoms::FirstChar).value_or(255) <= ' ' && entry(atoms::LastChar).value_or(0) >= '~';
 }
 
+/* A Latin font whose dictionary names no encoding counts as one with StandardEncoding. But if it is embedded,
+ * its program has an encoding of its own, which Differences may change. Returns the codes that are read with
+ * it. */
+std::bitset<256> codesOfProgram(PDFont font) {
+  std::bitset<256> codes;
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  if (font->charSet != kPDStandardRomanCharSet || isName(encoding) ||
+      nameOf(encoding, atoms::BaseEncoding) != BXAtomNull)
+    return codes;
+  codes.set();
+  for (const EncodingDifference& entry : readDifferences(entryOf(encoding, atoms::Differences)))
+    codes.reset(entry.code);
+  return codes;
+}
+
 std::optional<uint8_t> findName(std::string_view name, const char* const* names) {
   for (int code = 0; code < 256; ++code)
     if (names[code] && names[code] == name) return static_cast<uint8_t>(code);
@@ -94,7 +110,10 @@ String16 textOfParts(std::string_view name) {
 }  // namespace
 
 FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options)
-    : font_(font), encoding_(PDFontGetEncodingRec(font)), ownNames_(ownNamesOf(font)) {
+    : font_(font),
+      encoding_(PDFontGetEncodingRec(font)),
+      ownNames_(ownNamesOf(font)),
+      programCodes_(codesOfProgram(font)) {
   if (font->encodingIndex >= kPDMacRomanEncoding && font->encodingIndex <= kPDDocEncoding) {
     baseNames_ = &glyphNamesOf(static_cast<NamedEncoding>(font->encodingIndex));
   } else if (options.standardBaseEncoding) {
@@ -109,6 +128,8 @@ FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& option
 }
 
 const char* FontGlyphNames::nameOf(uint8_t code) {
+  if (programCodes_[code])
+    if (const char* own = programNameOf(code); own && unicodeOfGlyphName(own) != 0) return own;
   if (const char* name = encoding_ ? encoding_->glyphName(code) : nullptr) return name;
   if (ownNames_ && (*ownNames_)[code]) return (*ownNames_)[code];
   const char* base = baseNameOf(code);

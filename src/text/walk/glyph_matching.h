@@ -1,6 +1,7 @@
 /* From the codes of a simple font to glyph names, and from those to characters or to another encoding. */
 #pragma once
 
+#include <bitset>
 #include <optional>
 
 #include "fonts/encodings/encoding_record.h"
@@ -27,6 +28,7 @@ class FontGlyphNames {
   const PDFontEncodingRec* encoding_ = nullptr;
   const GlyphNameTable* ownNames_ = nullptr;
   const GlyphNameTable* baseNames_ = nullptr;
+  std::bitset<256> programCodes_; /* those that the embedded program names, not StandardEncoding */
   uint8_t firstBaseCode_ = 0, lastBaseCode_ = 255;
   bool guessesASCII_ = false; /* `baseNames_` only stand in for unknown names of the program */
 };
