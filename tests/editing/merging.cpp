@@ -361,6 +361,30 @@ TEST(Merging, DocumentsThatExchangePagesShareTheirRolesAndClasses) {
   EXPECT_EQ(names(first) + names(second), afterTwo);
 }
 
+TEST(Merging, RolesThatLeadBackToThemselvesLeaveThoseOfTheTarget) {
+  const auto withRoles = [](const std::string& roles) {
+    Objects objects = taggedTable("TH");
+    objects[10] =
+        "<</Type/StructTreeRoot/K 11 0 R/RoleMap<<" + roles + ">>/ParentTree<</Nums[7[null 12 0 R]]>>>>";
+    return objects;
+  };
+  const TestDoc target(withRoles("/One/H1/Two/One")), source(withRoles("/One/Two/Two/One"));
+  insertPages(target, source);
+  const KelObj roles = at(target.catalog(), "StructTreeRoot/RoleMap");
+  EXPECT_EQ(show(at(roles, "One")) + show(at(roles, "Two")), "H1One");
+}
+
+TEST(Merging, AClassKeepsTheHeadersOfItsOwnTable) {
+  Objects table = taggedTable("TH");
+  table[14] = "<</O/Table/Headers[(h)]>>";
+  const TestDoc target(table), source(table);
+  insertPages(target, source);
+  const KelObj root = at(target.catalog(), "StructTreeRoot");
+  EXPECT_EQ(show(at(root, "K/1/K/C")), "[Wide+1 Cell+2]");
+  EXPECT_EQ(show(at(root, "ClassMap/Wide")), "[<Headers=[(h)] O=Table>]");
+  EXPECT_EQ(show(at(root, "ClassMap/Wide+1")), "[<Headers=[(h+1)] O=Table>]");
+}
+
 TEST(Merging, DamagedTagsLeaveThePagesWithTheirLabels) {
   Objects labelled = taggedTable("TH");
   labelled[1] = "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R/PageLabels<</Nums[0<</S/r>>]>>>>";

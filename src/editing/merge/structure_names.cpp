@@ -35,8 +35,11 @@ bool hasId(KelObj root, const String& id) { return nameTreeHas(dictOf(root, atom
 
 bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(dictOf(root, mapKey), name)); }
 
+BXAtom headersKey() { return atomFromText("Headers"); }
+
 /* Whether two class attributes of different documents have the same value. Each value compared takes one from
- * `budget`. When it is used up, and for streams and deep nesting, the answer is false. */
+ * `budget`. When it is used up, and for streams and deep nesting, the answer is false; also for Headers,
+ * which have the IDs of elements of their own document. */
 bool sameAttributes(KelObj a, KelObj b, int32_t& budget, int32_t depth = 0) {
   constexpr int32_t deepest = 8;
   if (KelObjGetType(a) != KelObjGetType(b) || isStream(a) || depth > deepest || --budget < 0) return false;
@@ -47,7 +50,7 @@ bool sameAttributes(KelObj a, KelObj b, int32_t& budget, int32_t depth = 0) {
     return same;
   }
   if (!isDict(a)) return PDEKelDeepEqual(a, b);
-  return KelDictGetCount(a) == KelDictGetCount(b) &&
+  return !KelDictKnown(a, headersKey()) && KelDictGetCount(a) == KelDictGetCount(b) &&
          std::ranges::all_of(dictEntries(a), [&](const DictEntry& entry) {
            return sameAttributes(entry.value, KelDictGet(b, KelNameValue(entry.key)), budget, depth + 1);
          });
@@ -172,7 +175,7 @@ const String& StructureNames::PDStructMergeNewId(const String& id) {
 
 /* Updates the element IDs in a table cell's Headers attribute. */
 void StructureNames::renameHeaders(KelObj attributes) {
-  const KelObj headers = arrayOf(attributes, atomFromText("Headers"));
+  const KelObj headers = arrayOf(attributes, headersKey());
   if (!renamedHeaders_.first(headers)) return;
   for (int32_t i = 0; i < lengthOf(headers); ++i) {
     const KelObj id = KelArrayGet(headers, i);
@@ -194,8 +197,9 @@ KelObj StructureNames::PDStructMergeCopyAttrObj(KelObj attributes) {
 
 void StructureNames::PDStructMergeCopyRoleMap() {
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::RoleMap))) {
-    putName(ensureDict(targetRoot_, atoms::RoleMap), role(KelNameValue(entry.key)),
-            role(KelNameValue(entry.value)));
+    const BXAtom name = role(KelNameValue(entry.key));
+    if (!mapHas(targetRoot_, atoms::RoleMap, name))
+      putName(ensureDict(targetRoot_, atoms::RoleMap), name, role(KelNameValue(entry.value)));
   }
 }
 
