@@ -298,8 +298,7 @@ void rebuild(KelObj root, const Key& kind) {
     sorted.push_back({KelArrayGet(old.pairs, old.index), KelArrayGet(old.pairs, old.index + 1)});
   PDTreeFill(root, kind.pairsName(), sorted);
 
-  /* Clients may hold the direct values. These belong to the new nodes now, and their copies to the old ones.
-   */
+  /* Clients may hold the direct values: the new nodes get these, and the old nodes their copies. */
   auto next = places.begin();
   forEachPair([&](KelObj pairs, int32_t index) {
     const Place& old = (next++)->second;

@@ -19,9 +19,8 @@ TOVK_API BXBool PDNameTreeIsValid(PDNameTree tree);
 TOVK_API BXBool PDNameTreeEqual(PDNameTree a, PDNameTree b);
 /* Returns whether the tree has a key of exactly these bytes, and stores its value unless `value` is NULL. */
 TOVK_API BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, KelObj* value);
-/* Adds a pair or replaces a value. `key` is a string object. Raises kBXErrBadParameter for an invalid tree.
- * A tree that its file has out of order is written anew: get the direct arrays and dictionaries in it again.
- */
+/* Adds a pair or replaces a value. `key` is a string object. Raises kBXErrBadParameter if `tree` is no
+ * dictionary. */
 TOVK_API void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value);
 /* Removes a pair. A missing key is not an error. Raises kBXErrBadParameter for an invalid tree. */
 TOVK_API void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length);

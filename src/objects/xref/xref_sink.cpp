@@ -56,8 +56,7 @@ bool isPerhapsDeleted(const ObjTree& tree) {
 
 /* For a record that frees object `number` and has this `generation`: returns the object's label if that
  * begins at `offset`, and the record must be wrong. `isOlder`: the record is in an update, and may well free
- * an object from before. Only the object's beginning is read: hostile records could all lead to huge objects.
- */
+ * an object from before. Only the object's beginning is read: hostile records could all lead to huge ones. */
 std::optional<KelLabel> findWronglyFreed(KelDoc doc, uint32_t number, uint64_t offset, uint16_t generation,
                                          bool isOlder) {
   char text[4096];

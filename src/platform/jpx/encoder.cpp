@@ -90,8 +90,7 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
   parameters.cp_tdx = tileSide(options.tileWidth, options.width);
   parameters.cp_tdy = tileSide(options.tileHeight, options.height);
   parameters.tcp_numlayers = 1;
-  /* Even at the best lossy quality, many samples of few bits would be wrong, and some indexes of a palette.
-   */
+  /* Even the best lossy quality gives many samples of few bits, and some palette indexes, wrong values. */
   const bool lossless = options.lossless || options.header.palette.has_value() ||
                         (options.bits < 8 && options.bitsPerPixel <= 0);
   parameters.irreversible = !lossless;

@@ -12,8 +12,7 @@ namespace tovk::printer {
 namespace {
 
 constexpr int connectMilliseconds = 30000;
-/* How long a printer that takes one job at a time may be busy with another, and the time between two tries.
- */
+/* How long a printer may be busy with another job, and the time between two tries. */
 constexpr std::chrono::seconds longestWait(60), retryInterval(1);
 constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 

@@ -158,8 +158,7 @@ inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun
   }
   size_t at = word_.length;
   uint16_t attr = PDWordCharTypeFromClass(type, at == 0);
-  /* A tatweel stands within a line, and so may a soft hyphen. The legacy engine keeps its lines as they were.
-   */
+  /* A tatweel stands within a line, and so may a soft hyphen, except in the legacy engine. */
   if (character.is(kCharTatweel) || !(character.has(kJoins) || finder.usesLegacyEngine()))
     attr &= ~kPDWordBeforeLineBreak;
   word_.attr |= attr;
