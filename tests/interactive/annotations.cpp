@@ -42,6 +42,14 @@ TEST(Annotations, AreInsertedAndRemovedByIndex) {
   EXPECT_EQ(objectNumber(PDPageGetAnnot(AcquiredPDPage(doc, 1), 1)), 5);
 }
 
+TEST(Annotations, FollowToThePageThatTheyAreMovedTo) {
+  TestDoc doc(withPages({{5, note("/P 3 0 R")}}, "/Annots[5 0 R]", ""));
+  const PDAnnot moved = object(doc, 5);
+  PDPageRemoveAnnot(AcquiredPDPage(doc, 0), 0);
+  PDPageAddAnnot(AcquiredPDPage(doc, 1), kPDAfterLast, moved);
+  EXPECT_EQ(objectNumber(KelDictGet(moved, atoms::P)), 4);
+}
+
 TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
   const std::pair<const char*, std::vector<BXFixed>> cases[] = {{"/C[0.5]", {one / 2, one / 2, one / 2}},
                                                                 {"/C[1 0 1]", {one, 0, one}},

@@ -91,8 +91,10 @@ void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot) {
     PDPageCheckValid(page);
     BXNotifyPageWillAddAnnot(page, addAfter, annot);
     const BXErrorCode error = attempt([&] {
-      checkedAnnot(annot);
-      insertIntoArray(checked(page).page, atoms::Annots, addAfter, annot);
+      const KelObj pageDict = checked(page).page;
+      insertIntoArray(pageDict, atoms::Annots, addAfter, checkedAnnot(annot));
+      /* The optional entry P must not name another page, from which the annotation was moved or copied. */
+      if (pageDict.indirect && KelDictKnown(annot, atoms::P)) KelDictPut(annot, atoms::P, pageDict);
     });
     BXNotifyPageDidAddAnnot(page, annot, error);
     raiseIf(error);
