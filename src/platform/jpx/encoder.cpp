@@ -94,8 +94,11 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
   const bool lossless = options.lossless || options.header.palette.has_value() ||
                         (options.bits < 8 && options.bitsPerPixel <= 0);
   parameters.irreversible = !lossless;
-  parameters.tcp_mct = options.components == 3 && options.mixesComponents;
-  parameters.numresolution = levelsOf(options, parameters.cp_tdx, parameters.cp_tdy);
+  /* Transforms can double the size of dithered samples of one or two bits. The codec has room for a third
+   * more than the samples take: it then fails, or leaves out data without an error. */
+  const bool transforms = !lossless || options.bits > 2;
+  parameters.tcp_mct = transforms && options.components == 3 && options.mixesComponents;
+  parameters.numresolution = transforms ? levelsOf(options, parameters.cp_tdx, parameters.cp_tdy) : 1;
   if (lossless) {
     parameters.cp_disto_alloc = 1;
   } else if (options.bitsPerPixel > 0) {
