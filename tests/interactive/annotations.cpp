@@ -43,11 +43,11 @@ TEST(Annotations, AreInsertedAndRemovedByIndex) {
 }
 
 TEST(Annotations, FollowToThePageThatTheyAreMovedTo) {
-  TestDoc doc(withPages({{5, note("/P 3 0 R")}}, "/Annots[5 0 R]", ""));
-  const PDAnnot moved = object(doc, 5);
+  TestDoc doc(withPages({{5, note("/P 3 0 R/Popup 6 0 R")}, {6, "<</Subtype/Popup/P 3 0 R/Parent 5 0 R>>"}},
+                        "/Annots[5 0 R]"));
   PDPageRemoveAnnot(AcquiredPDPage(doc, 0), 0);
-  PDPageAddAnnot(AcquiredPDPage(doc, 1), kPDAfterLast, moved);
-  EXPECT_EQ(objectNumber(KelDictGet(moved, atoms::P)), 4);
+  PDPageAddAnnot(AcquiredPDPage(doc, 1), kPDAfterLast, object(doc, 5));
+  for (const int annot : {5, 6}) EXPECT_EQ(objectNumber(KelDictGet(object(doc, annot), atoms::P)), 4);
 }
 
 TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
