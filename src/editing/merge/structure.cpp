@@ -2,6 +2,7 @@
  * copied first, and linked into the target's tree only after all copying has succeeded. */
 #include "editing/merge/structure.h"
 
+#include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
 #include "document/until_change.h"
 #include "editing/merge/structure_names.h"
@@ -127,6 +128,26 @@ class StructureMerge {
       needed_.push_back(KelObjIdentity(element));
   }
 
+  /* Marks the elements without content among the kids, such as the blank cells of a table row, if all other
+   * kids are needed. A blank kid must not name a page that is not copied. */
+  void markBlankKids(const Vector<KelObj>& kids) {
+    Vector<KelObj> blank;
+    const auto visit = [&](const StructKid& kid, const KidPlace&) {
+      const KelObj page = entryOf(kid.value, atoms::Pg);
+      const bool isElsewhere = !isNull(page) && isNull(context_.PDMergeLookupCopy(page));
+      if (kid.kind != KidKind::element || isElsewhere) return WalkStep::stop;
+      blank.push_back(kid.value);
+      return WalkStep::enter;
+    };
+    for (KelObj value : kids) {
+      if (!isDict(value) || neededElements.contains(value)) continue;
+      const StructKid kid = readKid(value, kelNullObj);
+      if (kid.isLeaf()) continue;
+      if (visit(kid, {}) == WalkStep::stop || !walkKids(value, kelNullObj, visit)) return;
+    }
+    for (KelObj element : blank) neededElements.first(element);
+  }
+
   bool PDStructMergeIsKept(KelObj element) const {
     return context_.wholeDocument || neededElements.contains(element);
   }
@@ -187,8 +208,10 @@ class StructureMerge {
       KelDictPut(element.copy, key, context_.copy(entryOf(element.source, key, KelTypeString)));
     copyId(element);
     KelDictPut(element.copy, atoms::Pg, context_.PDMergeLookupCopy(KelDictGet(element.source, atoms::Pg)));
+    const Vector<KelObj> candidates = candidatesIn(element.source);
+    if (!context_.wholeDocument) markBlankKids(candidates);
     Vector<KelObj> kids;
-    for (KelObj kid : candidatesIn(element.source)) {
+    for (KelObj kid : candidates) {
       const KelObj copy = PDStructMergeCopyKid(kid, element);
       if (!isNull(copy)) kids.push_back(copy);
     }
