@@ -100,7 +100,7 @@ bool isLetterSpacing(const RunChain& chain, size_t letter) {
 }
 
 /* Whether the row of single letters around `letter` goes on, no further away than `distance`, with a longer
- * string or a letter that touches its neighbor. */
+ * string or a letter that overlaps its neighbor. */
 bool isRowInText(const RunChain& chain, size_t letter, float distance) {
   constexpr size_t farthest = 30; /* letters */
   size_t first = letter, last = letter + 1;
