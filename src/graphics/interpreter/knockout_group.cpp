@@ -2,14 +2,14 @@
 
 namespace tovk {
 
-void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds, bool knockout) {
+void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds) {
   const IEGStateRec& state = machine.changeState();
   graphics::Port& port = machine.port();
   port.GSave();
   port.SetAlpha(1, false);
   port.SetBlendingMode(graphics::BlendMode::normal);
   port.SetAlphaServer({}, {}, false);
-  port.StartTransparencyGroup(bounds, {}, false, knockout);
+  port.StartTransparencyGroup(bounds, {}, false, true);
   port.SetBlendingMode(state.blendMode);
   if (state.softMask) machine.SendSoftMask();
 }
@@ -18,6 +18,26 @@ void KnockoutGroup::end(IPMachine& machine) {
   machine.port().EndTransparencyGroup();
   machine.port().GRestore();
   machine.changeState().ForgetInstalledColor();
+}
+
+FillAndStrokeGroup::FillAndStrokeGroup(IPMachine& machine, const graphics::Rect& bounds) : machine_(machine) {
+  const IEGStateRec& state = machine.state();
+  if (state.stroke.alpha == state.fill.alpha) {
+    opaque_.emplace(machine);
+    machine.SendFillColor(false);
+    machine.changeState().ResetTransparency();
+    machine.port().StartTransparencyGroup(bounds, {}, false, false);
+  } else {
+    KnockoutGroup::begin(machine, bounds);
+  }
+}
+
+FillAndStrokeGroup::~FillAndStrokeGroup() {
+  if (opaque_) {
+    machine_.port().EndTransparencyGroup();
+  } else {
+    KnockoutGroup::end(machine_);
+  }
 }
 
 }  // namespace tovk
