@@ -2,14 +2,14 @@
 
 namespace tovk {
 
-void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds) {
+void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds, bool knockout) {
   const IEGStateRec& state = machine.changeState();
   graphics::Port& port = machine.port();
   port.GSave();
   port.SetAlpha(1, false);
   port.SetBlendingMode(graphics::BlendMode::normal);
   port.SetAlphaServer({}, {}, false);
-  port.StartTransparencyGroup(bounds, {}, false, true);
+  port.StartTransparencyGroup(bounds, {}, false, knockout);
   port.SetBlendingMode(state.blendMode);
   if (state.softMask) machine.SendSoftMask();
 }
@@ -28,7 +28,7 @@ FillAndStrokeGroup::FillAndStrokeGroup(IPMachine& machine, const graphics::Rect&
     machine.changeState().ResetTransparency();
     machine.port().StartTransparencyGroup(bounds, {}, false, false);
   } else {
-    KnockoutGroup::begin(machine, bounds);
+    KnockoutGroup::begin(machine, bounds, true);
   }
 }
 

@@ -59,7 +59,7 @@ void IPMachine::beginTextKnockout(const Instruction& begin) {
   const graphics::Rect bounds = MeasureSilently([&] { PDContentInterpRun({first, end}); });
   if (holdsNothing(bounds) || IPRectOutsideVisible(bounds)) return;
   /* Enlarge the bounds, since FontBBox is not always correct. */
-  KnockoutGroup::begin(*this, outset(bounds, std::min(bounds.width(), bounds.height()) / 2));
+  KnockoutGroup::begin(*this, outset(bounds, std::min(bounds.width(), bounds.height()) / 2), true);
   execContext_->textGroupOpen = true;
 }
 
