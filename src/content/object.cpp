@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <clocale>
 #include <cstdarg>
 #include <cstdio>
 
@@ -62,10 +63,13 @@ const char* PDEObjectGetTypeName(PDEObject object) {
 }
 
 void PDEDump::print(PDEObject object, const char* format, ...) const {
+  static const locale_t plainC = newlocale(LC_ALL_MASK, "C", nullptr);
   char text[512];
   va_list arguments;
   va_start(arguments, format);
+  const locale_t ofHost = uselocale(plainC); /* which may write decimal commas */
   vsnprintf(text, sizeof text, format, arguments);
+  uselocale(ofHost);
   va_end(arguments);
   procedure(object, text, clientData);
 }

@@ -26,9 +26,9 @@ Vector<String> FontResourceFolders() {
 CGVFontSet PDGetGVFontSet() {
   CGVFontSet& fonts = block().fonts->installed;
   if (fonts) return fonts;
-  fonts = GVFontSetNew();
-  if (fonts) PDFontSetAddDirectories(*fonts);
-  return fonts;
+  CGVFontSet made = GVFontSetNew();
+  if (made) PDFontSetAddDirectories(*made);
+  return fonts = std::move(made);
 }
 
 CGVFontSet PDGetGVEmbeddedFontSet() {

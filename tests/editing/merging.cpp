@@ -312,6 +312,27 @@ TEST(Merging, PagesBringThousandsOfLongElements) {
   EXPECT_EQ(show(at(KelArrayGet(copies, elements - 1), "K/MCID")), "7");
 }
 
+/* As when a long document is split into its pages. */
+TEST(Merging, OnePageIsCopiedInTimeThatDoesNotGrowWithTheOthersTags) {
+  constexpr int elements = 100000, copies = 300;
+  std::string owners, ids;
+  for (int i = 0; i < elements; ++i) {
+    owners += std::to_string(i) + " 11 0 R ";
+    ids += "(" + std::to_string(elements + i) + ")11 0 R ";
+  }
+  const TestDoc source(
+      withPages("/StructTreeRoot 10 0 R", {"/StructParents 7"},
+                {{10, "<</K 11 0 R/ParentTree<</Nums[" + owners + "]>>/IDTree<</Names[" + ids + "]>>>>"},
+                 {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"}}));
+  const clock_t start = clock();
+  for (int i = 0; i < copies; ++i) {
+    const OpenDoc target(PDDocCreate());
+    insertPages(target, source, 0, 1);
+    EXPECT_EQ(PDDocGetNumPages(target), 1);
+  }
+  EXPECT_LT(clock() - start, 3 * CLOCKS_PER_SEC);
+}
+
 Objects taggedTable(const std::string& role, const std::string& cell = "") {
   return withPages("/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},
                    {{10, "<</Type/StructTreeRoot/K 11 0 R/RoleMap<</Cell+2/" + role +

@@ -1,10 +1,14 @@
 /* Which font draws a PDFont, and which glyph a code. The installed fonts are those that ./dev installs. */
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "document/preferences.h"
 #include "font_doc.h"
+#include "fonts/cmaps/named.h"
 #include "fonts/codes/font_cmaps.h"
 #include "fonts/matching/cjk_fonts.h"
 #include "fonts/matching/cjk_styles.h"
@@ -412,3 +416,32 @@ TEST(FontWarnings, OnlyUnrecoverableOnesReachTheDocument) {
 }
 
 }  // namespace
+
+/* A server can have too many open files for a moment. What it does not find then must not stay missing. */
+TEST(InstalledFonts, AreBackWhenFilesCanBeOpenedAgain) {
+  const auto read = [] { return !CMapFileRead("90ms-RKSJ-V").empty(); };
+  const auto find = [] {
+    return findInstalledFont("DejaVuSerif") && findInstalledFont("DejaVuSerif")->width(40);
+  };
+  const bool hasCMaps = read();
+  rlimit before = {};
+  getrlimit(RLIMIT_NOFILE, &before);
+  const int next = dup(STDERR_FILENO);
+  close(next);
+  for (rlim_t room = 0; room < 4; ++room) {
+    SCOPED_TRACE(room);
+    setenv("XDG_DATA_HOME", ("/none" + std::to_string(room)).c_str(),
+           1); /* so the process lists its fonts anew */
+    onNewThread([&] {
+      const rlimit few = {static_cast<rlim_t>(next) + room, before.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &few);
+      const BXErrorCode ofFont = attempt(find), ofCMap = attempt(read);
+      setrlimit(RLIMIT_NOFILE, &before);
+      EXPECT_EQ(ofFont, err::systemTooManyFiles);
+      EXPECT_TRUE(ofCMap == err::systemTooManyFiles || room > 0);
+      EXPECT_TRUE(find());
+      EXPECT_EQ(read(), hasCMaps);
+    });
+  }
+  unsetenv("XDG_DATA_HOME");
+}

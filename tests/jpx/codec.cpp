@@ -107,6 +107,21 @@ TEST(Jpx, KeepsDitheredSamples) {
   }
 }
 
+TEST(Jpx, LossyFlatTilesKeepTheirColor) {
+  for (int quality : {100, 50})
+    for (uint8_t color : {8, 67, 98, 159, 248}) {
+      EncoderOptions options;
+      options.width = options.height = 256;
+      options.components = 3;
+      options.quality = quality;
+      Encoder encoder(options);
+      encoder.CompressTile(std::vector<uint8_t>(256 * 256 * 3, color));
+      Decoder decoder(source(encoder.EncodeImage()));
+      for (const uint8_t found : decoder.DecodeTile(0, 0, decoder.GetMaxRes(), 8, std::vector{0, 1, 2}))
+        ASSERT_NEAR(found, color, 1) << quality;
+    }
+}
+
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
   options.width = 100;

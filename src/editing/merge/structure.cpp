@@ -46,6 +46,21 @@ struct SourceKids {
 };
 constexpr size_t manyKids = 1000;
 
+/* The ParentTree of the source, for the same reason. */
+struct SourceOwners {
+  bool areKnown = false;
+  HashMap<int32_t, KelObj> byKey;
+};
+
+const HashMap<int32_t, KelObj>& ownersByKey(PDDoc source, KelObj root) {
+  SourceOwners& owners = UntilChange<SourceOwners>::of(source);
+  if (std::exchange(owners.areKnown, true)) return owners.byKey;
+  const auto forget = onFailure([&] { owners = {}; });
+  for (const DictEntry& entry : treeEntries(dictOf(root, atoms::ParentTree)))
+    if (isInteger(entry.key)) owners.byKey.emplace(KelIntegerValue(entry.key), entry.value);
+  return owners.byKey;
+}
+
 KidPlaces findKidPlaces(KelObj kids) {
   KidPlaces places;
   for (int32_t index = 0; index < lengthOf(kids); ++index) {
@@ -109,9 +124,7 @@ class StructureMerge {
   /* Marks the elements that own content of the copied objects as needed. A key missing from the ParentTree
    * is common, and means untagged content. */
   void findOwners() {
-    HashMap<int32_t, KelObj> parentTree;
-    for (const DictEntry& entry : treeEntries(dictOf(sourceRoot_, atoms::ParentTree)))
-      if (isInteger(entry.key)) parentTree.emplace(KelIntegerValue(entry.key), entry.value);
+    const HashMap<int32_t, KelObj>& parentTree = ownersByKey(context_.source, sourceRoot_);
     for (const ObjectPair& pair : context_.copies()) {
       for (BXAtom key : {atoms::StructParents, atoms::StructParent}) {
         const std::optional<int32_t> number = asInteger(entryOf(pair.source, key));

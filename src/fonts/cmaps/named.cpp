@@ -1,8 +1,9 @@
 #include "fonts/cmaps/named.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 
 #include "fonts/cmaps/builder.h"
 #include "fonts/cmaps/parser.h"
@@ -10,6 +11,8 @@
 #include "fonts/font_sets.h"
 #include "fonts/matching/font_names.h"
 #include "fonts/state.h"
+#include "support/files/shortage.h"
+#include "support/os/file.h"
 #include "support/os/module.h"
 #include "support/streams/kinds.h"
 #include "support/thread_block.h"
@@ -41,11 +44,19 @@ std::string_view CMapFileGetName(std::string_view head) {
   return head.substr(0, std::min<size_t>(head.find_first_of(" \t\r\n"), longestName));
 }
 
+/* Returns false for a file that cannot be opened. Raises for a shortage. */
+bool openFile(const char* path, os::Descriptor& file) {
+  const int error = os::open(path, O_RDONLY, file);
+  raiseShortage(error);
+  return !error;
+}
+
 void CMapFileRegister(const fs::path& path) {
   char head[headSize];
-  std::ifstream file(path, std::ios::binary);
-  file.read(head, sizeof head);
-  const std::string_view name = CMapFileGetName({head, static_cast<size_t>(file.gcount())});
+  size_t size = 0;
+  os::Descriptor file;
+  if (!openFile(path.c_str(), file) || os::readAt(file.get(), head, sizeof head, 0, size)) return;
+  const std::string_view name = CMapFileGetName({head, size});
   if (!name.empty()) block().fonts->cmapFiles.try_emplace(String(name), path.string());
 }
 
@@ -58,6 +69,7 @@ void CMapFolderWalk(const fs::path& folder) {
     std::error_code ignored;
     if (it->is_regular_file(ignored) && !isFontFile(it->path())) files.push_back(it->path());
   }
+  raiseShortage(error.value());
   std::sort(files.begin(), files.end()); /* so that every run finds the same file first */
   for (const fs::path& path : files) CMapFileRegister(path);
 }
@@ -89,16 +101,20 @@ bool isIdentity(std::string_view name) {
 
 Vector<uint8_t> CMapFileRead(std::string_view name) {
   FontState& state = *block().fonts;
-  if (state.cmapFiles.empty()) CMapFolderScan();
+  if (state.cmapFiles.empty()) {
+    auto forget = onFailure([&] { state.cmapFiles.clear(); }); /* later calls would take a part for all */
+    CMapFolderScan();
+  }
   const auto found = state.cmapFiles.find(String(name));
-  if (found == state.cmapFiles.end()) return {};
-  std::ifstream file(found->second.c_str(), std::ios::binary | std::ios::ate);
-  const std::streamoff size = file.tellg();
-  if (size <= 0) return {};
+  os::Descriptor file;
+  int64_t size = 0;
+  if (found == state.cmapFiles.end() || !openFile(found->second.c_str(), file) ||
+      os::sizeOf(file.get(), size) || size <= 0)
+    return {};
   Vector<uint8_t> data(static_cast<size_t>(size));
-  file.seekg(0);
-  file.read(reinterpret_cast<char*>(data.data()), size);
-  return file.gcount() == size ? data : Vector<uint8_t>();
+  size_t read = 0;
+  const bool isWhole = !os::readAt(file.get(), data.data(), data.size(), 0, read) && read == data.size();
+  return isWhole ? data : Vector<uint8_t>();
 }
 
 void CMapFileCacheFree() {

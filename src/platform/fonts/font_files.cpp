@@ -1,14 +1,19 @@
 #include "platform/fonts/font_files.h"
 
+#include <fcntl.h>
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
 #include <tuple>
+
+#include "support/files/shortage.h"
+#include "support/os/file.h"
 
 namespace tovk::gv {
 namespace {
@@ -120,7 +125,17 @@ std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& 
   return found;
 }
 
+/* Fontconfig takes what it cannot open for missing, and would find no fonts while too many files are open. */
+void requireDescriptors() {
+  std::array<os::Descriptor, 8> files;
+  for (os::Descriptor& file : files) {
+    file = os::Descriptor(::open("/", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!file) raiseShortage(errno);
+  }
+}
+
 KnownListRef makeList(const Request& request) {
+  requireDescriptors();
   const auto made = std::make_shared<KnownList>();
   made->request = request;
   made->fonts = std::make_shared<std::vector<FontFile>>();

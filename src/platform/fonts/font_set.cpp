@@ -67,9 +67,9 @@ void FontSet::AddDirectories(const std::vector<std::string>& folders) {
 }
 
 void FontSet::Sync() {
+  const FontFiles files = listFontFiles(folders_, withConfiguredFolders_);
   Entries before;
   before.swap(entries_);
-  const FontFiles files = listFontFiles(folders_, withConfiguredFolders_);
   for (const FontFile& font : *files) {
     const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
                                                      Entry{font.family, font.path, font.index});

@@ -9,6 +9,7 @@
 #include <tuple>
 #include <vector>
 
+#include "support/files/shortage.h"
 #include "support/os/file.h"
 
 namespace tovk::gv {
@@ -26,7 +27,10 @@ struct KnownFile {
 
 MappedFileRef map(int file, size_t size) {
   void* const start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-  if (start == MAP_FAILED) return nullptr;
+  if (start == MAP_FAILED) {
+    raiseShortage(errno);
+    return nullptr;
+  }
   return std::make_shared<const MappedFile>(std::span(static_cast<const uint8_t*>(start), size));
 }
 
@@ -35,8 +39,9 @@ MappedFileRef map(int file, size_t size) {
 MappedFileRef MappedFile::open(const std::string& path) {
   os::Descriptor file;
   struct stat status;
-  if (os::open(path.c_str(), O_RDONLY, file) || fstat(file.get(), &status) || status.st_size <= 0)
-    return nullptr;
+  const int error = os::open(path.c_str(), O_RDONLY, file);
+  raiseShortage(error);
+  if (error || fstat(file.get(), &status) || status.st_size <= 0) return nullptr;
   const Identity identity = {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec,
                              status.st_mtim.tv_nsec};
   static std::mutex mutex;

@@ -1,6 +1,7 @@
 /* Transparency flattening. A page with transparency or simulated overprint is recorded first; the
  * flattener then sends opaque objects unchanged and rasterizes the rest. */
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "document/preferences.h"
@@ -151,14 +152,15 @@ class PageFlattener {
 
   void writeSettingsComment() {
     const FlattenerSettingsRec& preset = job_.flattener;
-    char line[256];
-    BXsnprintf(line, sizeof line,
-               "%%ZMOFlattenerSettings: Flattener used: %s, Level: %d ex: %3.2f in: %4.2f %s %s %s %s",
-               reason_.overprint ? "OPP" : "Transparency:", job_.params.flattenerLevel,
-               preset.rasterResolution, preset.gradientResolution, preset.textAsOutlines ? "TX" : "tx",
-               preset.strokesAsOutlines ? "ST" : "st", preset.clipComplexRegions ? "CC" : "cc",
-               preset.preserveOverprint ? "PO" : "po");
-    job_.out.print("%s\n", line);
+    const auto decimal = [](float value) {
+      char digits[64];
+      return String(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 2).ptr);
+    };
+    job_.out.print("%%ZMOFlattenerSettings: Flattener used: %s, Level: %d ex: %s in: %s %s %s %s %s\n",
+                   reason_.overprint ? "OPP" : "Transparency:", job_.params.flattenerLevel,
+                   decimal(preset.rasterResolution), decimal(preset.gradientResolution),
+                   preset.textAsOutlines ? "TX" : "tx", preset.strokesAsOutlines ? "ST" : "st",
+                   preset.clipComplexRegions ? "CC" : "cc", preset.preserveOverprint ? "PO" : "po");
   }
 
   void flatten(const CQELFlatteningPort& recording) {
